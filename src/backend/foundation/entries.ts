@@ -1,0 +1,17 @@
+import { fileURLToPath } from 'node:url'
+
+/**
+ * Programs and workers that are started by file, beside the one that is running.
+ * The build makes one file of each in `dist/`; from source the TypeScript file itself is started.
+ */
+export const entries = {
+  main: 'main/main.ts',
+  server: 'server/server.ts',
+} as const satisfies Record<string, string>
+
+export type EntryName = keyof typeof entries
+
+export function entryFile(name: EntryName): string {
+  const fromSource = import.meta.url.endsWith('.ts')
+  return fileURLToPath(new URL(fromSource ? `../../${entries[name]}` : `./${name}.js`, import.meta.url))
+}

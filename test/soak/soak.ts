@@ -1,0 +1,9 @@
+/**
+ * A fault run stands in `test/soak/NAME.soak.ts` and exports one of these by default. It throws at the first fault.
+ * `npm run soak` runs all its rounds; the tests run a few.
+ */
+export interface Soak {
+  what: string
+  rounds: number
+  run(rounds: number): Promise<void>
+}
