@@ -1,0 +1,14 @@
+/** A file that goes with a prompt. The bytes stay on disk; prompts carry only this reference. */
+export interface PromptAttachment {
+  name: string
+  mimeType: string
+  /** Absolute path of a regular file. */
+  path: string
+}
+
+/** The older form with its bytes inline (Base64). Only readers of stored prompts accept it, and turn it into a file. */
+export interface InlineAttachment {
+  name: string
+  mimeType: string
+  data: string
+}

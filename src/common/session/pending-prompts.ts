@@ -1,0 +1,31 @@
+import type { SessionOrigin } from '#common/records/session-origin.ts'
+import type { PromptAttachment } from './attachments.ts'
+
+/** A prompt waits until an agent's usage limit resets. */
+export interface QuotaHold {
+  /** Null when no reset time is known. */
+  releaseAt: string | null
+  /** The hold came from usage readings, not from a refusal by the agent. */
+  fromUsage?: boolean
+}
+
+/** A queued prompt as it is stored, and as it moves to another session. */
+export interface PendingPromptRow {
+  promptId: string
+  /** Place in the session's queue, from 0. */
+  position: number
+  text: string
+  attachments?: PromptAttachment[]
+  quotaHold?: QuotaHold
+  origin?: SessionOrigin
+  limitResends?: number
+  limitContinue?: true
+  limitResent?: true
+  afterTurn?: true
+  turnRetry?: { attempt: number }
+}
+
+/** What reading the stored rows gives: attachments that no longer parse are left out and said so. */
+export interface StoredPendingPrompt extends PendingPromptRow {
+  invalidAttachments?: true
+}
