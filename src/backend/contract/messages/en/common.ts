@@ -1,0 +1,25 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const common = {
+  'common.add': 'Add',
+  'common.back': 'Back',
+  'common.cancel': 'Cancel',
+  'common.cantUndo': 'This can’t be undone.',
+  'common.close': 'Close',
+  'common.confirm': 'Confirm',
+  'common.copyLink': 'Copy link',
+  'common.create': 'Create',
+  'common.delete': 'Delete',
+  'common.deny': 'Deny',
+  'common.dismiss': 'Dismiss',
+  'common.labels': 'Labels',
+  'common.linkCopied': 'Link copied',
+  'common.loading': 'Loading…',
+  'common.next': 'Next',
+  'common.optional': '(optional)',
+  'common.positionCounter': '{current}/{total}',
+  'common.save': 'Save',
+  'common.submit': 'Submit',
+  'common.undo': 'Undo',
+  'common.view': 'View',
+} as const satisfies MessageCatalog
