@@ -1,0 +1,42 @@
+/**
+ * Every `npm run` of this project comes through here, on a fresh clone with whatever Node.js the machine has. So this
+ * file and `setup/` use built-in modules alone and no TypeScript; the commands run on the Node.js that the set-up installs.
+ */
+import { spawn } from 'node:child_process'
+import { realpathSync } from 'node:fs'
+import { delimiter } from 'node:path'
+import { preparePackages, binFolder, pinnedNode, root } from './setup/packages.js'
+import { SetupError, checkMachine } from './setup/machine.js'
+
+const [command = '', ...args] = process.argv.slice(2)
+
+try {
+  checkMachine()
+  const installed = await preparePackages()
+  if (installed || realpathSync(process.execPath) !== realpathSync(pinnedNode)) {
+    process.exitCode = await continueOnPinnedNode()
+  } else {
+    const { default: run } = await import(`./commands/${command}.ts`)
+    process.exitCode = await run(args)
+  }
+} catch (err) {
+  if (!(err instanceof SetupError)) throw err
+  console.error(err.message)
+  process.exitCode = 1
+}
+
+/** @returns {Promise<number>} */
+function continueOnPinnedNode() {
+  const child = spawn(pinnedNode, process.argv.slice(1), {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, PATH: binFolder + delimiter + process.env.PATH },
+  })
+  // A Ctrl+C reaches the child from the terminal as well; this process only has to outlive it.
+  process.on('SIGINT', () => {})
+  for (const signal of /** @type {const} */ (['SIGTERM', 'SIGHUP'])) process.on(signal, () => child.kill(signal))
+  return new Promise((resolve, reject) => {
+    child.on('error', reject)
+    child.on('exit', (code) => resolve(code ?? 1))
+  })
+}

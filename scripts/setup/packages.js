@@ -1,0 +1,78 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { withLock } from './lock.js'
+import { SetupError } from './machine.js'
+
+export const root = fileURLToPath(new URL('../..', import.meta.url))
+export const binFolder = join(root, 'node_modules/.bin')
+export const pinnedNode = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node')
+export const setupLock = join(root, '.cache/setup.lock')
+
+/** The first npm that keeps install scripts to the packages named in `allowScripts`. */
+const oldestNpm = 11
+const stamp = join(root, 'node_modules/.installed')
+
+/** Installs the packages if the lock file changed since the last time; tells whether it did. */
+export async function preparePackages() {
+  if (isCurrent()) return false
+  return withLock(setupLock, async () => {
+    if (isCurrent()) return false
+    console.error('Installing packages…')
+    rmSync(stamp, { force: true })
+    const wanted = wantedStamp()
+    // In place, never `npm ci`: others may be running programs out of this folder. The lock file stays as it is.
+    await runNpm(['install', '--no-save', '--no-progress', '--loglevel=error'])
+    if (!existsSync(pinnedNode)) {
+      throw new SetupError(
+        `The packages are installed, but ${pinnedNode} is missing. Delete node_modules and try again.`,
+      )
+    }
+    writeFileSync(stamp, wanted)
+    return true
+  })
+}
+
+const isCurrent = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === wantedStamp()
+
+function wantedStamp() {
+  const hash = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex')
+  return `${process.platform}-${process.arch} ${hash}`
+}
+
+async function runNpm(/** @type {string[]} */ args) {
+  const npm = findNpm()
+  const child = spawn(npm.file, [...npm.args, ...args], {
+    cwd: root,
+    stdio: ['ignore', 'inherit', 'inherit'],
+    shell: npm.shell,
+  })
+  const code = await new Promise((resolve, reject) => {
+    child.on('error', reject)
+    child.on('exit', resolve)
+  })
+  if (code !== 0) {
+    throw new SetupError(
+      'The packages could not be installed; npm says why above. Mend that and run the command again.',
+    )
+  }
+}
+
+function findNpm() {
+  // npm tells its scripts where it is and what runs it; started by hand, the one on the path has to do.
+  const { npm_execpath: cli, npm_node_execpath: node } = process.env
+  const npm =
+    cli && node
+      ? { file: node, args: [cli], shell: false }
+      : { file: 'npm', args: [], shell: process.platform === 'win32' }
+  const { error, stdout } = spawnSync(npm.file, [...npm.args, '--version'], { encoding: 'utf8', shell: npm.shell })
+  const version = Number.parseInt(stdout ?? '')
+  if (error || Number.isNaN(version)) {
+    throw new SetupError('npm is missing. It comes with Node.js: install a current Node.js and run the command again.')
+  }
+  return version >= oldestNpm ? npm : { ...npm, args: [...npm.args, 'exec', '--yes', `npm@${oldestNpm}`, '--'] }
+}
