@@ -1,0 +1,79 @@
+import { isRecord, parseJson, textOf } from '#common/json/read.ts'
+
+export interface SshTarget {
+  host: string
+  user?: string
+  port?: number
+}
+
+/** Where a person or a link wants to connect to. */
+export type ConnectionTarget =
+  | { kind: 'local' }
+  | { kind: 'wsl'; distro: string }
+  | ({ kind: 'ssh' } & SshTarget)
+  /** A saved connection. */
+  | { kind: 'id'; id: string }
+  | { kind: 'unsupported'; raw: string }
+
+const sshPrefix = 'ssh-remote+'
+const wslPrefix = 'wsl+'
+
+export function parseConnectionTarget(text: string): ConnectionTarget {
+  const unsupported: ConnectionTarget = { kind: 'unsupported', raw: text }
+  const target = text.trim().replace(/^([a-z][a-z\d-]*) /i, '$1+')
+  const lower = target.toLowerCase()
+  if (target === '') return unsupported
+  if (lower === 'local') return { kind: 'local' }
+  if (lower.startsWith(sshPrefix)) {
+    const ssh = parseSshTarget(target.slice(sshPrefix.length).trim())
+    return ssh ? { kind: 'ssh', ...ssh } : unsupported
+  }
+  if (lower.startsWith(wslPrefix)) {
+    const distro = target.slice(wslPrefix.length).trim()
+    return isSafeArgument(distro) ? { kind: 'wsl', distro } : unsupported
+  }
+  return target.includes('+') ? unsupported : { kind: 'id', id: target }
+}
+
+/** `user@host:port`, or a host record in hexadecimal for names that this form can't hold. */
+function parseSshTarget(text: string): SshTarget | null {
+  const fromHex = decodeHex(text)
+  if (fromHex) return fromHex
+  const { user, host, address, port } =
+    /^(?:(?<user>[^@]*)@)?(?:\[(?<address>[^\]]+)\]|(?<host>[^@:]+))(?::(?<port>\d+))?$/.exec(text)?.groups ?? {}
+  return sshTarget({ host: address ?? host, user, port: port === undefined ? undefined : Number(port) })
+}
+
+/** Reads an SSH host record: `hostName`, `user` and `port` as JSON, written in hexadecimal. */
+export function decodeHex(text: string): SshTarget | null {
+  if (!/^(?:[\da-f]{2})+$/i.test(text)) return null
+  const record = parseJson(decodeUtf8(Uint8Array.fromHex(text)) ?? '')
+  if (!isRecord(record)) return null
+  return sshTarget({
+    host: textOf(record.hostName),
+    user: textOf(record.user),
+    port: Number.isInteger(record.port) ? (record.port as number) : undefined,
+  })
+}
+
+function decodeUtf8(bytes: Uint8Array): string | undefined {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return undefined
+  }
+}
+
+function sshTarget({ host, user, port }: Partial<SshTarget>): SshTarget | null {
+  if (host === undefined || !isSshName(host)) return null
+  if (user !== undefined && !isSshName(user)) return null
+  if (port !== undefined && (port < 1 || port > 65_535)) return null
+  return { host, ...(user !== undefined && { user }), ...(port !== undefined && { port }) }
+}
+
+const isSshName = (name: string) => isSafeArgument(name) && !/\s/.test(name)
+
+/** These names end up on a command line, where one that begins with a hyphen would be read as an option. */
+function isSafeArgument(name: string): boolean {
+  return name !== '' && !name.startsWith('-') && !/\p{Cc}/u.test(name)
+}
