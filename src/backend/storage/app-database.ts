@@ -1,0 +1,137 @@
+/**
+ * A profile's durable state: one SQLite file, one connection, one flat record of synchronous operations.
+ *
+ * To add a table family:
+ * 1. `migrations/FAMILY.ts` creates its tables (STRICT) and indexes; add it to the end of the list in
+ *    `migrations/index.ts`. A migration that has landed never changes: later changes are further entries in the same
+ *    file, and they touch this family's tables only. Never drop and rebuild a table that others refer to: foreign keys
+ *    are on, and the drop deletes their rows.
+ * 2. `tables/FAMILY.ts` exports an interface with the operations and a factory `createFAMILY(context: TableContext)`.
+ *    Prepare statements in the factory, once. Name each operation so that it stands alone in the flat record.
+ * 3. Add one line to `createTables` below.
+ *
+ * Writing rules:
+ * - `INSERT … ON CONFLICT DO UPDATE`, never `INSERT OR REPLACE`: that deletes the old row, its dependants with it, and
+ *   fires no delete trigger.
+ * - Group writes with `context.transaction`. No `BEGIN` of your own, nothing asynchronous inside.
+ * - Where a row's change changes what a task shows, call `context.watchTaskRows` in the factory; where it changes a
+ *   catalog list, call `context.markCatalog` beside the write.
+ * - Read stored JSON tolerantly: a value that cannot be read becomes null or a default, and `context.warn` hears of it.
+ */
+import { createCatalogChanges, type CatalogChangeListener } from './catalog-changes.ts'
+import { appMigrations } from './migrations/index.ts'
+import { createSettingsStore } from './settings.ts'
+import { openSqliteDatabase, type SqliteDatabase, type Transaction } from './sqlite.ts'
+import type { TableContext } from './table-context.ts'
+import { createTaskRowChanges, type HeldTaskRowChanges, type TaskIdsListener } from './task-row-changes.ts'
+
+export { acquireBackendDatabaseLock, BackendDatabaseOwnedError, type BackendDatabaseLock } from './backend-lock.ts'
+export type { CatalogFamily } from './catalog-changes.ts'
+
+function createTables(context: TableContext) {
+  return merge(createSettingsStore(context))
+}
+
+export type AppDatabase = AppDatabaseCore & ReturnType<typeof createTables>
+
+export interface AppDatabaseCore {
+  /**
+   * Runs a synchronous function in one transaction; a nested call joins the outer one. After the commit it reports
+   * changed catalog families, runs the callbacks of `afterCommit`, and reports changed tasks.
+   */
+  transaction: Transaction
+  /** Runs `callback` once the current transaction has committed, or at once outside of one. */
+  afterCommit(callback: () => void): void
+  setCatalogChangeListener(listener: CatalogChangeListener | null): void
+  setTaskRowChangeListener(listener: TaskIdsListener | null): void
+  /** Hears of tasks whose linked issues were folded after an issue moved. */
+  setMovedIssueFoldListener(listener: TaskIdsListener | null): void
+  /** The task's resources were announced, so a fold waiting to be reported has nothing to add. */
+  noteTaskResourcesAnnounced(taskId: string): void
+  /** Holds back reports of changed tasks until `fn` is done, so that one operation gives one report. */
+  deferTaskRowChanges<T>(fn: (held: HeldTaskRowChanges) => Promise<T>): Promise<T>
+  /** Reports held changes now. */
+  flushTaskRowChanges(): void
+  isClosed(): boolean
+  close(): void
+}
+
+export interface AppDatabaseOptions {
+  /** Takes messages about stored values that cannot be read. */
+  warn?: (message: string) => void
+  image?: Uint8Array
+}
+
+/** Take the lock first (`acquireBackendDatabaseLock`). */
+export function openAppDatabase(path: string, { warn = () => {}, image }: AppDatabaseOptions = {}): AppDatabase {
+  const database = openSqliteDatabase({ path, migrations: appMigrations, enableForeignKeyConstraints: true, image })
+  try {
+    return compose(database, warn)
+  } catch (err) {
+    database.close()
+    throw err
+  }
+}
+
+function compose(database: SqliteDatabase, warn: (message: string) => void): AppDatabase {
+  const { db } = database
+  const catalog = createCatalogChanges({ db, warn })
+  const taskRows = createTaskRowChanges({ db, warn })
+
+  const transaction: Transaction = (fn, options) => {
+    if (db.isTransaction) return database.transaction(fn, options)
+    const result = runOutermost(fn, options)
+    taskRows.settle()
+    catalog.report()
+    taskRows.report()
+    return result
+  }
+
+  const runOutermost: Transaction = (fn, options) => {
+    try {
+      return database.transaction(fn, options)
+    } catch (err) {
+      catalog.discard()
+      taskRows.discard()
+      throw err
+    }
+  }
+
+  const core: AppDatabaseCore = {
+    transaction,
+    afterCommit: catalog.afterCommit,
+    setCatalogChangeListener: catalog.setListener,
+    setTaskRowChangeListener: taskRows.setListener,
+    setMovedIssueFoldListener: taskRows.setFoldListener,
+    noteTaskResourcesAnnounced: taskRows.noteResourcesAnnounced,
+    deferTaskRowChanges: taskRows.defer,
+    flushTaskRowChanges: taskRows.flush,
+    isClosed: () => !db.isOpen,
+    close: database.close,
+  }
+  const tables = createTables({
+    db,
+    transaction,
+    afterCommit: catalog.afterCommit,
+    markCatalog: catalog.mark,
+    watchTaskRows: taskRows.watch,
+    quietly: taskRows.quietly,
+    recordFolded: taskRows.recordFolded,
+    warn,
+  })
+  return merge(core, tables)
+}
+
+type Merged<Modules extends object[]> = Modules extends [infer First, ...infer Rest extends object[]]
+  ? First & Merged<Rest>
+  : unknown
+
+/** One record of all operations. Two modules with an operation of the same name would hide one from its callers. */
+function merge<Modules extends object[]>(...modules: Modules): Merged<Modules> {
+  const merged: Record<string, unknown> = {}
+  for (const [name, operation] of modules.flatMap((module) => Object.entries(module))) {
+    if (name in merged) throw new Error(`Two table modules offer the operation ${name}`)
+    merged[name] = operation
+  }
+  return merged as Merged<Modules>
+}

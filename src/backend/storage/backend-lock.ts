@@ -1,0 +1,69 @@
+import { readlinkSync, realpathSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
+import { isInMemory, openSqliteConnection, sqliteResultCode } from './sqlite.ts'
+
+/**
+ * One back end per database. The lock is an exclusive transaction that stays open on a file beside the database, so
+ * the operating system ends it with the process, however that dies.
+ */
+export interface BackendDatabaseLock {
+  held: boolean
+  release(): void
+}
+
+export class BackendDatabaseOwnedError extends Error {
+  readonly databasePath: string
+
+  constructor(databasePath: string) {
+    super(`Another Orvane back end is using ${databasePath}. Close it and try again.`)
+    this.name = 'BackendDatabaseOwnedError'
+    this.databasePath = databasePath
+  }
+}
+
+const sqliteBusy = 5
+const sqliteLocked = 6
+
+export function acquireBackendDatabaseLock(
+  databasePath: string,
+  { waitMs = 5000 }: { waitMs?: number } = {},
+): BackendDatabaseLock {
+  if (isInMemory(databasePath)) return { held: false, release: () => {} }
+
+  const resolvedPath = resolveDatabasePath(databasePath)
+  const connection = openSqliteConnection(`${resolvedPath}.backend-lock`, { busyTimeoutMs: waitMs })
+  try {
+    connection.exec('PRAGMA journal_mode = DELETE; BEGIN EXCLUSIVE')
+  } catch (err) {
+    connection.close()
+    const code = sqliteResultCode(err)
+    throw code === sqliteBusy || code === sqliteLocked ? new BackendDatabaseOwnedError(resolvedPath) : err
+  }
+  return {
+    held: true,
+    release() {
+      if (connection.isOpen) connection.close()
+    },
+  }
+}
+
+/** Every way to name the same file, also one that does not exist yet, leads to the same path. */
+function resolveDatabasePath(path: string): string {
+  const absolute = resolve(path)
+  const real = ifPresent(() => realpathSync(absolute))
+  if (real) return real
+  const linkTarget = ifPresent(() => readlinkSync(absolute))
+  if (linkTarget) return resolveDatabasePath(resolve(dirname(absolute), linkTarget))
+  const folder = dirname(absolute)
+  return join(ifPresent(() => realpathSync(folder)) ?? folder, basename(absolute))
+}
+
+function ifPresent(read: () => string): string | null {
+  try {
+    return read()
+  } catch (err) {
+    const { code } = err as NodeJS.ErrnoException
+    if (code === 'ENOENT' || code === 'EINVAL') return null
+    throw err
+  }
+}

@@ -1,0 +1,65 @@
+import type { TableContext } from './table-context.ts'
+
+export type SettingRow = { key: string; value: string }
+
+/** The profile's settings as texts. What keys exist and what their values mean, the settings catalogue says. */
+export interface SettingsStore {
+  getSettings(): SettingRow[]
+  getSetting(key: string): string | undefined
+  /** The value as JSON; absent when there is none or it is no JSON. */
+  getSettingParsed(key: string): unknown
+  setSetting(key: string, value: string): void
+  /**
+   * Replaces a value that holds a secret so that its old bytes leave the file and the journal. False when another
+   * connection still reads the journal: the old value may then stay there until a later checkpoint.
+   */
+  replaceSecretSetting(key: string, value: string): boolean
+  deleteSetting(key: string): number
+  /** Ignores the case of ASCII letters; whoever needs the exact prefix filters again. */
+  getSettingsByPrefix(prefix: string): SettingRow[]
+  deleteSettingsByPrefix(prefix: string): number
+}
+
+export function createSettingsStore({ db }: TableContext): SettingsStore {
+  const selectAll = db.prepare<SettingRow>('SELECT key, value FROM settings')
+  const selectOne = db.prepare<SettingRow>('SELECT key, value FROM settings WHERE key = ?')
+  const upsert = db.prepare(
+    'INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
+  )
+  const deleteOne = db.prepare('DELETE FROM settings WHERE key = ?')
+  const selectByPrefix = db.prepare<SettingRow>(`SELECT key, value FROM settings WHERE key LIKE ? ESCAPE '\\'`)
+  // Another family's keys may differ only in case, so a deletion takes the exact prefix.
+  const deleteByPrefix = db.prepare('DELETE FROM settings WHERE substr(key, 1, length(?1)) = ?1')
+
+  const getSetting = (key: string) => selectOne.get(key)?.value
+
+  return {
+    getSettings: () => selectAll.all(),
+    getSetting,
+    getSettingParsed(key) {
+      try {
+        return JSON.parse(getSetting(key) ?? '')
+      } catch {
+        return undefined
+      }
+    },
+    setSetting: (key, value) => void upsert.run(key, value),
+    replaceSecretSetting(key, value) {
+      if (db.isTransaction) throw new Error('A secret setting cannot be replaced inside a transaction')
+      const before = db.prepare<{ secure_delete: number }>('PRAGMA secure_delete').get()?.secure_delete ?? 0
+      db.exec('PRAGMA secure_delete = ON')
+      try {
+        upsert.run(key, value)
+      } finally {
+        db.exec(`PRAGMA secure_delete = ${secureDeleteModes[before] ?? 'OFF'}`)
+      }
+      return db.prepare<{ busy: number }>('PRAGMA wal_checkpoint(TRUNCATE)').get()?.busy === 0
+    },
+    deleteSetting: (key) => deleteOne.run(key).changes,
+    getSettingsByPrefix: (prefix) => selectByPrefix.all(`${prefix.replace(/[\\%_]/g, '\\$&')}%`),
+    deleteSettingsByPrefix: (prefix) => deleteByPrefix.run(prefix).changes,
+  }
+}
+
+/** SQLite reports the mode as a number but takes 2 for a plain ON. */
+const secureDeleteModes = ['OFF', 'ON', 'FAST']

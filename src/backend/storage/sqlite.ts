@@ -1,0 +1,192 @@
+import { chmodSync, closeSync, mkdirSync, openSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+
+/**
+ * The one door to SQLite: opens connections, applies migrations, runs transactions.
+ *
+ * A database file and its lock file must never be opened with `fs` while this process has a connection on them:
+ * closing that handle silently drops the locks that SQLite holds on the file.
+ */
+
+export type SqliteValue = null | number | bigint | string | Uint8Array
+export type SqliteRow = Record<string, SqliteValue>
+/** Values for `?` in order, or one record for `:name`. */
+export type SqliteParameters = SqliteValue[] | [named: Record<string, SqliteValue>]
+
+export interface SqliteStatement<Row = SqliteRow> {
+  get(...parameters: SqliteParameters): Row | undefined
+  all(...parameters: SqliteParameters): Row[]
+  iterate(...parameters: SqliteParameters): IterableIterator<Row>
+  run(...parameters: SqliteParameters): { changes: number; lastInsertRowid: number }
+}
+
+export interface SqliteConnection {
+  readonly isOpen: boolean
+  readonly isTransaction: boolean
+  /** Runs a script of any number of statements. */
+  exec(script: string): void
+  /** `Row` is what the statement's columns say; nothing checks it at run time. */
+  prepare<Row = SqliteRow>(sql: string): SqliteStatement<Row>
+  /** Makes `fn` callable from SQL on this connection. */
+  function(name: string, fn: (...args: SqliteValue[]) => SqliteValue): void
+  serialize(): Uint8Array
+  close(): void
+}
+
+export interface SqliteConnectionOptions {
+  /** How long a statement waits for another connection's lock. */
+  busyTimeoutMs?: number
+  enableForeignKeyConstraints?: boolean
+  readOnly?: boolean
+}
+
+export interface SqliteMigration {
+  name: string
+  sql: string
+  /** When this query gives a row, the script is skipped and still counts as applied. */
+  skipIf?: string
+}
+
+export interface TransactionOptions {
+  /** Takes the write lock at the start, not at the first write. */
+  immediate?: boolean
+}
+
+/** Runs a synchronous function in one transaction; a nested call joins the outer one. */
+export type Transaction = <T>(fn: () => T, options?: TransactionOptions) => T
+
+export interface SqliteDatabase {
+  db: SqliteConnection
+  transaction: Transaction
+  close: () => void
+}
+
+export interface SqliteDatabaseOptions {
+  path: string
+  /** Applied in order, each exactly once in the life of the file. */
+  migrations: readonly SqliteMigration[]
+  enableForeignKeyConstraints: boolean
+  /** What `serialize` gave of an in-memory database; a `:memory:` database starts as a copy of it. */
+  image?: Uint8Array
+}
+
+const defaultBusyTimeoutMs = 5000
+
+export function openSqliteConnection(path: string, options: SqliteConnectionOptions = {}): SqliteConnection {
+  if (!options.readOnly && !isInMemory(path)) keepToOwner(path)
+  const { busyTimeoutMs = defaultBusyTimeoutMs, enableForeignKeyConstraints = false, readOnly = false } = options
+  // The time-out must stand before the first statement, or a reader elsewhere makes that statement fail at once.
+  const db = new DatabaseSync(path, { timeout: busyTimeoutMs, enableForeignKeyConstraints, readOnly })
+  return db as unknown as SqliteConnection
+}
+
+export function openSqliteDatabase(options: SqliteDatabaseOptions): SqliteDatabase {
+  const { path, migrations, enableForeignKeyConstraints, image } = options
+  const db = image ? openImage(image, options) : openSqliteConnection(path, { enableForeignKeyConstraints })
+  try {
+    if (!isInMemory(path)) db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL')
+    const transaction = createTransaction(db)
+    migrate(db, transaction, migrations)
+    return { db, transaction, close: () => closeDatabase(db) }
+  } catch (err) {
+    db.close()
+    throw err
+  }
+}
+
+/** The primary SQLite result code of a failure, or null when SQLite did not raise it. */
+export function sqliteResultCode(err: unknown): number | null {
+  if (!(err instanceof Error) || !('errcode' in err) || typeof err.errcode !== 'number') return null
+  return err.errcode & 0xff
+}
+
+export function isInMemory(path: string): boolean {
+  return path === '' || path === ':memory:'
+}
+
+function openImage(image: Uint8Array, { path, enableForeignKeyConstraints }: SqliteDatabaseOptions): SqliteConnection {
+  if (!isInMemory(path)) throw new Error(`A database image cannot stand in for the file ${path}`)
+  const db = new DatabaseSync(path, { enableForeignKeyConstraints, timeout: defaultBusyTimeoutMs })
+  db.deserialize(image)
+  return db as unknown as SqliteConnection
+}
+
+/** Databases hold tokens and conversations, so nobody else may read them. SQLite gives its journal files the same mode. */
+function keepToOwner(path: string): void {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  const found = statSync(path, { throwIfNoEntry: false })
+  if (!found) createPrivateFile(path)
+  else if (found.mode & 0o077 && process.platform !== 'win32') chmodSync(path, 0o600)
+}
+
+function createPrivateFile(path: string): void {
+  try {
+    // Exclusive creation: a file that appeared meanwhile may be in use by this process and must not be opened here.
+    closeSync(openSync(path, 'wx', 0o600))
+  } catch (err) {
+    if ((err as NodeJS.ErrnoException).code !== 'EEXIST') throw err
+  }
+}
+
+function createTransaction(db: SqliteConnection): Transaction {
+  let running = false
+
+  return (fn, options) => {
+    if (running) {
+      if (!db.isTransaction) throw new Error('transaction was rolled back by the database')
+      return fn()
+    }
+    if (db.isTransaction) return fn()
+
+    db.exec(options?.immediate ? 'BEGIN IMMEDIATE' : 'BEGIN')
+    running = true
+    try {
+      const result = fn()
+      if (db.isTransaction) db.exec('COMMIT')
+      return result
+    } catch (err) {
+      rollBack(db)
+      throw err
+    } finally {
+      running = false
+    }
+  }
+}
+
+function rollBack(db: SqliteConnection): void {
+  try {
+    if (db.isTransaction) db.exec('ROLLBACK')
+  } catch {
+    // The failure that led here is the one worth reporting.
+  }
+}
+
+function migrate(db: SqliteConnection, transaction: Transaction, migrations: readonly SqliteMigration[]): void {
+  db.exec(`CREATE TABLE IF NOT EXISTS migrations (
+    id INTEGER PRIMARY KEY,
+    name TEXT NOT NULL,
+    applied_at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`)
+  const findApplied = db.prepare('SELECT 1 FROM migrations WHERE name = ?')
+  const noteApplied = db.prepare('INSERT INTO migrations (name) VALUES (?)')
+
+  for (const { name, sql, skipIf } of migrations) {
+    if (findApplied.get(name)) continue
+    transaction(() => {
+      if (!skipIf || !db.prepare(skipIf).get()) db.exec(sql)
+      noteApplied.run(name)
+    })
+  }
+}
+
+function closeDatabase(db: SqliteConnection): void {
+  if (!db.isOpen) return
+  try {
+    db.exec('PRAGMA optimize')
+  } catch {
+    // Planner statistics only; the next close refreshes them.
+  } finally {
+    db.close()
+  }
+}
