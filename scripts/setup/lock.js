@@ -1,4 +1,4 @@
-import { linkSync, mkdirSync, readFileSync, renameSync, unlinkSync, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, readFileSync, rmSync, unlinkSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 
@@ -44,17 +44,19 @@ function take(/** @type {string} */ file) {
   }
 }
 
-/** Several may find the same dead owner: whoever moves a lock away that has a new owner by then puts it back. */
+/** Several may find the same dead owner: only the one that holds the guard removes it, and nobody else's lock with it. */
 function removeStale(/** @type {string} */ file, /** @type {string} */ deadOwner) {
-  const aside = `${file}.stale.${process.pid}`
-  try {
-    renameSync(file, aside)
-  } catch (err) {
-    if (codeOf(err) === 'ENOENT') return
-    throw err
+  const guard = `${file}.takeover`
+  if (!take(guard)) {
+    const holder = read(guard)
+    if (holder && !isAlive(Number(holder))) rmSync(guard, { force: true })
+    return
   }
-  if (read(aside) !== deadOwner) linkSync(aside, file)
-  unlinkSync(aside)
+  try {
+    if (read(file) === deadOwner) unlinkSync(file)
+  } finally {
+    rmSync(guard, { force: true })
+  }
 }
 
 function read(/** @type {string} */ file) {
