@@ -1,0 +1,21 @@
+/** What the user can be notified about, in the order of the settings page. */
+export const notificationKinds = [
+  'replies',
+  'questions',
+  'permissions',
+  'approvals',
+  'errors',
+  'limits',
+  'offers',
+] as const
+
+export type NotificationKind = (typeof notificationKinds)[number]
+
+/** Storage key of the switch for one kind on one channel. */
+export function notificationKey(kind: NotificationKind, channel: 'desktop' | 'inApp'): string {
+  return `notifications.${kind}.${channel}`
+}
+
+/** Storage keys of the switches over all kinds: they decide for every kind whose own switch was never set. */
+export const desktopNotificationsKey = 'app.desktopNotificationsEnabled'
+export const inAppAlertsKey = 'app.inAppAlertsEnabled'
