@@ -1,0 +1,6 @@
+import { win32 } from 'node:path'
+
+/** By its full path: a bare name would first be looked for in the current folder, which may be anyone's repository. */
+export function windowsSystemProgram(...path: string[]): string {
+  return win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', ...path)
+}
