@@ -1,0 +1,175 @@
+import type { SessionEventPayloads } from '#common/session/events.ts'
+
+/** An event that only says that something changed. */
+export type Signal = Record<string, never>
+
+interface PullRequestCoordinate {
+  owner: string
+  repo: string
+  number: number
+}
+
+interface GitHubIssueWritten extends Partial<PullRequestCoordinate> {
+  nodeId: string
+  /** The node known before, when the write found another. */
+  expectedNodeId?: string
+  deleted?: boolean
+  previous?: PullRequestCoordinate
+}
+
+/**
+ * What each event of the catalogue carries. A payload (or a member) is `unknown` until the package that emits it names
+ * its type here.
+ */
+export interface BackendEventPayloads extends SessionEventPayloads {
+  'repos-changed': unknown
+  'fs-resources-changed': unknown
+  'trusted-folders-changed': unknown
+  'settings-changed': readonly { key: string; value: string }[]
+  'setting-apply-request': unknown
+  'ui-request': unknown
+  'browser-request': unknown
+  'worktrees-changed': { repoPath: string; worktrees: readonly unknown[] }
+  'worktree-inventory-inspected': unknown
+  'projects-changed': unknown
+  'dashboard-views-changed': unknown
+  'task-groups-changed': unknown
+  'dashboard-view-task-order-changed': { viewId: string; keys: unknown }
+  'tasks-changed': readonly unknown[]
+  'task-rows-changed': readonly unknown[]
+  'task-stages-changed': unknown
+  'task-context-changed': unknown
+  'review-items-changed': unknown
+  'task-context-pending-changed': { taskId: string }
+  'task-start-failures-changed': unknown
+  'task-resources-changed': { taskId: string }
+  'task-name-generating': { taskId: string; active: boolean }
+  'task-cleanup-failed': { taskName: string; failures: readonly unknown[] }
+  'worktree-delete-failed': unknown
+  'terminal-override-blocked': unknown
+  'pr-branch-diverted': unknown
+  'session-archive-failed': { sessionId: string; message: string }
+  'notice-dismissed': { noticeId: string }
+  'terminal-submission-recovery-changed': { sessionId: string; attempts: readonly unknown[] }
+  'archived-sessions-changed': unknown
+  'approvals-changed': { changes: readonly unknown[] }
+  'approval-grants-changed': unknown
+  'adapter-capabilities-changed': { adapterId: string; record: unknown }
+  'agent-defaults-changed': { adapterId: string }
+  'repo-commands-changed': unknown
+  'adapters-changed': unknown
+  'claude-accounts-changed': unknown
+  'git-changed': {
+    repoPath: string
+    repoPaths?: readonly string[]
+    scopes: readonly string[]
+    /** `core`: the git engine announced its own write; `watcher`: files were seen to change. */
+    origin?: string
+  }
+  'worktree-signals-changed': unknown
+  'worktree-gone': { worktreePath: string }
+  'auth-changed': unknown
+  'auth-credential-rejected': unknown
+  'provider-projects-changed': unknown
+  'providers-changed': { providers: readonly unknown[] }
+  'provider-visibility-changed': unknown
+  'todo-read-health-changed': unknown
+  'account-changed': { reason: string }
+  'experiment-arms-changed': unknown
+  'ai-credits-changed': Signal
+  'assigned-issues-page-changed': unknown
+  'issues-changed': unknown
+  'all-visible-issues-changed': unknown
+  'all-visible-issues-auth-verdict': unknown
+  'pull-requests-changed': unknown
+  'repo-pull-requests-changed': Signal
+  'repo-issues-changed': Signal
+  'github-issues-invalidated': unknown
+  'github-pull-request-written': { coordinate?: PullRequestCoordinate }
+  'github-issue-written': GitHubIssueWritten
+  'github-enterprise-issues-changed': { domain: string; issue: GitHubIssueWritten }
+  'closed-pull-requests-changed': unknown
+  'provider-correlations-changed': unknown
+  'provider-warnings-changed': unknown
+  'provider-warnings-observed': unknown
+  'providers-partially-refreshed': unknown
+  'editor-draft-changed': unknown
+  'task-draft-changed': unknown
+  'command-started': unknown
+  'snippet-run-changed': unknown
+  'command-ready': { runId: string }
+  'commands-executed': unknown
+  'gpg-passphrase-requested': unknown
+  'gpg-passphrase-cancelled': { sessionId: string; originatorId: string; reason: string }
+  'terminal-output': unknown
+  'terminal-output-v2': {
+    terminalId: string
+    incarnation: string
+    epoch: string
+    fromSeq: number
+    throughSeq: number
+    data: string
+  }
+  'terminal-geometry-changed': {
+    terminalId: string
+    incarnation: string
+    cols: number
+    rows: number
+    controlViewId: string | null
+  }
+  'terminal-state-changed': unknown
+  'terminals-changed': unknown
+  'terminal-reveal-requested': unknown
+  'terminal-close-abandoned': { terminalId: string; taskId: string | null; label: string; pid: number }
+  'terminal-program-status-changed': { terminalId: string; summary: unknown }
+  'terminal-foreground-changed': unknown
+  'agent-install-started': { adapterId: string; methodId: string }
+  'agent-install-output': unknown
+  'agent-install-complete': { adapterId: string; methodId: string; exitCode: number }
+  'agent-install-failed': { adapterId: string; methodId: string; message: string; cancelled?: true }
+  'agent-upgrade-started': unknown
+  'agent-upgrade-complete': unknown
+  'agent-upgrade-failed': unknown
+  'adapter-auth-changed': unknown
+  'mcp-servers-changed': { adapterId: string; cwd: string | null; accountId: string | null }
+  'mcp-login-changed': unknown
+  'task-session-spawn-failed': unknown
+  'task-launch-phase': unknown
+  'task-sign-in-wait-cancelled': unknown
+  'copilot-device-auth-state': {
+    flowId: string
+    state: 'pending' | 'success' | 'failed'
+    failureReason?: string
+  }
+  'adapter-sign-in-url': unknown
+  'adapter-sign-in-complete': unknown
+  'adapter-updates-changed': unknown
+  'notification-clicked': unknown
+  'agent-usage-updated': { adapterId: string; accountId: string | null; result: unknown }
+  'tunnel-state-changed': unknown
+  'tunnel-devices-changed': Signal
+  'sync-progress': unknown
+  'sync-status-changed': unknown
+  'sync-batch-progress': unknown
+  'import-run-progress': unknown
+  'sleep-blocking-status-changed': unknown
+  'file-changed': {
+    path: string
+    exists: boolean
+    sizeBytes: number
+    mtimeMs: number
+    /** Null when no agent session wrote the file. */
+    changedBySessionId: string | null
+    /** A `git-changed` was announced for the same write. */
+    gitAnnounced: boolean
+  }
+  'user-themes-changed': unknown
+  'insights-changed': Signal
+  'transcript-search-changed': unknown
+  'catalog-remotes-changed': Signal
+  'ai-triggers-changed': { triggers: readonly unknown[] }
+  'ai-trigger-launches-changed': { launches: readonly unknown[] }
+  'task-shares-changed': unknown
+  'task-share-import-progress': unknown
+  'automation-runs-changed': Signal
+}
