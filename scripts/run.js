@@ -17,7 +17,7 @@ try {
     process.exitCode = await continueOnPinnedNode()
   } else {
     const { default: run } = await import(`./commands/${command}.ts`)
-    process.exitCode = await run(args)
+    process.exitCode = (await run(args)) ?? process.exitCode
   }
 } catch (err) {
   if (!(err instanceof SetupError)) throw err

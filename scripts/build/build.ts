@@ -1,0 +1,60 @@
+import { cpSync, mkdirSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { build } from 'vite'
+import { withLock } from '../setup/lock.js'
+import { root, setupLock } from '../setup/packages.js'
+import { dist, isCurrent, partNames, parts, readBuilt, readFingerprints, type PartName } from './prepare.ts'
+
+const builds = join(root, '.cache/builds')
+/** A program keeps running from the build that it was started in, and may still load a part of it or start a helper. */
+const keptBuilds = 10
+const keptMs = 60 * 60_000
+
+process.chdir(root)
+await withLock(setupLock, async () => {
+  const wanted = readFingerprints()
+  if (isCurrent(wanted)) return
+  const built = readBuilt()
+  const folder = join(builds, `${Date.now()}`)
+  mkdirSync(folder, { recursive: true })
+  try {
+    // Programs first: their output lies around the folder of the pages.
+    for (const part of partNames) {
+      if (built[part] === wanted[part]) {
+        copyPart(part, folder)
+      } else {
+        console.log(`Building the ${part}…`)
+        const outDir = part === 'pages' ? join(folder, 'pages') : folder
+        await build({ configFile: parts[part].config, logLevel: 'warn', build: { outDir, emptyOutDir: false } })
+      }
+    }
+    writeFileSync(join(folder, 'build.json'), JSON.stringify(wanted))
+  } catch (err) {
+    rmSync(folder, { recursive: true, force: true })
+    throw err
+  }
+  pointDistTo(folder)
+  removeOldBuilds()
+})
+
+function copyPart(part: PartName, folder: string): void {
+  const names = readdirSync(dist).filter((name) => (name === 'pages') === (part === 'pages') && name !== 'build.json')
+  for (const name of names) cpSync(join(dist, name), join(folder, name), { recursive: true })
+}
+
+/** A link that is renamed over the old one: whoever starts a program meanwhile gets the old build or the new one, whole. */
+function pointDistTo(folder: string): void {
+  const link = join(builds, 'next')
+  rmSync(link, { force: true })
+  symlinkSync(relative(root, folder), link, 'junction')
+  // Windows renames nothing over a folder link.
+  if (process.platform === 'win32') rmSync(dist, { recursive: true, force: true })
+  renameSync(link, dist)
+}
+
+function removeOldBuilds(): void {
+  const old = readdirSync(builds).toSorted().slice(0, -keptBuilds)
+  for (const name of old) {
+    if (Date.now() - Number(name) > keptMs) rmSync(join(builds, name), { recursive: true, force: true })
+  }
+}

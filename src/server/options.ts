@@ -1,0 +1,40 @@
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { parseArgs } from 'node:util'
+
+export interface ServerOptions {
+  /** 0 takes any free port. */
+  port: number
+  dataDir: string
+  idleShutdownMs: number | null
+}
+
+export class ServerOptionsError extends Error {}
+
+const usage = 'Usage: npm run serve -- [--port PORT] [--data-dir FOLDER] [--idle-shutdown MINUTES]'
+
+export function readServerOptions(args: string[]): ServerOptions {
+  const values = parse(args)
+  const minutes = readNumber('--idle-shutdown', values['idle-shutdown'], { from: 1, to: 525_600 })
+  return {
+    port: readNumber('--port', values.port, { from: 0, to: 65_535 }) ?? 0,
+    dataDir: resolve(values['data-dir'] || join(homedir(), '.orvane')),
+    idleShutdownMs: minutes === null ? null : minutes * 60_000,
+  }
+}
+
+function parse(args: string[]) {
+  try {
+    const text = { type: 'string' } as const
+    return parseArgs({ args, options: { port: text, 'data-dir': text, 'idle-shutdown': text } }).values
+  } catch (err) {
+    throw new ServerOptionsError(`${(err as Error).message}\n${usage}`)
+  }
+}
+
+function readNumber(name: string, value: string | undefined, { from, to }: { from: number; to: number }) {
+  if (value === undefined) return null
+  const number = Number(value)
+  if (/^\d+$/.test(value) && number >= from && number <= to) return number
+  throw new ServerOptionsError(`${name} takes a whole number from ${from} to ${to}, not "${value}".\n${usage}`)
+}
