@@ -1,1 +1,3 @@
+export { changesOverlay } from './changes-overlay.ts'
 export { common } from './common.ts'
+export { hotkey } from './hotkey.ts'

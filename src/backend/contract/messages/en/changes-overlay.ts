@@ -1,0 +1,5 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const changesOverlay = {
+  'changesOverlay.commentOnSelection': 'Comment on selection',
+} as const satisfies MessageCatalog
