@@ -18,12 +18,13 @@
  *   catalog list, call `context.markCatalog` beside the write.
  * - Read stored JSON tolerantly: a value that cannot be read becomes null or a default, and `context.warn` hears of it.
  */
-import { createCatalogChanges, type CatalogChangeListener } from './catalog-changes.ts'
+import type { CatalogChangeListener } from './catalog-changes.ts'
 import { appMigrations } from './migrations/index.ts'
+import { createReportedTransaction } from './reported-transaction.ts'
 import { createSettingsStore } from './settings.ts'
 import { openSqliteDatabase, type SqliteDatabase, type Transaction } from './sqlite.ts'
 import type { TableContext } from './table-context.ts'
-import { createTaskRowChanges, type HeldTaskRowChanges, type TaskIdsListener } from './task-row-changes.ts'
+import type { HeldTaskRowChanges, TaskIdsListener } from './task-row-changes.ts'
 
 export { acquireBackendDatabaseLock, BackendDatabaseOwnedError, type BackendDatabaseLock } from './backend-lock.ts'
 export type { CatalogFamily } from './catalog-changes.ts'
@@ -75,28 +76,7 @@ export function openAppDatabase(path: string, { warn = () => {}, image }: AppDat
 
 function compose(database: SqliteDatabase, warn: (message: string) => void): AppDatabase {
   const { db } = database
-  const catalog = createCatalogChanges({ db, warn })
-  const taskRows = createTaskRowChanges({ db, warn })
-
-  const transaction: Transaction = (fn, options) => {
-    if (db.isTransaction) return database.transaction(fn, options)
-    const result = runOutermost(fn, options)
-    taskRows.settle()
-    catalog.report()
-    taskRows.report()
-    return result
-  }
-
-  const runOutermost: Transaction = (fn, options) => {
-    try {
-      return database.transaction(fn, options)
-    } catch (err) {
-      catalog.discard()
-      taskRows.discard()
-      throw err
-    }
-  }
-
+  const { transaction, catalog, taskRows } = createReportedTransaction(database, warn)
   const core: AppDatabaseCore = {
     transaction,
     afterCommit: catalog.afterCommit,

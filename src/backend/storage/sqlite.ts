@@ -71,7 +71,7 @@ export interface SqliteDatabaseOptions {
   image?: Uint8Array
 }
 
-const defaultBusyTimeoutMs = 5000
+const defaultBusyTimeoutMs = 2000
 
 export function openSqliteConnection(path: string, options: SqliteConnectionOptions = {}): SqliteConnection {
   if (!options.readOnly && !isInMemory(path)) keepToOwner(path)
