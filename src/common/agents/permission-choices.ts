@@ -1,0 +1,77 @@
+import type { PermissionOption, ToolKind } from '#common/session/acp.ts'
+
+/** One button of a permission request. */
+export interface PermissionChoice {
+  id: string
+  label: string
+  /** What would be allowed from now on. */
+  rulePreview?: string
+  decision: 'allow' | 'reject'
+  persistence: 'once' | 'always'
+  onClick(): void
+}
+
+export interface PermissionLabels {
+  allow: string
+  allowSession: string
+  allowAlways: string
+  reject: string
+  rejectAlways: string
+}
+
+export type PickPermissionOption = (optionId: string, options?: { cacheForSession: true }) => void
+
+const labelOfKind: Record<PermissionOption['kind'], keyof PermissionLabels> = {
+  allow_once: 'allow',
+  allow_always: 'allowAlways',
+  reject_once: 'reject',
+  reject_always: 'rejectAlways',
+}
+
+/**
+ * The buttons for an agent's options, in its order. With `labels`, Orvane adds one of its own: to allow the same for
+ * the rest of the session.
+ */
+export function permissionOptionChoice(
+  options: readonly PermissionOption[],
+  pick: PickPermissionOption,
+  labels?: PermissionLabels,
+  toolCall?: { kind?: ToolKind | null },
+): PermissionChoice[] {
+  const count = (kind: PermissionOption['kind']) => options.filter((option) => option.kind === kind).length
+  const firstAllowOnce = options.find((option) => option.kind === 'allow_once')
+  const offersSession = labels && allowsSessionCaching(toolCall) && count('allow_always') < 2
+
+  return options.flatMap((option) => {
+    const name = option.kind === 'allow_always' ? splitRule(option.name) : { label: option.name }
+    const choice: PermissionChoice = {
+      id: option.optionId,
+      ...name,
+      ...(labels && count(option.kind) === 1 && { label: labels[labelOfKind[option.kind]] }),
+      decision: option.kind.startsWith('allow') ? 'allow' : 'reject',
+      persistence: option.kind.endsWith('always') ? 'always' : 'once',
+      onClick: () => pick(option.optionId),
+    }
+    if (!offersSession || option !== firstAllowOnce) return [choice]
+    const forSession: PermissionChoice = {
+      id: `${option.optionId}::session`,
+      label: labels.allowSession,
+      decision: 'allow',
+      persistence: 'once',
+      onClick: () => pick(option.optionId, { cacheForSession: true }),
+    }
+    return [choice, forSession]
+  })
+}
+
+/** Leaving a mode is a decision about one plan; the next plan is another one. */
+function allowsSessionCaching(toolCall: { kind?: ToolKind | null } | undefined): boolean {
+  return toolCall?.kind !== 'switch_mode'
+}
+
+/** Agents write the rule behind the words: "Always allow npm test:*", or in backquotes. */
+function splitRule(name: string): { label: string; rulePreview?: string } {
+  const [, label, rule] =
+    /^(always allow|allow always)[:\s]+(\S.*)$/is.exec(name) ?? /^(.+?)\s*`([^`]+)`$/s.exec(name) ?? []
+  return label && rule ? { label, rulePreview: rule.replace(/^`(.*)`$/s, '$1') } : { label: name }
+}

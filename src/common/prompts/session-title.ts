@@ -1,0 +1,35 @@
+const maxTitleLength = 50
+
+/** The end of a sentence or of a thought. */
+const titleBreak = /[.!?](?=\s)|;|\s[–—-](?=\s)/
+const trailingPunctuation = /[\s.,;:!?…'"`([{<–—-]+$/
+/** Words that lead on to something; a title must not end in one. */
+const smallWords = new Set(
+  'a an and as at but by for from if in into is it my nor of on or our so than that the then this to via when which with your'.split(
+    ' ',
+  ),
+)
+
+/** Names a session by its first prompt. Empty when the prompt says nothing. */
+export function sessionTitleFromPrompt(prompt: string): string {
+  const line = prompt.split(/\r\n?|\n/).find((candidate) => candidate.trim() !== '') ?? ''
+  const thought = line.trim().split(titleBreak, 1)[0]!.replace(/\s+/g, ' ').trim()
+  const title = dropLooseEnd(shorten(thought))
+  return title.replace(/^[a-z]/, (letter) => letter.toUpperCase())
+}
+
+function shorten(text: string): string {
+  if (text.length <= maxTitleLength) return text
+  const start = text.slice(0, maxTitleLength)
+  const lastBlank = start.lastIndexOf(' ')
+  // Without a blank the cut may fall inside a character of two units.
+  return lastBlank === -1 ? start.replace(/[\uD800-\uDBFF]$/, '') : start.slice(0, lastBlank)
+}
+
+function dropLooseEnd(title: string): string {
+  const bare = title.replace(trailingPunctuation, '')
+  if (bare !== '' && bare !== title) return dropLooseEnd(bare)
+  const lastBlank = title.lastIndexOf(' ')
+  const isLoose = lastBlank !== -1 && smallWords.has(title.slice(lastBlank + 1).toLowerCase())
+  return isLoose ? dropLooseEnd(title.slice(0, lastBlank)) : title
+}
