@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { discover } from '#test/discover.ts'
+import type { Soak } from './soak.ts'
+
+const rounds = 3
+
+test.each(discover(import.meta.url, '.soak.ts'))(
+  '$name holds for a few rounds',
+  { timeout: 120_000 },
+  async ({ load }) => {
+    const soak = await load<Soak>()
+    await expect(soak.run(Math.min(rounds, soak.rounds))).resolves.toBeUndefined()
+  },
+)
