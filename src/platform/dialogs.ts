@@ -1,0 +1,34 @@
+import type { ShellWindow } from './window.ts'
+
+export interface FileFilter {
+  name: string
+  /** Without the dot. */
+  extensions: string[]
+}
+
+export interface MessageOptions {
+  type?: 'info' | 'warning' | 'error' | 'question'
+  title?: string
+  message: string
+  detail?: string
+  buttons: string[]
+  defaultId?: number
+  /** The answer when the person closes the dialog without choosing. */
+  cancelId?: number
+}
+
+/** The desktop's own dialogs. */
+export interface Dialogs {
+  /** Answers the chosen path, or nothing. */
+  save(
+    window: ShellWindow | null,
+    options: { title?: string; defaultPath?: string; filters?: FileFilter[] },
+  ): Promise<string | null>
+  /** Answers the chosen paths; none when the person changed their mind. */
+  open(
+    window: ShellWindow | null,
+    options: { title?: string; defaultPath?: string; filters?: FileFilter[]; folders?: boolean; multiple?: boolean },
+  ): Promise<string[]>
+  /** Answers the index of the chosen button. */
+  message(window: ShellWindow | null, options: MessageOptions): Promise<number>
+}

@@ -1,0 +1,73 @@
+import type { PreventableEvent, ShellWindow } from './window.ts'
+
+export interface PageEvents {
+  /** The page, not the main process, wants to go elsewhere. */
+  willNavigate: [event: PreventableEvent, url: string]
+  willRedirect: [event: PreventableEvent, url: string]
+  startNavigation: [url: string, sameDocument: boolean]
+  /** Another document, or another place in this one, is what the page shows now. */
+  committed: [url: string, sameDocument: boolean]
+  startLoading: []
+  domReady: []
+  loaded: []
+  loadFailed: [failure: { url: string; errorCode: string; isMainFrame: boolean }]
+  /** The page's process died. */
+  gone: [reason: string]
+  destroyed: []
+  focus: []
+  blur: []
+  console: [line: { level: 'debug' | 'info' | 'warning' | 'error'; text: string; line: number; sourceId: string }]
+  zoomChanged: [factor: number]
+  contextMenu: [at: { x: number; y: number }]
+  /** A key that `catchKeys` asked for; the page itself never sees it. */
+  key: [key: KeyPress]
+}
+
+export interface KeyPress {
+  key: string
+  code: string
+  control: boolean
+  meta: boolean
+  alt: boolean
+  shift: boolean
+  isAutoRepeat: boolean
+}
+
+/** Matches a key press whose modifiers are exactly these and whose `key` (in any case) or `code` is the given one. */
+export type CaughtKey = Partial<Pick<KeyPress, 'key' | 'code' | 'control' | 'meta' | 'alt' | 'shift'>>
+
+export interface Page {
+  readonly id: number
+  readonly window: ShellWindow
+  readonly url: string
+  readonly loading: boolean
+  readonly destroyed: boolean
+  readonly crashed: boolean
+  zoom: number
+  /** Shows a local page. Resolves when it has loaded. */
+  loadFile(path: string, place?: { search?: string; hash?: string }): Promise<void>
+  /** Resolves when the page has loaded; rejects when it could not be, or when another load took its place. */
+  loadUrl(url: string): Promise<void>
+  reload(ignoreCache?: boolean): void
+  /** Arguments arrive as a structured clone would copy them. A page without a bridge hears nothing. */
+  send(channel: string, ...args: unknown[]): void
+  /** A value that every document from now on finds in its bridge before its own code runs. */
+  preset(name: string, value: unknown): void
+  /** Answers a key for `removeCss`. */
+  insertCss(text: string): Promise<string>
+  removeCss(key: string): Promise<void>
+  capture(): Promise<{ empty: boolean; png: Uint8Array }>
+  /** Keys that the page must not see, all of them with 'all'. Replaces the earlier choice. */
+  catchKeys(keys: CaughtKey[] | 'all'): void
+  history: {
+    entries(): Promise<{ url: string; title: string }[]>
+    /** Keeps the present entry alone. */ clear(): Promise<void>
+  }
+  devtools: {
+    send(method: string, params?: Record<string, unknown>): Promise<unknown>
+    on(method: string, listener: (params: unknown) => void): () => void
+  }
+  /** Hears the address when the page wants a new window; it never gets one. */
+  onOpenWindow(listener: (url: string) => void): () => void
+  on<Name extends keyof PageEvents>(event: Name, listener: (...args: PageEvents[Name]) => void): () => void
+}

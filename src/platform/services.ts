@@ -1,0 +1,64 @@
+import type { PreventableEvent } from './window.ts'
+
+export interface App {
+  readonly version: string
+  /** The version of what shows the pages; empty where nothing does. */
+  readonly runtimeVersion: string
+  readonly exePath: string
+  path(kind: 'appData' | 'userData' | 'downloads'): string
+  /** The value of `--NAME=VALUE` or `--NAME VALUE` on this program's command line; '' when it is absent. */
+  switchValue(name: string): string
+  /** Hands a switch to the browser. Only before `start()`. */
+  appendSwitch(name: string, value?: string): void
+  /**
+   * Answers true when this is the only instance for its user-data folder. Otherwise the running one has taken over the
+   * command line and working directory, and this process should end.
+   */
+  claimInstance(onSecondStart: (argv: string[], cwd: string) => void): Promise<boolean>
+  /** Starts the program once more when this one has ended. */
+  relaunch(command?: { path?: string; args?: string[] }): void
+  /** Asks the before-quit listeners and every window, then ends the program unless one of them objects. */
+  quit(): void
+  /** Ends the program without asking. */
+  exit(code?: number): Promise<never>
+  onBeforeQuit(listener: (event: PreventableEvent) => void): () => void
+  /** A text on the program's icon, '' for none. Answers whether the desktop shows it. */
+  setBadge(text: string): boolean
+  setLauncherCount(count: number): boolean
+}
+
+/** Keeps texts that only this person on this machine can read back. */
+export interface Secrets {
+  /** Whether the operating system's keyring guards the key; otherwise a private file does. */
+  available(): boolean
+  encrypt(text: string): Buffer
+  decrypt(sealed: Buffer): string
+}
+
+export interface Opener {
+  /** Hands an address to the program that the desktop has for it. The caller decides which addresses may go there. */
+  external(url: string): Promise<void>
+  /** Opens a file or folder; answers '' or why that failed. */
+  path(path: string): Promise<string>
+  /** Moves a file or folder to the desktop's trash. */
+  trash(path: string): Promise<void>
+}
+
+export interface Clipboard {
+  /** Nothing when the clipboard holds no image. */
+  imagePng(): Promise<Uint8Array | null>
+  formats(): Promise<string[]>
+  buffer(format: string): Promise<Uint8Array | null>
+}
+
+export interface GpuStatus {
+  vulkan: string
+  gpu_compositing: string
+}
+
+export interface Gpu {
+  status(): Promise<GpuStatus>
+  /** Hears once that the status is known, and again after every restart of the GPU process. */
+  onInfo(listener: () => void): () => void
+  processes(): Promise<{ pid: number; type: string }[]>
+}

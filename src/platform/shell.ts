@@ -1,0 +1,135 @@
+import type { Dialogs } from './dialogs.ts'
+import type { App, Clipboard, Gpu, Opener, Secrets } from './services.ts'
+import type { Display, Rectangle, ShellWindow, WindowOptions } from './window.ts'
+import type { Page } from './page.ts'
+
+/**
+ * The desktop as the main process sees it. Two implementations: one whose windows are application windows of the
+ * machine's browser (`chromium/`), and one without windows for a server (`headless/`).
+ *
+ * A member that is `null` is not supported on this machine: callers hide what needs it.
+ */
+export interface Shell {
+  app: App
+  secrets: Secrets
+  open: Opener
+  /** Starts what windows need. From then on displays and theme are known; switches can no longer be added. */
+  start(): Promise<void>
+  /** The window exists at once; what is asked of it waits until the screen shows it. Throws without a screen. */
+  createWindow(options?: WindowOptions): ShellWindow
+  windows(): ShellWindow[]
+  onWindowCreated(listener: (window: ShellWindow) => void): () => void
+  /** The last window has closed; a desktop program without a tray usually quits now. */
+  onAllWindowsClosed(listener: () => void): () => void
+  /** What showed the windows died, and they are gone with it. The next `createWindow` starts it again. */
+  onCrashed(listener: (reason: string) => void): () => void
+  ipc: Ipc
+  session: Session
+  displays(): Display[]
+  primaryDisplay(): Display
+  onDisplaysChanged(listener: () => void): () => void
+  theme: { dark(): boolean; onUpdated(listener: () => void): () => void }
+  dialog: Dialogs | null
+  clipboard: Clipboard | null
+  notify: ((notification: NotificationOptions) => Promise<ShownNotification | null>) | null
+  gpu: Gpu | null
+  /** Replaces the application menu; menus pop up through it too. */
+  menu: Menu | null
+  tray: ((image: string) => Tray) | null
+  /** Shortcuts that work while another program has the keyboard. */
+  hotkeys: { register(accelerator: string, run: () => void): boolean; unregister(accelerator: string): void } | null
+  updater: Updater | null
+}
+
+/** Answers pages. The sender is the page whose connection brought the message, whatever the message says. */
+export interface Ipc {
+  /** A rejection reaches the page as an error with the same message. */
+  handle(channel: string, handler: (sender: Page, ...args: unknown[]) => unknown): void
+  /** The page stands still until the answer is there: keep the handler short. */
+  handleSync(channel: string, handler: (sender: Page, ...args: unknown[]) => unknown): void
+  on(channel: string, listener: (sender: Page, ...args: unknown[]) => void): () => void
+  /** Takes away the handler of a channel. */
+  remove(channel: string): void
+}
+
+/** What holds for all pages together. */
+export interface Session {
+  /**
+   * Says whether pages of an origin may use something. The verdicts are asked for when a page of that origin opens,
+   * not when it first needs them. Without a handler everything is denied.
+   */
+  onPermissionCheck(handler: (permission: PagePermission, origin: string) => boolean): void
+  /**
+   * Answers requests to `servedOrigin(name)`, which no other machine can reach. Programs on this machine can: what is
+   * not public needs an unguessable address.
+   */
+  serve(name: string, handler: (request: Request) => Response | Promise<Response>): () => void
+}
+
+export type PagePermission =
+  | 'microphone'
+  | 'camera'
+  | 'speaker-selection'
+  | 'notifications'
+  | 'clipboard-read'
+  | 'clipboard-write'
+  | 'geolocation'
+  | 'local-fonts'
+
+export interface NotificationOptions {
+  title: string
+  body?: string
+  silent?: boolean
+  onClick?: () => void
+  onClose?: () => void
+}
+
+export interface ShownNotification {
+  close(): void
+}
+
+export interface MenuItem {
+  label?: string
+  role?: string
+  type?: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
+  accelerator?: string
+  /** False for an accelerator that is shown only. */
+  registerAccelerator?: boolean
+  enabled?: boolean
+  checked?: boolean
+  icon?: string
+  submenu?: MenuItem[]
+  click?: (window: ShellWindow | null) => void
+}
+
+export interface Menu {
+  setApplication(items: MenuItem[]): void
+  popup(window: ShellWindow, at: Pick<Rectangle, 'x' | 'y'>, items?: MenuItem[]): void
+}
+
+export interface Tray {
+  setImage(image: string): void
+  setMenu(items: MenuItem[]): void
+  onClick(listener: () => void): () => void
+  destroy(): void
+}
+
+export interface Updater {
+  autoDownload: boolean
+  installOnQuit: boolean
+  check(): Promise<{ version: string } | null>
+  download(): Promise<void>
+  quitAndInstall(silent: boolean, runAfter: boolean): void
+  on(event: 'available' | 'none' | 'progress' | 'downloaded' | 'error', listener: (detail: unknown) => void): () => void
+}
+
+/** Thrown where only a machine with a screen and a browser can do what was asked. */
+export class NotSupportedError extends Error {
+  override readonly name = 'NotSupportedError'
+}
+
+/** Local pages have this origin and no other page ever does: it is what makes a page trusted. */
+export const localOrigin = 'http://orvane.localhost'
+
+/** Files that a page shows but must not trust get an origin, and a browser process, of their own. */
+export const servedOrigin = (name: string) => `http://${name}-orvane.localhost`

@@ -1,0 +1,91 @@
+import type { Page } from './page.ts'
+
+export interface Rectangle {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface Display {
+  id: string
+  bounds: Rectangle
+  /** Without the bars of the desktop. */
+  workArea: Rectangle
+  label?: string
+  scaleFactor: number
+}
+
+export interface WindowOptions {
+  /** Without a position the desktop chooses one. */
+  bounds?: Partial<Rectangle>
+  /** False keeps the window out of sight until `show()`. */
+  show?: boolean
+  title?: string
+  /** Runs in every document before the page's own code; made from `#bridge/…` by the build. */
+  bridgeScript?: string
+  /** Texts that the bridge script reads as `startArgs`, in every document. */
+  extraArgs?: string[]
+  zoomFactor?: number
+}
+
+export interface PreventableEvent {
+  readonly defaultPrevented: boolean
+  preventDefault(): void
+}
+
+export interface WindowEvents {
+  /** Somebody wants the window closed. See `holdClose` for closes that the person starts. */
+  close: [event: PreventableEvent]
+  closed: []
+  focus: []
+  blur: []
+  show: []
+  resize: []
+  move: []
+  /** Where the desktop reports it; a browser's windows keep the gesture to themselves. */
+  swipe: [direction: 'left' | 'right' | 'up' | 'down']
+  maximize: []
+  unmaximize: []
+  enterFull: []
+  leaveFull: []
+  /** The page did not answer for a while after a close was prevented. */
+  unresponsive: []
+  responsive: []
+}
+
+export interface ShellWindow {
+  readonly id: number
+  readonly page: Page
+  readonly destroyed: boolean
+  readonly focused: boolean
+  readonly visible: boolean
+  readonly minimized: boolean
+  readonly maximized: boolean
+  readonly fullScreen: boolean
+  /** Resolves when the window is on the screen's books; rejects when it could not be opened. */
+  readonly opened: Promise<void>
+  /** Where the window is, or was before it filled the screen. */
+  normalBounds(): Rectangle
+  setBounds(bounds: Partial<Rectangle>): void
+  setTitle(title: string): void
+  show(): void
+  hide(): void
+  focus(): void
+  restore(): void
+  minimize(): void
+  maximize(): void
+  unmaximize(): void
+  setFullScreen(full: boolean): void
+  /**
+   * While on, a close by the person waits for the `close` listeners, at the price of a browser question that may
+   * flash up. While off, such a window closes at once. `close()` asks the listeners in either case.
+   */
+  holdClose(hold: boolean): void
+  close(): void
+  /** Closes without asking anyone. */
+  destroy(): void
+  /** A mark on the window's icon in the taskbar. Answers whether the desktop shows it. */
+  setOverlay(image: string | null, description: string): boolean
+  on<Name extends keyof WindowEvents>(event: Name, listener: (...args: WindowEvents[Name]) => void): () => void
+}
