@@ -1,0 +1,261 @@
+import { posix, win32 } from 'node:path'
+import { canListProcesses, descendantsOf, isFlatpakSandbox, readProcessTable } from './process-table.ts'
+import type { ProcessRow } from './process-table.ts'
+import { splitWindowsCommandLine } from './windows-command-line.ts'
+
+/** A program that may keep running under an idle agent. What it runs in turn still counts. */
+export interface HostProcess {
+  /** The program's name, or that of the script which an interpreter runs; without a path or `.exe`. */
+  name: string
+  /** Arguments that it must have, wherever they stand. */
+  args?: readonly string[]
+}
+
+export interface McpServerSpec {
+  command: string
+  args?: readonly string[]
+}
+
+export interface OrbiterProcesses {
+  rootPid: number
+  processes: readonly Omit<ProcessRow, 'stat'>[]
+}
+
+export interface ProcessTreeRequest {
+  /** The agent program of a chat session, or the process of a terminal session's terminal. */
+  rootPid?: number
+  adapterId: string
+  mcpServers: readonly McpServerSpec[]
+  hostProcesses?: readonly HostProcess[]
+  readOrbiterProcesses: () => Promise<OrbiterProcesses | null>
+  /** The answer inside a Flatpak sandbox, which cannot see the host's processes. */
+  clearUnderFlatpak?: boolean
+}
+
+export type ProcessTreeVerdict = { clear: true } | { clear: false; reason: string }
+
+export interface ProcessTreeDependencies {
+  platform: NodeJS.Platform
+  flatpak: boolean
+  readProcessTable: () => Promise<ProcessRow[]>
+  /** Base names of our own programs that run under an agent. */
+  orbiterExecutable: string
+  forwarderScript: string
+}
+
+interface ProcessEntry {
+  pid: number
+  ppid: number
+  pgid: number
+  args: string
+  argv: string[]
+  name: string
+  /** What names are compared by. */
+  key: string
+}
+
+/** Answers whether an agent is idle: nothing runs under it but what always does. Any doubt is "not clear". */
+export function createProcessTreeLister(dependencies: Partial<ProcessTreeDependencies> = {}) {
+  const {
+    platform = process.platform,
+    flatpak = isFlatpakSandbox(),
+    readProcessTable: readTable = readProcessTable,
+    orbiterExecutable = 'orvane-orbiter',
+    forwarderScript = 'status-line-forwarder',
+  } = dependencies
+  const isWindows = platform === 'win32'
+  const orbiter = programKey(orbiterExecutable)
+  const forwarder = programKey(forwarderScript)
+
+  /** Answers a reason when there is nothing to look at. */
+  async function takeSnapshot(request: ProcessTreeRequest): Promise<Snapshot | string> {
+    const fromOrbiter = await readOrNull(request.readOrbiterProcesses)
+    if (fromOrbiter) return { rootPid: fromOrbiter.rootPid, rows: fromOrbiter.processes, isFromOrbiter: true }
+    if (!canListProcesses(platform)) return `processes cannot be listed on ${platform}`
+    const { rootPid } = request
+    if (rootPid === undefined || !Number.isSafeInteger(rootPid) || rootPid < 1) return 'the agent process id is unknown'
+    const table = await readOrNull(readTable)
+    if (!table) return 'the process table could not be read'
+    return { rootPid, rows: table.filter((row) => !row.stat.startsWith('Z')), isFromOrbiter: false }
+  }
+
+  return async (request: ProcessTreeRequest): Promise<ProcessTreeVerdict> => {
+    if (flatpak) {
+      if (request.clearUnderFlatpak) return { clear: true }
+      return notClear("the Flatpak sandbox cannot see the agent's host processes")
+    }
+    const snapshot = await takeSnapshot(request)
+    if (typeof snapshot === 'string') return notClear(snapshot)
+
+    const { rootPid, isFromOrbiter } = snapshot
+    const entries = snapshot.rows
+      .map((row) => normaliseRow(row, isWindows))
+      .filter((entry) => !(isWindows && entry.key === 'conhost'))
+    const root = entries.find((entry) => entry.pid === rootPid)
+    if (!root) return notClear(`the agent process (pid ${rootPid}) is not in the process table`)
+
+    const busy = findBusyDescendant(root, entries, {
+      isFromOrbiter,
+      isHostRoot: (entry) => isProgram(entry, orbiter),
+      isExempt: (entry) =>
+        isProgram(entry, orbiter) ||
+        entry.argv.some((arg) => programKey(arg) === forwarder) ||
+        request.mcpServers.some((server) => matchesMcpServerProcess(entry, server, isWindows)),
+      isHostProcess: (entry) => (request.hostProcesses ?? []).some((host) => matchesHostProcess(entry, host)),
+    })
+    return busy ? notClear(`${busy.name} (pid ${busy.pid}) is running under the agent`) : { clear: true }
+  }
+}
+
+interface Snapshot {
+  rootPid: number
+  rows: readonly Omit<ProcessRow, 'stat'>[]
+  isFromOrbiter: boolean
+}
+
+async function readOrNull<T>(read: () => Promise<T>): Promise<T | null> {
+  try {
+    return await read()
+  } catch {
+    return null
+  }
+}
+
+const notClear = (reason: string) => ({ clear: false, reason }) as const
+
+const collapseBlanks = (text: string) => text.trim().replace(/\s+/g, ' ')
+
+function normaliseRow(row: Omit<ProcessRow, 'stat'>, isWindows: boolean): ProcessEntry {
+  const { pid, ppid, pgid } = row
+  const argv = isWindows ? splitWindowsCommandLine(row.args) : collapseBlanks(row.args).split(' ')
+  const program = argv[0] ?? ''
+  // A login shell is listed with a dash before its name.
+  const name = isWindows ? win32.basename(program) : posix.basename(program).replace(/^-/, '')
+  const key = isWindows ? name.toLowerCase().replace(/\.exe$/, '') : name
+  return { pid, ppid, pgid, args: collapseBlanks(argv.join(' ')), argv, name, key }
+}
+
+/** What is left of a path, quoted or not, that names a program or a script: `"C:\bin\npx-cli.js"` is `npx`. */
+function programKey(path: string): string {
+  const name = win32.basename(path.replace(/["']/g, ''))
+  return name.replace(/(-cli)?\.(exe|cmd|bat|ps1|[cm]?[jt]s|py)$/i, '').toLowerCase()
+}
+
+/** Process tables of Unix list the path without quotes, so that one with a blank in it is split. */
+function isProgram({ argv }: ProcessEntry, key: string): boolean {
+  const firstArgument = argv.findIndex((word, index) => index > 0 && /^[-/]/.test(word))
+  const path = firstArgument === -1 ? argv : argv.slice(0, firstArgument)
+  return path.some((word, index) => programKey(word) === key && (index === 0 || word.includes('/')))
+}
+
+const interpreters = /^(node|bun|deno|python[\d.]*|ruby|perl|php|java)$/
+const shells = /^(sh|bash|zsh|fish|dash|ksh|tcsh|csh|nu|cmd|powershell|pwsh|login)$/
+const programLaunchers =
+  /^(npx|npm|pnpm|yarn|bunx|uv|uvx|pipx|env|sudo|doas|nohup|nice|time|timeout|setsid|stdbuf|script|systemd-run|host-spawn)$/
+
+/** A process that only counts through what it runs. `npx` shows as `node …/npx` until it renames itself. */
+function isLauncher({ key, argv }: ProcessEntry): boolean {
+  const program = programKey(key)
+  if (shells.test(program) || programLaunchers.test(program)) return true
+  return interpreters.test(program) && programLaunchers.test(programKey(argv[1] ?? ''))
+}
+
+interface WalkRules {
+  /** The Orbiter lists the agent's processes only, so that every one of them counts. */
+  isFromOrbiter: boolean
+  /** Tells a root that is not the agent but runs it. */
+  isHostRoot: (entry: ProcessEntry) => boolean
+  isExempt: (entry: ProcessEntry) => boolean
+  isHostProcess: (entry: ProcessEntry) => boolean
+}
+
+function findBusyDescendant(
+  root: ProcessEntry,
+  entries: readonly ProcessEntry[],
+  rules: WalkRules,
+): ProcessEntry | undefined {
+  const children = Map.groupBy(
+    entries.filter((entry) => entry !== root),
+    (entry) => entry.ppid,
+  )
+  const childrenOf = (entry: ProcessEntry) => children.get(entry.pid) ?? []
+  const seen = new Set([root.pid])
+
+  const visitAll = (some: readonly ProcessEntry[], hostsAllowed: boolean): ProcessEntry | undefined => {
+    for (const entry of some) {
+      const busy = visit(entry, hostsAllowed)
+      if (busy) return busy
+    }
+    return undefined
+  }
+  const visit = (entry: ProcessEntry, hostsAllowed: boolean): ProcessEntry | undefined => {
+    if (seen.has(entry.pid)) return undefined
+    seen.add(entry.pid)
+    if (rules.isExempt(entry)) return undefined
+    if (hostsAllowed && rules.isHostProcess(entry)) return visitAll(childrenOf(entry), true)
+    const below = childrenOf(entry)
+    return isLauncher(entry) && below.length > 0 ? visitAll(below, false) : entry
+  }
+  /** A launcher that has started the agent is not the agent. */
+  const startedBy = (entry: ProcessEntry): readonly ProcessEntry[] => {
+    const started = isLauncher(entry) ? childrenOf(entry) : []
+    return started.length > 0 ? started : [entry]
+  }
+
+  const agents = rules.isHostRoot(root) ? childrenOf(root).flatMap(startedBy) : startedBy(root)
+  if (agents.length === 0) return root
+  for (const entry of rules.isHostRoot(root) ? [...childrenOf(root), ...agents] : agents) seen.add(entry.pid)
+  for (const agent of agents) {
+    const busy = visitAll(childrenOf(agent), true)
+    if (busy) return busy
+  }
+
+  if (!rules.isFromOrbiter && root.pgid !== root.pid) return undefined
+  const tree = new Set([root, ...descendantsOf(root.pid, entries)])
+  const strays = entries.filter((entry) => !tree.has(entry) && (rules.isFromOrbiter || entry.pgid === root.pgid))
+  const strayPids = new Set(strays.map((entry) => entry.pid))
+  return visitAll(
+    strays.filter((entry) => !strayPids.has(entry.ppid)),
+    false,
+  )
+}
+
+function matchesHostProcess(entry: ProcessEntry, host: HostProcess): boolean {
+  const name = programKey(host.name)
+  const isNamed =
+    isProgram(entry, name) ||
+    (interpreters.test(programKey(entry.key)) && entry.argv.slice(1).some((arg) => programKey(arg) === name))
+  return isNamed && (host.args ?? []).every((arg) => entry.argv.includes(arg))
+}
+
+export function matchesMcpServerProcess(
+  { args }: { args: string },
+  server: McpServerSpec,
+  isWindows = process.platform === 'win32',
+): boolean {
+  const fold = (text: string) => (isWindows ? text.toLowerCase() : text)
+  const command = collapseBlanks(server.command)
+  if (!command) return false
+  const serverArgs = (server.args ?? []).map(collapseBlanks).filter(Boolean)
+  const tail = serverArgs.join(' ')
+  if (fold(args) === fold(collapseBlanks(`${command} ${tail}`))) return true
+
+  const program = programKey(command)
+  if (program === 'npx') {
+    const packageArgs = serverArgs.filter((arg) => !arg.startsWith('-'))
+    if (fold(args) === fold(collapseBlanks(`npm exec ${packageArgs.join(' ')}`))) return true
+  }
+  if (!tail) return runsProgram(args, program)
+  return fold(args).endsWith(fold(` ${tail}`)) && runsProgram(args.slice(0, -tail.length - 1), program)
+}
+
+/** Whether a command line without its arguments names `program`, alone or as what an interpreter or launcher runs. */
+function runsProgram(commandLine: string, program: string): boolean {
+  const words = commandLine.split(' ')
+  if (programKey(words.at(-1) ?? '') !== program) return false
+  const first = programKey(words[0] ?? '')
+  return words.length === 1 || interpreters.test(first) || programLaunchers.test(first) || isPath(commandLine)
+}
+
+/** A path may hold blanks, but a blank before a dash or another path's start begins an argument. */
+const isPath = (text: string) => /^(\/|[a-z]:\\)/i.test(text) && !/\s(-|\/|[a-z]:\\)/i.test(text)
