@@ -4,8 +4,16 @@ import type { BodyCodec, QueryCodec } from './method.ts'
 // Forms in which positional arguments travel over HTTP. What a peer sends may have any shape, so no decoder
 // fails: what is missing or misplaced reads as absent, and the handler says what it needed.
 
+/** These keep the names in their type, from which the arguments of a call are typed. */
+interface NamedBody<Names extends readonly string[]> extends BodyCodec {
+  bodyFields: Names
+}
+interface NamedQuery<Names extends readonly string[]> extends QueryCodec {
+  queryFields: Names
+}
+
 /** One record member per argument; an absent argument leaves its member out. */
-export function namedBody<const Names extends readonly string[]>(names: Names): BodyCodec & { bodyFields: Names } {
+export function namedBody<const Names extends readonly string[]>(names: Names): NamedBody<Names> {
   return {
     bodyFields: names,
     toBody: (args) => Object.fromEntries(names.map((name, index) => [name, args[index]])),
@@ -14,9 +22,7 @@ export function namedBody<const Names extends readonly string[]>(names: Names): 
 }
 
 /** One optional argument. Without it the request has no body and the handler sees no argument, hence its own default. */
-export function optionalNamedBody<const Names extends readonly [string]>(
-  names: Names,
-): BodyCodec & { bodyFields: Names } {
+export function optionalNamedBody<const Names extends readonly [string]>(names: Names): NamedBody<Names> {
   const [name] = names
   return {
     bodyFields: names,
@@ -41,9 +47,7 @@ export const listBody: BodyCodec = {
 }
 
 /** One parameter per argument, for texts and numbers; over HTTP the handler sees each as text, and a missing one as null. */
-export function positionalQuery<const Names extends readonly string[]>(
-  names: Names,
-): QueryCodec & { queryFields: Names } {
+export function positionalQuery<const Names extends readonly string[]>(names: Names): NamedQuery<Names> {
   return {
     queryFields: names,
     toQuery: (args) => toParameters(names.map((name, index) => [name, args[index]])),

@@ -42,5 +42,5 @@ export interface RequestMethodSpec extends RequestDeclaration, Partial<BodyCodec
 
 /** A built group keeps what each declaration says in its type, so that calls can be typed from the table. */
 export type RequestGroup<Declarations> = {
-  readonly [Method in keyof Declarations]: Declarations[Method] & RequestMethodSpec
+  readonly [Method in keyof Declarations]: Declarations[Method] & { path: string } & Partial<BodyCodec & QueryCodec>
 }

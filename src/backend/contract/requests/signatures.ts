@@ -1,4 +1,6 @@
+import type { AttachmentUpload } from '#common/records/attachment-upload.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { ResumeSource } from '#common/session/record.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type {
   SessionHistoryAround,
@@ -6,38 +8,239 @@ import type {
   SessionHistoryPage,
   SessionHistorySince,
 } from '#common/session/stream.ts'
+import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
+import type { TerminalAttachRequest, TerminalAttachResult } from '#common/terminal/views.ts'
+import type { UsageEventName } from '#contract/usage-events.ts'
+import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
 
 /**
- * What a method takes and answers, by its dotted name: handlers and clients are checked against it. A method without a
- * line here takes the arguments that its table names (see `ArgumentTypes`) and answers `unknown`. Whoever builds or
- * calls a method and knows more adds its line.
+ * What a method takes and answers, by its dotted name; handlers and clients are checked against it. A method without a
+ * line here takes the arguments that its table names (see `ArgumentTypes`) and answers `unknown`. Whoever builds its
+ * handler or calls it, and knows more, adds the line.
+ *
+ * Over HTTP an argument of a GET arrives as text, and a missing one as null: types of such arguments say so.
  */
 export interface RequestSignatures {
-  'agent.startSession': (request: StartSessionRequest) => StartSessionResult
-  'agent.sendPrompt': (
-    sessionId: string,
-    prompt: string,
-    attachments?: PromptAttachment[],
-    promptId?: string,
-    reviewItemIds?: string[],
-    delivery?: unknown,
-  ) => unknown
+  'agent.startSession': (request: FromPage<StartSessionRequest>) => StartSessionResult
+  'agent.startPanelSession': (request: StartSessionRequest & { location?: unknown }) => StartSessionResult
+  'agent.sendPrompt': (...args: [...PromptArguments, delivery?: unknown]) => unknown
+  'agent.interruptAndSend': (...args: PromptArguments) => unknown
+  'agent.sendReviewReply': (input: ReviewReply) => void
+  'agent.listArchived': (worktreePath: string, taskId?: string | null) => unknown
+  'agent.getAgentDefaults': (adapterId: string, accountId?: string | null, repoId?: string | null) => unknown
+  'agent.refreshDefaultEffort': (adapterId: string, accountId?: string | null, repoId?: string | null) => unknown
   'agent.getSessionHistory': (
     sessionId: string,
     since?: SessionHistorySince,
-    options?: { budgetBytes?: number },
+    options?: HistoryBudget,
   ) => SessionHistoryPage
   'agent.getSessionHistoryEarlier': (sessionId: string, before: SessionHistoryEarlier) => SessionHistoryPage
   'agent.getSessionHistoryAround': (
     sessionId: string,
-    request: { around?: SessionHistoryAround; later?: SessionHistoryAround },
+    request: { around?: SessionHistoryAround; later?: SessionHistoryAround } & HistoryBudget,
   ) => SessionHistoryPage
+  'agent.getSubagentHistory': (
+    sessionId: string,
+    toolCallId: string,
+    cursor?: SessionHistoryEarlier,
+    budget?: HistoryBudget,
+  ) => unknown
+  'agent.listDiscoveredSessions': (
+    cwd: string | null,
+    includeSpawnScanners?: boolean,
+    forSessionId?: string,
+  ) => { sessions: unknown[] }
+  'agent.getDiscoveredSessionHistory': (identity: DiscoveredConversation) => unknown
+  'agent.getQualifiedDiscoveredSessionHistory': (identity: DiscoveredConversation) => unknown
+  'agent.uploadAttachment': (
+    input: AttachmentUploadInput,
+    options?: { onProgress?: (fraction: number) => void },
+  ) => PromptAttachment
+  'agent.uploadAttachmentFromPath': (input: AttachmentUpload & { path: string }) => PromptAttachment
+
+  'app.getSessionsForWorktree': (worktreePath: string, taskId?: string | null) => unknown
+  'app.readFile': (path: string, range: FileRange) => FileWindow
+  'app.readFileForPreview': (path: string, range: FileRange) => FileWindow
+  'app.repairHooks': (adapterId?: string) => unknown
+  'app.showSystemNotification': (input: SystemNotification) => { shown: boolean }
+  'app.getThemeGallery': (options?: ForceRefresh) => unknown
+  'app.track': (event: UsageEventName, data?: Record<string, unknown>) => void
+  'app.mergeOnboardingHostProjection': (projection: unknown) => {
+    daemonId: string
+    projectionAccepted: boolean
+    legacyProjection: unknown
+  }
+  'app.getAuthState': () => AuthState
+  'app.setAccessToken': (
+    token: string,
+    expiresAt?: unknown,
+    holderId?: string,
+  ) => AuthState & { error?: string; errorCode?: 'auth_token_rejected' }
+  'app.clearInMemoryAuth': (options?: AccessTokenClear) => unknown
+  'app.listFeatureFlags': (options?: { mode?: 'authenticated' | 'anonymous' } & ForceRefresh) => unknown
+
+  'git.readTrackedPage': (repoPath: string, page?: { offset: number; limit: number }) => unknown
+  'git.listBranchInventory': (repoId: string, options?: { pullRequests?: boolean }) => unknown
+  'git.listWorktreeInventory': (options?: ForceRefresh) => unknown
+
+  'sync.run': (
+    repoPath: string,
+    params: { type?: 'rebase' | 'merge'; target: string; ai?: boolean; push?: boolean },
+  ) => unknown
+
+  'provider.listProviders': (options?: ForceRefresh) => unknown
+  'provider.listOrgs': (options?: { providerId?: string } & ForceRefresh) => unknown
+  'provider.getIssue': (query: ProviderQuery<'identifier' | 'org' | 'repo' | 'project' | 'host' | 'state'>) => unknown
+  'provider.getPullRequest': (
+    query: ProviderQuery<'url' | 'state' | 'visibility' | 'org' | 'repo' | 'project'>,
+  ) => unknown
+  'provider.resolveProviderItem': (query: ProviderQuery<'ref'>) => unknown
+  'provider.getProviderImage': (query: ProviderQuery<'itemUrl' | 'src' | 'commentId'>) => unknown
+  'provider.getIssueComments': (query: ProviderQuery<'issueUrl' | 'githubIssueNodeId'>) => unknown
+  'provider.listProviderProjects': (query: ProviderQuery<'org'>) => unknown
+  'provider.listProviderRepos': (query: ProviderQuery<'org' | 'project'>) => unknown
+  'provider.setPrimaryConnection': (providerId: string, tokenId: string) => { allVisibleDropToken: unknown }
+  'provider.setReadConnection': (providerId: string, tokenId: string) => { allVisibleDropToken: unknown }
+  'provider.prepareReconnect': (
+    providerId: string,
+    redirectUri: string,
+    tokenId: string,
+    expectedEpoch?: unknown,
+  ) => { url: string } | { error: string }
+
+  'aiTriggers.updateTrigger': (id: string, input: unknown) => unknown
+  /** `before` is null for the newest runs. */
+  'aiTriggers.listTriggerRuns': (id: string, before: string | null, limit: number | string | null) => unknown
+  /** `waitingTaskIds` holds the ids joined by commas. */
+  'aiTriggers.listAutomationRuns': (limit: number | string | null, waitingTaskIds?: string | null) => unknown
+
+  'terminal.attachView': (terminalId: string, request: TerminalAttachRequest) => TerminalAttachResult
+  'terminal.applyAction': (action: TerminalActionRequest) => TerminalActionReceipt
+
+  'tunnel.subscribePush': (subscription: unknown) => boolean
+  'tunnel.unsubscribePush': (endpoint: string) => boolean
+  'tunnel.getPushStatus': () => { subscribed: boolean }
 }
 
-/** Arguments that mean the same in every method. A name that is not listed is `unknown`. */
-export type ArgumentTypes = Record<TextArgument, string> & {
-  /** Null or absent: the agent's default account. */
+/** Arguments that mean the same in every method that has them. A name that is not listed is `unknown`. */
+export type ArgumentTypes = Record<TextArgument, string> &
+  Record<TextListArgument, string[]> & {
+    /** Null or absent: the agent's default account. */
+    accountId?: string | null
+  }
+
+type TextArgument =
+  | 'adapterId'
+  | 'approvalId'
+  | 'attemptId'
+  | 'bindingId'
+  | 'callerId'
+  | 'configId'
+  | 'connectionId'
+  | 'deviceId'
+  | 'draftId'
+  | 'editorId'
+  | 'filePath'
+  | 'flowId'
+  | 'folderPath'
+  | 'grantId'
+  | 'id'
+  | 'itemId'
+  | 'leaseId'
+  | 'loginId'
+  | 'methodId'
+  | 'modeId'
+  | 'name'
+  | 'noteId'
+  | 'noticeId'
+  | 'offerId'
+  | 'organizationId'
+  | 'passphrase'
+  | 'path'
+  | 'promptId'
+  | 'providerId'
+  | 'repoId'
+  | 'repoPath'
+  | 'requestId'
+  | 'resourceId'
+  | 'restoreId'
+  | 'rootPath'
+  | 'runId'
+  | 'sessionId'
+  | 'sourceId'
+  | 'taskId'
+  | 'terminalId'
+  | 'text'
+  | 'tokenId'
+  | 'toolCallId'
+  | 'usageId'
+  | 'viewId'
+  | 'worktreeId'
+  | 'worktreePath'
+
+type TextListArgument = 'ids' | 'paths' | 'promptIds' | 'providerIds' | 'repoIds' | 'taskIds' | 'worktreeIds'
+
+/** Pages say how they are connected when they start something that runs in a terminal. */
+type FromPage<Request> = Request & { connectionTransport?: unknown }
+
+type PromptArguments = [
+  sessionId: string,
+  prompt: string,
+  attachments?: PromptAttachment[],
+  promptId?: string,
+  reviewItemIds?: string[],
+]
+
+interface ReviewReply {
+  taskId: string
+  itemId: string
+  sessionId: string
+  body: string
+  promptId: string
+  seenUpTo?: number
+}
+
+interface HistoryBudget {
+  budgetBytes?: number
+}
+
+interface ForceRefresh {
+  forceRefresh?: boolean
+}
+
+/** A conversation in an agent program's own store. */
+export interface DiscoveredConversation {
+  adapterId: string
+  sessionId: string
+  cwd: string
+  /** Null: the agent's default account. */
   accountId?: string | null
+  conversationScope?: string
+  resumeSource?: ResumeSource
 }
 
-type TextArgument = 'sessionId' | 'taskId' | 'repoId' | 'repoPath' | 'adapterId'
+interface SystemNotification {
+  id: string
+  title: string
+  body?: string
+  subtitle?: string
+  groupKey?: string
+  eventKey?: string
+  force?: boolean
+  silent?: boolean
+}
+
+interface AuthState {
+  authenticated: boolean
+  [member: string]: unknown
+}
+
+/** With a digest, `revoke` drops every holder of that token and `release` only the named one. */
+export interface AccessTokenClear {
+  tokenDigest?: string
+  mode?: 'revoke' | 'release'
+  holderId?: string
+  reason?: 'sign-out' | (string & {})
+}
+
+type ProviderQuery<Members extends string> = { providerId: string } & { [Member in Members]?: string | null }
