@@ -2,12 +2,10 @@ const maxTitleLength = 50
 
 /** The end of a sentence or of a thought. */
 const titleBreak = /[.!?](?=\s)|;|\s[–—-](?=\s)/
-const trailingPunctuation = /[\s.,;:!?…'"`([{<–—-]+$/
+const trailingPunctuation = /[\s.,;:!?…([{<–—-]+$/
 /** Words that lead on to something; a title must not end in one. */
 const smallWords = new Set(
-  'a an and as at but by for from if in into is it my nor of on or our so than that the then this to via when which with your'.split(
-    ' ',
-  ),
+  'a an and as at but by for from if into nor of or so than the to via when which with'.split(' '),
 )
 
 /** Names a session by its first prompt. Empty when the prompt says nothing. */

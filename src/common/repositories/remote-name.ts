@@ -38,8 +38,8 @@ export function repoNameFromRemote(remote: string, rules: RemoteAddressRules): R
 function readAddress(address: string): { path: string; host?: string } {
   const url = URL.parse(address)
   if (url) return { path: url.pathname, host: url.hostname.toLowerCase() }
-  const pathStart = address.indexOf('/')
-  return { path: address.slice(Math.max(0, pathStart)) }
+  const rest = address.replace(/^[^/]*:\/\//, '')
+  return { path: rest.slice(Math.max(0, rest.indexOf('/'))) }
 }
 
 function isLocalPath(text: string): boolean {
