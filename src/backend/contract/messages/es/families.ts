@@ -1,3 +1,7 @@
+export { actions } from './actions.ts'
+export { auth } from './auth.ts'
 export { changesOverlay } from './changes-overlay.ts'
 export { common } from './common.ts'
 export { hotkey } from './hotkey.ts'
+export { mcp } from './mcp.ts'
+export { settingsCatalogue } from './settings-catalogue.ts'
