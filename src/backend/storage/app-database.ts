@@ -19,8 +19,11 @@
  * - Read stored JSON tolerantly: a value that cannot be read becomes null or a default, and `context.warn` hears of it.
  */
 import type { CatalogChangeListener } from './catalog-changes.ts'
+import { createInboxWakeEventStore } from './inbox-wake-events.ts'
 import { appMigrations } from './migrations/index.ts'
+import { createPendingPromptStore } from './pending-prompts.ts'
 import { createReportedTransaction } from './reported-transaction.ts'
+import { createSessionLogStore } from './session-log/session-log.ts'
 import { createSettingsStore } from './settings.ts'
 import { openSqliteDatabase, type SqliteDatabase, type Transaction } from './sqlite.ts'
 import type { TableContext } from './table-context.ts'
@@ -30,7 +33,12 @@ export { acquireBackendDatabaseLock, BackendDatabaseOwnedError, type BackendData
 export type { CatalogFamily } from './catalog-changes.ts'
 
 function createTables(context: TableContext) {
-  return merge(createSettingsStore(context))
+  return merge(
+    createSettingsStore(context),
+    createSessionLogStore(context),
+    createPendingPromptStore(context),
+    createInboxWakeEventStore(context),
+  )
 }
 
 export type AppDatabase = AppDatabaseCore & ReturnType<typeof createTables>

@@ -37,8 +37,7 @@ test('one process owns a database, however its path is written, until it dies', 
 
   for (const path of ['data/app.db', 'linked-folder/app.db', 'linked.db']) {
     const take = () => acquireBackendDatabaseLock(join(folder, path), { waitMs: 20 })
-    expect(take, path).toThrow(BackendDatabaseOwnedError)
-    expect(take, path).toThrow(join(data, 'app.db'))
+    expect(take).toThrow(new BackendDatabaseOwnedError(join(data, 'app.db')))
   }
 
   const gone = once(owner, 'exit')

@@ -50,5 +50,5 @@ test('a reader of the journal keeps the old bytes there, and the answer says so'
   expect(database.replaceSecretSetting('env', 'new')).toBe(false)
   expect(database.getSetting('env')).toBe('new')
   reader.close()
-  expect(() => database.transaction(() => database.replaceSecretSetting('env', 'x'))).toThrow()
+  expect(() => database.transaction(() => database.replaceSecretSetting('env', 'x'))).toThrow('transaction')
 })

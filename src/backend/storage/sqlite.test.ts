@@ -45,7 +45,9 @@ describe('opening', () => {
       { name: 'two', sql: 'INSERT INTO t VALUES (2)', skipIf: 'SELECT 1 FROM t' },
     ]
     open(path, migrations).close()
-    expect(() => open(path, [...migrations, { name: 'three', sql: 'INSERT INTO t VALUES (3); nonsense' }])).toThrow()
+    expect(() => open(path, [...migrations, { name: 'three', sql: 'INSERT INTO t VALUES (3); nonsense' }])).toThrow(
+      'nonsense',
+    )
     const database = open(
       path,
       migrations.map((one) => ({ ...one, skipIf: undefined })),

@@ -1,5 +1,13 @@
 import type { SqliteMigration } from '../sqlite.ts'
+import { inboxWakeEventMigrations } from './inbox-wake-events.ts'
+import { pendingPromptMigrations } from './pending-prompts.ts'
+import { sessionLogMigrations } from './session-log.ts'
 import { settingsMigrations } from './settings.ts'
 
 /** In the order in which they run. A new family goes to the end. */
-export const appMigrations: readonly SqliteMigration[] = [...settingsMigrations]
+export const appMigrations: readonly SqliteMigration[] = [
+  ...settingsMigrations,
+  ...sessionLogMigrations,
+  ...pendingPromptMigrations,
+  ...inboxWakeEventMigrations,
+]

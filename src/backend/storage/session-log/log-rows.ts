@@ -1,0 +1,49 @@
+import { isRecord, parseJson } from '#common/json/read.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { TableContext } from '../table-context.ts'
+import type { LogEntry } from './message-chunks.ts'
+
+export interface LogRow extends LogEntry {
+  /** Grows along the log. */
+  rowId: number
+}
+
+export type StoredRow = { rowId: number; at: string; json: string }
+
+export interface LogRows {
+  iterate: (sessionId: string) => IterableIterator<StoredRow>
+  /** At most `limit` rows after a row; all of them without a limit. */
+  after: (sessionId: string, rowId: number, limit?: number) => StoredRow[]
+  byIds: (sessionId: string, rowIds: number[]) => StoredRow[]
+  /** Null, with a warning, for a row that was damaged. */
+  parse: (row: StoredRow) => LogRow | null
+  parseAll: (rows: StoredRow[]) => LogRow[]
+}
+
+export function createLogRows({ db, warn }: Pick<TableContext, 'db' | 'warn'>): LogRows {
+  const columns = 'id AS rowId, at, update_json AS json'
+  const selectAfter = db.prepare<StoredRow>(
+    `SELECT ${columns} FROM session_updates WHERE session_id = ? AND id > ? ORDER BY id LIMIT ?`,
+  )
+  const selectByIds = db.prepare<StoredRow>(
+    `SELECT ${columns} FROM session_updates WHERE id IN (SELECT value FROM json_each(?)) AND session_id = ? ORDER BY id`,
+  )
+  const noLimit = -1
+
+  function parse({ rowId, at, json }: StoredRow): LogRow | null {
+    const update = parseJson(json)
+    if (isRecord(update) && typeof update.type === 'string') {
+      return { rowId, at, update: update as unknown as SessionUpdate }
+    }
+    warn(`Session update ${rowId} cannot be read; leaving it out`)
+    return null
+  }
+
+  return {
+    iterate: (sessionId) => selectAfter.iterate(sessionId, 0, noLimit),
+    after: (sessionId, rowId, limit = noLimit) => selectAfter.all(sessionId, rowId, limit),
+    byIds: (sessionId, rowIds) => selectByIds.all(JSON.stringify(rowIds), sessionId),
+    parse,
+    parseAll: (rows) => rows.map(parse).filter((row) => row !== null),
+  }
+}

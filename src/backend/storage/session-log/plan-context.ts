@@ -1,0 +1,66 @@
+import { fileEditOfToolInput } from '#common/agents/tool-input.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
+import type { ToolCallUpdate } from '#common/session/acp.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+
+/** What is known of the session's plan at one place of its log. */
+export interface PlanContext {
+  /** Tool calls that propose the plan. */
+  planToolCallIds: string[]
+  /** Running tool calls that edit the file that holds the plan. */
+  pendingPlanFileEdits: string[]
+  planFilePath: string | null
+}
+
+export const noPlan: PlanContext = { planToolCallIds: [], pendingPlanFileEdits: [], planFilePath: null }
+
+/** Follows the plan through one entry; `concerned` says that the plan cannot be rebuilt without it. */
+export function followPlan(context: PlanContext, entry: SessionUpdate): { concerned: boolean; after: PlanContext } {
+  if (endsToolCalls(entry)) return { concerned: false, after: { ...context, pendingPlanFileEdits: [] } }
+  if (entry.type !== 'session_update') return { concerned: false, after: context }
+  const { update } = entry
+  if (update.sessionUpdate === 'plan_update' || update.sessionUpdate === 'plan_removed') {
+    return { concerned: true, after: context }
+  }
+  if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') {
+    return { concerned: false, after: context }
+  }
+  return followToolCall(context, update)
+}
+
+/** A turn that ends settles what was running in it. */
+function endsToolCalls({ type }: SessionUpdate): boolean {
+  return type === 'turn_complete' || type === 'turn_closed' || type === 'error'
+}
+
+function followToolCall(context: PlanContext, call: ToolCallUpdate): { concerned: boolean; after: PlanContext } {
+  const { planToolCallIds, pendingPlanFileEdits, planFilePath } = context
+  const id = call.toolCallId
+
+  if (call.kind === 'switch_mode' || planToolCallIds.includes(id)) {
+    return {
+      concerned: true,
+      after: {
+        ...context,
+        planToolCallIds: withId(planToolCallIds, id),
+        planFilePath: textOf(recordOf(call.rawInput)?.planFilePath) ?? planFilePath,
+      },
+    }
+  }
+
+  const isPending = pendingPlanFileEdits.includes(id)
+  const editsPlanFile = planFilePath !== null && fileEditOfToolInput(call.rawInput)?.filePath === planFilePath
+  if (!isPending && !editsPlanFile) return { concerned: false, after: context }
+  const hasFinished = call.status === 'completed' || call.status === 'failed'
+  return {
+    concerned: true,
+    after: {
+      ...context,
+      pendingPlanFileEdits: hasFinished
+        ? pendingPlanFileEdits.filter((pending) => pending !== id)
+        : withId(pendingPlanFileEdits, id),
+    },
+  }
+}
+
+const withId = (ids: string[], id: string) => (ids.includes(id) ? ids : [...ids, id])
