@@ -1,0 +1,92 @@
+import type { ShellSide } from './page-channels.ts'
+
+/**
+ * Makes a browser's page behave like a desktop window's: tells the shell what no protocol reports, and keeps the
+ * browser's own windows, shortcuts and file viewing away.
+ * Goes to pages as text (see `page-script.ts`), so it uses nothing but its arguments and what every page has.
+ */
+export function watchPage(shell: ShellSide): void {
+  const { setup, tell } = shell
+
+  const dark = matchMedia('(prefers-color-scheme: dark)')
+  dark.addEventListener('change', () => tell('dark', dark.matches))
+  tell('began', { dark: dark.matches, focused: document.hasFocus() })
+
+  addEventListener('focus', () => tell('focus'))
+  // The window keeps the focus when it moves into a frame.
+  addEventListener('blur', () => !document.hasFocus() && tell('blur'))
+
+  // Nothing reports that a window was moved, but the mouse, the size or the focus change with it.
+  let place = ''
+  const noticePlace = () => {
+    const now = [screenX, screenY, outerWidth, outerHeight, devicePixelRatio, document.visibilityState].join()
+    if (now !== place) tell('placed', devicePixelRatio)
+    place = now
+  }
+  for (const name of ['resize', 'focus', 'blur', 'mouseover']) addEventListener(name, noticePlace, { passive: true })
+  for (const name of ['visibilitychange', 'mouseleave']) document.addEventListener(name, noticePlace)
+  const screens: Screen & Partial<EventTarget> = screen
+  screens.addEventListener?.('change', () => tell('screens'))
+
+  addEventListener(
+    'contextmenu',
+    (event) => event.isTrusted && tell('contextMenu', { x: event.clientX, y: event.clientY }),
+  )
+
+  let holdsClose = false
+  shell.on('holdClose', (hold) => (holdsClose = hold === true))
+  addEventListener('beforeunload', (event) => holdsClose && event.preventDefault())
+
+  addEventListener(
+    'keydown',
+    (event) => {
+      const { key, code, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift, repeat: isAutoRepeat } = event
+      const isCaught =
+        setup.keys === 'all' ||
+        setup.keys.some(
+          (wanted) =>
+            (wanted.code === undefined ? wanted.key?.toLowerCase() === key.toLowerCase() : wanted.code === code) &&
+            control === !!wanted.control &&
+            meta === !!wanted.meta &&
+            alt === !!wanted.alt &&
+            shift === !!wanted.shift,
+        )
+      if (!isCaught || !event.isTrusted) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      tell('key', { key, code, control, meta, alt, shift, isAutoRepeat })
+    },
+    { capture: true },
+  )
+
+  // What a page leaves alone would open the browser's own windows and lists.
+  const browserKeys = { plain: ['f1'], control: 'dhjnostu'.split(''), shift: ['delete', ...'bdmnot'.split('')] }
+  addEventListener('keydown', (event) => {
+    const group = !(event.ctrlKey || event.metaKey) ? 'plain' : event.shiftKey ? 'shift' : 'control'
+    if (browserKeys[group].includes(event.key.toLowerCase())) event.preventDefault()
+  })
+
+  // A new window is the main process's to open.
+  window.open = (url) => {
+    if (url) tell('open', new URL(url, document.baseURI).href)
+    return null
+  }
+  const noticeLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((each) => each instanceof HTMLAnchorElement)
+    if (event.defaultPrevented || !link?.href || event.button === 2) return
+    const staysHere = ['', '_self', '_top', '_parent'].includes(link.target) && event.button === 0
+    if (staysHere && !event.ctrlKey && !event.metaKey && !event.shiftKey) return
+    event.preventDefault()
+    tell('open', link.href)
+  }
+  addEventListener('click', noticeLink)
+  addEventListener('auxclick', noticeLink)
+
+  // A file dropped beside its target would replace the page.
+  const keepPage = (event: DragEvent) => {
+    const isFileField = event.target instanceof HTMLInputElement && event.target.type === 'file'
+    if (event.dataTransfer?.types.includes('Files') && !isFileField) event.preventDefault()
+  }
+  addEventListener('dragover', keepPage)
+  addEventListener('drop', keepPage)
+}
