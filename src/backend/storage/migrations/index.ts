@@ -2,6 +2,7 @@ import type { SqliteMigration } from '../sqlite.ts'
 import { inboxWakeEventMigrations } from './inbox-wake-events.ts'
 import { pendingPromptMigrations } from './pending-prompts.ts'
 import { sessionLogMigrations } from './session-log.ts'
+import { sessionMetadataMigrations } from './session-metadata.ts'
 import { settingsMigrations } from './settings.ts'
 
 /** In the order in which they run. A new family goes to the end. */
@@ -10,4 +11,5 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...sessionLogMigrations,
   ...pendingPromptMigrations,
   ...inboxWakeEventMigrations,
+  ...sessionMetadataMigrations,
 ]
