@@ -12,7 +12,7 @@ export function filterCrashEvent<Event>(event: Event, error: unknown): Event | n
   if (isCancellation(error) || isExpectedFailure(error)) return null
   if (wasUnhandledRejection(event) && isExpectedRejection(error)) return null
   const fingerprint = crashEventFingerprint(event)
-  if (fingerprint && isRecord(event)) event.fingerprint = fingerprint
+  if (fingerprint) Object.assign(event as JsonRecord, { fingerprint })
   return scrubCrashEvent(event)
 }
 

@@ -1,8 +1,10 @@
 import { isRecord, parseJson } from '#common/json/read.ts'
+import { redactSecrets } from './redact-secrets.ts'
 
 /** What differs between two occurrences of one failure, from the most to the least specific. */
 const variableParts: readonly [pattern: RegExp, placeholder: string][] = [
-  [/[a-z][a-z0-9+.-]*:\/\/[^\s"'<>]+/gi, '<url>'],
+  [/[a-z][a-z0-9+.-]{0,31}:\/\/[^\s"'<>]+/gi, '<url>'],
+  [/[\w.+-]+@[\w.-]+/g, '<email>'],
   [/\b[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}\b/gi, '<id>'],
   [/(["'`])(?:(?!\1)[^\n])+\1/g, '<text>'],
   [/(?:[a-z]:\\|~?\/|\.{1,2}\/)[^\s"':,;()]+/gi, '<path>'],
@@ -10,15 +12,21 @@ const variableParts: readonly [pattern: RegExp, placeholder: string][] = [
   [/\d+/g, '<n>'],
 ]
 
-/** The message without what varies, so that one failure reads the same each time it happens. */
+const maxMessageLength = 500
+
+/** The message without what varies or is secret, so that one failure reads the same each time it happens. */
 export function normalizeErrorMessage(message: string): string {
-  const [firstLine = ''] = message.trim().split('\n', 1)
-  return variableParts.reduce((text, [pattern, placeholder]) => text.replace(pattern, placeholder), firstLine)
+  const [firstLine = ''] = redactSecrets(message.trim()).split('\n', 1)
+  return variableParts.reduce(
+    (text, [pattern, placeholder]) => text.replace(pattern, placeholder),
+    firstLine.slice(0, maxMessageLength),
+  )
 }
 
 /** Tells one kind of failure from another. */
 export function errorKey(error: unknown): string {
-  if (!(error instanceof Error)) return `${typeof error}:${normalizeErrorMessage(String(error))}`
+  if (typeof error === 'string') return normalizeErrorMessage(error)
+  if (!(error instanceof Error)) return typeof error
   const code = isRecord(error) && typeof error.code === 'string' ? error.code : ''
   return [error.name, code, normalizeErrorMessage(error.message)].join(':')
 }

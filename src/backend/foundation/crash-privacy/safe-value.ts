@@ -61,7 +61,7 @@ export function toSafeReportValue(value: unknown): SafeValue {
     const stack = read(error, 'stack')
     const own = attempt(() => Object.getOwnPropertyNames(error), [])
     const further = own.filter((field) => !['name', 'message', 'stack'].includes(field))
-    const record = {
+    const record: Record<string, SafeValue> = {
       name: typeof name === 'string' ? name : 'Error',
       message: typeof message === 'string' ? redactSecrets(message) : '',
       ...(typeof stack === 'string' && { stack: safeText(stack) }),
