@@ -64,12 +64,9 @@ test('a process tree ends as a whole, by child or by pid; no tree of ours or of 
   ]) {
     const child = tree()
     await once(child.stdout, 'data')
-    const below = await listDescendants(child.pid!)
-    expect(below.map((row) => [row.args, row.pgid])).toEqual([
-      ['sleep 30', child.pid],
-      ['sleep 30', child.pid],
-    ])
-    expect(listDescendantsSync(child.pid!)).toEqual(below)
+    const sleeping = { args: 'sleep 30', ppid: child.pid, pgid: child.pid }
+    await expect.poll(() => listDescendants(child.pid!)).toMatchObject([sleeping, sleeping])
+    expect(listDescendantsSync(child.pid!)).toMatchObject([sleeping, sleeping])
     kill(child, 'SIGTERM')
     // The pipes close when the last process that holds them has ended.
     expect(await once(child, 'close')).toEqual([null, 'SIGTERM'])

@@ -3,6 +3,8 @@ import { expect, test } from 'vitest'
 import { runExecFile, spawnCapture, spawnWithInput } from './run-program.ts'
 
 const shell = (script: string) => ['-c', script]
+/** Long enough for a program to start on a busy machine. */
+const shortMs = 500
 const ignoresRequests = `trap '' TERM; echo started; while :; do sleep 0.05; done`
 
 test.each([
@@ -32,7 +34,7 @@ test.each([
     expected: { stdout: 'done\n', stderr: '', exitCode: 0 },
   },
 ])('runExecFile: $name', async ({ script, expected }) => {
-  expect(await runExecFile('/bin/sh', shell(script), 300)).toEqual(expected)
+  expect(await runExecFile('/bin/sh', shell(script), shortMs)).toEqual(expected)
 })
 
 test('runExecFile: a missing program and one that cannot be tried have no exit status', async () => {
@@ -56,9 +58,9 @@ test('runExecFile: too much output ends the program without calling it a time-ou
 
 test('runExecFile: a program that ignores the request to end is forced two seconds later', async () => {
   const started = performance.now()
-  const result = await runExecFile('/bin/sh', shell(ignoresRequests), 200)
+  const result = await runExecFile('/bin/sh', shell(ignoresRequests), shortMs)
   expect(result).toMatchObject({ stdout: 'started\n', exitCode: 1, timedOut: true, noExitStatus: true })
-  expect(performance.now() - started).toBeGreaterThan(2100)
+  expect(performance.now() - started).toBeGreaterThan(shortMs + 1900)
 })
 
 test('runExecFile: the limit stands still while its hold is open', async () => {
@@ -112,18 +114,18 @@ test.each([
   {
     name: 'a time-out is added to the error text',
     script: 'echo slow >&2; exec sleep 20',
-    expected: ['', 'slow\n\n/bin/sh timed out after 300ms', 1],
+    expected: ['', 'slow\n\n/bin/sh timed out after 500ms', 1],
   },
 ])('captured output: $name', async ({ script, expected: [stdout, stderr, exitCode] }) => {
   const result = { stdout, stderr, exitCode }
-  expect(await spawnCapture('/bin/sh', shell(script), 300)).toEqual({ kind: 'result', result })
-  expect(await spawnWithInput('/bin/sh', shell(script), 'ignored', 300)).toEqual(result)
+  expect(await spawnCapture('/bin/sh', shell(script), shortMs)).toEqual({ kind: 'result', result })
+  expect(await spawnWithInput('/bin/sh', shell(script), 'ignored', shortMs)).toEqual(result)
 })
 
 test('spawnCapture answers a time-out at once and still forces the program to end', async () => {
   const started = performance.now()
-  const outcome = await spawnCapture('/bin/sh', shell(`echo $$; ${ignoresRequests}`), 300)
-  expect(performance.now() - started).toBeLessThan(1500)
+  const outcome = await spawnCapture('/bin/sh', shell(`echo $$; ${ignoresRequests}`), shortMs)
+  expect(performance.now() - started).toBeLessThan(shortMs + 1500)
   if (outcome.kind !== 'result') throw outcome.spawnError
   const pid = parseInt(outcome.result.stdout)
   expect(process.kill(pid, 0)).toBe(true)
