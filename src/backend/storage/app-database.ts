@@ -20,6 +20,7 @@
  */
 import type { CatalogChangeListener } from './catalog-changes.ts'
 import { createInboxWakeEventStore } from './inbox-wake-events.ts'
+import { createOrbiterLedgerStore } from './ledger/orbiter-ledger.ts'
 import { appMigrations } from './migrations/index.ts'
 import { createPendingPromptStore } from './pending-prompts.ts'
 import { createReportedTransaction } from './reported-transaction.ts'
@@ -33,10 +34,13 @@ export { acquireBackendDatabaseLock, BackendDatabaseOwnedError, type BackendData
 export type { CatalogFamily } from './catalog-changes.ts'
 
 function createTables(context: TableContext) {
+  const sessionLog = createSessionLogStore(context)
+  const pendingPrompts = createPendingPromptStore(context)
   return merge(
     createSettingsStore(context),
-    createSessionLogStore(context),
-    createPendingPromptStore(context),
+    sessionLog,
+    pendingPrompts,
+    createOrbiterLedgerStore(context, { ...sessionLog, ...pendingPrompts }),
     createInboxWakeEventStore(context),
   )
 }

@@ -1,5 +1,6 @@
 import type { SqliteMigration } from '../sqlite.ts'
 import { inboxWakeEventMigrations } from './inbox-wake-events.ts'
+import { orbiterLedgerMigrations } from './orbiter-ledger.ts'
 import { pendingPromptMigrations } from './pending-prompts.ts'
 import { sessionLogMigrations } from './session-log.ts'
 import { sessionMetadataMigrations } from './session-metadata.ts'
@@ -12,4 +13,5 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...pendingPromptMigrations,
   ...inboxWakeEventMigrations,
   ...sessionMetadataMigrations,
+  ...orbiterLedgerMigrations,
 ]

@@ -1,0 +1,33 @@
+import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
+import { isRecord } from '#common/json/read.ts'
+
+/** What is written to the ledger decides how a conversation resumes, so callers' mistakes stop here. */
+
+export function requireText(value: unknown, name: string): asserts value is string {
+  if (typeof value !== 'string' || value === '') throw new TypeError(`${name} must be a non-empty text`)
+}
+
+export function requireTexts(values: Record<string, unknown>): void {
+  for (const [name, value] of Object.entries(values)) requireText(value, name)
+}
+
+export function requireSeq(seq: number): void {
+  if (!isPositiveInteger(seq)) throw new TypeError('seq must be a positive safe integer')
+}
+
+export function requireIdentity(value: unknown, name: string): asserts value is ProcessIdentity {
+  if (!isRecord(value) || !isPositiveInteger(value.pid) || typeof value.startIdentity !== 'string') {
+    throw new TypeError(`${name} must be a process identity`)
+  }
+}
+
+export const isPositiveInteger = (value: unknown) => Number.isSafeInteger(value) && (value as number) > 0
+
+/** Undefined for what JSON cannot express. */
+export function toJson(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(value)
+  } catch {
+    return undefined
+  }
+}
