@@ -1,4 +1,4 @@
-import { isRecord, parseJson, textOf } from '#common/json/read.ts'
+import { parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 
 export interface SshTarget {
   host: string
@@ -37,8 +37,8 @@ export function parseConnectionTarget(text: string): ConnectionTarget {
 
 /** `user@host:port`, or a host record in hexadecimal for names that this form can't hold. */
 function parseSshTarget(text: string): SshTarget | null {
-  const fromHex = decodeHex(text)
-  if (fromHex) return fromHex
+  const record = readHexRecord(text)
+  if (record) return targetOfRecord(record)
   const { user, host, address, port } =
     /^(?:(?<user>[^@]*)@)?(?:\[(?<address>[^\]]+)\]|(?<host>[^@:]+))(?::(?<port>\d+))?$/.exec(text)?.groups ?? {}
   return sshTarget({ host: address ?? host, user, port: port === undefined ? undefined : Number(port) })
@@ -46,13 +46,20 @@ function parseSshTarget(text: string): SshTarget | null {
 
 /** Reads an SSH host record: `hostName`, `user` and `port` as JSON, written in hexadecimal. */
 export function decodeHex(text: string): SshTarget | null {
-  if (!/^(?:[\da-f]{2})+$/i.test(text)) return null
-  const record = parseJson(decodeUtf8(Uint8Array.fromHex(text)) ?? '')
-  if (!isRecord(record)) return null
+  const record = readHexRecord(text)
+  return record ? targetOfRecord(record) : null
+}
+
+function readHexRecord(text: string): JsonRecord | undefined {
+  if (!/^(?:[\da-f]{2})+$/i.test(text)) return undefined
+  return recordOf(parseJson(decodeUtf8(Uint8Array.fromHex(text)) ?? ''))
+}
+
+function targetOfRecord({ hostName, user, port }: JsonRecord): SshTarget | null {
   return sshTarget({
-    host: textOf(record.hostName),
-    user: textOf(record.user),
-    port: Number.isInteger(record.port) ? (record.port as number) : undefined,
+    host: textOf(hostName),
+    user: textOf(user),
+    port: Number.isInteger(port) ? (port as number) : undefined,
   })
 }
 

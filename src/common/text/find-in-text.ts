@@ -37,10 +37,11 @@ export function findInText(query: string, { regex, matchCase, wholeWord }: FindO
   }
 }
 
-/** Two units on either side hold the neighbouring character, also one beyond the basic plane. */
+const noWordBefore = /(?<![\p{L}\p{M}\p{N}_])/uy
+const noWordAfter = /(?![\p{L}\p{M}\p{N}_])/uy
+
 function isWholeWord(line: string, start: number, end: number): boolean {
-  return (
-    !/[\p{L}\p{M}\p{N}_]$/u.test(line.slice(Math.max(0, start - 2), start)) &&
-    !/^[\p{L}\p{M}\p{N}_]/u.test(line.slice(end, end + 2))
-  )
+  noWordBefore.lastIndex = start
+  noWordAfter.lastIndex = end
+  return noWordBefore.test(line) && noWordAfter.test(line)
 }

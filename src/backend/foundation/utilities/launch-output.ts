@@ -23,10 +23,8 @@ function replaceHome(text: string, homeFolder: string): string {
   const home = homeFolder.replace(/[\\/]+$/, '')
   if (home.length < 2) return text
   const ignoresCase = /^[a-z]:|\\/i.test(home)
-  const pattern = home
-    .split(/([\\/]+)/)
-    .map((part, index) => (index % 2 === 0 ? RegExp.escape(part) : index === 1 ? '[\\\\/]' : '[\\\\/]+'))
-    .join('')
+  const segments = home.split(/[\\/]+/).map((segment) => RegExp.escape(segment))
+  const pattern = segments.join('[\\\\/]+')
   // A longer name is another folder, but a full stop may also end a sentence.
   return text.replace(new RegExp(`${pattern}(?![.-]*[\\p{L}\\p{N}_])`, ignoresCase ? 'giu' : 'gu'), '~')
 }
