@@ -158,7 +158,7 @@ test('doubt is not clear, but a chat session in a sandbox is let go', async () =
 })
 
 test('a real agent with a running command is not idle, and is once that has ended', async () => {
-  const script = `require('child_process').spawn('sleep', ['30']).on('exit', () => console.log('idle')); console.log('busy')`
+  const script = `require('child_process').spawn('sleep', ['30']).on('exit', () => console.log('idle')); setInterval(() => {}, 1000); console.log('busy')`
   const agent = spawn(process.execPath, ['-e', script], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
   try {
     const rootPid = agent.pid!
