@@ -1,4 +1,4 @@
-import type { RequestGroupName, RequestName } from '#contract/requests/calls.ts'
+import { argumentNames, type RequestGroupName, type RequestName } from '#contract/requests/calls.ts'
 import type { RequestMethodSpec } from '#contract/requests/method.ts'
 import { toSafeReportValue, type SafeValue } from './safe-value.ts'
 
@@ -44,12 +44,12 @@ const privateCalls = new Set<RequestName>([
 export function reportableArguments(
   group: RequestGroupName,
   method: string,
-  { bodyFields, queryFields }: RequestMethodSpec,
+  entry: RequestMethodSpec,
   args: readonly unknown[],
 ): Record<string, SafeValue> | undefined {
   const calls: ReadonlySet<string> = privateCalls
   if (calls.has(`${group}.${method}`)) return undefined
-  const names = bodyFields ?? queryFields ?? []
+  const names = argumentNames(entry)
   const named = args.map((value, index) => [names[index] ?? `argument ${index + 1}`, value])
   return toSafeReportValue(Object.fromEntries(named)) as Record<string, SafeValue>
 }

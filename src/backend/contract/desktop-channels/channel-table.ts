@@ -1,0 +1,52 @@
+import { isOffered, requestMethods } from '#contract/requests/calls.ts'
+
+export interface DesktopChannelSpec {
+  /** `local-only`: only for windows that show a page of this computer's own back end. */
+  access: 'open' | 'local-only'
+  /** Answered while the page stands still. */
+  sync?: true
+  /** What a page of another computer gets from a local-only channel instead of a refusal. */
+  fallback?: unknown
+}
+
+export type DesktopChannelTable = Readonly<Record<string, DesktopChannelSpec>>
+
+/** The desktop's own services for its pages. Whoever offers a further one adds its line. */
+const nativeChannels = {
+  'terminal:open': { access: 'local-only' },
+
+  'native:voice-runtime:ensure-vad': { access: 'open' },
+  'native:voice-runtime:get-active-model': { access: 'open' },
+  'native:voice-runtime:set-active-model': { access: 'open' },
+  'native:voice-runtime:clear-active-model': { access: 'open' },
+  'native:voice-runtime:delete-model': { access: 'open' },
+  'native:voice-runtime:get-gpu-profile': { access: 'open' },
+  'native:voice-runtime:set-gpu-profile': { access: 'open' },
+} as const satisfies DesktopChannelTable
+
+/**
+ * Every channel on which a page may call the main process. Requests to the back end are among them, by their dotted
+ * names: the page of another computer makes them to its own server, and never to ours.
+ */
+export const desktopChannels: DesktopChannelTable = {
+  ...Object.fromEntries(
+    requestMethods
+      .filter(({ entry }) => isOffered(entry, 'ipc'))
+      .map(({ name }) => [name, { access: 'local-only' } as const]),
+  ),
+  ...nativeChannels,
+}
+
+export class ChannelRefusedError extends Error {
+  override readonly name = 'ChannelRefusedError'
+
+  constructor(channel: string) {
+    super(`'${channel}' is only for pages of this computer`)
+  }
+}
+
+/** Answers the page of another computer on a local-only channel. */
+export function answerRemotePage(channel: string, spec: DesktopChannelSpec): unknown {
+  if ('fallback' in spec) return spec.fallback
+  throw new ChannelRefusedError(channel)
+}

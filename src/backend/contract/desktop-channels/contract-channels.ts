@@ -1,0 +1,44 @@
+import { answerRemotePage, desktopChannels, type DesktopChannelTable } from './channel-table.ts'
+import type { ChannelHandler, ChannelPage, IsRemote, ShellChannels } from './shell-channels.ts'
+
+export type ChannelHandlerMap<Page> = Readonly<Record<string, ChannelHandler<Page> | undefined>>
+
+/**
+ * Answers pages on the channels of these maps, each with the access that the channel table gives it. Answers a function
+ * that takes all of them away.
+ */
+export function registerContractChannels<Page extends ChannelPage>(
+  channels: ShellChannels<Page>,
+  maps: readonly ChannelHandlerMap<Page>[],
+  isRemote?: IsRemote<Page>,
+  table: DesktopChannelTable = desktopChannels,
+): () => void {
+  const registered: string[] = []
+
+  for (const [channel, handler] of maps.flatMap((map) => Object.entries(map))) {
+    const spec = Object.hasOwn(table, channel) ? table[channel] : undefined
+    if (!spec) throw new Error(`'${channel}' is not a contract channel`)
+    if (!handler) continue
+    const guarded = spec.access === 'open' ? handler : guard(channel, handler)
+    if (spec.sync) channels.handleSync(channel, (sender) => attempt(() => guarded(sender)))
+    else channels.handle(channel, guarded)
+    registered.push(channel)
+
+    function guard(name: string, answerLocal: ChannelHandler<Page>): ChannelHandler<Page> {
+      if (!isRemote) throw new Error(`'${name}' is local-only and needs an isRemote check`)
+      return (sender, ...args) =>
+        isRemote(sender.window) ? answerRemotePage(name, spec!) : answerLocal(sender, ...args)
+    }
+  }
+
+  return () => registered.splice(0).forEach((channel) => channels.remove(channel))
+}
+
+/** A page that stands still gets an answer in any case. */
+function attempt(answer: () => unknown): unknown {
+  try {
+    return answer()
+  } catch {
+    return null
+  }
+}
