@@ -1,4 +1,9 @@
-import { answerRemotePage, desktopChannels, type DesktopChannelTable } from './channel-table.ts'
+import {
+  answerRemotePage,
+  desktopChannels,
+  type DesktopChannelSpec,
+  type DesktopChannelTable,
+} from './channel-table.ts'
 import type { ChannelHandler, ChannelPage, IsRemote, ShellChannels } from './shell-channels.ts'
 
 export type ChannelHandlerMap<Page> = Readonly<Record<string, ChannelHandler<Page> | undefined>>
@@ -19,19 +24,23 @@ export function registerContractChannels<Page extends ChannelPage>(
     const spec = Object.hasOwn(table, channel) ? table[channel] : undefined
     if (!spec) throw new Error(`'${channel}' is not a contract channel`)
     if (!handler) continue
-    const guarded = spec.access === 'open' ? handler : guard(channel, handler)
-    if (spec.sync) channels.handleSync(channel, (sender) => attempt(() => guarded(sender)))
-    else channels.handle(channel, guarded)
+    const answer = spec.access === 'open' ? handler : forLocalPages(channel, spec, handler, isRemote)
+    if (spec.sync) channels.handleSync(channel, (sender) => attempt(() => answer(sender)))
+    else channels.handle(channel, answer)
     registered.push(channel)
-
-    function guard(name: string, answerLocal: ChannelHandler<Page>): ChannelHandler<Page> {
-      if (!isRemote) throw new Error(`'${name}' is local-only and needs an isRemote check`)
-      return (sender, ...args) =>
-        isRemote(sender.window) ? answerRemotePage(name, spec!) : answerLocal(sender, ...args)
-    }
   }
 
   return () => registered.splice(0).forEach((channel) => channels.remove(channel))
+}
+
+function forLocalPages<Page extends ChannelPage>(
+  channel: string,
+  spec: DesktopChannelSpec,
+  handler: ChannelHandler<Page>,
+  isRemote: IsRemote<Page> | undefined,
+): ChannelHandler<Page> {
+  if (!isRemote) throw new Error(`'${channel}' is local-only and needs an isRemote check`)
+  return (sender, ...args) => (isRemote(sender.window) ? answerRemotePage(channel, spec) : handler(sender, ...args))
 }
 
 /** A page that stands still gets an answer in any case. */
