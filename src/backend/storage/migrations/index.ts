@@ -5,6 +5,7 @@ import { pendingPromptMigrations } from './pending-prompts.ts'
 import { sessionLogMigrations } from './session-log.ts'
 import { sessionMetadataMigrations } from './session-metadata.ts'
 import { settingsMigrations } from './settings.ts'
+import { taskMigrations } from './tasks.ts'
 
 /** In the order in which they run. A new family goes to the end. */
 export const appMigrations: readonly SqliteMigration[] = [
@@ -14,4 +15,5 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...inboxWakeEventMigrations,
   ...sessionMetadataMigrations,
   ...orbiterLedgerMigrations,
+  ...taskMigrations,
 ]
