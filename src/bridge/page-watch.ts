@@ -37,6 +37,7 @@ export function watchPage(shell: ShellSide): void {
   shell.on('holdClose', (hold) => (holdsClose = hold === true))
   addEventListener('beforeunload', (event) => holdsClose && event.preventDefault())
 
+  shell.on('keys', (keys) => (setup.keys = keys as typeof setup.keys))
   addEventListener(
     'keydown',
     (event) => {

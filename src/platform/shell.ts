@@ -13,8 +13,12 @@ export interface Shell {
   app: App
   secrets: Secrets
   open: Opener
-  /** Starts what windows need. From then on displays and theme are known; switches can no longer be added. */
-  start(): Promise<void>
+  /**
+   * Starts what windows need and opens an empty one, which the first `createWindow` takes over. From then on displays
+   * and theme are known, and switches can no longer be added. In the background no window opens, and displays and theme
+   * are guesses until the first one does.
+   */
+  start(options?: { background?: boolean }): Promise<void>
   /** The window exists at once; what is asked of it waits until the screen shows it. Throws without a screen. */
   createWindow(options?: WindowOptions): ShellWindow
   windows(): ShellWindow[]

@@ -1,0 +1,149 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { mkdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
+import { hasExited, killProcessTree } from '#backend/foundation/processes/kill.ts'
+import { connectDevtools, type DevtoolsSession } from './devtools.ts'
+
+/** The browser process that shows our windows. It lives and dies with the connection to us. */
+export interface Browser {
+  session: DevtoolsSession
+  attach: (targetId: string) => Promise<DevtoolsSession>
+  version: string
+  /** Opens an application window; its page appears among the browser's targets. */
+  openWindow(url: string): void
+  /** Why the browser ended. */
+  ended: Promise<string>
+  /** Lets the browser save what its pages stored, and ends it. */
+  close(): Promise<void>
+}
+
+export interface BrowserOptions {
+  path: string
+  profileFolder: string
+  switches: string[]
+  env?: NodeJS.ProcessEnv
+}
+
+export class BrowserStartError extends Error {
+  override readonly name = 'BrowserStartError'
+}
+
+/** The first version that tells where the screens are. */
+const oldestVersion = 140
+
+const startTimeoutMs = 30_000
+const closeTimeoutMs = 5_000
+/** A browser that is still saving the same profile swallows our start; the next try finds it gone. */
+const startTries = 20
+const retryDelayMs = 250
+
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 })
+  for (let tries = 1; ; tries++) {
+    const attempt = await tryStart(options)
+    if ('browser' in attempt) return attempt.browser
+    if (!attempt.mayRetry || tries === startTries) throw new BrowserStartError(attempt.reason)
+    await wait(retryDelayMs)
+  }
+}
+
+type Attempt = { browser: Browser } | { reason: string; mayRetry: boolean }
+
+async function tryStart({ path, profileFolder, switches, env = process.env }: BrowserOptions): Promise<Attempt> {
+  const profile = [`--user-data-dir=${profileFolder}`, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]
+  const child = spawn(path, [...profile, ...steadySwitches, ...switches], {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    env,
+    // A group of its own: Ctrl+C reaches us alone, and we end the browser in order.
+    detached: process.platform !== 'win32',
+  })
+  let complaint = ''
+  child.stderr?.on('data', (chunk: Buffer) => (complaint = `${complaint}${chunk.toString()}`.slice(-2000)))
+  const ended = new Promise<string>((resolve) => {
+    child.once('error', (err) => resolve(err.message))
+    child.once('exit', (code, signal) => resolve(signal ? `ended by ${signal}` : `ended with code ${code}`))
+  })
+  const end = () => killProcessTree(child, 'SIGKILL')
+
+  const devtools = connectDevtools(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const first = await Promise.race([
+    devtools.browser.send<{ product: string }>('Browser.getVersion').catch(() => ended),
+    ended,
+    wait(startTimeoutMs, 'it did not answer', { ref: false }),
+  ])
+  if (typeof first === 'string') {
+    end()
+    return describeFailure(child, profileFolder, first, complaint)
+  }
+  const version = first.product.split('/').at(-1) ?? ''
+  if (Number.parseInt(version) < oldestVersion) {
+    end()
+    return {
+      reason: `The browser ${path} is version ${version}; Orvane needs ${oldestVersion} or newer. Update it.`,
+      mayRetry: false,
+    }
+  }
+
+  const openers = new Set<ChildProcess>()
+  void ended.then(() => {
+    // What the browser leaves behind: its helpers, and starts that would now become browsers of their own.
+    end()
+    for (const opener of openers) killProcessTree(opener, 'SIGKILL')
+  })
+  return {
+    browser: {
+      session: devtools.browser,
+      attach: devtools.attach,
+      version,
+      ended,
+      openWindow(url) {
+        // A second start with the same profile hands its command line to the running browser.
+        const opener = spawn(path, [...profile, '--no-first-run', `--app=${url}`], {
+          stdio: 'ignore',
+          env,
+          detached: process.platform !== 'win32',
+        })
+        openers.add(opener)
+        opener.once('error', () => openers.delete(opener))
+        opener.once('exit', () => openers.delete(opener))
+      },
+      async close() {
+        if (hasExited(child)) return
+        devtools.browser.send('Browser.close').catch(() => {})
+        await Promise.race([ended, wait(closeTimeoutMs, undefined, { ref: false })])
+        end()
+        await ended
+      },
+    },
+  }
+}
+
+/** A browser without windows, updates, questions or news. It ends when the connection to us does. */
+const steadySwitches = [
+  '--remote-debugging-pipe',
+  '--no-startup-window',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-search-engine-choice-screen',
+  '--disable-features=Translate',
+  '--hide-crash-restore-bubble',
+  '--noerrdialogs',
+  '--test-type',
+]
+
+const profileInUseExitCode = 21
+
+function describeFailure(child: ChildProcess, profileFolder: string, reason: string, complaint: string): Attempt {
+  if (child.exitCode === profileInUseExitCode) {
+    // Left by a browser that died while this machine had another name. The profile is ours alone.
+    rmSync(join(profileFolder, 'SingletonLock'), { force: true })
+    return { reason: 'The browser says that its profile is in use.', mayRetry: true }
+  }
+  const lastWords = complaint.trim().split('\n').at(-1) ?? ''
+  return { reason: `The browser could not be started: ${lastWords || reason}`, mayRetry: child.exitCode === 0 }
+}

@@ -1,0 +1,421 @@
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { pageNames, type PageSetup } from '#bridge/page-channels.ts'
+import { writePageScript } from '#bridge/page-script.ts'
+import { createPreventableEvent, Events } from '../events.ts'
+import type { CaughtKey, KeyPress, Page, PageEvents } from '../page.ts'
+import { localOrigin } from '../shell.ts'
+import type { ShellWindow } from '../window.ts'
+import type { DevtoolsSession } from './devtools.ts'
+import type { IpcHost } from './ipc.ts'
+import { cloneText, PageLink, type PausedRequest } from './page-link.ts'
+
+/** What a page's own script reports about its window; see `watchPage`. */
+export interface PageReports {
+  began: [state: { dark: boolean; focused: boolean }]
+  placed: []
+  screens: []
+  dark: [dark: boolean]
+  /** The browser asks whether the page may go; the answer is owed. */
+  leaving: [answer: (mayLeave: boolean) => void]
+}
+
+export interface ChromiumPageOptions {
+  id: number
+  window: ShellWindow
+  ipc: IpcHost
+  logger: ScopedLogger
+  bridgeScript: string
+  startArgs: readonly string[]
+}
+
+interface Frame {
+  id: string
+  parentId?: string
+  loaderId: string
+  url: string
+  /** From the `#` on. */
+  urlFragment?: string
+  unreachableUrl?: string
+}
+
+export class ChromiumPage implements Page {
+  readonly id: number
+  readonly window: ShellWindow
+  readonly reports = new Events<PageReports>()
+  readonly #options: ChromiumPageOptions
+  readonly #events = new Events<PageEvents & { open: [url: string] }>()
+  readonly #session = Promise.withResolvers<DevtoolsSession>()
+  readonly #setup: PageSetup
+  #link: PageLink | null = null
+  #mainFrame = ''
+  #scriptId = Promise.resolve('')
+  #url = ''
+  /** Names the document that is shown, or the last one that failed. */
+  #loader = ''
+  #lastLoader = ''
+  #hasLoaded = false
+  #loading = false
+  #crashed = false
+  #destroyed = false
+  /** While above zero, the page goes somewhere because we said so. */
+  #ownMoves = 0
+  #zoom = 1
+  #lastError = 'Failed'
+
+  constructor(options: ChromiumPageOptions) {
+    this.#options = options
+    this.id = options.id
+    this.window = options.window
+    this.#setup = { startArgs: options.startArgs, presets: {}, keys: [] }
+    // Whoever waits for the page hears of it; a window that fails with nobody waiting says so itself.
+    this.#session.promise.catch(() => {})
+  }
+
+  get url(): string {
+    return this.#url
+  }
+  get loading(): boolean {
+    return this.#loading
+  }
+  get crashed(): boolean {
+    return this.#crashed
+  }
+  get destroyed(): boolean {
+    return this.#destroyed
+  }
+  get zoom(): number {
+    return this.#zoom
+  }
+  set zoom(factor: number) {
+    this.#zoom = factor
+  }
+
+  /** Takes over a blank page. Everything is sent at once and in order, so the first load can follow without waiting. */
+  attach(session: DevtoolsSession, targetId: string): void {
+    this.#mainFrame = targetId
+    this.#link = new PageLink(session, targetId, (message, answer) => {
+      const [kind, id, name, args] = message
+      if (kind !== 'shell') return this.#options.ipc.take(this, message, answer)
+      if (name === 'file')
+        void this.#link?.readFilePath(Number(args[0])).then(
+          (path) => answer([true, path]),
+          () => answer([true, null]),
+        )
+      else if (id === 0) this.#hearReport(name, args[0])
+    })
+    this.#listen(session)
+    const begin = [
+      session.send('Page.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: pageNames.call }),
+      session.send('Fetch.enable', {
+        patterns: [
+          { urlPattern: `*${pageNames.answers}*`, requestStage: 'Request' },
+          { resourceType: 'Document', requestStage: 'Request' },
+          { resourceType: 'Document', requestStage: 'Response' },
+        ],
+      }),
+      this.#installScript(session),
+    ]
+    Promise.all(begin).catch((err: unknown) => this.#options.logger.warn('a page could not be set up', { err }))
+    this.#session.resolve(session)
+  }
+
+  /** The page is gone for good. */
+  end(reason = 'The window has closed'): void {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.#loading = false
+    this.#session.reject(new Error(reason))
+    this.#events.emit('destroyed')
+  }
+
+  /** Something in the main process, not the page, moves it or closes it. */
+  async moveOn<Result>(move: (session: DevtoolsSession) => Promise<Result>): Promise<Result> {
+    const session = await this.#session.promise
+    this.#ownMoves++
+    try {
+      return await move(session)
+    } finally {
+      this.#ownMoves--
+    }
+  }
+
+  loadFile(path: string, { search = '', hash = '' }: { search?: string; hash?: string } = {}): Promise<void> {
+    const address = new URL(path, `${localOrigin}/`)
+    address.search = search
+    address.hash = hash
+    return this.loadUrl(address.href)
+  }
+
+  async loadUrl(url: string): Promise<void> {
+    const answer = await this.moveOn((session) =>
+      session.send<{ loaderId?: string; errorText?: string }>('Page.navigate', { url }),
+    )
+    if (answer.errorText) throw new Error(`${url} could not be loaded: ${answer.errorText}`)
+    if (answer.loaderId) await this.#whenLoaded(answer.loaderId, url)
+  }
+
+  reload(ignoreCache = false): void {
+    this.#command((session) => session.send('Page.reload', { ignoreCache }))
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (!this.#destroyed) this.#link?.send(['send', channel, args])
+  }
+
+  /** A message for the page's own script. */
+  tell(name: string, value: unknown): void {
+    this.#link?.send(['shell', name, value])
+  }
+
+  preset(name: string, value: unknown): void {
+    this.#setup.presets[name] = cloneText.write(value)
+    this.#command((session) => this.#installScript(session))
+  }
+
+  catchKeys(keys: CaughtKey[] | 'all'): void {
+    this.#setup.keys = keys
+    this.tell('keys', keys)
+    this.#command((session) => this.#installScript(session))
+  }
+
+  async insertCss(text: string): Promise<string> {
+    const key = crypto.randomUUID()
+    await this.#run(`(() => {
+      const sheet = new CSSStyleSheet()
+      sheet.replaceSync(${JSON.stringify(text)})
+      sheet.orvaneKey = '${key}'
+      document.adoptedStyleSheets.push(sheet)
+    })()`)
+    return key
+  }
+
+  async removeCss(key: string): Promise<void> {
+    const test = `(sheet) => sheet.orvaneKey !== ${JSON.stringify(key)}`
+    await this.#run(`document.adoptedStyleSheets = document.adoptedStyleSheets.filter(${test})`)
+  }
+
+  async capture(): Promise<{ empty: boolean; png: Uint8Array }> {
+    const session = await this.#session.promise
+    const { data } = await session.send<{ data: string }>('Page.captureScreenshot', { format: 'png' })
+    return { empty: data === '', png: Buffer.from(data, 'base64') }
+  }
+
+  readonly history: Page['history'] = {
+    entries: async () => {
+      const session = await this.#session.promise
+      const { entries } = await session.send<{ entries: { url: string; title: string }[] }>('Page.getNavigationHistory')
+      return entries.map(({ url, title }) => ({ url, title }))
+    },
+    clear: async () => {
+      const session = await this.#session.promise
+      await session.send('Page.resetNavigationHistory')
+    },
+  }
+
+  readonly devtools: Page['devtools'] = {
+    send: async (method, params) => (await this.#session.promise).send(method, params),
+    on: (method, listener) => {
+      let stop = () => {}
+      let isWanted = true
+      this.#command(async (session) => {
+        if (isWanted) stop = session.on(method, listener)
+      })
+      return () => {
+        isWanted = false
+        stop()
+      }
+    },
+  }
+
+  on<Name extends keyof PageEvents>(event: Name, listener: (...args: PageEvents[Name]) => void): () => void {
+    return this.#events.on(event, listener as never)
+  }
+
+  onOpenWindow(listener: (url: string) => void): () => void {
+    return this.#events.on('open', listener)
+  }
+
+  /** The browser opened a page for this one all the same, and it was closed. */
+  reportOpened(url: string): void {
+    this.#events.emit('open', url)
+  }
+
+  #command(run: (session: DevtoolsSession) => Promise<unknown>): void {
+    this.#session.promise.then(run).catch((err: unknown) => {
+      if (!this.#destroyed) this.#options.logger.warn('a page refused a command', { err })
+    })
+  }
+
+  async #run(expression: string): Promise<void> {
+    const session = await this.#session.promise
+    const answer = await session.send<{ exceptionDetails?: { text: string } }>('Runtime.evaluate', { expression })
+    if (answer.exceptionDetails) throw new Error(answer.exceptionDetails.text)
+  }
+
+  /** The new script goes in before the old one comes out, so that no document begins without. */
+  async #installScript(session: DevtoolsSession): Promise<void> {
+    const source = writePageScript(this.#setup, this.#options.bridgeScript)
+    const earlier = this.#scriptId
+    const added = session.send<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', { source })
+    this.#scriptId = added.then(({ identifier }) => identifier)
+    const identifier = await earlier
+    if (identifier) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier })
+    await added
+  }
+
+  #whenLoaded(loader: string, url: string): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const stops: (() => void)[] = []
+      const settle = (finish: () => void) => () => {
+        for (const stop of stops) stop()
+        finish()
+      }
+      // The answer to our command may come before the document does.
+      const look = (isNew: boolean) => {
+        if (this.#loader === loader && this.#hasLoaded) settle(resolve)()
+        else if (this.#loader !== loader && (isNew || this.#lastLoader === loader)) replaced()
+      }
+      const replaced = settle(() => reject(new Error(`Another page took the place of ${url}`)))
+      const fail = settle(() => reject(new Error(`The page went away before ${url} had loaded`)))
+      stops.push(
+        this.on('committed', (_url, isSameDocument) => look(!isSameDocument)),
+        this.on('loaded', () => look(false)),
+        this.on('gone', fail),
+        this.on('destroyed', fail),
+      )
+      if (this.#destroyed) fail()
+      else look(false)
+    })
+  }
+
+  #listen(session: DevtoolsSession): void {
+    const isMain = (frameId: string) => frameId === this.#mainFrame
+
+    session.on<{ frame: Frame }>('Page.frameNavigated', ({ frame }) => {
+      if (frame.unreachableUrl !== undefined) {
+        const failure = { url: frame.unreachableUrl, errorCode: this.#lastError, isMainFrame: isMain(frame.id) }
+        this.#events.emit('loadFailed', failure)
+      } else if (isMain(frame.id)) {
+        this.#lastLoader = this.#loader
+        this.#loader = frame.loaderId
+        this.#hasLoaded = false
+        this.#crashed = false
+        this.#url = frame.url + (frame.urlFragment ?? '')
+        this.#events.emit('committed', this.#url, false)
+      }
+    })
+    session.on<{ frameId: string; url: string }>('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (!isMain(frameId)) return
+      this.#url = url
+      this.#events.emit('committed', url, true)
+    })
+    session.on<{ frameId: string; url: string; navigationType: string }>('Page.frameStartedNavigating', (start) => {
+      if (!isMain(start.frameId)) return
+      const isSameDocument = start.navigationType.endsWith('ameDocument')
+      this.#events.emit('startNavigation', start.url, isSameDocument)
+    })
+    session.on<{ frameId: string }>('Page.frameStartedLoading', ({ frameId }) => {
+      if (!isMain(frameId)) return
+      this.#loading = true
+      this.#events.emit('startLoading')
+    })
+    session.on<{ frameId: string }>('Page.frameStoppedLoading', ({ frameId }) => {
+      if (isMain(frameId)) this.#loading = false
+    })
+    session.on<{ frameId: string; loaderId: string; name: string }>('Page.lifecycleEvent', (event) => {
+      if (!isMain(event.frameId) || event.loaderId !== this.#loader) return
+      if (event.name === 'DOMContentLoaded') this.#events.emit('domReady')
+      if (event.name !== 'load') return
+      this.#hasLoaded = true
+      this.#loading = false
+      this.#events.emit('loaded')
+    })
+    session.on('Inspector.targetCrashed', () => {
+      this.#crashed = true
+      this.#loading = false
+      this.#events.emit('gone', 'crashed')
+    })
+    session.on<ConsoleCall>('Runtime.consoleAPICalled', (call) => this.#events.emit('console', readConsoleCall(call)))
+    session.on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return
+      const answer = (accept: boolean) => void session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+      if (this.#ownMoves > 0 || !this.reports.has('leaving')) answer(true)
+      else this.reports.emit('leaving', answer)
+    })
+    session.on<PausedRequest>('Fetch.requestPaused', (request) => {
+      if (this.#link?.takeRequest(request)) return
+      const { requestId } = request
+      const mayGo = !isMain(request.frameId) || this.#mayGo(request)
+      const verdict = mayGo
+        ? session.send('Fetch.continueRequest', { requestId })
+        : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      // The navigation was given up meanwhile.
+      verdict.catch(() => {})
+    })
+  }
+
+  #mayGo({ request, redirectedRequestId, responseErrorReason, responseStatusCode }: PausedRequest): boolean {
+    if (responseErrorReason) this.#lastError = responseErrorReason
+    if (responseErrorReason || responseStatusCode !== undefined) return true
+    const event = createPreventableEvent()
+    if (redirectedRequestId) this.#events.emit('willRedirect', event, request.url)
+    else if (this.#ownMoves === 0 && request.url !== this.#url.split('#')[0])
+      this.#events.emit('willNavigate', event, request.url)
+    return !event.defaultPrevented
+  }
+
+  #hearReport(name: string, value: unknown): void {
+    switch (name) {
+      case 'began':
+        this.#link?.begin()
+        this.reports.emit('began', value as PageReports['began'][0])
+        break
+      case 'focus':
+      case 'blur':
+        this.#events.emit(name)
+        break
+      case 'placed':
+      case 'screens':
+        this.reports.emit(name)
+        break
+      case 'dark':
+        this.reports.emit('dark', value === true)
+        break
+      case 'contextMenu':
+        this.#events.emit('contextMenu', value as { x: number; y: number })
+        break
+      case 'key':
+        this.#events.emit('key', value as KeyPress)
+        break
+      case 'open':
+        this.#events.emit('open', String(value))
+        break
+    }
+  }
+}
+
+interface ConsoleCall {
+  type: string
+  args: { value?: unknown; description?: string }[]
+  stackTrace?: { callFrames: { url: string; lineNumber: number }[] }
+}
+
+const consoleLevels: Record<string, PageEvents['console'][0]['level']> = {
+  debug: 'debug',
+  warning: 'warning',
+  error: 'error',
+  assert: 'error',
+}
+
+function readConsoleCall({ type, args, stackTrace }: ConsoleCall): PageEvents['console'][0] {
+  const place = stackTrace?.callFrames[0]
+  return {
+    level: consoleLevels[type] ?? 'info',
+    text: args.map(({ value, description }) => description ?? String(value as string)).join(' '),
+    line: (place?.lineNumber ?? -1) + 1,
+    sourceId: place?.url ?? '',
+  }
+}

@@ -1,0 +1,258 @@
+import { join } from 'node:path'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { createApp } from '../app.ts'
+import { Events } from '../events.ts'
+import { createOpener } from '../opener.ts'
+import { createSecrets } from '../secrets.ts'
+import { localOrigin, type Shell } from '../shell.ts'
+import type { Display, Rectangle, ShellWindow, WindowOptions } from '../window.ts'
+import { startBrowser, type Browser } from './browser.ts'
+import { ChromiumWindow, type OpenedWindow } from './chromium-window.ts'
+import type { DevtoolsSession } from './devtools.ts'
+import { findBrowser } from './find-browser.ts'
+import { createIpc } from './ipc.ts'
+import { blankPagePath, startPageServer, type PageServer, type ServePage } from './page-server.ts'
+
+export interface ChromiumShellOptions {
+  version: string
+  logger: ScopedLogger
+  /** Answers for the files of the local pages, under `localOrigin`. */
+  servePage: ServePage
+  /** The browser to use; by default the best one of this machine. */
+  browserPath?: string
+  argv?: string[]
+}
+
+interface TargetInfo {
+  targetId: string
+  type: string
+  url: string
+  openerId?: string
+}
+
+interface ScreenInfo {
+  id: string
+  left: number
+  top: number
+  width: number
+  height: number
+  availLeft: number
+  availTop: number
+  availWidth: number
+  availHeight: number
+  devicePixelRatio: number
+  label: string
+  isPrimary: boolean
+}
+
+const windowTimeoutMs = 30_000
+/** Assumed as long as no window could ask the browser. */
+const guessedDisplay: Display = {
+  id: '',
+  bounds: { x: 0, y: 0, width: 1280, height: 800 },
+  workArea: { x: 0, y: 0, width: 1280, height: 800 },
+  scaleFactor: 1,
+}
+
+/** A shell whose windows are application windows of the machine's browser. */
+export function createChromiumShell(options: ChromiumShellOptions): Shell {
+  const { logger, servePage, argv = process.argv } = options
+  const events = new Events<{
+    created: [window: ShellWindow]
+    allClosed: []
+    crashed: [reason: string]
+    displays: []
+    theme: []
+  }>()
+  const windows = new Map<number, ChromiumWindow>()
+  const switches: string[] = []
+  const ipc = createIpc(logger)
+  /** Windows that were asked for, by the address with which they open. */
+  const expected = new Map<string, (targetId: string) => void>()
+  let running: Promise<{ browser: Browser; server: PageServer }> | null = null
+  let server: PageServer | null = null
+  let spare: Promise<OpenedWindow> | null = null
+  let lastId = 0
+  let isDark = false
+  let displays: Display[] = [guessedDisplay]
+  let isShuttingDown = false
+
+  const common = createApp({
+    version: options.version,
+    argv,
+    mayClose: () => [...windows.values()].every((window) => window.mayClose()),
+    async shutDown() {
+      isShuttingDown = true
+      const started = await running?.catch(() => null)
+      await started?.browser.close()
+      server?.close()
+    },
+  })
+
+  const start = () => {
+    running ??= run().catch((err: unknown) => {
+      running = null
+      throw err
+    })
+    return running
+  }
+
+  const run = async () => {
+    const path = options.browserPath ?? findBrowser()
+    if (!path) {
+      throw new Error(
+        'Orvane shows its windows with a browser and found none. Install Chromium, Chrome, Edge or Brave.',
+      )
+    }
+    server ??= await startPageServer(servePage)
+    const browser = await startBrowser({
+      path,
+      profileFolder: join(common.path('userData'), 'browser'),
+      switches: [...switches, `--host-resolver-rules=${resolverRules(server.port)}`],
+    })
+    watchTargets(browser)
+    void browser.ended.then((reason) => {
+      running = null
+      spare = null
+      const isCrash = !isShuttingDown
+      for (const window of windows.values()) window.markClosed()
+      if (!isCrash) return
+      logger.error('the browser ended', { reason })
+      events.emit('crashed', reason)
+    })
+    return { browser, server }
+  }
+
+  const watchTargets = (browser: Browser) => {
+    const { session } = browser
+    const meet = ({ targetId, type, url, openerId }: TargetInfo) => {
+      if (type !== 'page' || url === '' || findWindow(targetId)) return
+      const claim = expected.get(url)
+      if (claim) {
+        expected.delete(url)
+        claim(targetId)
+      } else if (!url.startsWith('devtools:') && !url.startsWith(localOrigin + blankPagePath)) {
+        // Every road to another window ends in the main process; this page found one that the browser keeps open.
+        session.send('Target.closeTarget', { targetId }).catch(() => {})
+        if (openerId) findWindow(openerId)?.page.reportOpened(url)
+      }
+    }
+    session.on<{ targetInfo: TargetInfo }>('Target.targetCreated', ({ targetInfo }) => meet(targetInfo))
+    session.on<{ targetInfo: TargetInfo }>('Target.targetInfoChanged', ({ targetInfo }) => meet(targetInfo))
+    session.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => findWindow(targetId)?.markClosed())
+    session.send('Target.setDiscoverTargets', { discover: true }).catch(() => {})
+  }
+
+  const findWindow = (targetId: string) => [...windows.values()].find((window) => window.targetId === targetId)
+
+  const openBlank = async (): Promise<OpenedWindow> => {
+    const { browser } = await start()
+    const url = `${localOrigin}${blankPagePath}?${++lastId}`
+    const targetId = await new Promise<string>((resolve, reject) => {
+      const late = setTimeout(() => {
+        expected.delete(url)
+        reject(new Error('The browser did not open a window.'))
+      }, windowTimeoutMs)
+      void browser.ended.then((reason) => reject(new Error(`The browser ended: ${reason}`)))
+      expected.set(url, (id) => {
+        clearTimeout(late)
+        resolve(id)
+      })
+      browser.openWindow(url)
+    })
+    const session = await browser.attach(targetId)
+    await readDisplays(session)
+    return { browser: browser.session, session, targetId }
+  }
+
+  const readDisplays = async (session: DevtoolsSession) => {
+    const { screenInfos } = await session.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
+    const found = screenInfos.toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary)).map(toDisplay)
+    if (found.length === 0 || JSON.stringify(found) === JSON.stringify(displays)) return
+    displays = found
+    events.emit('displays')
+  }
+
+  const setDark = (dark: boolean) => {
+    if (dark === isDark) return
+    isDark = dark
+    events.emit('theme')
+  }
+
+  const createWindow = (given: WindowOptions = {}) => {
+    const opening = spare ?? openBlank()
+    spare = null
+    const window = new ChromiumWindow({ ...given, id: ++lastId, ipc, logger, opening })
+    windows.set(window.id, window)
+    window.page.reports.on('began', ({ dark }) => setDark(dark))
+    window.page.reports.on('dark', setDark)
+    window.page.reports.on('screens', () => void window.withSession(readDisplays))
+    window.on('focus', () => void window.withSession(readDisplays))
+    window.on('closed', () => {
+      windows.delete(window.id)
+      if (windows.size === 0 && !isShuttingDown) events.emit('allClosed')
+    })
+    events.emit('created', window)
+    return window
+  }
+
+  return {
+    app: {
+      ...common,
+      get runtimeVersion() {
+        return ''
+      },
+      appendSwitch: (name, value) => void switches.push(value === undefined ? `--${name}` : `--${name}=${value}`),
+      setBadge: () => false,
+      setLauncherCount: () => false,
+    },
+    secrets: createSecrets({ folder: common.path('userData') }),
+    open: createOpener(),
+    async start({ background = false } = {}) {
+      await start()
+      if (background) return
+      spare = openBlank()
+      const { session } = await spare
+      const { result } = await session.send<{ result: { value: boolean } }>('Runtime.evaluate', {
+        expression: `matchMedia('(prefers-color-scheme: dark)').matches`,
+      })
+      setDark(result.value)
+    },
+    createWindow,
+    windows: () => [...windows.values()],
+    onWindowCreated: (listener) => events.on('created', listener),
+    onAllWindowsClosed: (listener) => events.on('allClosed', listener),
+    onCrashed: (listener) => events.on('crashed', listener),
+    ipc,
+    session: {
+      onPermissionCheck: () => {},
+      serve: () => () => {},
+    },
+    displays: () => [...displays],
+    primaryDisplay: () => displays[0]!,
+    onDisplaysChanged: (listener) => events.on('displays', listener),
+    theme: { dark: () => isDark, onUpdated: (listener) => events.on('theme', listener) },
+    dialog: null,
+    clipboard: null,
+    notify: null,
+    gpu: null,
+    menu: null,
+    tray: null,
+    hotkeys: null,
+    updater: null,
+  }
+}
+
+const resolverRules = (port: number) =>
+  [new URL(localOrigin).hostname, '*-orvane.localhost'].map((host) => `MAP ${host}:80 127.0.0.1:${port}`).join()
+
+function toDisplay(screen: ScreenInfo): Display {
+  const area = (x: number, y: number, width: number, height: number): Rectangle => ({ x, y, width, height })
+  return {
+    id: screen.id,
+    bounds: area(screen.left, screen.top, screen.width, screen.height),
+    workArea: area(screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight),
+    ...(screen.label && { label: screen.label }),
+    scaleFactor: screen.devicePixelRatio,
+  }
+}

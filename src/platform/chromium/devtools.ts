@@ -1,0 +1,114 @@
+import type { Readable, Writable } from 'node:stream'
+
+/** A conversation with one page, or with the browser itself. */
+export interface DevtoolsSession {
+  /** Rejects when the browser refuses, or when the page or the browser goes away first. */
+  send<Result = unknown>(method: string, params?: object): Promise<Result>
+  on<Params = unknown>(method: string, listener: (params: Params) => void): () => void
+}
+
+export interface Devtools {
+  browser: DevtoolsSession
+  attach: (targetId: string) => Promise<DevtoolsSession>
+}
+
+export class DevtoolsError extends Error {
+  override readonly name = 'DevtoolsError'
+}
+
+interface Message {
+  id?: number
+  sessionId?: string
+  method?: string
+  params?: { sessionId?: string }
+  result?: unknown
+  error?: { message: string }
+}
+
+/** Speaks the browser's DevTools protocol over the two pipes of `--remote-debugging-pipe`. */
+export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Devtools {
+  interface Waiting {
+    sessionId: string
+    method: string
+    resolve(result: never): void
+    reject(error: Error): void
+  }
+  const waiting = new Map<number, Waiting>()
+  const listeners = new Map<string, Set<(params: never) => void>>()
+  let lastId = 0
+  let isOpen = true
+
+  const createSession = (sessionId: string): DevtoolsSession => ({
+    send: (method, params = {}) =>
+      new Promise((resolve, reject) => {
+        if (!isOpen) return reject(new DevtoolsError(`${method}: the browser has ended`))
+        waiting.set(++lastId, { sessionId, method, resolve, reject })
+        toBrowser.write(`${JSON.stringify({ id: lastId, method, params, ...(sessionId && { sessionId }) })}\0`)
+      }),
+    on(method, listener) {
+      const key = `${sessionId} ${method}`
+      const known = listeners.get(key) ?? new Set()
+      listeners.set(key, known.add(listener))
+      return () => void known.delete(listener)
+    },
+  })
+
+  const abandon = (reason: string, isMeant: (one: Waiting) => boolean) => {
+    for (const [id, one] of waiting) {
+      if (!isMeant(one)) continue
+      waiting.delete(id)
+      one.reject(new DevtoolsError(`${one.method}: ${reason}`))
+    }
+  }
+
+  const take = ({ id, sessionId = '', method, params, result, error }: Message) => {
+    if (id !== undefined) {
+      const one = waiting.get(id)
+      waiting.delete(id)
+      if (error) one?.reject(new DevtoolsError(`${one.method}: ${error.message}`))
+      else one?.resolve(result as never)
+      return
+    }
+    for (const listener of listeners.get(`${sessionId} ${method}`) ?? []) listener(params as never)
+    if (method !== 'Target.detachedFromTarget') return
+    abandon('the page has gone', (one) => one.sessionId === params?.sessionId)
+    for (const key of listeners.keys()) if (key.startsWith(`${params?.sessionId} `)) listeners.delete(key)
+  }
+
+  const parts: Buffer[] = []
+  fromBrowser.on('data', (chunk: Buffer) => {
+    let start = 0
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      const text = Buffer.concat([...parts.splice(0), chunk.subarray(start, end)]).toString('utf8')
+      start = end + 1
+      try {
+        take(JSON.parse(text) as Message)
+      } catch (err) {
+        // A listener's fault is the program's to report; the messages behind this one must still be taken.
+        process.nextTick(() => {
+          throw err
+        })
+      }
+    }
+    if (start < chunk.length) parts.push(chunk.subarray(start))
+  })
+  const end = () => {
+    isOpen = false
+    abandon('the browser has ended', () => true)
+  }
+  fromBrowser.on('close', end)
+  // Writing to a browser that has just died fails; `close` tells everyone who waits.
+  toBrowser.on('error', () => {})
+
+  const browser = createSession('')
+  return {
+    browser,
+    async attach(targetId) {
+      const { sessionId } = await browser.send<{ sessionId: string }>('Target.attachToTarget', {
+        targetId,
+        flatten: true,
+      })
+      return createSession(sessionId)
+    },
+  }
+}

@@ -1,0 +1,167 @@
+import { createCloneText } from '#bridge/clone-text.ts'
+import { pageNames, type MessageFromPage, type MessageToPage } from '#bridge/page-channels.ts'
+import type { DevtoolsSession } from './devtools.ts'
+import type { Outcome } from './ipc.ts'
+
+export const cloneText = createCloneText()
+
+export interface PausedRequest {
+  requestId: string
+  frameId: string
+  resourceType: string
+  request: { url: string }
+  redirectedRequestId?: string
+  responseErrorReason?: string
+  responseStatusCode?: number
+}
+
+interface Context {
+  id: number
+  uniqueId: string
+  auxData: { isDefault: boolean; frameId: string }
+}
+
+/**
+ * Carries messages between the main process and the document that a window shows. Frames inside the document share its
+ * connection, so everything is checked against the document's own context.
+ */
+export class PageLink {
+  readonly #session: DevtoolsSession
+  readonly #mainFrame: string
+  readonly #take: (message: MessageFromPage, answer: (outcome: Outcome) => void) => void
+  #document: Context | null = null
+  #canHear = false
+  #isSending = false
+  #outbox: string[] = []
+  /** Answers of synchronous messages, and the requests with which the page waits for them. */
+  #answers = new Map<number, { text?: string; requestId?: string }>()
+
+  constructor(
+    session: DevtoolsSession,
+    mainFrame: string,
+    take: (message: MessageFromPage, answer: (outcome: Outcome) => void) => void,
+  ) {
+    this.#session = session
+    this.#mainFrame = mainFrame
+    this.#take = take
+    session.on<{ context: Context }>('Runtime.executionContextCreated', ({ context }) => {
+      if (context.auxData.isDefault && context.auxData.frameId === mainFrame) this.#begin(context)
+    })
+    session.on('Runtime.executionContextsCleared', () => this.#begin(null))
+    session.on<{ name: string; payload: string; executionContextId: number }>('Runtime.bindingCalled', (call) => {
+      if (call.name === pageNames.call && call.executionContextId === this.#document?.id) this.#receive(call.payload)
+    })
+  }
+
+  send(message: MessageToPage): void {
+    this.#outbox.push(cloneText.write(message))
+    void this.#flush()
+  }
+
+  /** The document is ready to hear what was sent since the one before it went. */
+  begin(): void {
+    this.#canHear = true
+    void this.#flush()
+  }
+
+  /** The path on disk of a file that the document holds under this number. */
+  async readFilePath(id: number): Promise<string | null> {
+    const uniqueContextId = this.#document?.uniqueId
+    const { result } = await this.#session.send<{ result: { objectId?: string } }>('Runtime.evaluate', {
+      expression: `${pageNames.hear}.file(${Number(id)})`,
+      uniqueContextId,
+    })
+    if (!result.objectId) return null
+    const info = await this.#session.send<{ path: string }>('DOM.getFileInfo', { objectId: result.objectId })
+    return info.path || null
+  }
+
+  /** Answers false for a request that is no page's wait for a synchronous answer. */
+  takeRequest({ requestId, frameId, request }: PausedRequest): boolean {
+    const { pathname } = new URL(request.url)
+    if (!pathname.startsWith(pageNames.answers)) return false
+    if (frameId === this.#mainFrame) {
+      this.#settle(Number(pathname.slice(pageNames.answers.length)), { requestId })
+    } else {
+      this.#session.send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' }).catch(() => {})
+    }
+    return true
+  }
+
+  #begin(context: Context | null): void {
+    if (this.#canHear) this.#outbox = []
+    this.#canHear = false
+    this.#document = context
+    this.#answers.clear()
+  }
+
+  #receive(payload: string): void {
+    const message = parseMessage(payload)
+    if (!message) return
+    const [kind, id] = message
+    const document = this.#document
+    this.#take(message, ([succeeded, value]) => {
+      // Numbers start anew in the next document, which did not ask.
+      if (this.#document !== document) return
+      if (kind === 'sync') this.#settle(id, { text: writeOutcome([succeeded, value]) })
+      else this.#outbox.push(writeOutcome([succeeded, value], id))
+      void this.#flush()
+    })
+  }
+
+  #settle(id: number, part: { text?: string; requestId?: string }): void {
+    const { text, requestId } = { ...this.#answers.get(id), ...part }
+    if (text === undefined || requestId === undefined) {
+      this.#answers.set(id, part)
+      return
+    }
+    this.#answers.delete(id)
+    const responseHeaders = [{ name: 'Content-Type', value: 'text/plain; charset=utf-8' }]
+    const body = Buffer.from(text).toString('base64')
+    this.#session.send('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body }).catch(() => {})
+  }
+
+  /** One batch at a time: order is kept, and a busy page gets fewer, larger ones. */
+  async #flush(): Promise<void> {
+    if (this.#isSending) return
+    this.#isSending = true
+    while (this.#canHear && this.#outbox.length > 0) {
+      const text = `[${this.#outbox.splice(0).join()}]`
+      await this.#session
+        .send('Runtime.callFunctionOn', {
+          functionDeclaration: `function (text) { ${pageNames.hear}(text) }`,
+          arguments: [{ value: text }],
+          uniqueContextId: this.#document?.uniqueId,
+          silent: true,
+        })
+        // The document has gone, and its messages with it.
+        .catch(() => {})
+    }
+    this.#isSending = false
+  }
+}
+
+/** A page may be anyone's, so whatever our own page script would not write is ignored. */
+function parseMessage(text: string): MessageFromPage | null {
+  try {
+    const [kind, id, channel, args] = cloneText.read(text) as MessageFromPage
+    const isOurs =
+      ['send', 'invoke', 'sync', 'shell'].includes(kind) &&
+      Number.isSafeInteger(id) &&
+      typeof channel === 'string' &&
+      Array.isArray(args)
+    return isOurs ? [kind, id, channel, args] : null
+  } catch {
+    return null
+  }
+}
+
+/** An answer that cannot be copied is a failure of its handler, and the page hears of it. */
+function writeOutcome([succeeded, value]: Outcome, replyTo?: number): string {
+  const write = (outcome: Outcome) => cloneText.write(replyTo === undefined ? outcome : ['reply', replyTo, ...outcome])
+  try {
+    return write([succeeded, value])
+  } catch (err) {
+    return write([false, err])
+  }
+}

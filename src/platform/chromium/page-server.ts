@@ -1,0 +1,83 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { localOrigin, servedOrigin } from '../shell.ts'
+
+/** Answers one request for a local page or one of its files. */
+export type ServePage = (pathname: string, response: ServerResponse) => Promise<void>
+
+/** The fixed origins of our pages, answered on whatever port of this machine was free. */
+export interface PageServer {
+  port: number
+  serve(name: string, handler: (request: Request) => Response | Promise<Response>): () => void
+  close(): void
+}
+
+/** An empty page that a new window shows until it is ready for its first real one. */
+export const blankPagePath = '/.orvane/blank'
+const blankPage = '<!doctype html><meta name="color-scheme" content="light dark"><title>Orvane</title>'
+
+export async function startPageServer(servePage: ServePage): Promise<PageServer> {
+  const served = new Map<string, (request: Request) => Response | Promise<Response>>()
+
+  const answer = async (request: IncomingMessage, response: ServerResponse) => {
+    // A browser that was not started by us names the port too, whatever page sent it here.
+    const origin = `http://${request.headers.host}`
+    const address = URL.parse(request.url ?? '/', origin)
+    const handler = served.get(origin)
+    response.setHeader('X-Content-Type-Options', 'nosniff')
+    if (!address || (origin !== localOrigin && !handler)) {
+      response.writeHead(421).end()
+    } else if (handler) {
+      await relay(await handler(toRequest(request, address)), response)
+    } else if (address.pathname === blankPagePath) {
+      response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(blankPage)
+    } else {
+      await servePage(address.pathname, response)
+    }
+  }
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch(() => {
+      if (response.headersSent) response.destroy()
+      else response.writeHead(500).end()
+    })
+  })
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(0, '127.0.0.1', resolve)
+  })
+
+  return {
+    port: (server.address() as AddressInfo).port,
+    serve(name, handler) {
+      const origin = servedOrigin(name)
+      served.set(origin, handler)
+      return () => {
+        if (served.get(origin) === handler) served.delete(origin)
+      }
+    },
+    close() {
+      server.close()
+      server.closeAllConnections()
+    },
+  }
+}
+
+function toRequest(request: IncomingMessage, address: URL): Request {
+  const hasBody = !['GET', 'HEAD'].includes(request.method ?? 'GET')
+  return new Request(address, {
+    method: request.method ?? 'GET',
+    headers: Object.entries(request.headersDistinct).flatMap(([name, values = []]) =>
+      values.map((value): [string, string] => [name, value]),
+    ),
+    ...(hasBody && { body: Readable.toWeb(request) as ReadableStream, duplex: 'half' }),
+  })
+}
+
+async function relay(answer: Response, response: ServerResponse): Promise<void> {
+  response.writeHead(answer.status, [...answer.headers].flat())
+  if (answer.body) await pipeline(Readable.fromWeb(answer.body as never), response)
+  else response.end()
+}

@@ -1,0 +1,40 @@
+import { spawn } from 'node:child_process'
+import { resolve } from 'node:path'
+import { windowsSystemProgram } from '#backend/foundation/processes/windows-system-program.ts'
+import type { Opener } from './services.ts'
+import { moveToTrash } from './trash.ts'
+
+/** On some desktops an opener stays for as long as what it opened: after this time it has surely succeeded. */
+const openerMs = 5_000
+
+export function createOpener(): Opener {
+  return {
+    async external(url) {
+      // A parsed address begins with its scheme, so no opener takes it for one of its options.
+      const failure = await openWithDesktop(new URL(url).href)
+      if (failure) throw new Error(failure)
+    },
+    path: (path) => openWithDesktop(resolve(path)),
+    trash: moveToTrash,
+  }
+}
+
+/** Answers '' or why it failed. What was opened outlives us. */
+function openWithDesktop(what: string): Promise<string> {
+  const [program, ...args] = desktopOpener(what)
+  return new Promise((answer) => {
+    const child = spawn(program, args, { stdio: 'ignore', detached: true })
+    const isOpen = setTimeout(() => answer(''), openerMs)
+    child.once('error', (err) => answer(`${what} could not be opened: ${err.message}`))
+    child.once('exit', (code) => answer(code === 0 ? '' : `${program} could not open ${what} (code ${code})`))
+    child.once('close', () => clearTimeout(isOpen))
+    child.unref()
+  })
+}
+
+function desktopOpener(what: string): [program: string, ...args: string[]] {
+  if (process.platform === 'darwin') return ['/usr/bin/open', what]
+  // No shell in between: it would read `&` in an address as the end of a command.
+  if (process.platform === 'win32') return [windowsSystemProgram('rundll32.exe'), 'url.dll,FileProtocolHandler', what]
+  return ['xdg-open', what]
+}

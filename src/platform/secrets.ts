@@ -1,0 +1,86 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { Entry } from '@napi-rs/keyring'
+import type { Secrets } from './services.ts'
+
+/** Where the operating system keeps our key; `Entry` of the keyring package fits. */
+export interface KeyringEntry {
+  getPassword(): string | null
+  setPassword(password: string): void
+}
+
+export interface SecretsOptions {
+  /** Holds the key file where there is no keyring. */
+  folder: string
+  openKeyring?: () => KeyringEntry
+}
+
+/** Linux has a second keyring, in the kernel, which forgets everything when the machine is switched off. */
+const openSystemKeyring = () => new Entry('Orvane', 'secrets key', { linux: { store: 'secret-service' } })
+
+const cipher = 'aes-256-gcm'
+const keyBytes = 32
+const nonceBytes = 12
+const tagBytes = 16
+/** The first byte of a sealed text tells which key opens it, since a keyring may come and go. */
+const fromKeyring = 1
+const fromFile = 2
+
+export function createSecrets({ folder, openKeyring = openSystemKeyring }: SecretsOptions): Secrets {
+  const keyringKey = once(() => readKeyringKey(openKeyring))
+  const fileKey = once(() => readFileKey(folder))
+
+  return {
+    available: () => keyringKey() !== null,
+    encrypt(text) {
+      const key = keyringKey()
+      const nonce = randomBytes(nonceBytes)
+      const sealing = createCipheriv(cipher, key ?? fileKey(), nonce)
+      const data = Buffer.concat([sealing.update(text, 'utf8'), sealing.final()])
+      return Buffer.concat([Buffer.of(key ? fromKeyring : fromFile), nonce, sealing.getAuthTag(), data])
+    },
+    decrypt(sealed) {
+      const key = sealed[0] === fromKeyring ? keyringKey() : fileKey()
+      if (!key)
+        throw new Error('The keyring that guards this secret cannot be opened. Unlock it and start Orvane again.')
+      const [nonceEnd, tagEnd] = [1 + nonceBytes, 1 + nonceBytes + tagBytes]
+      const opening = createDecipheriv(cipher, key, sealed.subarray(1, nonceEnd), { authTagLength: tagBytes })
+      opening.setAuthTag(sealed.subarray(nonceEnd, tagEnd))
+      return Buffer.concat([opening.update(sealed.subarray(tagEnd)), opening.final()]).toString('utf8')
+    },
+  }
+}
+
+/** Asked once: a keyring may put a question to the person. */
+function once<Value>(read: () => Value): () => Value {
+  let known: { value: Value } | undefined
+  return () => (known ??= { value: read() }).value
+}
+
+function readKeyringKey(openKeyring: () => KeyringEntry): Buffer | null {
+  try {
+    const entry = openKeyring()
+    const stored = entry.getPassword()
+    if (stored) return Buffer.from(stored, 'base64')
+    const key = randomBytes(keyBytes)
+    entry.setPassword(key.toString('base64'))
+    // Some keyrings take a password and keep nothing.
+    return entry.getPassword() === key.toString('base64') ? key : null
+  } catch {
+    return null
+  }
+}
+
+function readFileKey(folder: string): Buffer {
+  const file = join(folder, 'secrets.key')
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  try {
+    writeFileSync(file, randomBytes(keyBytes), { mode: 0o600, flag: 'wx' })
+  } catch (err) {
+    if ((err as NodeJS.ErrnoException).code !== 'EEXIST') throw err
+  }
+  const key = readFileSync(file)
+  if (key.length !== keyBytes) throw new Error(`${file} is damaged. Remove it; what it guarded must be entered again.`)
+  return key
+}

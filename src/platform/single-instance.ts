@@ -1,0 +1,90 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { json } from 'node:stream/consumers'
+import { setTimeout as wait } from 'node:timers/promises'
+import { acquireBackendDatabaseLock, BackendDatabaseOwnedError } from '#backend/storage/backend-lock.ts'
+
+/** How long a start waits for a running instance that is itself just starting or ending. */
+const handOverMs = 10_000
+const answerMs = 2_000
+const retryMs = 100
+
+interface CommandLine {
+  argv: string[]
+  cwd: string
+}
+
+/**
+ * Answers true when no other instance uses the folder; this one then owns it until the process ends. Otherwise the
+ * owner has taken over our command line. A lock decides, since an address may outlive its instance.
+ */
+export async function claimInstance(
+  folder: string,
+  ours: CommandLine,
+  onSecondStart: (argv: string[], cwd: string) => void,
+): Promise<boolean> {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const addressFile = join(folder, 'instance.json')
+  for (const giveUpAt = Date.now() + handOverMs; Date.now() < giveUpAt; await wait(retryMs)) {
+    const lock = takeLock(join(folder, 'instance'))
+    if (lock) {
+      rmSync(addressFile, { force: true })
+      const server = await listenForStarts(addressFile, onSecondStart)
+      server.once('close', lock.release)
+      return true
+    }
+    if (await handOver(addressFile, ours)) return false
+  }
+  throw new Error('Orvane is running already but does not answer. End it and start Orvane again.')
+}
+
+function takeLock(path: string): { release: () => void } | null {
+  try {
+    const lock = acquireBackendDatabaseLock(path, { waitMs: 0 })
+    return { release: () => lock.release() }
+  } catch (err) {
+    if (err instanceof BackendDatabaseOwnedError) return null
+    throw err
+  }
+}
+
+/** Only who can read the private file knows the port and the secret. */
+async function listenForStarts(addressFile: string, onSecondStart: (argv: string[], cwd: string) => void) {
+  const secret = randomBytes(32).toString('base64url')
+  const server = createServer(async (request, response) => {
+    if (request.url !== `/${secret}`) {
+      response.writeHead(403).end()
+      return
+    }
+    const { argv, cwd } = (await json(request)) as CommandLine
+    response.writeHead(204).end()
+    onSecondStart(argv, cwd)
+  })
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(0, '127.0.0.1', resolve)
+  })
+  server.unref()
+  const { port } = server.address() as AddressInfo
+  writeFileSync(`${addressFile}.tmp`, JSON.stringify({ port, secret }), { mode: 0o600 })
+  renameSync(`${addressFile}.tmp`, addressFile)
+  return server
+}
+
+async function handOver(addressFile: string, ours: CommandLine): Promise<boolean> {
+  try {
+    const { port, secret } = JSON.parse(readFileSync(addressFile, 'utf8')) as { port: number; secret: string }
+    const answer = await fetch(`http://127.0.0.1:${port}/${secret}`, {
+      method: 'POST',
+      body: JSON.stringify(ours),
+      signal: AbortSignal.timeout(answerMs),
+    })
+    return answer.ok
+  } catch {
+    // It is just starting or ending: the next try tells.
+    return false
+  }
+}

@@ -1,0 +1,104 @@
+import { cp, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, dirname, extname, join, relative, resolve } from 'node:path'
+import { runDesktopScript } from './desktop-script.ts'
+
+const macScript = `
+  const failure = Ref()
+  const url = $.NSURL.fileURLWithPath(input)
+  if (!$.NSFileManager.defaultManager.trashItemAtURLResultingItemURLError(url, null, failure)) {
+    throw new Error(ObjC.unwrap(failure[0].localizedDescription))
+  }`
+
+const windowsScript = `Add-Type -AssemblyName Microsoft.VisualBasic
+$kind = if (Test-Path -LiteralPath $given -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
+[Microsoft.VisualBasic.FileIO.FileSystem]::$kind($given, 'OnlyErrorDialogs', 'SendToRecycleBin')`
+
+/** Moves a file or folder to the trash, from where the person can take it back. */
+export async function moveToTrash(path: string): Promise<void> {
+  const absolute = resolve(path)
+  if (process.platform === 'linux') return moveToTrashFolder(absolute)
+  await lstat(absolute)
+  const { exitCode, stderr } = await runDesktopScript(
+    process.platform === 'darwin' ? macScript : windowsScript,
+    absolute,
+  )
+  if (exitCode !== 0) throw new Error(`${absolute} could not be moved to the trash: ${stderr.trim()}`)
+}
+
+export interface TrashPlace {
+  home?: string
+  env?: NodeJS.ProcessEnv
+  now?: Date
+}
+
+/** The trash of Linux desktops: `files/NAME` holds the thing, `info/NAME.trashinfo` where it came from and when. */
+export async function moveToTrashFolder(path: string, place: TrashPlace = {}): Promise<void> {
+  const { home = homedir(), env = process.env, now = new Date() } = place
+  const { dev } = await lstat(path)
+  const homeTrash = join(env.XDG_DATA_HOME || join(home, '.local/share'), 'Trash')
+  await mkdir(homeTrash, { recursive: true, mode: 0o700 })
+  // Another disk has a trash of its own, so that nothing needs copying.
+  const diskTrash = (await lstat(homeTrash)).dev === dev ? null : await openDiskTrash(path, dev)
+  const trash = diskTrash?.folder ?? homeTrash
+  for (const name of ['files', 'info']) await mkdir(join(trash, name), { recursive: true, mode: 0o700 })
+
+  const origin = diskTrash ? relative(diskTrash.top, path) : path
+  const info = `[Trash Info]\nPath=${encodeURI(origin).replaceAll('#', '%23').replaceAll('?', '%3F')}\nDeletionDate=${localTime(now)}\n`
+  const name = await reserveName(join(trash, 'info'), basename(path), info)
+  try {
+    await move(path, join(trash, 'files', name))
+  } catch (err) {
+    await rm(join(trash, 'info', `${name}.trashinfo`), { force: true })
+    throw err
+  }
+}
+
+/** `.Trash` is the administrator's, for everyone; without a proper one each person has a folder of their own. */
+async function openDiskTrash(path: string, dev: number): Promise<{ top: string; folder: string } | null> {
+  let top = dirname(path)
+  for (let above = dirname(top); above !== top && (await lstat(above)).dev === dev; above = dirname(top)) top = above
+  const uid = process.getuid?.() ?? 0
+  const shared = await lstat(join(top, '.Trash')).catch(() => null)
+  const isProper = shared?.isDirectory() && (shared.mode & 0o1000) !== 0
+  for (const folder of [...(isProper ? [join(top, '.Trash', `${uid}`)] : []), join(top, `.Trash-${uid}`)]) {
+    await mkdir(folder, { mode: 0o700 }).catch(() => {})
+    const found = await lstat(folder).catch(() => null)
+    if (found?.isDirectory() && found.uid === uid) return { top, folder }
+  }
+  return null
+}
+
+/** Writing the note first, and only if there is none, keeps a name from being given twice. */
+async function reserveName(folder: string, wanted: string, info: string): Promise<string> {
+  const ending = extname(wanted)
+  for (let copy = 1; ; copy++) {
+    const name = copy === 1 ? wanted : `${basename(wanted, ending)}.${copy}${ending}`
+    try {
+      await writeFile(join(folder, `${name}.trashinfo`), info, { flag: 'wx', mode: 0o600 })
+      return name
+    } catch (err) {
+      if ((err as NodeJS.ErrnoException).code !== 'EEXIST') throw err
+    }
+  }
+}
+
+async function move(from: string, to: string): Promise<void> {
+  try {
+    await rename(from, to)
+  } catch (err) {
+    if ((err as NodeJS.ErrnoException).code !== 'EXDEV') throw err
+    await cp(from, to, {
+      recursive: true,
+      preserveTimestamps: true,
+      verbatimSymlinks: true,
+      errorOnExist: true,
+      force: false,
+    })
+    await rm(from, { recursive: true })
+  }
+}
+
+function localTime(date: Date): string {
+  return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 19)
+}
