@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { HotkeyCatalog } from './catalogue.ts'
+import { HotkeyCatalog } from './catalog.ts'
 import { isSameChord, parseCombo } from './combos.ts'
 import { terminalKeyRouting } from './terminal-routing.ts'
 

@@ -1,4 +1,4 @@
-import { HotkeyCatalog, type HotkeyBinding, type KeyRouting } from './catalogue.ts'
+import { HotkeyCatalog, type HotkeyBinding, type KeyRouting } from './catalog.ts'
 import { isSameChord, parseCombo, type Combo } from './combos.ts'
 
 /** With Control they are control characters, which shells and terminal programs act on. */

@@ -7,10 +7,10 @@ import * as families from './en/families.ts'
  *
  * To add a family `xyz` (the texts of one screen, feature or component):
  * 1. Write `en/xyz.ts`: `export const xyz = { 'xyz.someKey': 'Text', … } as const satisfies MessageCatalog`.
- *    Every key begins with the family's name and a dot.
  * 2. Write `es/xyz.ts`: `export const xyz: TranslationOf<typeof english> = { … }`, where `english` is the table of
  *    step 1, imported as a type. A key that is missing or too many doesn't compile.
- * 3. Add one line to `en/families.ts` and the same line to `es/families.ts`.
+ * 3. Add the same line to `en/families.ts` and `es/families.ts`.
+ * A family that has its files already takes more keys there; a large one may spread over several files.
  *
  * Texts are whole sentences in the second person that say what happened and what to do next. They have no markup.
  * A number that shall be grouped (1,234) comes formatted from the caller, under a name that ends in `Text`, beside

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { translateToEnglish } from '#contract/messages/translator.ts'
 import { agentSettingKey, parseAgentSettingKey } from './agent-keys.ts'
-import { findSetting, listSettings, settingLabel, settingScope } from './catalogue.ts'
+import { findSetting, listSettings, settingLabel, settingScope } from './catalog.ts'
 import { parsePreference } from './preferences.ts'
 import { validateSettingValue } from './validate.ts'
 import { settings, type SettingId } from './values.ts'

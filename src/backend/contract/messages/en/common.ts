@@ -14,7 +14,7 @@ export const common = {
   'common.dismiss': 'Dismiss',
   'common.labels': 'Labels',
   'common.linkCopied': 'Link copied',
-  'common.loading': 'Loading…',
+  'common.loading': 'Loading...',
   'common.next': 'Next',
   'common.optional': '(optional)',
   'common.positionCounter': '{current}/{total}',

@@ -1,6 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
-export const settingsCatalogue = {
+export const settingsCatalog = {
   'settings.title': 'Settings',
   'settings.account': 'Account',
   'settings.locale': 'Language',

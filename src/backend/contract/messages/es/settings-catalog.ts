@@ -1,7 +1,7 @@
 import type { TranslationOf } from '../catalog.ts'
-import type { settingsCatalogue as english } from '../en/settings-catalogue.ts'
+import type { settingsCatalog as english } from '../en/settings-catalog.ts'
 
-export const settingsCatalogue: TranslationOf<typeof english> = {
+export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.title': 'Ajustes',
   'settings.account': 'Cuenta',
   'settings.locale': 'Idioma',

@@ -1,0 +1,10 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const about = {
+  'about.copied': 'Copied',
+  'about.copy': 'Copy details',
+  'about.docs': 'Documentation',
+  'about.feedback': 'Send feedback',
+  'about.releaseNotes': 'Release notes',
+  'about.title': 'About Orvane',
+} as const satisfies MessageCatalog

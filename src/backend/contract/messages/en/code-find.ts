@@ -1,0 +1,25 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const codeFind = {
+  'codeFind.aria.currentMatch': "{lineText}, {label} found for '{query}', at {line}:{column}",
+  'codeFind.aria.noCurrent': "{label} found for '{query}'",
+  'codeFind.aria.noResultsEmpty': 'No results found',
+  'codeFind.aria.noResultsFor': "No results found for '{query}'",
+  'codeFind.aria.withLimitNote': '{text}. {note}',
+  'codeFind.close': 'Close find (Esc)',
+  'codeFind.count': '{current} of {total}',
+  'codeFind.countLimit': '{limit}+',
+  'codeFind.invalidRegex': 'Invalid regular expression: {message}',
+  'codeFind.label': 'Find in this view',
+  'codeFind.limitTooltip': 'Only the first {limit} results are counted and highlighted.',
+  'codeFind.loadRest': 'Load the rest',
+  'codeFind.matchCase': 'Match case ({shortcut})',
+  'codeFind.next': 'Next match ({shortcut})',
+  'codeFind.noResults': 'No results',
+  'codeFind.onlyInChanges': 'Only in changes ({shortcut})',
+  'codeFind.partialFile': 'Searched the first part of this file',
+  'codeFind.placeholder': 'Find',
+  'codeFind.previous': 'Previous match ({shortcut})',
+  'codeFind.regex': 'Use regular expression ({shortcut})',
+  'codeFind.wholeWord': 'Match whole word ({shortcut})',
+} as const satisfies MessageCatalog

@@ -1,0 +1,26 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const contextMenu = {
+  'contextMenu.addToDictionary': 'Add to dictionary',
+  'contextMenu.addToDictionaryFailed': 'Unable to add word to dictionary',
+  'contextMenu.addedToDictionary': 'Added “{word}” to dictionary',
+  'contextMenu.ask': 'Ask about this',
+  'contextMenu.copy': 'Copy',
+  'contextMenu.copyMessage': 'Copy message',
+  'contextMenu.cut': 'Cut',
+  'contextMenu.editMessage': 'Edit',
+  'contextMenu.newSessionFromHere': 'New session from here',
+  'contextMenu.newSessionFromHereStreaming': 'Available once the agent has finished this message.',
+  'contextMenu.newSessionFromHereUnavailable': "This agent can't start a session from an earlier message.",
+  'contextMenu.noSpellingSuggestions': 'No suggestions',
+  'contextMenu.paste': 'Paste',
+  'contextMenu.quote': 'Quote in prompt',
+  'contextMenu.readAloudFromHere': 'Read aloud from here',
+  'contextMenu.redo': 'Redo',
+  'contextMenu.rewindBusy': 'Available once the session is idle with nothing queued.',
+  'contextMenu.rewindFirst': "The first message can't be edited. Start a new session instead.",
+  'contextMenu.rewindHistory': "This message is from before the agent's current conversation and can't be edited.",
+  'contextMenu.selectAll': 'Select all',
+  'contextMenu.spellingActionUnavailable': 'The text changed. Open the menu again.',
+  'contextMenu.undo': 'Undo',
+} as const satisfies MessageCatalog

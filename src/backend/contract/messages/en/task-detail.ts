@@ -1,0 +1,18 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const taskDetail = {
+  'taskDetail.startFailed.retryError': 'Unable to retry starting the session',
+  'taskDetail.startFailed.retryGone': 'Nothing left to retry — the task was changed or started since',
+  'taskDetail.startFailed.title': '{agent} was unable to start',
+  'taskDetail.terminals.aria': {
+    one: '{count} terminal, {running} running',
+    other: '{count} terminals, {running} running',
+  },
+  'taskDetail.terminals.chooseFirst': 'Choose a worktree first',
+  'taskDetail.terminals.hide': 'Hide terminals',
+  'taskDetail.terminals.label': 'Terminals',
+  'taskDetail.terminals.noWorktree': 'This task has no worktree to open a terminal in',
+  'taskDetail.terminals.open': 'Open terminal',
+  'taskDetail.terminals.running': { one: '{count} running', other: '{count} running' },
+  'taskDetail.terminals.show': 'Show terminals',
+} as const satisfies MessageCatalog

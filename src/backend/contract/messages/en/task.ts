@@ -1,0 +1,5 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const task = {
+  'task.actions.share': 'Share task',
+} as const satisfies MessageCatalog

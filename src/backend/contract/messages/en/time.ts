@@ -1,0 +1,26 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const time = {
+  'time.daysAgo': { one: '{count} day ago', other: '{count} days ago' },
+  'time.daysLong': { one: '{count} day', other: '{count} days' },
+  'time.daysShort': '{count}d',
+  'time.hoursAgo': { one: '{count} hour ago', other: '{count} hours ago' },
+  'time.hoursLong': { one: '{count} hour', other: '{count} hours' },
+  'time.hoursShort': '{count}h',
+  'time.justNow': 'just now',
+  'time.justNowShort': 'now',
+  'time.minutesAgo': { one: '{count} minute ago', other: '{count} minutes ago' },
+  'time.minutesLong': { one: '{count} minute', other: '{count} minutes' },
+  'time.minutesShort': '{count}m',
+  'time.monthsAgo': { one: '{count} month ago', other: '{count} months ago' },
+  'time.monthsLong': { one: '{count} month', other: '{count} months' },
+  'time.monthsShort': { one: '{count}mo', other: '{count}mo' },
+  'time.relativeAgoLong': '{time} ago',
+  'time.secondsShort': '{count}s',
+  'time.today': 'today',
+  'time.unitPair': '{first} {second}',
+  'time.yearsAgo': { one: '{count} year ago', other: '{count} years ago' },
+  'time.yearsLong': { one: '{count} year', other: '{count} years' },
+  'time.yearsShort': { one: '{count}y', other: '{count}y' },
+  'time.yesterday': 'yesterday',
+} as const satisfies MessageCatalog

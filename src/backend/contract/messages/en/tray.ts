@@ -1,0 +1,26 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const tray = {
+  'tray.open': 'Open {appName}',
+  'tray.windows': 'Windows',
+  'tray.quit': 'Quit',
+  'tray.quitAll': 'Quit all profiles',
+  'tray.quitAndEndSessions': 'Quit and end sessions',
+  'tray.profilePaused': 'Not running',
+  'tray.profileRunning': '{name} (running)',
+  'tray.quitProfile': 'Quit {name}',
+  'tray.status.blocked': { one: '{count} session waits for you', other: '{count} sessions wait for you' },
+  'tray.status.failed': { one: '{count} session failed', other: '{count} sessions failed' },
+  'tray.status.failedMore': { one: '{count} failed', other: '{count} failed' },
+  'tray.status.finished': { one: '{count} session finished', other: '{count} sessions finished' },
+  'tray.status.finishedMore': { one: '{count} finished', other: '{count} finished' },
+  'tray.status.working': { one: '{count} session working', other: '{count} sessions working' },
+  'tray.status.workingMore': { one: '{count} working', other: '{count} working' },
+  'tray.status.none': 'Nothing needs you',
+  'tray.status.separator': ' · ',
+  'tray.tasks.attention': { one: '{count} task needs you', other: '{count} tasks need you' },
+  'tray.tasks.unread': { one: '{count} unread task', other: '{count} unread tasks' },
+  'tray.tasks.unreadMore': { one: '{count} unread', other: '{count} unread' },
+  'tray.tasks.working': { one: '{count} task in progress', other: '{count} tasks in progress' },
+  'tray.tasks.workingMore': { one: '{count} in progress', other: '{count} in progress' },
+} as const satisfies MessageCatalog

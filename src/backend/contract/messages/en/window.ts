@@ -1,0 +1,10 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const window = {
+  'window.context.dashboard.tasks': 'Tasks',
+  'window.context.dashboard.todo': 'To do',
+  'window.context.preview': '{title} (preview)',
+  'window.context.previewMultiple': { one: '{title} and {count} more', other: '{title} and {count} more' },
+  'window.context.changes': 'Changes in {title}',
+  'window.context.settings': 'Settings: {page}',
+} as const satisfies MessageCatalog

@@ -1,0 +1,20 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const worktreePill = {
+  'worktreePill.branchActions': 'Actions for {branch}',
+  'worktreePill.copyPath': 'Copy worktree path',
+  'worktreePill.operation.cherryPick': 'cherry-pick',
+  'worktreePill.operation.merge': 'merge',
+  'worktreePill.operation.rebase': 'rebase',
+  'worktreePill.operation.revert': 'revert',
+  'worktreePill.operationAbort': 'Abort {operation}',
+  'worktreePill.operationAbortBody': 'The branch goes back to how it was before the {operation}.',
+  'worktreePill.operationAbortConfirm': 'Abort {operation}',
+  'worktreePill.operationAbortFailed': 'Unable to abort the {operation}',
+  'worktreePill.operationAbortTitle': 'Abort the {operation}?',
+  'worktreePill.operationAbortWarning': 'Conflicts that you resolved so far are lost.',
+  'worktreePill.operationContinue': 'Continue {operation}',
+  'worktreePill.operationContinueBlocked': 'Resolve every conflict before continuing',
+  'worktreePill.operationContinueFailed': 'Unable to continue the {operation}',
+  'worktreePill.refresh': 'Refresh status',
+} as const satisfies MessageCatalog

@@ -1,0 +1,11 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { session as english } from '../en/session.ts'
+
+export const session: TranslationOf<typeof english> = {
+  'session.wait.blocked': 'Te está esperando',
+  'session.wait.permission': 'Se necesita aprobación para {tool}',
+  'session.wait.plan': 'Plan listo para revisar: {plan}',
+  'session.wait.question': 'Pregunta: {question}',
+  'session.wait.terminal': 'La terminal te está esperando',
+  'session.wait.unread': 'Respuesta nueva',
+}

@@ -1,0 +1,20 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { taskDetail as english } from '../en/task-detail.ts'
+
+export const taskDetail: TranslationOf<typeof english> = {
+  'taskDetail.startFailed.retryError': 'No se ha podido reintentar el inicio de la sesión',
+  'taskDetail.startFailed.retryGone':
+    'No queda nada que reintentar: la tarea ha cambiado o se ha iniciado mientras tanto',
+  'taskDetail.startFailed.title': '{agent} no ha podido iniciarse',
+  'taskDetail.terminals.aria': {
+    one: '{count} terminal, en marcha: {running}',
+    other: '{count} terminales, en marcha: {running}',
+  },
+  'taskDetail.terminals.chooseFirst': 'Elige antes un worktree',
+  'taskDetail.terminals.hide': 'Ocultar las terminales',
+  'taskDetail.terminals.label': 'Terminales',
+  'taskDetail.terminals.noWorktree': 'Esta tarea no tiene un worktree en el que abrir una terminal',
+  'taskDetail.terminals.open': 'Abrir una terminal',
+  'taskDetail.terminals.running': { one: '{count} en marcha', other: '{count} en marcha' },
+  'taskDetail.terminals.show': 'Mostrar las terminales',
+}

@@ -1,0 +1,27 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { tray as english } from '../en/tray.ts'
+
+export const tray: TranslationOf<typeof english> = {
+  'tray.open': 'Abrir {appName}',
+  'tray.windows': 'Ventanas',
+  'tray.quit': 'Salir',
+  'tray.quitAll': 'Salir de todos los perfiles',
+  'tray.quitAndEndSessions': 'Salir y terminar las sesiones',
+  'tray.profilePaused': 'No está en marcha',
+  'tray.profileRunning': '{name} (en marcha)',
+  'tray.quitProfile': 'Salir de {name}',
+  'tray.status.blocked': { one: '{count} sesión te espera', other: '{count} sesiones te esperan' },
+  'tray.status.failed': { one: '{count} sesión ha fallado', other: '{count} sesiones han fallado' },
+  'tray.status.failedMore': { one: '{count} ha fallado', other: '{count} han fallado' },
+  'tray.status.finished': { one: '{count} sesión ha terminado', other: '{count} sesiones han terminado' },
+  'tray.status.finishedMore': { one: '{count} ha terminado', other: '{count} han terminado' },
+  'tray.status.working': { one: '{count} sesión trabajando', other: '{count} sesiones trabajando' },
+  'tray.status.workingMore': { one: '{count} trabajando', other: '{count} trabajando' },
+  'tray.status.none': 'Nada requiere tu atención',
+  'tray.status.separator': ' · ',
+  'tray.tasks.attention': { one: '{count} tarea te necesita', other: '{count} tareas te necesitan' },
+  'tray.tasks.unread': { one: '{count} tarea sin leer', other: '{count} tareas sin leer' },
+  'tray.tasks.unreadMore': { one: '{count} sin leer', other: '{count} sin leer' },
+  'tray.tasks.working': { one: '{count} tarea en curso', other: '{count} tareas en curso' },
+  'tray.tasks.workingMore': { one: '{count} en curso', other: '{count} en curso' },
+}

@@ -1,0 +1,11 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { window as english } from '../en/window.ts'
+
+export const window: TranslationOf<typeof english> = {
+  'window.context.dashboard.tasks': 'Tareas',
+  'window.context.dashboard.todo': 'Pendientes',
+  'window.context.preview': '{title} (vista previa)',
+  'window.context.previewMultiple': { one: '{title} y {count} más', other: '{title} y {count} más' },
+  'window.context.changes': 'Cambios de {title}',
+  'window.context.settings': 'Ajustes: {page}',
+}

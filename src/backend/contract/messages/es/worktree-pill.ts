@@ -1,0 +1,21 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { worktreePill as english } from '../en/worktree-pill.ts'
+
+export const worktreePill: TranslationOf<typeof english> = {
+  'worktreePill.branchActions': 'Acciones para {branch}',
+  'worktreePill.copyPath': 'Copiar la ruta del worktree',
+  'worktreePill.operation.cherryPick': 'cherry-pick',
+  'worktreePill.operation.merge': 'merge',
+  'worktreePill.operation.rebase': 'rebase',
+  'worktreePill.operation.revert': 'revert',
+  'worktreePill.operationAbort': 'Cancelar el {operation}',
+  'worktreePill.operationAbortBody': 'La rama vuelve a quedar como antes del {operation}.',
+  'worktreePill.operationAbortConfirm': 'Cancelar el {operation}',
+  'worktreePill.operationAbortFailed': 'No se ha podido cancelar el {operation}',
+  'worktreePill.operationAbortTitle': '¿Cancelar el {operation}?',
+  'worktreePill.operationAbortWarning': 'Se pierden los conflictos que hayas resuelto hasta ahora.',
+  'worktreePill.operationContinue': 'Continuar el {operation}',
+  'worktreePill.operationContinueBlocked': 'Resuelve todos los conflictos antes de continuar',
+  'worktreePill.operationContinueFailed': 'No se ha podido continuar el {operation}',
+  'worktreePill.refresh': 'Actualizar el estado',
+}
