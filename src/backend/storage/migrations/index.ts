@@ -4,6 +4,7 @@ import { orbiterLedgerMigrations } from './orbiter-ledger.ts'
 import { pendingPromptMigrations } from './pending-prompts.ts'
 import { sessionLogMigrations } from './session-log.ts'
 import { sessionMetadataMigrations } from './session-metadata.ts'
+import { sessionRemainsMigrations } from './session-remains.ts'
 import { settingsMigrations } from './settings.ts'
 import { taskMigrations } from './tasks.ts'
 
@@ -16,4 +17,5 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...sessionMetadataMigrations,
   ...orbiterLedgerMigrations,
   ...taskMigrations,
+  ...sessionRemainsMigrations,
 ]
