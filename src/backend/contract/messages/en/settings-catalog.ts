@@ -58,7 +58,7 @@ export const settingsCatalog = {
   'settings.orv.seasonal.hint': 'Let the mascot dress up for the time of year.',
   'settings.catalog.general.language.description': 'The language of Orvane’s menus, pages and notifications.',
   'settings.composerSendKey.label': 'Key that sends a prompt',
-  'settings.composerSendKey.hint': 'The other combination starts a new line.',
+  'settings.composerSendKey.hint': 'Choose what sends your prompt and what starts a new line.',
   'settings.composerSendKey.enter': 'Enter',
   'settings.composerSendKey.mod-enter': 'Ctrl+Enter or Cmd+Enter',
   'settings.general.restoreWindowsLabel': 'Reopen windows at launch',

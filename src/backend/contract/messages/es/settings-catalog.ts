@@ -65,7 +65,7 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.catalog.general.language.description':
     'El idioma de los menús, las páginas y las notificaciones de Orvane.',
   'settings.composerSendKey.label': 'Tecla que envía un prompt',
-  'settings.composerSendKey.hint': 'La otra combinación empieza una línea nueva.',
+  'settings.composerSendKey.hint': 'Elige qué envía tu prompt y qué empieza una línea nueva.',
   'settings.composerSendKey.enter': 'Intro',
   'settings.composerSendKey.mod-enter': 'Ctrl+Intro o Cmd+Intro',
   'settings.general.restoreWindowsLabel': 'Volver a abrir las ventanas al iniciar',
