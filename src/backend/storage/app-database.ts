@@ -27,6 +27,13 @@ import { createReportedTransaction } from './reported-transaction.ts'
 import { createSessionLogStore } from './session-log/session-log.ts'
 import { createSettingsStore } from './settings.ts'
 import { openSqliteDatabase, type SqliteDatabase, type Transaction } from './sqlite.ts'
+import { createInboxItemStore } from './tables/inbox-items.ts'
+import { createQuotaHoldReads } from './tables/quota-holds.ts'
+import { createRewoundConversationStore } from './tables/rewound-conversations.ts'
+import { createRunningProcessStore } from './tables/running-processes.ts'
+import { createSessionMetadataStore } from './tables/session-metadata.ts'
+import { createSessionSourceExcerptStore } from './tables/session-source-excerpts.ts'
+import { createSubagentRunStore } from './tables/subagent-runs.ts'
 import type { TableContext } from './table-context.ts'
 import type { HeldTaskRowChanges, TaskIdsListener } from './task-row-changes.ts'
 
@@ -42,6 +49,13 @@ function createTables(context: TableContext) {
     pendingPrompts,
     createOrbiterLedgerStore(context, { ...sessionLog, ...pendingPrompts }),
     createInboxWakeEventStore(context),
+    createSessionMetadataStore(context),
+    createInboxItemStore(context),
+    createQuotaHoldReads(context),
+    createRewoundConversationStore(context),
+    createRunningProcessStore(context),
+    createSessionSourceExcerptStore(context),
+    createSubagentRunStore(context),
   )
 }
 

@@ -1,7 +1,10 @@
 import type { SqliteMigration } from '../sqlite.ts'
+import { catalogMigrations } from './catalog.ts'
 import { inboxWakeEventMigrations } from './inbox-wake-events.ts'
 import { orbiterLedgerMigrations } from './orbiter-ledger.ts'
 import { pendingPromptMigrations } from './pending-prompts.ts'
+import { runningProcessMigrations } from './running-processes.ts'
+import { sessionCompanionMigrations } from './session-companions.ts'
 import { sessionLogMigrations } from './session-log.ts'
 import { sessionMetadataMigrations } from './session-metadata.ts'
 import { sessionRemainsMigrations } from './session-remains.ts'
@@ -18,4 +21,7 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...orbiterLedgerMigrations,
   ...taskMigrations,
   ...sessionRemainsMigrations,
+  ...catalogMigrations,
+  ...sessionCompanionMigrations,
+  ...runningProcessMigrations,
 ]

@@ -40,7 +40,7 @@ export const sessionMetadataMigrations: SqliteMigration[] = [
 
       last_state TEXT,
       unseen INTEGER NOT NULL DEFAULT 0,
-      last_error TEXT,
+      last_terminal_error TEXT,
       unconfirmed_process TEXT,
 
       overrides TEXT,
@@ -58,7 +58,7 @@ export const sessionMetadataMigrations: SqliteMigration[] = [
       inbox_relay TEXT,
       limit_cutoff TEXT,
       limit_outcome TEXT,
-      account_move TEXT,
+      last_account_move TEXT,
       turn_retry TEXT
     ) STRICT;
     CREATE INDEX session_metadata_by_task ON session_metadata (task_id);

@@ -1,0 +1,47 @@
+import type { TableContext } from '../table-context.ts'
+
+/** An agent's conversation that a session was rewound away from. */
+export interface RewoundConversation {
+  adapterId: string
+  platformId: string
+  sessionId: string
+  rewoundAt: string
+}
+
+export interface RewoundConversationStore {
+  rewoundConversations: {
+    record(conversation: RewoundConversation): void
+    /** Discovery counts these as known and does not offer them as new sessions. */
+    knownKeys(): Pick<RewoundConversation, 'adapterId' | 'platformId'>[]
+    /** A session's entries, to `restore` them after its row was replaced. */
+    snapshotFor(sessionId: string): RewoundConversation[]
+    restore(conversations: RewoundConversation[]): void
+  }
+}
+
+export function createRewoundConversationStore({ db, transaction }: TableContext): RewoundConversationStore {
+  // A conversation that another session rewound last belongs to that one.
+  const save = db.prepare(`
+    INSERT INTO rewound_conversations (adapter_id, platform_id, session_id, rewound_at) VALUES (?, ?, ?, ?)
+    ON CONFLICT DO UPDATE SET session_id = excluded.session_id, rewound_at = excluded.rewound_at`)
+  const selectKeys = db.prepare<Pick<RewoundConversation, 'adapterId' | 'platformId'>>(
+    'SELECT adapter_id AS adapterId, platform_id AS platformId FROM rewound_conversations',
+  )
+  const selectForSession = db.prepare<RewoundConversation>(`
+    SELECT adapter_id AS adapterId, platform_id AS platformId, session_id AS sessionId, rewound_at AS rewoundAt
+    FROM rewound_conversations WHERE session_id = ? ORDER BY rewound_at, platform_id`)
+
+  const record = ({ adapterId, platformId, sessionId, rewoundAt }: RewoundConversation) =>
+    void save.run(adapterId, platformId, sessionId, rewoundAt)
+
+  return {
+    rewoundConversations: {
+      record,
+      knownKeys: () => selectKeys.all(),
+      snapshotFor: (sessionId) => selectForSession.all(sessionId),
+      restore(conversations) {
+        if (conversations.length > 0) transaction(() => conversations.forEach(record))
+      },
+    },
+  }
+}

@@ -1,0 +1,371 @@
+import { z } from 'zod'
+import type { AccountMove, LimitOutcome, ResumeSource } from '#common/session/record.ts'
+import { sessionStates, type SessionState, type SessionStrategy } from '#common/session/state.ts'
+import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
+import type { TableContext } from '../table-context.ts'
+import {
+  createRecordTable,
+  flag,
+  json,
+  jsonRecord,
+  nullable,
+  number,
+  oneOf,
+  orElse,
+  text,
+  textList,
+  type Changes,
+  type Columns,
+} from './record-table.ts'
+import {
+  readAccountMove,
+  readInboxRelay,
+  readLimitCutoff,
+  readLimitOutcome,
+  readResumeSource,
+  readSessionError,
+  readTurnRetry,
+  type InboxRelay,
+  type LimitCutoff,
+  type StoredSessionError,
+  type StoredTurnRetry,
+} from './session-facts.ts'
+
+/** An agent session as it is stored. What has no value is absent, unless its type says null. Times are ISO texts. */
+export interface SessionMetadata {
+  id: string
+  adapterId: string
+  /** Null for the agent's default account. */
+  accountId: string | null
+  /** Nobody has proven yet under which account the conversation runs. */
+  accountUnknown: boolean
+  strategy?: SessionStrategy
+  taskId: string | null
+  repoId: string
+  worktreeId: string
+  worktreePath: string
+  /** The folder that was made for this session alone. */
+  homePath?: string
+  /** `panel`: a chat of the docked assistant. */
+  scope?: 'panel'
+
+  label: string
+  customLabel?: string
+  createdAt: string
+  lastActiveAt: string
+  lastSentAt?: string
+  lastReceivedAt?: string
+  sleptAt?: string
+  stoppedAt?: string
+  archived: boolean
+  archivedAt?: string
+
+  /** The agent's id of the conversation that the session resumes; empty when unknown. */
+  resumeHandle: string
+  /** Set while the conversation is managed outside the system. */
+  platformSessionId?: string
+  /** Conversations that the session held before. */
+  priorPlatformIds: string[]
+  /** The fingerprint of the store in which the agent keeps the conversation. */
+  conversationScope?: string
+  /** The stored copy from which the conversation resumes. */
+  resumeSource?: ResumeSource
+  /** A fork has not received a conversation id of its own yet. */
+  forkPending: boolean
+  hasMessages: boolean
+  /** The strategy before a switch that is not confirmed yet. */
+  strategySwitchFrom?: SessionStrategy
+  terminalId?: string
+  /** Whether the agent's program has ever started in its host. */
+  hostStarted?: boolean
+
+  lastState?: SessionState
+  unseen: boolean
+  lastTerminalError?: StoredSessionError
+  /** A process that may still run the conversation. */
+  unconfirmedProcess?: ProcessIdentity
+
+  overrides?: SessionOverrides
+  preset?: unknown
+  /** How the session came to be. */
+  origin?: string
+  /** The session whose conversation this one continues. */
+  sourceSessionId?: string
+  /** False: the session gets no task context. */
+  taskContext?: boolean
+  /** The version of each context item that the session was told. */
+  contextNotifiedItems: Record<string, number>
+  resourcesNotifiedFingerprint?: string
+  /** What the session was told of each section of its task's resources. */
+  resourcesNotifiedSections?: Record<string, unknown>
+  touchedWorktreeIds: string[]
+
+  /** The agent has been told of its inbox up to this item. */
+  inboxToldThrough?: number
+  inboxWakesPausedAt?: string
+  inboxRelay?: InboxRelay
+  limitCutoff?: LimitCutoff
+  limitOutcome?: LimitOutcome
+  lastAccountMove?: AccountMove
+  turnRetry?: StoredTurnRetry
+}
+
+/** What was set for one session apart from its agent's defaults. */
+export interface SessionOverrides {
+  modelId?: string
+  modeId?: string
+  configOverrides?: Record<string, string | boolean>
+  /** Server name to switch. */
+  mcpServers?: Record<string, boolean>
+}
+
+type SessionStart = 'id' | 'adapterId' | 'createdAt' | 'lastActiveAt'
+
+/** Members to write over the stored ones; a session that is not stored yet needs those of its start. */
+export type SessionMetadataWrite = Pick<SessionMetadata, SessionStart> & Changes<Omit<SessionMetadata, SessionStart>>
+
+export interface SessionResumeIdentity {
+  id: string
+  adapterId: string
+  resumeHandle: string
+  conversationScope?: string
+  accountUnknown: boolean
+}
+
+/** What a change of the conversation scope was decided on. */
+export interface ExpectedConversation {
+  resumeHandle: string
+  accountId: string | null
+  conversationScope: string | null
+}
+
+/**
+ * The stored sessions. A session's log, held prompts, inbox and other rows that are its own go with it when it is
+ * deleted, whoever deletes it.
+ */
+export interface SessionMetadataStore {
+  getSessionMetadata(id: string): SessionMetadata | undefined
+  getAllSessionMetadata(): SessionMetadata[]
+  /** Members that are left out keep what is stored. */
+  saveSessionMetadata(session: SessionMetadataWrite): void
+  /** Writes members of a stored session; false when there is none. */
+  updateSessionMetadata(id: string, changes: Changes<Omit<SessionMetadata, 'id'>>): boolean
+  deleteSessionMetadata(id: string): void
+  /** Both answer how many went. */
+  deleteSessionsForRepo(repoId: string): number
+  deleteSessionsForTask(taskId: string): number
+
+  getSessionsForTask(taskId: string): SessionMetadata[]
+  getSessionsWithTerminalError(): SessionMetadata[]
+  getSessionsByResumeHandle(adapterId: string, conversationId: string): SessionMetadata[]
+  /** The session that holds an agent's conversation, under whichever id it is recorded. */
+  findStoredAgentSession(adapterId: string, conversationId: string): SessionMetadata | undefined
+  /** Of sessions that have a conversation. */
+  getSessionResumeIdentities(): SessionResumeIdentity[]
+  getSearchSessionMeta(ids: string[]): SessionMetadata[]
+  /** The sessions whose agent runs in a terminal and has a conversation. */
+  listSearchTerminalSessions(): SessionMetadata[]
+
+  setSessionArchived(id: string, archived: boolean): void
+  setSessionUnseen(id: string, unseen: boolean): void
+  setSessionCustomLabel(id: string, label: string): void
+  setSessionSleptAt(id: string, at: string | null): void
+  setSessionStoppedAt(id: string, at: string): void
+  clearSessionLastSentReceived(id: string): void
+  setSessionTerminalError(id: string, error: StoredSessionError | null): void
+  setSessionUnconfirmedProcess(id: string, process: ProcessIdentity | null): void
+
+  setSessionAccountId(id: string, accountId: string | null): void
+  /** Records the account of a session that has none; true when it did. */
+  fillSessionAccountId(id: string, accountId: string): boolean
+  setSessionForkPending(id: string, pending: boolean): void
+  markSessionHasMessages(id: string): void
+  markSessionHostStarted(id: string, started: boolean): void
+  setSessionStrategySwitchFrom(id: string, strategy: SessionStrategy | null): void
+  setSessionPriorPlatformIds(id: string, conversationIds: string[]): void
+  setSessionResumeSource(id: string, source: ResumeSource | null): void
+  /** Only while the session still holds the expected conversation; true when it was written. */
+  setSessionConversationScope(id: string, scope: string, expected: ExpectedConversation): boolean
+  /**
+   * Takes back a conversation that was managed outside: its id becomes the one to resume. Leaves archived sessions,
+   * forks in the making and sessions with a conversation of their own alone.
+   */
+  restoreOwnedSessionShape(id: string): boolean
+
+  setSessionResourcesNotifiedFingerprint(id: string, fingerprint: string | null): void
+  setSessionResourcesNotifiedSections(id: string, sections: Record<string, unknown> | null): void
+  advanceSessionInboxTold(id: string, through: number): void
+
+  setSessionLimitCutoff(id: string, cutoff: LimitCutoff | null): void
+  /** The cut-off turns that continue when their account's usage resets. */
+  getSessionResetWaits(): { sessionId: string; cutoff: LimitCutoff }[]
+  setSessionTurnRetry(id: string, retry: StoredTurnRetry): void
+  listSessionTurnRetries(): { sessionId: string; retry: StoredTurnRetry }[]
+  /** Clears the retry, with `phase` only one that is in it; true when one was cleared. */
+  clearSessionTurnRetry(id: string, phase?: StoredTurnRetry['phase']): boolean
+}
+
+const strategy = oneOf<SessionStrategy>('acp', 'terminal')
+
+const overridesSchema = z.object({
+  modelId: z.string().optional(),
+  modeId: z.string().optional(),
+  configOverrides: z.record(z.string(), z.union([z.string(), z.boolean()])).optional(),
+  mcpServers: z.record(z.string(), z.boolean()).optional(),
+})
+const notifiedItemsSchema = z.record(z.string(), z.number())
+const processSchema = z.object({ pid: z.int(), startIdentity: z.string() })
+
+const columns: Columns<SessionMetadata> = {
+  id: text,
+  adapterId: text,
+  accountId: nullable(text),
+  accountUnknown: flag,
+  strategy,
+  taskId: nullable(text),
+  repoId: text,
+  worktreeId: text,
+  worktreePath: text,
+  homePath: text,
+  scope: oneOf('panel'),
+  label: text,
+  customLabel: text,
+  createdAt: text,
+  lastActiveAt: text,
+  lastSentAt: text,
+  lastReceivedAt: text,
+  sleptAt: text,
+  stoppedAt: text,
+  archived: flag,
+  archivedAt: text,
+  resumeHandle: text,
+  platformSessionId: text,
+  priorPlatformIds: textList,
+  conversationScope: text,
+  resumeSource: json(readResumeSource),
+  forkPending: flag,
+  hasMessages: flag,
+  strategySwitchFrom: strategy,
+  terminalId: text,
+  hostStarted: flag,
+  lastState: oneOf(...sessionStates),
+  unseen: flag,
+  lastTerminalError: json(readSessionError),
+  unconfirmedProcess: json((value) => processSchema.safeParse(value).data),
+  overrides: json((value) => overridesSchema.safeParse(value).data),
+  preset: json((value) => value),
+  origin: text,
+  sourceSessionId: text,
+  taskContext: flag,
+  contextNotifiedItems: orElse(
+    json((value) => notifiedItemsSchema.safeParse(value).data),
+    () => ({}),
+  ),
+  resourcesNotifiedFingerprint: text,
+  resourcesNotifiedSections: jsonRecord,
+  touchedWorktreeIds: textList,
+  inboxToldThrough: number,
+  inboxWakesPausedAt: text,
+  inboxRelay: json(readInboxRelay),
+  limitCutoff: json(readLimitCutoff),
+  limitOutcome: json(readLimitOutcome),
+  lastAccountMove: json(readAccountMove),
+  turnRetry: json(readTurnRetry),
+}
+
+export function createSessionMetadataStore(context: TableContext): SessionMetadataStore {
+  const { db } = context
+  const sessions = createRecordTable<SessionMetadata>(context, 'session_metadata', columns, ['id'])
+  const selectOne = sessions.select('WHERE id = ?')
+  const selectAll = sessions.select('ORDER BY created_at, id')
+  const selectForTask = sessions.select('WHERE task_id = ? ORDER BY created_at, id')
+  const selectWithError = sessions.select('WHERE last_terminal_error IS NOT NULL')
+  const selectByHandle = sessions.select(`WHERE adapter_id = ? AND resume_handle = ? AND resume_handle <> ''`)
+  const selectByConversation = sessions.select(
+    `WHERE adapter_id = ?1 AND ?2 <> '' AND (resume_handle = ?2 OR platform_session_id = ?2)
+     ORDER BY archived, last_active_at DESC LIMIT 1`,
+  )
+  const selectWithHandle = sessions.select(`WHERE resume_handle <> ''`)
+  const selectListed = sessions.select('WHERE id IN (SELECT value FROM json_each(?))')
+  const selectInTerminals = sessions.select(
+    `WHERE strategy = 'terminal' AND (resume_handle <> '' OR platform_session_id <> '')`,
+  )
+  const selectWithCutoff = sessions.select('WHERE limit_cutoff IS NOT NULL')
+  const selectWithRetry = sessions.select('WHERE turn_retry IS NOT NULL')
+
+  const deleteOne = db.prepare('DELETE FROM session_metadata WHERE id = ?')
+  const deleteForRepo = db.prepare('DELETE FROM session_metadata WHERE repo_id = ?')
+  const deleteForTask = db.prepare('DELETE FROM session_metadata WHERE task_id = ?')
+  const archive = db.prepare(
+    'UPDATE session_metadata SET archived = 1, archived_at = coalesce(archived_at, ?) WHERE id = ?',
+  )
+  const restoreOwnedShape = db.prepare(`
+    UPDATE session_metadata SET resume_handle = platform_session_id, platform_session_id = NULL
+    WHERE id = ? AND archived = 0 AND fork_pending = 0 AND resume_handle = '' AND platform_session_id <> ''`)
+  const advanceInboxTold = db.prepare(`
+    UPDATE session_metadata SET inbox_told_through = max(coalesce(inbox_told_through, 0), ?) WHERE id = ?`)
+  const clearRetry = db.prepare(`
+    UPDATE session_metadata SET turn_retry = NULL WHERE id = ?1 AND turn_retry IS NOT NULL
+    AND (?2 IS NULL OR CASE WHEN json_valid(turn_retry) THEN json_extract(turn_retry, '$.phase') = ?2 END)`)
+
+  const update = (id: string, changes: Changes<SessionMetadata>) => sessions.update({ id }, changes)
+
+  return {
+    getSessionMetadata: (id) => selectOne.get(id),
+    getAllSessionMetadata: () => selectAll.all(),
+    saveSessionMetadata: (session) => sessions.save(session),
+    updateSessionMetadata: update,
+    deleteSessionMetadata: (id) => void deleteOne.run(id),
+    deleteSessionsForRepo: (repoId) => deleteForRepo.run(repoId).changes,
+    deleteSessionsForTask: (taskId) => deleteForTask.run(taskId).changes,
+
+    getSessionsForTask: (taskId) => selectForTask.all(taskId),
+    getSessionsWithTerminalError: () => selectWithError.all().filter((session) => session.lastTerminalError),
+    getSessionsByResumeHandle: (adapterId, conversationId) => selectByHandle.all(adapterId, conversationId),
+    findStoredAgentSession: (adapterId, conversationId) => selectByConversation.get(adapterId, conversationId),
+    getSessionResumeIdentities: () => selectWithHandle.all(),
+    getSearchSessionMeta: (ids) => selectListed.all(JSON.stringify(ids)),
+    listSearchTerminalSessions: () => selectInTerminals.all(),
+
+    setSessionArchived(id, archived) {
+      if (archived) archive.run(new Date().toISOString(), id)
+      else update(id, { archived, archivedAt: null })
+    },
+    setSessionUnseen: (id, unseen) => void update(id, { unseen }),
+    setSessionCustomLabel: (id, customLabel) => void update(id, { customLabel }),
+    setSessionSleptAt: (id, sleptAt) => void update(id, { sleptAt }),
+    setSessionStoppedAt: (id, stoppedAt) => void update(id, { stoppedAt }),
+    clearSessionLastSentReceived: (id) => void update(id, { lastSentAt: null, lastReceivedAt: null }),
+    setSessionTerminalError: (id, lastTerminalError) => void update(id, { lastTerminalError }),
+    setSessionUnconfirmedProcess: (id, unconfirmedProcess) => void update(id, { unconfirmedProcess }),
+
+    setSessionAccountId: (id, accountId) => void update(id, { accountId }),
+    fillSessionAccountId: (id, accountId) =>
+      sessions.update({ id, accountId: null }, { accountId, accountUnknown: false }),
+    setSessionForkPending: (id, forkPending) => void update(id, { forkPending }),
+    markSessionHasMessages: (id) => void update(id, { hasMessages: true }),
+    markSessionHostStarted: (id, hostStarted) => void update(id, { hostStarted }),
+    setSessionStrategySwitchFrom: (id, strategySwitchFrom) => void update(id, { strategySwitchFrom }),
+    setSessionPriorPlatformIds: (id, priorPlatformIds) => void update(id, { priorPlatformIds }),
+    setSessionResumeSource: (id, resumeSource) => void update(id, { resumeSource }),
+    setSessionConversationScope: (id, conversationScope, expected) =>
+      sessions.update({ id, ...expected }, { conversationScope }),
+    restoreOwnedSessionShape: (id) => restoreOwnedShape.run(id).changes > 0,
+
+    setSessionResourcesNotifiedFingerprint: (id, resourcesNotifiedFingerprint) =>
+      void update(id, { resourcesNotifiedFingerprint }),
+    setSessionResourcesNotifiedSections: (id, resourcesNotifiedSections) =>
+      void update(id, { resourcesNotifiedSections }),
+    advanceSessionInboxTold: (id, through) => void advanceInboxTold.run(through, id),
+
+    setSessionLimitCutoff: (id, limitCutoff) => void update(id, { limitCutoff }),
+    getSessionResetWaits: () =>
+      selectWithCutoff
+        .all()
+        .flatMap(({ id, limitCutoff: cutoff }) => (cutoff?.continueAtReset ? [{ sessionId: id, cutoff }] : [])),
+    setSessionTurnRetry: (id, turnRetry) => void update(id, { turnRetry }),
+    listSessionTurnRetries: () =>
+      selectWithRetry.all().flatMap(({ id, turnRetry: retry }) => (retry ? [{ sessionId: id, retry }] : [])),
+    clearSessionTurnRetry: (id, phase) => clearRetry.run(id, phase ?? null).changes > 0,
+  }
+}
