@@ -1,15 +1,22 @@
 import type { SqliteMigration } from '../sqlite.ts'
+import { automationRunMigrations } from './automation-runs.ts'
 import { catalogMigrations } from './catalog.ts'
+import { dashboardMigrations } from './dashboard.ts'
 import { inboxWakeEventMigrations } from './inbox-wake-events.ts'
+import { linkMigrations } from './links.ts'
 import { orbiterLedgerMigrations } from './orbiter-ledger.ts'
 import { pendingPromptMigrations } from './pending-prompts.ts'
+import { reviewItemMigrations } from './review-items.ts'
 import { runningProcessMigrations } from './running-processes.ts'
 import { sessionCompanionMigrations } from './session-companions.ts'
 import { sessionLogMigrations } from './session-log.ts'
 import { sessionMetadataMigrations } from './session-metadata.ts'
 import { sessionRemainsMigrations } from './session-remains.ts'
 import { settingsMigrations } from './settings.ts'
+import { taskFileMigrations } from './task-files.ts'
 import { taskMigrations } from './tasks.ts'
+import { terminalMigrations } from './terminals.ts'
+import { worktreeMigrations } from './worktrees.ts'
 
 /** In the order in which they run. A new family goes to the end. */
 export const appMigrations: readonly SqliteMigration[] = [
@@ -24,4 +31,11 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...catalogMigrations,
   ...sessionCompanionMigrations,
   ...runningProcessMigrations,
+  ...worktreeMigrations,
+  ...linkMigrations,
+  ...taskFileMigrations,
+  ...automationRunMigrations,
+  ...dashboardMigrations,
+  ...reviewItemMigrations,
+  ...terminalMigrations,
 ]
