@@ -7,7 +7,7 @@ import { openAppDatabase, type AppDatabase } from '../app-database.ts'
 import { createLedgerTransaction } from './ledger-transaction.ts'
 import { openSqliteConnection, openSqliteDatabase } from '../sqlite.ts'
 import type { TableContext } from '../table-context.ts'
-import type { RpcId } from './orbiter-conversation.ts'
+import type { RpcId } from './request-ledger.ts'
 import type { NewOrbiterSession, OrbiterOwner } from './orbiter-sessions.ts'
 
 const now = '2026-01-01T00:00:00.000Z'
