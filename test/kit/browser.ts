@@ -1,0 +1,28 @@
+import { chromium, type Page } from 'playwright-core'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
+import type { TestServer } from './server.ts'
+
+/** Chromium without a window; it closes with the scope that holds it. */
+export interface TestBrowser extends AsyncDisposable {
+  /** A page of a person who is signed in; `page.context().newPage()` opens another one for the same person. */
+  signIn(server: TestServer): Promise<Page>
+}
+
+export async function startBrowser(): Promise<TestBrowser> {
+  const executablePath = findBrowser()
+  if (!executablePath)
+    throw new Error('The tests need Chromium or a browser of its family. ORVANE_BROWSER can name one.')
+  const browser = await chromium.launch({ executablePath })
+  return {
+    async signIn(server) {
+      const context = await browser.newContext()
+      const page = await context.newPage()
+      const response = await page.goto(server.signInAddress)
+      if (!response?.ok()) {
+        throw new Error(`The server refused the sign-in with ${response?.status()}; its address works once per start.`)
+      }
+      return page
+    },
+    [Symbol.asyncDispose]: () => browser.close(),
+  }
+}

@@ -1,0 +1,94 @@
+import { execFile } from 'node:child_process'
+import { devNull } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { temporaryFolder, writeFiles, type Files, type TemporaryFolder } from './folders.ts'
+
+/** A real repository in a temporary folder, with its worktrees and remotes beside it; all go together. */
+export interface TestRepository extends Disposable {
+  path: string
+  /** Runs git in the repository and answers what it printed, without the last line's end. */
+  git(...args: string[]): Promise<string>
+  /** Writes the files, commits everything that changed and answers the commit's hash. */
+  commit(files: Files, message?: string): Promise<string>
+  /** Creates a branch with one commit on it; the current branch stays checked out. */
+  addBranch(name: string, files: Files): Promise<void>
+  /** Checks a branch out in a folder of its own, creates the branch where it is missing, and answers the folder. */
+  addWorktree(branch: string): Promise<string>
+  /** Creates a bare repository, pushes every branch to it and answers its path. */
+  addRemote(name?: string): Promise<string>
+}
+
+const run = promisify(execFile)
+
+/** Neither the person's own git settings nor a hook that runs the tests may reach the repositories. */
+const environment: NodeJS.ProcessEnv = {
+  ...Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('GIT_'))),
+  GIT_CONFIG_GLOBAL: devNull,
+  GIT_CONFIG_NOSYSTEM: '1',
+  GIT_TERMINAL_PROMPT: '0',
+}
+
+async function git(cwd: string, args: string[]): Promise<string> {
+  const { stdout } = await run('git', args, { cwd, env: environment, maxBuffer: Infinity })
+  return stdout.replace(/\n$/, '')
+}
+
+/** On the branch `main`, with one commit that holds the files. */
+export async function createRepository(files: Files = { 'README.md': '# Test\n' }): Promise<TestRepository> {
+  const folder = temporaryFolder()
+  await git(folder.path, ['init', '--quiet', '--initial-branch=main', 'repository'])
+  const repository = await openRepository(folder, 'Ada Lovelace')
+  await repository.commit(files, 'First commit')
+  return repository
+}
+
+/** What a colleague has who works against the same remote. */
+export async function cloneRepository(remote: string): Promise<TestRepository> {
+  const folder = temporaryFolder()
+  await git(folder.path, ['clone', '--quiet', remote, 'repository'])
+  return openRepository(folder, 'Grace Hopper')
+}
+
+async function openRepository(folder: TemporaryFolder, person: string): Promise<TestRepository> {
+  const path = join(folder.path, 'repository')
+  // Kept in the repository itself, so that commits which the product makes there work too.
+  const settings = {
+    'user.name': person,
+    'user.email': `${person.split(' ')[0]?.toLowerCase()}@example.com`,
+    'commit.gpgsign': 'false',
+    'core.autocrlf': 'false',
+  }
+  for (const [name, value] of Object.entries(settings)) await git(path, ['config', name, value])
+
+  const repository: TestRepository = {
+    path,
+    git: (...args) => git(path, args),
+    async commit(files, message = 'Change files') {
+      writeFiles(path, files)
+      await git(path, ['add', '--all'])
+      await git(path, ['commit', '--quiet', '--allow-empty', '-m', message])
+      return git(path, ['rev-parse', 'HEAD'])
+    },
+    async addBranch(name, files) {
+      await git(path, ['switch', '--quiet', '--create', name])
+      await repository.commit(files, `Work on ${name}`)
+      await git(path, ['switch', '--quiet', '-'])
+    },
+    async addWorktree(branch) {
+      const worktree = join(folder.path, 'worktrees', branch)
+      const isKnown = (await git(path, ['branch', '--list', branch])) !== ''
+      await git(path, ['worktree', 'add', '--quiet', worktree, ...(isKnown ? [branch] : ['-b', branch])])
+      return worktree
+    },
+    async addRemote(name = 'origin') {
+      const remote = join(folder.path, 'remotes', `${name}.git`)
+      await git(folder.path, ['init', '--quiet', '--bare', '--initial-branch=main', remote])
+      await git(path, ['remote', 'add', name, remote])
+      await git(path, ['push', '--quiet', '--set-upstream', '--all', name])
+      return remote
+    },
+    [Symbol.dispose]: () => folder.remove(),
+  }
+  return repository
+}

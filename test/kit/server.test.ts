@@ -1,0 +1,20 @@
+import { existsSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { startBrowser } from './browser.ts'
+import { startServer } from './server.ts'
+
+test('a page signs in to a started server, and again after the server was killed and restarted', async () => {
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  await page.locator('h1').waitFor()
+  expect(existsSync(server.dataDir)).toBe(true)
+
+  const { origin } = server
+  await server.kill()
+  await expect(page.reload()).rejects.toThrow('ERR_CONNECTION_REFUSED')
+  await server.restart()
+  expect(server.origin).toBe(origin)
+  await page.goto(server.signInAddress)
+  await page.locator('h1').waitFor()
+}, 180_000)
