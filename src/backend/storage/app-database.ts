@@ -27,13 +27,20 @@ import { createReportedTransaction } from './reported-transaction.ts'
 import { createSessionLogStore } from './session-log/session-log.ts'
 import { createSettingsStore } from './settings.ts'
 import { openSqliteDatabase, type SqliteDatabase, type Transaction } from './sqlite.ts'
+import { createFamilyStore } from './tables/families.ts'
+import { createFsResourceStore } from './tables/fs-resources.ts'
 import { createInboxItemStore } from './tables/inbox-items.ts'
+import { createPendingFsRemovalStore } from './tables/pending-fs-removals.ts'
+import { createProjectStore } from './tables/projects.ts'
 import { createQuotaHoldReads } from './tables/quota-holds.ts'
+import { createRemovedLocationStore } from './tables/removed-locations.ts'
+import { createRepoStore } from './tables/repos.ts'
 import { createRewoundConversationStore } from './tables/rewound-conversations.ts'
 import { createRunningProcessStore } from './tables/running-processes.ts'
 import { createSessionMetadataStore } from './tables/session-metadata.ts'
 import { createSessionSourceExcerptStore } from './tables/session-source-excerpts.ts'
 import { createSubagentRunStore } from './tables/subagent-runs.ts'
+import { createTrustedFolderStore } from './tables/trusted-folders.ts'
 import type { TableContext } from './table-context.ts'
 import type { HeldTaskRowChanges, TaskIdsListener } from './task-row-changes.ts'
 
@@ -43,13 +50,23 @@ export type { CatalogFamily } from './catalog-changes.ts'
 function createTables(context: TableContext) {
   const sessionLog = createSessionLogStore(context)
   const pendingPrompts = createPendingPromptStore(context)
+  const settings = createSettingsStore(context)
+  const trustedFolders = createTrustedFolderStore(context)
+  const removedLocations = createRemovedLocationStore(context)
   return merge(
-    createSettingsStore(context),
+    settings,
     sessionLog,
     pendingPrompts,
     createOrbiterLedgerStore(context, { ...sessionLog, ...pendingPrompts }),
     createInboxWakeEventStore(context),
     createSessionMetadataStore(context),
+    createFsResourceStore(context, { trustedFolders, removedLocations }),
+    createRepoStore(context, { settings, trustedFolders, removedLocations }),
+    removedLocations,
+    trustedFolders,
+    createPendingFsRemovalStore(context),
+    createProjectStore(context),
+    createFamilyStore(context),
     createInboxItemStore(context),
     createQuotaHoldReads(context),
     createRewoundConversationStore(context),

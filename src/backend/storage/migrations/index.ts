@@ -4,8 +4,10 @@ import { catalogMigrations } from './catalog.ts'
 import { dashboardMigrations } from './dashboard.ts'
 import { inboxWakeEventMigrations } from './inbox-wake-events.ts'
 import { linkMigrations } from './links.ts'
+import { locationMigrations } from './locations.ts'
 import { orbiterLedgerMigrations } from './orbiter-ledger.ts'
 import { pendingPromptMigrations } from './pending-prompts.ts'
+import { relationshipMigrations } from './relationships.ts'
 import { reviewItemMigrations } from './review-items.ts'
 import { runningProcessMigrations } from './running-processes.ts'
 import { sessionCompanionMigrations } from './session-companions.ts'
@@ -38,4 +40,6 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...dashboardMigrations,
   ...reviewItemMigrations,
   ...terminalMigrations,
+  ...relationshipMigrations,
+  ...locationMigrations,
 ]

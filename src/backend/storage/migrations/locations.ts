@@ -1,0 +1,24 @@
+import type { SqliteMigration } from '../sqlite.ts'
+
+export const locationMigrations: SqliteMigration[] = [
+  {
+    name: 'locations-create',
+    sql: `CREATE TABLE trusted_folders (
+      path TEXT PRIMARY KEY NOT NULL,
+      real_path TEXT,
+      added_at TEXT NOT NULL
+    ) STRICT;
+
+    CREATE TABLE removed_locations (path TEXT PRIMARY KEY NOT NULL, removed_at TEXT NOT NULL) STRICT;
+
+    CREATE TABLE pending_fs_removals (
+      path TEXT PRIMARY KEY NOT NULL,
+      owner_kind TEXT NOT NULL,
+      owner_id TEXT NOT NULL,
+      recorded_at TEXT NOT NULL
+    ) STRICT;
+
+    CREATE TABLE profile_stamp (stamp TEXT NOT NULL) STRICT;
+    INSERT INTO profile_stamp (stamp) VALUES (lower(hex(randomblob(16))));`,
+  },
+]

@@ -1,0 +1,75 @@
+import { basename, dirname, isAbsolute, join } from 'node:path'
+import type { TableContext } from '../table-context.ts'
+import { locationKey } from './location-keys.ts'
+
+/** What a file or folder that is to be removed from the disk belonged to. Another kind names a folder resource. */
+export type FsRemovalOwnerKind = 'task' | 'session' | 'upload' | (string & {})
+
+export interface PendingFsRemoval {
+  path: string
+  ownerKind: FsRemovalOwnerKind
+  ownerId: string
+}
+
+/** Files and folders that wait to be removed from the disk, so that an interrupted removal is finished later. */
+export interface PendingFsRemovalStore {
+  /** Tells this profile's folders from those of others. */
+  profileStamp(): string
+  recordPendingFsRemoval(removal: PendingFsRemoval): void
+  getPendingFsRemoval(path: string): PendingFsRemoval | undefined
+  listPendingFsRemovals(): PendingFsRemoval[]
+  clearPendingFsRemoval(path: string): void
+  /** An owner that exists still needs the files. */
+  pendingFsRemovalOwnerExists(ownerKind: FsRemovalOwnerKind, ownerId: string): boolean
+  /** Every place that a repository, a worktree, a resource or a session still uses. */
+  listPathsHeldByCatalog(): string[]
+  /** Hands the folder of an uploaded file over, when it lies in the task's own folder. Other files stay. */
+  recordUploadFolderRemoval(ownerId: string, taskId: string, filePath: string): void
+}
+
+const uuid = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i
+
+export function createPendingFsRemovalStore({ db }: TableContext): PendingFsRemovalStore {
+  const selectStamp = db.prepare<{ stamp: string }>('SELECT stamp FROM profile_stamp')
+  const save = db.prepare(`
+    INSERT INTO pending_fs_removals (path, owner_kind, owner_id, recorded_at) VALUES (?, ?, ?, ?)
+    ON CONFLICT DO UPDATE SET
+    owner_kind = excluded.owner_kind, owner_id = excluded.owner_id, recorded_at = excluded.recorded_at`)
+  const selection = 'SELECT path, owner_kind AS ownerKind, owner_id AS ownerId FROM pending_fs_removals'
+  const selectOne = db.prepare<PendingFsRemoval>(`${selection} WHERE path = ?`)
+  const selectAll = db.prepare<PendingFsRemoval>(`${selection} ORDER BY recorded_at, path`)
+  const deleteOne = db.prepare('DELETE FROM pending_fs_removals WHERE path = ?')
+  const selectTask = db.prepare('SELECT 1 FROM tasks WHERE id = ?')
+  const selectSession = db.prepare('SELECT 1 FROM session_metadata WHERE id = ?')
+  const selectResource = db.prepare('SELECT 1 FROM fs_resources WHERE id = ?')
+  const selectTaskFolder = db.prepare<{ path: string | null }>('SELECT folder_path AS path FROM tasks WHERE id = ?')
+  const selectHeldPaths = db.prepare<{ path: string }>(`
+    SELECT path FROM repos
+    UNION SELECT path FROM worktrees WHERE path IS NOT NULL
+    UNION SELECT path FROM fs_resources
+    UNION SELECT worktree_path FROM session_metadata WHERE worktree_path <> ''
+    UNION SELECT home_path FROM session_metadata WHERE home_path IS NOT NULL`)
+
+  const recordPendingFsRemoval = ({ path, ownerKind, ownerId }: PendingFsRemoval) =>
+    void save.run(path, ownerKind, ownerId, new Date().toISOString())
+
+  return {
+    profileStamp: () => selectStamp.get()!.stamp,
+    recordPendingFsRemoval,
+    getPendingFsRemoval: (path) => selectOne.get(path),
+    listPendingFsRemovals: () => selectAll.all(),
+    clearPendingFsRemoval: (path) => void deleteOne.run(path),
+    pendingFsRemovalOwnerExists(ownerKind, ownerId) {
+      const selectOwner = ownerKind === 'task' ? selectTask : ownerKind === 'session' ? selectSession : selectResource
+      return selectOwner.get(ownerId) !== undefined
+    },
+    listPathsHeldByCatalog: () => selectHeldPaths.all().map(({ path }) => path),
+    recordUploadFolderRemoval(ownerId, taskId, filePath) {
+      const uploadFolder = dirname(filePath)
+      const taskFolder = selectTaskFolder.get(taskId)?.path
+      if (!taskFolder || !isAbsolute(filePath) || !uuid.test(basename(uploadFolder))) return
+      if (locationKey(dirname(uploadFolder)) !== locationKey(join(taskFolder, 'attachments'))) return
+      recordPendingFsRemoval({ path: uploadFolder, ownerKind: 'upload', ownerId })
+    },
+  }
+}
