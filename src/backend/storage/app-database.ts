@@ -27,12 +27,22 @@ import { createReportedTransaction } from './reported-transaction.ts'
 import { createSessionLogStore } from './session-log/session-log.ts'
 import { createSettingsStore } from './settings.ts'
 import { openSqliteDatabase, type SqliteDatabase, type Transaction } from './sqlite.ts'
+import { createAdapterCapabilityStore } from './tables/adapter-capabilities.ts'
+import { createAgentAccountStore } from './tables/agent-accounts.ts'
+import { createAgentDefaultsStore } from './tables/agent-defaults.ts'
+import { createApprovalStore } from './tables/approvals.ts'
+import { createEditorDraftStore } from './tables/editor-drafts.ts'
 import { createFamilyStore } from './tables/families.ts'
 import { createFsResourceStore } from './tables/fs-resources.ts'
 import { createInboxItemStore } from './tables/inbox-items.ts'
+import { createLaunchCatalogStore } from './tables/launch-catalogs.ts'
+import { createMcpSendStore } from './tables/mcp-sends.ts'
+import { createMcpSwitchStore } from './tables/mcp-switches.ts'
 import { createPendingFsRemovalStore } from './tables/pending-fs-removals.ts'
 import { createProjectStore } from './tables/projects.ts'
+import { createPromptCacheObservationStore } from './tables/prompt-cache-observations.ts'
 import { createQuotaHoldReads } from './tables/quota-holds.ts'
+import { createRemoteSessionStore } from './tables/remote-sessions.ts'
 import { createRemovedLocationStore } from './tables/removed-locations.ts'
 import { createRepoStore } from './tables/repos.ts'
 import { createRewoundConversationStore } from './tables/rewound-conversations.ts'
@@ -40,6 +50,8 @@ import { createRunningProcessStore } from './tables/running-processes.ts'
 import { createSessionMetadataStore } from './tables/session-metadata.ts'
 import { createSessionSourceExcerptStore } from './tables/session-source-excerpts.ts'
 import { createSubagentRunStore } from './tables/subagent-runs.ts'
+import { createTaskDraftStore } from './tables/task-drafts.ts'
+import { createTranscriptFileStore } from './tables/transcript-files.ts'
 import { createTrustedFolderStore } from './tables/trusted-folders.ts'
 import type { TableContext } from './table-context.ts'
 import type { HeldTaskRowChanges, TaskIdsListener } from './task-row-changes.ts'
@@ -60,6 +72,18 @@ function createTables(context: TableContext) {
     createOrbiterLedgerStore(context, { ...sessionLog, ...pendingPrompts }),
     createInboxWakeEventStore(context),
     createSessionMetadataStore(context),
+    createRemoteSessionStore(context),
+    createApprovalStore(context),
+    createTaskDraftStore(context),
+    createEditorDraftStore(context),
+    createTranscriptFileStore(context),
+    createMcpSendStore(context),
+    createMcpSwitchStore(context),
+    createLaunchCatalogStore(context),
+    createPromptCacheObservationStore(context),
+    createAgentAccountStore(context),
+    createAgentDefaultsStore(context),
+    createAdapterCapabilityStore(context),
     createFsResourceStore(context, { trustedFolders, removedLocations }),
     createRepoStore(context, { settings, trustedFolders, removedLocations }),
     removedLocations,

@@ -1,13 +1,17 @@
 import type { SqliteMigration } from '../sqlite.ts'
+import { agentMigrations } from './agents.ts'
+import { approvalMigrations } from './approvals.ts'
 import { automationRunMigrations } from './automation-runs.ts'
 import { catalogMigrations } from './catalog.ts'
 import { dashboardMigrations } from './dashboard.ts'
+import { draftMigrations } from './drafts.ts'
 import { inboxWakeEventMigrations } from './inbox-wake-events.ts'
 import { linkMigrations } from './links.ts'
 import { locationMigrations } from './locations.ts'
 import { orbiterLedgerMigrations } from './orbiter-ledger.ts'
 import { pendingPromptMigrations } from './pending-prompts.ts'
 import { relationshipMigrations } from './relationships.ts'
+import { remoteSessionMigrations } from './remote-sessions.ts'
 import { reviewItemMigrations } from './review-items.ts'
 import { runningProcessMigrations } from './running-processes.ts'
 import { sessionCompanionMigrations } from './session-companions.ts'
@@ -42,4 +46,8 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...terminalMigrations,
   ...relationshipMigrations,
   ...locationMigrations,
+  ...remoteSessionMigrations,
+  ...draftMigrations,
+  ...approvalMigrations,
+  ...agentMigrations,
 ]

@@ -5,8 +5,8 @@ import type { TableContext } from '../table-context.ts'
 /** How one member of a record is kept in its column. A NULL stands for a member that has no value. */
 export interface Column<T> {
   /** Undefined for a stored value that makes no sense. */
-  read(stored: Exclude<SqliteValue, null>): T | undefined
-  write(value: NonNullable<T>): SqliteValue
+  read: (stored: Exclude<SqliteValue, null>) => T | undefined
+  write: (value: NonNullable<T>) => SqliteValue
   /** Gives what the member is when the column is NULL or makes no sense; without it the member is left out. */
   absent?: () => T
 }

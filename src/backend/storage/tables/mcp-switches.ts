@@ -1,0 +1,52 @@
+import type { TableContext } from '../table-context.ts'
+import { locationKey } from './location-keys.ts'
+
+/** An agent's MCP servers in one folder, as they apply to the sessions that this system starts. */
+export interface McpSwitchTarget {
+  adapterId: string
+  accountId: string | null
+  /** Null for no project. */
+  cwd: string | null
+}
+
+export interface McpSwitches {
+  /** Server name to switch. */
+  servers: Record<string, boolean>
+  toolsOff: { server: string; tool: string }[]
+}
+
+/** Switches that the user set for sessions alone; the agent's own configuration stays as it is. */
+export interface McpSwitchStore {
+  getMcpSessionSwitches(target: McpSwitchTarget): McpSwitches
+  setMcpSessionServer(target: McpSwitchTarget, server: string, enabled: boolean): void
+  setMcpSessionTool(target: McpSwitchTarget, server: string, tool: string, enabled: boolean): void
+}
+
+export function createMcpSwitchStore({ db }: TableContext): McpSwitchStore {
+  const select = db.prepare<{ server: string; tool: string; enabled: number }>(`
+    SELECT server, tool, enabled FROM mcp_session_switches WHERE adapter_id = ? AND account_key = ? AND folder = ?`)
+  // A switch of the whole server has no tool.
+  const save = db.prepare(`
+    INSERT INTO mcp_session_switches (adapter_id, account_key, folder, server, tool, enabled) VALUES (?, ?, ?, ?, ?, ?)
+    ON CONFLICT DO UPDATE SET enabled = excluded.enabled`)
+
+  const keyOf = ({ adapterId, accountId, cwd }: McpSwitchTarget) =>
+    [adapterId, accountId ?? '', cwd === null ? '' : locationKey(cwd)] as const
+
+  return {
+    getMcpSessionSwitches(target) {
+      const switches = select.all(...keyOf(target))
+      return {
+        servers: Object.fromEntries(
+          switches.filter(({ tool }) => tool === '').map(({ server, enabled }) => [server, enabled === 1]),
+        ),
+        toolsOff: switches
+          .filter(({ tool, enabled }) => tool !== '' && enabled === 0)
+          .map(({ server, tool }) => ({ server, tool })),
+      }
+    },
+    setMcpSessionServer: (target, server, enabled) => void save.run(...keyOf(target), server, '', enabled ? 1 : 0),
+    setMcpSessionTool: (target, server, tool, enabled) =>
+      void save.run(...keyOf(target), server, tool, enabled ? 1 : 0),
+  }
+}

@@ -1,0 +1,68 @@
+import type { TableContext } from '../table-context.ts'
+import { createRecordTable, nullable, text } from './record-table.ts'
+
+/** A browser or a device that was let in from outside. The row decides what its token may do. */
+export interface RemoteSession {
+  sessionId: string
+  /** `client` for a paired device. */
+  role: string
+  userId: string | null
+  label: string | null
+  userAgent: string | null
+  ipAddress: string | null
+  issuedAt: string
+  expiresAt: string
+  lastConnectedAt: string | null
+  revokedAt: string | null
+}
+
+export interface RemoteSessionStore {
+  insertRemoteSession(session: RemoteSession): void
+  getRemoteSession(sessionId: string): RemoteSession | undefined
+  /** Latest first, revoked and expired ones too. */
+  listRemoteSessions(): RemoteSession[]
+  recordRemoteSessionConnection(sessionId: string, at: string): void
+  /** False when there is none that is still valid. */
+  revokeRemoteSession(sessionId: string, at: string): boolean
+  /** Answers how many paired devices were shut out. */
+  revokeClientRemoteSessions(at: string): number
+}
+
+export function createRemoteSessionStore(context: TableContext): RemoteSessionStore {
+  const { db } = context
+  const sessions = createRecordTable<RemoteSession>(
+    context,
+    'remote_sessions',
+    {
+      sessionId: text,
+      role: text,
+      userId: nullable(text),
+      label: nullable(text),
+      userAgent: nullable(text),
+      ipAddress: nullable(text),
+      issuedAt: text,
+      expiresAt: text,
+      lastConnectedAt: nullable(text),
+      revokedAt: nullable(text),
+    },
+    ['sessionId'],
+  )
+  const selectOne = sessions.select('WHERE session_id = ?')
+  const selectAll = sessions.select('ORDER BY issued_at DESC, rowid DESC')
+  const revokeClients = db.prepare(
+    `UPDATE remote_sessions SET revoked_at = ? WHERE role = 'client' AND revoked_at IS NULL`,
+  )
+
+  return {
+    insertRemoteSession(session) {
+      // Nobody may take over a session that was issued to somebody else.
+      if (!sessions.insert(session)) throw new Error(`The remote session ${session.sessionId} exists already`)
+    },
+    getRemoteSession: (sessionId) => selectOne.get(sessionId),
+    listRemoteSessions: () => selectAll.all(),
+    recordRemoteSessionConnection: (sessionId, lastConnectedAt) =>
+      void sessions.update({ sessionId }, { lastConnectedAt }),
+    revokeRemoteSession: (sessionId, revokedAt) => sessions.update({ sessionId, revokedAt: null }, { revokedAt }),
+    revokeClientRemoteSessions: (at) => revokeClients.run(at).changes,
+  }
+}
