@@ -1,9 +1,9 @@
 /** Writes values as text and reads them back as a structured clone would have copied them. */
 export interface CloneText {
   /** Throws for what has no copy: functions, symbols, things of the browser, and values that contain themselves. */
-  write(value: unknown): string
+  write: (value: unknown) => string
   /** Safe for text from anyone; throws when it is not ours. */
-  read(text: string): unknown
+  read: (text: string) => unknown
 }
 
 /** Goes to pages as text (see `page-script.ts`), so it uses nothing but its arguments and what every page has. */

@@ -23,6 +23,7 @@ export function watchPage(shell: ShellSide): void {
     if (now !== place) tell('placed', devicePixelRatio)
     place = now
   }
+  noticePlace()
   for (const name of ['resize', 'focus', 'blur', 'mouseover']) addEventListener(name, noticePlace, { passive: true })
   for (const name of ['visibilitychange', 'mouseleave']) document.addEventListener(name, noticePlace)
   const screens: Screen & Partial<EventTarget> = screen

@@ -19,6 +19,8 @@ export interface Shell {
    * are guesses until the first one does.
    */
   start(options?: { background?: boolean }): Promise<void>
+  /** Ends what `start` started, windows and all. `app.quit` and `app.exit` do so by themselves. */
+  stop(): Promise<void>
   /** The window exists at once; what is asked of it waits until the screen shows it. Throws without a screen. */
   createWindow(options?: WindowOptions): ShellWindow
   windows(): ShellWindow[]
@@ -82,6 +84,7 @@ export type PagePermission =
 
 export interface NotificationOptions {
   title: string
+  subtitle?: string
   body?: string
   silent?: boolean
   onClick?: () => void

@@ -99,8 +99,9 @@ async function tryStart({ path, profileFolder, switches, env = process.env }: Br
       version,
       ended,
       openWindow(url) {
-        // A second start with the same profile hands its command line to the running browser.
-        const opener = spawn(path, [...profile, '--no-first-run', `--app=${url}`], {
+        // A second start with the same profile hands its command line to the running browser. `--test-type` in it keeps
+        // the window free of a bar that complains about the browser's other switches.
+        const opener = spawn(path, [...profile, '--no-first-run', '--test-type', `--app=${url}`], {
           stdio: 'ignore',
           env,
           detached: process.platform !== 'win32',
@@ -130,10 +131,10 @@ const steadySwitches = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-search-engine-choice-screen',
-  '--disable-features=Translate',
+  // A page that a click asks for by HTTP would be announced twice, first by HTTPS.
+  '--disable-features=Translate,HttpsUpgrades,HttpsFirstBalancedModeAutoEnable',
   '--hide-crash-restore-bubble',
   '--noerrdialogs',
-  '--test-type',
 ]
 
 const profileInUseExitCode = 21

@@ -5,14 +5,17 @@ import { createPreventableEvent, Events } from '../events.ts'
 import type { CaughtKey, KeyPress, Page, PageEvents } from '../page.ts'
 import { localOrigin } from '../shell.ts'
 import type { ShellWindow } from '../window.ts'
-import type { DevtoolsSession } from './devtools.ts'
+import { DevtoolsGoneError, type DevtoolsSession } from './devtools.ts'
 import type { IpcHost } from './ipc.ts'
 import { cloneText, PageLink, type PausedRequest } from './page-link.ts'
+import type { SiteZooms } from './site-zooms.ts'
 
 /** What a page's own script reports about its window; see `watchPage`. */
 export interface PageReports {
+  /** A page of this origin is about to open. */
+  heading: [origin: string]
   began: [state: { dark: boolean; focused: boolean }]
-  placed: []
+  placed: [devicePixelRatio: number]
   screens: []
   dark: [dark: boolean]
   /** The browser asks whether the page may go; the answer is owed. */
@@ -26,7 +29,13 @@ export interface ChromiumPageOptions {
   logger: ScopedLogger
   bridgeScript: string
   startArgs: readonly string[]
+  siteZooms: SiteZooms
 }
+
+/** Zeros leave the window's real size and screen as they are. */
+const ownMetrics = { width: 0, height: 0, deviceScaleFactor: 0, mobile: false }
+
+const closedMessage = 'The window has closed'
 
 interface Frame {
   id: string
@@ -60,6 +69,8 @@ export class ChromiumPage implements Page {
   /** While above zero, the page goes somewhere because we said so. */
   #ownMoves = 0
   #zoom = 1
+  /** What the page adds to the zoom of its site. */
+  #scale = 1
   #lastError = 'Failed'
 
   constructor(options: ChromiumPageOptions) {
@@ -88,6 +99,20 @@ export class ChromiumPage implements Page {
   }
   set zoom(factor: number) {
     this.#zoom = factor
+    this.applyZoom()
+  }
+
+  applyZoom(): void {
+    const scale = this.#zoom / this.#options.siteZooms.of(this.#url)
+    if (scale === this.#scale) return
+    this.#scale = scale
+    this.#command((session) => session.send('Emulation.setDeviceMetricsOverride', { ...ownMetrics, scale }))
+  }
+
+  /** The person zoomed the whole site by this much. */
+  followSiteZoom(change: number): void {
+    this.#zoom = Math.round(this.#zoom * change * 1000) / 1000
+    this.#events.emit('zoomChanged', this.#zoom)
   }
 
   /** Takes over a blank page. Everything is sent at once and in order, so the first load can follow without waiting. */
@@ -123,17 +148,17 @@ export class ChromiumPage implements Page {
   }
 
   /** The page is gone for good. */
-  end(reason = 'The window has closed'): void {
+  end(): void {
     if (this.#destroyed) return
     this.#destroyed = true
     this.#loading = false
-    this.#session.reject(new Error(reason))
+    this.#session.reject(new Error(closedMessage))
     this.#events.emit('destroyed')
   }
 
   /** Something in the main process, not the page, moves it or closes it. */
   async moveOn<Result>(move: (session: DevtoolsSession) => Promise<Result>): Promise<Result> {
-    const session = await this.#session.promise
+    const session = await this.#connect()
     this.#ownMoves++
     try {
       return await move(session)
@@ -172,13 +197,13 @@ export class ChromiumPage implements Page {
 
   preset(name: string, value: unknown): void {
     this.#setup.presets[name] = cloneText.write(value)
-    this.#command((session) => this.#installScript(session))
+    this.#renewScript()
   }
 
   catchKeys(keys: CaughtKey[] | 'all'): void {
     this.#setup.keys = keys
     this.tell('keys', keys)
-    this.#command((session) => this.#installScript(session))
+    this.#renewScript()
   }
 
   async insertCss(text: string): Promise<string> {
@@ -198,25 +223,25 @@ export class ChromiumPage implements Page {
   }
 
   async capture(): Promise<{ empty: boolean; png: Uint8Array }> {
-    const session = await this.#session.promise
+    const session = await this.#connect()
     const { data } = await session.send<{ data: string }>('Page.captureScreenshot', { format: 'png' })
     return { empty: data === '', png: Buffer.from(data, 'base64') }
   }
 
   readonly history: Page['history'] = {
     entries: async () => {
-      const session = await this.#session.promise
+      const session = await this.#connect()
       const { entries } = await session.send<{ entries: { url: string; title: string }[] }>('Page.getNavigationHistory')
       return entries.map(({ url, title }) => ({ url, title }))
     },
     clear: async () => {
-      const session = await this.#session.promise
+      const session = await this.#connect()
       await session.send('Page.resetNavigationHistory')
     },
   }
 
   readonly devtools: Page['devtools'] = {
-    send: async (method, params) => (await this.#session.promise).send(method, params),
+    send: async (method, params) => (await this.#connect()).send(method, params),
     on: (method, listener) => {
       let stop = () => {}
       let isWanted = true
@@ -243,16 +268,30 @@ export class ChromiumPage implements Page {
     this.#events.emit('open', url)
   }
 
+  /** Waits for a page that is just opening. */
+  async #connect(): Promise<DevtoolsSession> {
+    const session = await this.#session.promise
+    if (this.#destroyed) throw new Error(closedMessage)
+    return session
+  }
+
   #command(run: (session: DevtoolsSession) => Promise<unknown>): void {
     this.#session.promise.then(run).catch((err: unknown) => {
-      if (!this.#destroyed) this.#options.logger.warn('a page refused a command', { err })
+      if (!this.#destroyed && !(err instanceof DevtoolsGoneError)) {
+        this.#options.logger.warn('a page refused a command', { err })
+      }
     })
   }
 
   async #run(expression: string): Promise<void> {
-    const session = await this.#session.promise
+    const session = await this.#connect()
     const answer = await session.send<{ exceptionDetails?: { text: string } }>('Runtime.evaluate', { expression })
     if (answer.exceptionDetails) throw new Error(answer.exceptionDetails.text)
+  }
+
+  #renewScript(): void {
+    // Until then the setup is only written down.
+    if (this.#link) this.#command((session) => this.#installScript(session))
   }
 
   /** The new script goes in before the old one comes out, so that no document begins without. */
@@ -262,8 +301,9 @@ export class ChromiumPage implements Page {
     const added = session.send<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', { source })
     this.#scriptId = added.then(({ identifier }) => identifier)
     const identifier = await earlier
-    if (identifier) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier })
     await added
+    // A page that is just changing documents may not find it: then both run, and the newer setup counts.
+    if (identifier) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {})
   }
 
   #whenLoaded(loader: string, url: string): Promise<void> {
@@ -304,6 +344,7 @@ export class ChromiumPage implements Page {
         this.#hasLoaded = false
         this.#crashed = false
         this.#url = frame.url + (frame.urlFragment ?? '')
+        this.applyZoom()
         this.#events.emit('committed', this.#url, false)
       }
     })
@@ -360,6 +401,7 @@ export class ChromiumPage implements Page {
   #mayGo({ request, redirectedRequestId, responseErrorReason, responseStatusCode }: PausedRequest): boolean {
     if (responseErrorReason) this.#lastError = responseErrorReason
     if (responseErrorReason || responseStatusCode !== undefined) return true
+    this.reports.emit('heading', new URL(request.url).origin)
     const event = createPreventableEvent()
     if (redirectedRequestId) this.#events.emit('willRedirect', event, request.url)
     else if (this.#ownMoves === 0 && request.url !== this.#url.split('#')[0])
@@ -378,6 +420,8 @@ export class ChromiumPage implements Page {
         this.#events.emit(name)
         break
       case 'placed':
+        this.reports.emit(name, Number(value))
+        break
       case 'screens':
         this.reports.emit(name)
         break

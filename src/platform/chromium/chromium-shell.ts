@@ -2,16 +2,23 @@ import { join } from 'node:path'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createApp } from '../app.ts'
 import { Events } from '../events.ts'
-import { createOpener } from '../opener.ts'
+import { createClipboard } from '../desktop/clipboard.ts'
+import { createLinuxDialogs } from '../desktop/linux-dialogs.ts'
+import { createOpener } from '../desktop/opener.ts'
+import { createScriptDialogs } from '../desktop/script-dialogs.ts'
 import { createSecrets } from '../secrets.ts'
 import { localOrigin, type Shell } from '../shell.ts'
 import type { Display, Rectangle, ShellWindow, WindowOptions } from '../window.ts'
 import { startBrowser, type Browser } from './browser.ts'
 import { ChromiumWindow, type OpenedWindow } from './chromium-window.ts'
 import type { DevtoolsSession } from './devtools.ts'
-import { findBrowser } from './find-browser.ts'
+import { findBrowser, readBrowserVersion } from './find-browser.ts'
+import { createGpu } from './gpu.ts'
 import { createIpc } from './ipc.ts'
-import { blankPagePath, startPageServer, type PageServer, type ServePage } from './page-server.ts'
+import { showNotification } from './notify.ts'
+import { blankPagePath, createPageServer, type ServePage } from './page-server.ts'
+import { createPermissions } from './permissions.ts'
+import { SiteZooms } from './site-zooms.ts'
 
 export interface ChromiumShellOptions {
   version: string
@@ -64,13 +71,17 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     displays: []
     theme: []
   }>()
+  const path = options.browserPath ?? findBrowser()
   const windows = new Map<number, ChromiumWindow>()
   const switches: string[] = []
   const ipc = createIpc(logger)
   /** Windows that were asked for, by the address with which they open. */
   const expected = new Map<string, (targetId: string) => void>()
-  let running: Promise<{ browser: Browser; server: PageServer }> | null = null
-  let server: PageServer | null = null
+  const server = createPageServer(servePage)
+  const permissions = createPermissions()
+  const siteZooms = new SiteZooms()
+  const firstBrowser = Promise.withResolvers<Browser>()
+  let running: Promise<Browser> | null = null
   let spare: Promise<OpenedWindow> | null = null
   let lastId = 0
   let isDark = false
@@ -81,13 +92,15 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     version: options.version,
     argv,
     mayClose: () => [...windows.values()].every((window) => window.mayClose()),
-    async shutDown() {
-      isShuttingDown = true
-      const started = await running?.catch(() => null)
-      await started?.browser.close()
-      server?.close()
-    },
+    shutDown: () => stop(),
   })
+
+  const stop = async () => {
+    isShuttingDown = true
+    const browser = await running?.catch(() => null)
+    await browser?.close()
+    server.close()
+  }
 
   const start = () => {
     running ??= run().catch((err: unknown) => {
@@ -98,17 +111,16 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   }
 
   const run = async () => {
-    const path = options.browserPath ?? findBrowser()
     if (!path) {
       throw new Error(
         'Orvane shows its windows with a browser and found none. Install Chromium, Chrome, Edge or Brave.',
       )
     }
-    server ??= await startPageServer(servePage)
+    const port = await server.listen()
     const browser = await startBrowser({
       path,
       profileFolder: join(common.path('userData'), 'browser'),
-      switches: [...switches, `--host-resolver-rules=${resolverRules(server.port)}`],
+      switches: [...switches, `--host-resolver-rules=${resolverRules(port)}`],
     })
     watchTargets(browser)
     void browser.ended.then((reason) => {
@@ -120,7 +132,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       logger.error('the browser ended', { reason })
       events.emit('crashed', reason)
     })
-    return { browser, server }
+    firstBrowser.resolve(browser)
+    return browser
   }
 
   const watchTargets = (browser: Browser) => {
@@ -146,7 +159,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const findWindow = (targetId: string) => [...windows.values()].find((window) => window.targetId === targetId)
 
   const openBlank = async (): Promise<OpenedWindow> => {
-    const { browser } = await start()
+    const browser = await start()
     const url = `${localOrigin}${blankPagePath}?${++lastId}`
     const targetId = await new Promise<string>((resolve, reject) => {
       const late = setTimeout(() => {
@@ -179,18 +192,33 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     events.emit('theme')
   }
 
+  const pages = () => windows.values().map(({ page }) => page)
+
+  const displayOf = ({ x, y, width, height }: Rectangle) => {
+    const [middle, centre] = [x + width / 2, y + height / 2]
+    const holds = ({ bounds }: Display) =>
+      middle >= bounds.x && middle < bounds.x + bounds.width && centre >= bounds.y && centre < bounds.y + bounds.height
+    return displays.find(holds) ?? displays[0]!
+  }
+
   const createWindow = (given: WindowOptions = {}) => {
     const opening = spare ?? openBlank()
     spare = null
-    const window = new ChromiumWindow({ ...given, id: ++lastId, ipc, logger, opening })
+    const window = new ChromiumWindow({ ...given, id: ++lastId, ipc, logger, opening, siteZooms })
     windows.set(window.id, window)
     window.page.reports.on('began', ({ dark }) => setDark(dark))
     window.page.reports.on('dark', setDark)
+    window.page.reports.on('heading', (origin) => permissions.settle(window.browser, origin))
+    window.page.reports.on('placed', (pixelRatio) => {
+      const zoom = Math.round((pixelRatio / displayOf(window.normalBounds()).scaleFactor) * 1000) / 1000
+      siteZooms.note(window.page.url, zoom, pages())
+    })
     window.page.reports.on('screens', () => void window.withSession(readDisplays))
     window.on('focus', () => void window.withSession(readDisplays))
     window.on('closed', () => {
       windows.delete(window.id)
-      if (windows.size === 0 && !isShuttingDown) events.emit('allClosed')
+      // After everyone who listens to this window has heard of its end.
+      if (windows.size === 0 && !isShuttingDown) queueMicrotask(() => events.emit('allClosed'))
     })
     events.emit('created', window)
     return window
@@ -200,10 +228,14 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     app: {
       ...common,
       get runtimeVersion() {
-        return ''
+        return path ? readBrowserVersion(path) : ''
       },
       appendSwitch: (name, value) => void switches.push(value === undefined ? `--${name}` : `--${name}=${value}`),
-      setBadge: () => false,
+      setBadge(text) {
+        if (process.platform !== 'darwin') return false
+        void running?.then(({ session }) => session.send('Browser.setDockTile', { label: text })).catch(() => {})
+        return true
+      },
       setLauncherCount: () => false,
     },
     secrets: createSecrets({ folder: common.path('userData') }),
@@ -218,6 +250,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       })
       setDark(result.value)
     },
+    stop,
     createWindow,
     windows: () => [...windows.values()],
     onWindowCreated: (listener) => events.on('created', listener),
@@ -225,17 +258,17 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     onCrashed: (listener) => events.on('crashed', listener),
     ipc,
     session: {
-      onPermissionCheck: () => {},
-      serve: () => () => {},
+      onPermissionCheck: permissions.onCheck,
+      serve: (name, handler) => server.serve(name, handler),
     },
     displays: () => [...displays],
     primaryDisplay: () => displays[0]!,
     onDisplaysChanged: (listener) => events.on('displays', listener),
     theme: { dark: () => isDark, onUpdated: (listener) => events.on('theme', listener) },
-    dialog: null,
-    clipboard: null,
-    notify: null,
-    gpu: null,
+    dialog: process.platform === 'linux' ? createLinuxDialogs() : createScriptDialogs(),
+    clipboard: createClipboard(),
+    notify: (notification) => showNotification(pages(), notification),
+    gpu: createGpu(async () => (await (running ?? firstBrowser.promise)).session),
     menu: null,
     tray: null,
     hotkeys: null,

@@ -2,8 +2,9 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createPreventableEvent, Events } from '../events.ts'
 import type { Rectangle, ShellWindow, WindowEvents, WindowOptions } from '../window.ts'
 import { ChromiumPage } from './chromium-page.ts'
-import type { DevtoolsSession } from './devtools.ts'
+import { DevtoolsGoneError, type DevtoolsSession } from './devtools.ts'
 import type { IpcHost } from './ipc.ts'
+import type { SiteZooms } from './site-zooms.ts'
 
 type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
 type Bounds = { left: number; top: number; width: number; height: number; windowState: WindowState }
@@ -20,10 +21,12 @@ export interface ChromiumWindowOptions extends WindowOptions {
   ipc: IpcHost
   logger: ScopedLogger
   opening: Promise<OpenedWindow>
+  siteZooms: SiteZooms
 }
 
 /** How long a page may take to show that it is alive once a close was refused. */
 const unresponsiveAfterMs = 5_000
+const settleMs = 300
 
 export class ChromiumWindow implements ShellWindow {
   readonly id: number
@@ -35,20 +38,23 @@ export class ChromiumWindow implements ShellWindow {
   /** What is asked of the window happens in order, and only once it is there. */
   #work: Promise<unknown>
   #bounds: Rectangle
+  #normalBounds: Rectangle
   #state: WindowState = 'normal'
   #hidden: boolean
   #focused = false
   #destroyed = false
   #isChecking = false
+  #isSettling = false
 
   constructor(options: ChromiumWindowOptions) {
     const { id, ipc, logger, opening, bounds = {}, show = true, title, zoomFactor } = options
-    const { bridgeScript = '', extraArgs: startArgs = [] } = options
+    const { bridgeScript = '', extraArgs: startArgs = [], siteZooms } = options
     this.id = id
     this.#logger = logger
     this.#hidden = !show
     this.#bounds = { x: 0, y: 0, width: 0, height: 0, ...bounds }
-    this.page = new ChromiumPage({ id, window: this, ipc, logger, bridgeScript, startArgs })
+    this.#normalBounds = this.#bounds
+    this.page = new ChromiumPage({ id, window: this, ipc, logger, bridgeScript, startArgs, siteZooms })
     if (zoomFactor !== undefined) this.page.zoom = zoomFactor
     this.page.on('focus', () => this.#setFocused(true))
     this.page.on('blur', () => this.#setFocused(false))
@@ -84,11 +90,11 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   normalBounds(): Rectangle {
-    return { ...this.#bounds }
+    return { ...this.#normalBounds }
   }
 
   setBounds(bounds: Partial<Rectangle>): void {
-    this.#bounds = { ...this.#bounds, ...bounds }
+    this.#normalBounds = { ...this.#normalBounds, ...bounds }
     void this.#run(async () => {
       if (this.#state !== 'normal') await this.#setPlace({ windowState: 'normal' })
       await this.#setPlace(toBrowserBounds(bounds))
@@ -142,6 +148,11 @@ export class ChromiumWindow implements ShellWindow {
     return this.#opened?.targetId ?? null
   }
 
+  /** Only once the window is open. */
+  get browser(): DevtoolsSession {
+    return this.#opened!.browser
+  }
+
   /** Whether nobody objects to the window's end. */
   mayClose(): boolean {
     return this.#destroyed || this.#askToClose()
@@ -188,7 +199,9 @@ export class ChromiumWindow implements ShellWindow {
     const { windowId } = await browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
     this.#opened = { ...opened, windowId }
     if (Object.keys(bounds).length > 0) await this.#setPlace(toBrowserBounds(bounds))
-    if (this.#hidden) await this.#setPlace({ windowState: 'minimized' })
+    await this.#readPlace()
+    if (!this.#hidden) return
+    await this.#setPlace({ windowState: 'minimized' })
     await this.#readPlace()
   }
 
@@ -198,7 +211,8 @@ export class ChromiumWindow implements ShellWindow {
       if (this.#opened && !this.#destroyed) await work(this.#opened)
     })
     this.#work = done.catch((err: unknown) => {
-      if (!this.#destroyed) this.#logger.warn('a window refused a command', { windowId: this.id, err })
+      if (!(err instanceof DevtoolsGoneError))
+        this.#logger.warn('a window refused a command', { windowId: this.id, err })
     })
     return this.#work as Promise<void>
   }
@@ -220,18 +234,34 @@ export class ChromiumWindow implements ShellWindow {
 
   async #readPlace(): Promise<void> {
     const { browser, windowId } = this.#opened!
-    const { bounds } = await browser.send<{ bounds: Bounds }>('Browser.getWindowBounds', { windowId })
-    const before = { ...this.#bounds, state: this.#state }
-    this.#state = bounds.windowState
-    this.#bounds = { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
+    // A window that is just closing has no place any more.
+    const answer = await browser.send<{ bounds: Bounds }>('Browser.getWindowBounds', { windowId }).catch(() => null)
+    if (!answer) return
+    const { left, top, width, height, windowState: state } = answer.bounds
+    const before = this.#state
+    this.#state = state
+    if (before === 'maximized' && state !== before) this.#events.emit('unmaximize')
+    if (before === 'fullscreen' && state !== before) this.#events.emit('leaveFull')
+    if (state === 'maximized' && state !== before) this.#events.emit('maximize')
+    if (state === 'fullscreen' && state !== before) this.#events.emit('enterFull')
+    if (before !== 'normal' && state === 'normal') return this.#settle()
+    if (state === 'minimized' || this.#isSettling) return
 
-    const { x, y, width, height } = this.#bounds
-    if (before.state === 'maximized' && this.#state !== 'maximized') this.#events.emit('unmaximize')
-    if (before.state === 'fullscreen' && this.#state !== 'fullscreen') this.#events.emit('leaveFull')
-    if (before.state !== 'maximized' && this.#state === 'maximized') this.#events.emit('maximize')
-    if (before.state !== 'fullscreen' && this.#state === 'fullscreen') this.#events.emit('enterFull')
-    if (x !== before.x || y !== before.y) this.#events.emit('move')
-    if (width !== before.width || height !== before.height || before.state !== this.#state) this.#events.emit('resize')
+    const old = this.#bounds
+    this.#bounds = { x: left, y: top, width, height }
+    if (state === 'normal') this.#normalBounds = this.#bounds
+    if (left !== old.x || top !== old.y) this.#events.emit('move')
+    if (width !== old.width || height !== old.height) this.#events.emit('resize')
+  }
+
+  /** A window that comes back to its own size reports other places until the desktop has put it there. */
+  #settle(): void {
+    if (this.#isSettling) return
+    this.#isSettling = true
+    setTimeout(() => {
+      this.#isSettling = false
+      void this.#run(() => this.#readPlace())
+    }, settleMs).unref()
   }
 
   #setFocused(focused: boolean): void {

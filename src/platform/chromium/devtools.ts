@@ -16,6 +16,9 @@ export class DevtoolsError extends Error {
   override readonly name = 'DevtoolsError'
 }
 
+/** Whoever should have answered is gone; for most commands that is as good as done. */
+export class DevtoolsGoneError extends DevtoolsError {}
+
 interface Message {
   id?: number
   sessionId?: string
@@ -41,7 +44,7 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
   const createSession = (sessionId: string): DevtoolsSession => ({
     send: (method, params = {}) =>
       new Promise((resolve, reject) => {
-        if (!isOpen) return reject(new DevtoolsError(`${method}: the browser has ended`))
+        if (!isOpen) return reject(new DevtoolsGoneError(`${method}: the browser has ended`))
         waiting.set(++lastId, { sessionId, method, resolve, reject })
         toBrowser.write(`${JSON.stringify({ id: lastId, method, params, ...(sessionId && { sessionId }) })}\0`)
       }),
@@ -57,7 +60,7 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
     for (const [id, one] of waiting) {
       if (!isMeant(one)) continue
       waiting.delete(id)
-      one.reject(new DevtoolsError(`${one.method}: ${reason}`))
+      one.reject(new DevtoolsGoneError(`${one.method}: ${reason}`))
     }
   }
 

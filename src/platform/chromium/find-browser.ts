@@ -1,6 +1,8 @@
-import { accessSync, constants, statSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
+import { findProgram, isProgram } from '../find-program.ts'
 
 /** Browsers that can show Orvane's windows, the best first. */
 const browsers = [
@@ -44,16 +46,25 @@ export function findBrowser({
   setting = env.ORVANE_BROWSER,
   home = homedir(),
 }: FindBrowserOptions = {}): string | null {
-  const places = setting ? [setting] : [...placesOnPath(env, platform), ...usualPlaces(platform, env, home)]
-  return places.find(isProgram) ?? null
+  if (setting) return isProgram(setting) ? setting : null
+  const commands = browsers.flatMap((browser) => browser.commands)
+  return findProgram(commands, { env, platform }) ?? usualPlaces(platform, env, home).find(isProgram) ?? null
 }
 
-function placesOnPath(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
-  const folders = (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean)
-  const ending = platform === 'win32' ? '.exe' : ''
-  return browsers.flatMap(({ commands }) =>
-    commands.flatMap((command) => folders.map((folder) => join(folder, command + ending))),
-  )
+/** Known without starting the browser, which on some systems would open a window; '' when it cannot be told. */
+export function readBrowserVersion(path: string, platform = process.platform): string {
+  const pattern = /\d+(\.\d+){3}/
+  try {
+    if (platform === 'linux') {
+      return pattern.exec(execFileSync(path, ['--version'], { encoding: 'utf8', timeout: 5_000 }))?.[0] ?? ''
+    }
+    // Elsewhere each version has a folder, and after an update the new one lies beside the old.
+    const framework = join(dirname(path), '../Frameworks', `${basename(path)} Framework.framework/Versions`)
+    const versions = readdirSync(platform === 'darwin' ? framework : dirname(path)).filter((name) => pattern.test(name))
+    return versions.toSorted((one, other) => one.localeCompare(other, 'en', { numeric: true })).at(-1) ?? ''
+  } catch {
+    return ''
+  }
 }
 
 function usualPlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, home: string): string[] {
@@ -66,13 +77,4 @@ function usualPlaces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv, home: st
     return browsers.flatMap(({ windowsFile }) => folders.map((each) => join(each!, windowsFile)))
   }
   return browsers.flatMap(({ commands }) => commands.flatMap((name) => linuxFolders.map((each) => join(each, name))))
-}
-
-function isProgram(path: string): boolean {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
 }

@@ -9,7 +9,8 @@ export type ServePage = (pathname: string, response: ServerResponse) => Promise<
 
 /** The fixed origins of our pages, answered on whatever port of this machine was free. */
 export interface PageServer {
-  port: number
+  /** Answers the port. */
+  listen(): Promise<number>
   serve(name: string, handler: (request: Request) => Response | Promise<Response>): () => void
   close(): void
 }
@@ -18,7 +19,7 @@ export interface PageServer {
 export const blankPagePath = '/.orvane/blank'
 const blankPage = '<!doctype html><meta name="color-scheme" content="light dark"><title>Orvane</title>'
 
-export async function startPageServer(servePage: ServePage): Promise<PageServer> {
+export function createPageServer(servePage: ServePage): PageServer {
   const served = new Map<string, (request: Request) => Response | Promise<Response>>()
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
@@ -44,13 +45,16 @@ export async function startPageServer(servePage: ServePage): Promise<PageServer>
       else response.writeHead(500).end()
     })
   })
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject)
-    server.listen(0, '127.0.0.1', resolve)
-  })
+  let listening: Promise<number> | undefined
 
   return {
-    port: (server.address() as AddressInfo).port,
+    listen() {
+      listening ??= new Promise((resolve, reject) => {
+        server.once('error', reject)
+        server.listen(0, '127.0.0.1', () => resolve((server.address() as AddressInfo).port))
+      })
+      return listening
+    },
     serve(name, handler) {
       const origin = servedOrigin(name)
       served.set(origin, handler)

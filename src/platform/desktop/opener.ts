@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { resolve } from 'node:path'
 import { windowsSystemProgram } from '#backend/foundation/processes/windows-system-program.ts'
-import type { Opener } from './services.ts'
+import type { Opener } from '../services.ts'
 import { moveToTrash } from './trash.ts'
 
 /** On some desktops an opener stays for as long as what it opened: after this time it has surely succeeded. */

@@ -1,0 +1,260 @@
+import { once } from 'node:events'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { servedOrigin } from '../shell.ts'
+import type { PreventableEvent, ShellWindow } from '../window.ts'
+import { createTestShell, evaluate, type TestShell } from './test-shell.ts'
+import { noWindows, openTestScreen } from './test-screen.ts'
+
+const exposeBridge = 'bridge.expose("bridge", bridge)'
+const pages = {
+  '/index.html': `<title>First</title><style>body { background: rgb(1, 2, 3) }</style>
+    <a id="away" href="http://away.test/">away</a> <a id="blank" target="_blank" href="/other.html">new</a>
+    <a id="near" href="/other.html">near</a>
+    <script>
+      heard = []
+      for (const name of ['first', 'second']) bridge.on(name, (...args) => heard.push([name, ...args]))
+    </script>`,
+  '/other.html': '<title>Other</title><iframe src="/frame.html"></iframe>',
+  '/frame.html': '<title>Frame</title>',
+}
+
+describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWindows})` : ''}`, () => {
+  let closeScreen: () => void
+  let own: TestShell
+  let window: ShellWindow
+
+  beforeAll(async () => {
+    closeScreen = await openTestScreen()
+    own = createTestShell(pages)
+    await own.shell.start()
+  }, 60_000)
+
+  afterAll(async () => {
+    await own.end()
+    closeScreen()
+  })
+
+  beforeEach(async () => {
+    for (const old of own.shell.windows()) old.destroy()
+    own.complaints.length = 0
+    window = own.shell.createWindow({ bounds: { x: 20, y: 30, width: 700, height: 500 }, bridgeScript: exposeBridge })
+    await window.page.loadFile('index.html', { search: '?a=1', hash: '#/tasks' })
+  })
+
+  afterEach(() => {
+    // oxlint-disable-next-line vitest/no-standalone-expect
+    expect(own.complaints).toEqual([])
+  })
+
+  const inPage = (expression: string) => evaluate(window.page, expression)
+
+  test('a window shows a local page where it was asked to', async () => {
+    expect(window.page.url).toBe('http://orvane.localhost/index.html?a=1#/tasks')
+    expect(await inPage('[innerWidth, isSecureContext]')).toEqual([700, true])
+    await vi.waitFor(() => expect(window.normalBounds()).toEqual({ x: 20, y: 30, width: 700, height: 500 }))
+    expect(own.shell.displays()).toMatchObject([{ bounds: { x: 0, y: 0 }, scaleFactor: 1 }])
+
+    const { png, empty } = await window.page.capture()
+    expect([empty, Buffer.from(png.subarray(1, 4)).toString()]).toEqual([false, 'PNG'])
+  })
+
+  test('calls, events and synchronous messages cross the bridge whole and in order', async () => {
+    const { ipc } = own.shell
+    const heard: unknown[] = []
+    const stop = ipc.on('count', (sender, at) => heard.push([sender.id, at]))
+    ipc.handle('echo', async (_sender, ...args) => args)
+    ipc.handle('fail', () => Promise.reject(new RangeError('not so far')))
+    ipc.handle('leak', () => ({ run: () => {} }))
+    ipc.handleSync('howMany', () => heard.length)
+
+    expect(
+      await inPage(`(async () => {
+        const [bytes, map, nothing] = await bridge.invoke('echo', new Uint8Array([1, 2]), new Map([['a', NaN]]), undefined)
+        return [bytes instanceof Uint8Array && bytes[1], Number.isNaN(map.get('a')), nothing === undefined]
+      })()`),
+    ).toEqual([2, true, true])
+    await expect(inPage(`bridge.invoke('fail')`)).rejects.toThrow('RangeError: not so far')
+    await expect(inPage(`bridge.invoke('leak')`)).rejects.toThrow('A function cannot be sent')
+    await expect(inPage(`bridge.invoke('nobody')`)).rejects.toThrow('Nothing answers the channel "nobody"')
+    // The answer comes after everything that was sent before the question.
+    expect(
+      await inPage(
+        `(() => { for (let at = 0; at < 50; at++) bridge.send('count', at); return bridge.sendSync('howMany') })()`,
+      ),
+    ).toBe(50)
+    expect(heard).toEqual(Array.from({ length: 50 }, (_, at) => [window.page.id, at]))
+    expect(() => ipc.handle('echo', () => 1)).toThrow('already has a handler')
+
+    for (let at = 0; at < 20; at++) window.page.send(at % 2 ? 'second' : 'first', at, undefined)
+    await vi.waitFor(async () => expect(await inPage('heard.length')).toBe(20))
+    expect(await inPage('heard.map(([name, at, none]) => [name, at, none === undefined])')).toEqual(
+      Array.from({ length: 20 }, (_, at) => [at % 2 ? 'second' : 'first', at, true]),
+    )
+    stop()
+    for (const channel of ['echo', 'fail', 'leak', 'howMany']) ipc.remove(channel)
+  })
+
+  test('a frame inside the page cannot speak for it', async () => {
+    const heard = vi.fn<(...args: unknown[]) => void>()
+    const stop = own.shell.ipc.on('greet', heard)
+    await window.page.loadFile('other.html')
+    // The frame shares the page's process and connection, and so finds the road, but not the right to it.
+    expect(await inPage('typeof frames[0].__orvaneCall')).toBe('function')
+    await inPage(`frames[0].__orvaneCall('["send",0,"greet",["frame"]]')`)
+    await inPage(`bridge.send('greet', 'page'); frames[0].bridge`)
+    await vi.waitFor(() => expect(heard).toHaveBeenCalled())
+    expect(heard.mock.calls).toEqual([[window.page, 'page']])
+    stop()
+  })
+
+  test('whatever else a page writes to its connection does no harm', async () => {
+    const texts = [
+      '',
+      '5',
+      '["send",0,"x"]',
+      '["run",0,"x",[]]',
+      '{"$":["Map"]}',
+      '["shell",0,"dark",[{"$":["Set",1]}]]',
+    ]
+    await inPage(`${JSON.stringify(texts)}.forEach(__orvaneCall)`)
+    own.shell.ipc.handle('alive', () => true)
+    expect(await inPage(`bridge.invoke('alive')`)).toBe(true)
+    own.shell.ipc.remove('alive')
+  })
+
+  test('zoom lays the page out anew and stays when the page changes', async () => {
+    window.page.zoom = 1.4
+    await vi.waitFor(async () => expect(await inPage('innerWidth')).toBe(500))
+    await window.page.loadFile('other.html')
+    expect([await inPage('innerWidth'), window.page.zoom]).toEqual([500, 1.4])
+    window.page.zoom = 1
+    await vi.waitFor(async () => expect(await inPage('innerWidth')).toBe(700))
+  })
+
+  test('styles come and go, keys go where they were asked for', async () => {
+    const colour = () => inPage('getComputedStyle(document.body).backgroundColor')
+    const key = await window.page.insertCss('body { background: red !important }')
+    expect(await colour()).toBe('rgb(255, 0, 0)')
+    await window.page.removeCss(key)
+    expect(await colour()).toBe('rgb(1, 2, 3)')
+
+    const caught: string[] = []
+    window.page.on('key', (press) => caught.push(press.key))
+    window.page.catchKeys([{ key: 'K', control: true }])
+    await inPage(`seen = []; addEventListener('keydown', (event) => seen.push(event.key))`)
+    for (const [typed, modifiers] of [
+      ['k', 2],
+      ['k', 0],
+      ['k', 3],
+    ] as const) {
+      await window.page.devtools.send('Input.dispatchKeyEvent', {
+        type: 'keyDown',
+        key: typed,
+        code: 'KeyK',
+        modifiers,
+      })
+    }
+    await vi.waitFor(async () => expect(await inPage('seen')).toEqual(['k', 'k']))
+    expect(caught).toEqual(['k'])
+  })
+
+  test('pages may do what the main process allows their origin, and nothing else', async () => {
+    own.shell.session.onPermissionCheck((permission) => permission === 'microphone')
+    await window.page.loadFile('other.html')
+    const states = `Promise.all(['microphone', 'camera', 'geolocation'].map(async (name) =>
+      (await navigator.permissions.query({ name })).state))`
+    expect(await inPage(states)).toEqual(['granted', 'denied', 'denied'])
+  })
+
+  test('served files have an origin apart from the local pages, and no other door leads to either', async () => {
+    const stop = own.shell.session.serve('preview', async (request) => {
+      const body = `${request.method} ${new URL(request.url).pathname} ${await request.text()}`
+      return new Response(body, { headers: { 'Access-Control-Allow-Origin': '*' }, status: 201 })
+    })
+    const answer = `(async () => {
+      const answer = await fetch('${servedOrigin('preview')}/a%20b', { method: 'POST', body: 'hello' })
+      return [answer.status, await answer.text()]
+    })()`
+    expect(await inPage(answer)).toEqual([201, 'POST /a%20b hello'])
+    stop()
+    await expect(inPage(answer)).rejects.toThrow('Failed to fetch')
+  })
+
+  test('preset values and start arguments are there before the code of every document', async () => {
+    const other = own.shell.createWindow({
+      bridgeScript: 'bridge.expose("early", [bridge.startArgs, bridge.preset("theme"), bridge.preset("none")])',
+      extraArgs: ['--dark=1'],
+    })
+    other.page.preset('theme', 'night')
+    await other.page.loadFile('other.html')
+    expect(await evaluate(other.page, 'JSON.stringify(early)')).toBe('[["--dark=1"],"night",null]')
+    other.page.preset('theme', 'day')
+    await other.page.loadFile('frame.html')
+    expect(await evaluate(other.page, 'early[1]')).toBe('day')
+  })
+
+  test('navigation can be refused, and no page opens a window of its own', async () => {
+    const asked: string[] = []
+    window.page.on('willNavigate', (event, url) => {
+      asked.push(url)
+      if (url.includes('away')) event.preventDefault()
+    })
+    window.page.onOpenWindow((url) => asked.push(`new ${url}`))
+    await inPage('away.click()')
+    await vi.waitFor(() => expect(asked).toEqual(['http://away.test/']))
+    await inPage(`blank.click(); open('/frame.html')`)
+    await vi.waitFor(() => expect(asked).toHaveLength(3))
+    expect(asked.slice(1)).toEqual(['new http://orvane.localhost/other.html', 'new http://orvane.localhost/frame.html'])
+    expect(window.page.url).toContain('index.html')
+
+    await inPage('near.click()')
+    await vi.waitFor(() => expect(window.page.url).toBe('http://orvane.localhost/other.html'))
+    expect(asked.at(-1)).toBe(window.page.url)
+  })
+
+  test('a page that cannot be loaded says why, and the next load takes the place of one that runs', async () => {
+    const failures: unknown[] = []
+    window.page.on('loadFailed', (failure) => failures.push(failure))
+    await expect(window.page.loadUrl('http://127.0.0.1:9/')).rejects.toThrow('could not be loaded: net::ERR')
+    await vi.waitFor(() => expect(failures).toMatchObject([{ url: 'http://127.0.0.1:9/', isMainFrame: true }]))
+
+    const overtaken = window.page.loadFile('index.html').catch((err: Error) => err.message)
+    await window.page.loadFile('other.html')
+    expect(await overtaken).toMatch(/took the place|ERR_ABORTED/)
+  })
+
+  test('a close is asked for, can be refused and then ends the page too', async () => {
+    const refuse = (event: PreventableEvent) => event.preventDefault()
+    const stop = window.on('close', refuse)
+    window.close()
+    await wait(100)
+    expect(window.destroyed).toBe(false)
+
+    // The person's own close goes through the browser.
+    window.holdClose(true)
+    const asked = new Promise<void>((resolve) => window.on('close', () => resolve()))
+    await wait(100)
+    const leaving = window.page.devtools.send('Page.close').catch(() => {})
+    await asked
+    await leaving
+    await wait(100)
+    expect(window.destroyed).toBe(false)
+
+    stop()
+    const ended = [once(toTarget(window, 'closed'), 'closed'), once(toTarget(window.page, 'destroyed'), 'destroyed')]
+    window.close()
+    await Promise.all(ended)
+    expect([window.destroyed, window.page.destroyed]).toEqual([true, true])
+    await expect(window.page.loadFile('index.html')).rejects.toThrow('closed')
+  })
+})
+
+function toTarget<Name extends string>(
+  source: { on(name: Name, listener: () => void): unknown },
+  name: Name,
+): EventTarget {
+  const target = new EventTarget()
+  source.on(name, () => target.dispatchEvent(new Event(name)))
+  return target
+}
