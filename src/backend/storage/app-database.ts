@@ -33,6 +33,7 @@ import { createAgentDefaultsStore } from './tables/agent-defaults.ts'
 import { createApprovalStore } from './tables/approvals.ts'
 import { createEditorDraftStore } from './tables/editor-drafts.ts'
 import { createFamilyStore } from './tables/families.ts'
+import { createFolderPromotionStore } from './tables/folder-promotion.ts'
 import { createFsResourceStore } from './tables/fs-resources.ts'
 import { createInboxItemStore } from './tables/inbox-items.ts'
 import { createLaunchCatalogStore } from './tables/launch-catalogs.ts'
@@ -72,6 +73,7 @@ function createTables(context: TableContext) {
     createOrbiterLedgerStore(context, { ...sessionLog, ...pendingPrompts }),
     createInboxWakeEventStore(context),
     createSessionMetadataStore(context),
+    createFolderPromotionStore(context),
     createRemoteSessionStore(context),
     createApprovalStore(context),
     createTaskDraftStore(context),

@@ -52,7 +52,7 @@ export interface RepoStore {
   updateRepo(id: string, patch: Partial<Editable>): RepoRecord | undefined
   /** False when there is no such repository or another one is at the new path. */
   relocateRepo(id: string, path: string, name: string): boolean
-  /** Discovery will not bring the repository back. */
+  /** Its worktrees leave their tasks, and discovery will not bring it back. Nothing on the disk changes. */
   removeRepo(id: string): boolean
   recordRepoUse(id: string, at: string): void
   /** How worktrees are brought up to date; what is left out follows the general rule. */
@@ -97,6 +97,9 @@ export function createRepoStore(
   const selectOne = repos.select('WHERE id = ?')
   const selectByKey = repos.select('WHERE path_key = ?')
   const deleteOne = db.prepare<{ path: string }>('DELETE FROM repos WHERE id = ? RETURNING path')
+  const deletePlaces = ['task_worktrees', 'task_planned_places', 'worktrees'].map((table) =>
+    db.prepare(`DELETE FROM ${table} WHERE repo_id = ?`),
+  )
   const recordUse = db.prepare(
     'UPDATE repos SET use_count = use_count + 1, last_activity_at = max(last_activity_at, ?) WHERE id = ?',
   )
@@ -147,6 +150,7 @@ export function createRepoStore(
       transaction(() => {
         const removed = deleteOne.get(id)
         if (!removed) return false
+        for (const deletion of deletePlaces) deletion.run(id)
         removedLocations.recordRemovedLocations([removed.path])
         settings.deleteSetting(commandsKey(id))
         markCatalog('repos')
