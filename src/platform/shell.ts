@@ -27,7 +27,7 @@ export interface Shell {
   onWindowCreated(listener: (window: ShellWindow) => void): () => void
   /** The last window has closed; a desktop program without a tray usually quits now. */
   onAllWindowsClosed(listener: () => void): () => void
-  /** What showed the windows died, and they are gone with it. The next `createWindow` starts it again. */
+  /** What showed the windows died, and they are gone with it. A window created now starts it again. */
   onCrashed(listener: (reason: string) => void): () => void
   ipc: Ipc
   session: Session

@@ -1,6 +1,7 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { pageNames, type PageSetup } from '#bridge/page-channels.ts'
 import { writePageScript } from '#bridge/page-script.ts'
+import { finiteNumberOf, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { createPreventableEvent, Events } from '../events.ts'
 import type { CaughtKey, KeyPress, Page, PageEvents } from '../page.ts'
 import { localOrigin } from '../shell.ts'
@@ -409,35 +410,49 @@ export class ChromiumPage implements Page {
     return !event.defaultPrevented
   }
 
+  /** The page may be a stranger's: only what it can honestly tell about itself is taken. */
   #hearReport(name: string, value: unknown): void {
+    const fields = recordOf(value) ?? {}
     switch (name) {
       case 'began':
         this.#link?.begin()
-        this.reports.emit('began', value as PageReports['began'][0])
+        this.reports.emit('began', { dark: fields.dark === true, focused: fields.focused === true })
+        break
+      case 'placed':
+        this.reports.emit('placed', finiteNumberOf(value) ?? 1)
+        break
+      case 'screens':
+        this.reports.emit('screens')
+        break
+      case 'dark':
+        this.reports.emit('dark', value === true)
         break
       case 'focus':
       case 'blur':
         this.#events.emit(name)
         break
-      case 'placed':
-        this.reports.emit(name, Number(value))
-        break
-      case 'screens':
-        this.reports.emit(name)
-        break
-      case 'dark':
-        this.reports.emit('dark', value === true)
-        break
       case 'contextMenu':
-        this.#events.emit('contextMenu', value as { x: number; y: number })
+        this.#events.emit('contextMenu', { x: finiteNumberOf(fields.x) ?? 0, y: finiteNumberOf(fields.y) ?? 0 })
         break
       case 'key':
-        this.#events.emit('key', value as KeyPress)
+        this.#events.emit('key', readKeyPress(fields))
         break
       case 'open':
-        this.#events.emit('open', String(value))
+        this.#events.emit('open', textOf(value) ?? '')
         break
     }
+  }
+}
+
+function readKeyPress(fields: JsonRecord): KeyPress {
+  return {
+    key: textOf(fields.key) ?? '',
+    code: textOf(fields.code) ?? '',
+    control: fields.control === true,
+    meta: fields.meta === true,
+    alt: fields.alt === true,
+    shift: fields.shift === true,
+    isAutoRepeat: fields.isAutoRepeat === true,
   }
 }
 

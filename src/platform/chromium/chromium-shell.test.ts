@@ -109,15 +109,9 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
   })
 
   test('whatever else a page writes to its connection does no harm', async () => {
-    const texts = [
-      '',
-      '5',
-      '["send",0,"x"]',
-      '["run",0,"x",[]]',
-      '{"$":["Map"]}',
-      '["shell",0,"dark",[{"$":["Set",1]}]]',
-    ]
-    await inPage(`${JSON.stringify(texts)}.forEach(__orvaneCall)`)
+    const reports = ['began', 'placed', 'key', 'open', 'contextMenu'].map((name) => `["shell",0,"${name}",[null]]`)
+    const texts = ['', '5', '["send",0,"x"]', '["run",0,"x",[]]', '{"$":["Map"]}', ...reports]
+    await inPage(`${JSON.stringify(texts)}.forEach((text) => __orvaneCall(text))`)
     own.shell.ipc.handle('alive', () => true)
     expect(await inPage(`bridge.invoke('alive')`)).toBe(true)
     own.shell.ipc.remove('alive')

@@ -217,8 +217,10 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     window.on('focus', () => void window.withSession(readDisplays))
     window.on('closed', () => {
       windows.delete(window.id)
-      // After everyone who listens to this window has heard of its end.
-      if (windows.size === 0 && !isShuttingDown) queueMicrotask(() => events.emit('allClosed'))
+      // Whoever hears of this window's end, or of a crash, may open the next one first.
+      queueMicrotask(() => {
+        if (windows.size === 0 && !isShuttingDown) events.emit('allClosed')
+      })
     })
     events.emit('created', window)
     return window

@@ -73,6 +73,8 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
       return
     }
     for (const listener of listeners.get(`${sessionId} ${method}`) ?? []) listener(params as never)
+    // The session lives on and takes commands for the page's next process.
+    if (method === 'Inspector.targetCrashed') abandon('the page has crashed', (one) => one.sessionId === sessionId)
     if (method !== 'Target.detachedFromTarget') return
     abandon('the page has gone', (one) => one.sessionId === params?.sessionId)
     for (const key of listeners.keys()) if (key.startsWith(`${params?.sessionId} `)) listeners.delete(key)

@@ -1,0 +1,79 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { fileURLToPath } from 'node:url'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { noWindows, openTestScreen } from './test-screen.ts'
+
+const program = fileURLToPath(new URL('test-program.ts', import.meta.url))
+
+describe.skipIf(noWindows)(`a desktop program${noWindows ? ` (skipped: ${noWindows})` : ''}`, () => {
+  let closeScreen: () => void
+  const folders: string[] = []
+
+  beforeAll(async () => {
+    closeScreen = await openTestScreen()
+  })
+  afterAll(() => {
+    closeScreen()
+    for (const folder of folders) rmSync(folder, { recursive: true, force: true })
+  })
+
+  const createFolder = () => {
+    const folder = mkdtempSync(join(tmpdir(), 'orvane-program-'))
+    folders.push(folder)
+    return folder
+  }
+  const startProgram = (folder: string, ...args: string[]) => {
+    const child = spawn(process.execPath, [program, `--user-data-dir=${folder}`, ...args], {
+      stdio: ['pipe', 'pipe', 'inherit'],
+      cwd: folder,
+    })
+    const lines = createInterface(child.stdout)[Symbol.asyncIterator]()
+    const next = async () => JSON.parse(((await lines.next()).value as string | undefined) ?? 'null') as unknown
+    return { child, next, ended: once(child, 'exit') }
+  }
+  const isRunning = (pid: number) => {
+    try {
+      process.kill(pid, 0)
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  test('a second start hands over its command line, and closing the last window ends everything', async () => {
+    const folder = createFolder()
+    const first = startProgram(folder)
+    const { detail: browser } = (await first.next()) as { detail: number }
+
+    const second = startProgram(folder, 'orvane://task/1')
+    expect(await second.next()).toEqual({ event: 'handed over', detail: null })
+    expect(await second.ended).toEqual([0, null])
+    expect(await first.next()).toEqual({
+      event: 'second start',
+      detail: { argv: [`--user-data-dir=${folder}`, 'orvane://task/1'], cwd: folder },
+    })
+
+    first.child.stdin.write('close\n')
+    expect(await first.ended).toEqual([0, null])
+    expect(isRunning(browser)).toBe(false)
+  })
+
+  test('a program that is killed leaves no browser, and its folder is free for the next', async () => {
+    const folder = createFolder()
+    const killed = startProgram(folder)
+    const { detail: browser } = (await killed.next()) as { detail: number }
+    killed.child.kill('SIGKILL')
+    await killed.ended
+
+    const next = startProgram(folder)
+    expect(await next.next()).toMatchObject({ event: 'open' })
+    await vi.waitFor(() => expect(isRunning(browser)).toBe(false), 5_000)
+    next.child.stdin.write('close\n')
+    expect(await next.ended).toEqual([0, null])
+  })
+})

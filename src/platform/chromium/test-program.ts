@@ -1,0 +1,29 @@
+import { createChromiumShell } from './chromium-shell.ts'
+import { createTestLogger } from './test-shell.ts'
+
+/** A small desktop program for tests: one window, one instance; every line that it prints is an event as JSON. */
+const tell = (event: string, detail: unknown = null) => console.log(JSON.stringify({ event, detail }))
+
+const shell = createChromiumShell({
+  version: '1.0.0',
+  logger: createTestLogger(),
+  servePage: async (_pathname, response) =>
+    void response.writeHead(200, { 'Content-Type': 'text/html' }).end('<title>Program</title>'),
+})
+const isFirst = await shell.app.claimInstance((argv, cwd) => tell('second start', { argv: argv.slice(2), cwd }))
+if (!isFirst) {
+  tell('handed over')
+  process.exit()
+}
+
+await shell.start()
+const window = shell.createWindow()
+await window.page.loadFile('index.html')
+shell.onAllWindowsClosed(() => shell.app.quit())
+const processes = (await shell.gpu?.processes()) ?? []
+tell('open', processes.find(({ type }) => type === 'browser')?.pid)
+
+process.stdin.once('data', () => {
+  // What the close button of the window does.
+  void window.page.devtools.send('Page.close').catch(() => {})
+})
