@@ -84,10 +84,11 @@ export async function startProgram(launch: Launch): Promise<Program> {
     },
     signal: (signal) => void child.kill(signal),
     async kill() {
+      // Once the group is gone, its number may belong to strangers.
+      if (!running.delete(child)) return
       killProcessTree(child, 'SIGKILL')
       await exited
       await waitUntil(async () => !(await hasLivingMember(pid)), { what: `the process group ${pid} to end` })
-      running.delete(child)
     },
     async restart() {
       await program.kill()

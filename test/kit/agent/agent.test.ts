@@ -217,12 +217,13 @@ test('a prompt that steers joins the running turn, others wait, and a cancelled 
     prompts: {
       first: [
         { do: 'say', text: 'one' },
-        { do: 'wait', ms: 200 },
+        { do: 'request', method: '_test/hold' },
       ],
     },
     steering: { _meta: { outcome: 'injected' } },
   })
-  await using connected = await connect(scripted)
+  const held = Promise.withResolvers<void>()
+  await using connected = await connect(scripted, { '_test/hold': () => held.promise.then(() => ({})) })
   const sessionId = await begin(connected, '/')
   const first = prompt(connected, sessionId, 'first')
   await waitUntil(() => connected.updates().length === 1, { what: 'the first words' })
@@ -233,6 +234,7 @@ test('a prompt that steers joins the running turn, others wait, and a cancelled 
     _meta: { steering: { promptId: 'p' } },
   })
   expect(steering._meta).toEqual({ outcome: 'injected' })
+  held.resolve()
   await first
   expect(connected.updates().map(({ update }) => (update.content as { text: string }).text)).toEqual([
     'one',

@@ -98,7 +98,10 @@ export async function serveClient({ folder, script, log }: { folder: string; scr
   })
 
   function openSession(conversation: Conversation, client: AgentContext) {
-    sessions.set(conversation.id, { conversation, lastTurn: Promise.resolve(), steps: null, cancel() {} })
+    // A client may resume what is open already, even in the middle of a turn.
+    if (!sessions.has(conversation.id)) {
+      sessions.set(conversation.id, { conversation, lastTurn: Promise.resolve(), steps: null, cancel() {} })
+    }
     // The client must know the conversation before it hears more of it, so the answer goes first.
     setImmediate(() => {
       const turn = beginTurn(conversation, client, new AbortController().signal)
