@@ -75,8 +75,8 @@ const count = z.int().min(0)
 const sessionErrorSchema = z.object({
   message: z.string().transform((message) => message.slice(0, maxErrorLength)),
   code: z.enum([...launchErrorCodes, 'conversation_store_unrecorded']),
-  orbiter: z.unknown(),
-  hostBridged: z.unknown(),
+  orbiter: z.unknown().optional(),
+  hostBridged: z.unknown().optional(),
 })
 
 export function readSessionError(value: unknown): StoredSessionError | undefined {
@@ -127,7 +127,7 @@ const limitCutoffSchema = z.object({
   promptText: z.string(),
   continuation: z.boolean(),
   attachments: z.array(z.object({ name: z.string(), mimeType: z.string(), path: z.string() })).optional(),
-  origin: z.unknown(),
+  origin: z.unknown().optional(),
   resent: z.boolean().optional(),
   limitResends: count.optional(),
   continueAtReset: quotaHoldSchema.optional(),
