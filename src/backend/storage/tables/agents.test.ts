@@ -11,7 +11,7 @@ test('an agent’s own slot comes first and exists once', () => {
   const slot = { baseAdapterId: 'codex', historyMode: 'isolated' } as const
   const second = database.insertClaudeAccount({ ...slot, label: 'b', isCli: false, sortOrder: -5, color: 'red' })
   const own = database.insertClaudeAccount({ ...slot, label: '', isCli: true, sortOrder: 3 })
-  expect(() => database.insertClaudeAccount({ ...slot, label: '', isCli: true, sortOrder: -1 })).toThrow()
+  expect(() => database.insertClaudeAccount({ ...slot, label: '', isCli: true, sortOrder: -1 })).toThrow('already has')
 
   database.updateClaudeAccountOwnConfigEntries(second.id, ['config.toml'])
   database.updateClaudeAccountHistoryMode(second.id, 'shared')

@@ -23,7 +23,7 @@ function listOf(keys: Record<string, string>) {
 }
 
 test('between any two keys there are more, also after thousands of moves to one place', () => {
-  for (const place of [0, 0.5, 1, Math.random]) {
+  const longest = [0, 0.5, 1, Math.random].map((place) => {
     const keys = orderKeysBetween(undefined, undefined, 3)
     for (let round = 0; round < 2000; round += 1) {
       const index = Math.round((typeof place === 'number' ? place : place()) * keys.length)
@@ -31,9 +31,10 @@ test('between any two keys there are more, also after thousands of moves to one 
       keys.splice(index, 0, key!)
     }
     expect(keys).toEqual([...new Set(keys)].sort())
-    // Lists grow at their end; there the keys stay short.
-    if (place === 1) expect(keys.at(-1)!.length).toBeLessThan(80)
-  }
+    return keys.at(-1)!.length
+  })
+  // Lists grow at their end; there the keys stay short.
+  expect(longest[2]).toBeLessThan(80)
 })
 
 test.each([

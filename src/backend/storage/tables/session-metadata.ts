@@ -128,7 +128,7 @@ export interface SessionResumeIdentity {
   id: string
   adapterId: string
   resumeHandle: string
-  conversationScope?: string
+  conversationScope: string | null
   accountUnknown: boolean
 }
 
@@ -285,12 +285,17 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
     `WHERE adapter_id = ?1 AND ?2 <> '' AND (resume_handle = ?2 OR platform_session_id = ?2)
      ORDER BY archived, last_active_at DESC LIMIT 1`,
   )
-  const selectWithHandle = sessions.select(`WHERE resume_handle <> ''`)
+  const selectResumeIdentities = db.prepare<
+    Omit<SessionResumeIdentity, 'accountUnknown'> & { accountUnknown: number }
+  >(`
+    SELECT id, adapter_id AS adapterId, resume_handle AS resumeHandle, conversation_scope AS conversationScope,
+      account_unknown AS accountUnknown
+    FROM session_metadata WHERE resume_handle <> ''`)
   const selectListed = sessions.select('WHERE id IN (SELECT value FROM json_each(?))')
   const selectInTerminals = sessions.select(
     `WHERE strategy = 'terminal' AND (resume_handle <> '' OR platform_session_id <> '')`,
   )
-  const selectWithCutoff = sessions.select('WHERE limit_cutoff IS NOT NULL')
+  const selectWithCutoff = sessions.select(`WHERE instr(limit_cutoff, '"continueAtReset"')`)
   const selectWithRetry = sessions.select('WHERE turn_retry IS NOT NULL')
 
   const deleteOne = db.prepare('DELETE FROM session_metadata WHERE id = ?')
@@ -323,7 +328,8 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
     getSessionsWithTerminalError: () => selectWithError.all().filter((session) => session.lastTerminalError),
     getSessionsByResumeHandle: (adapterId, conversationId) => selectByHandle.all(adapterId, conversationId),
     findStoredAgentSession: (adapterId, conversationId) => selectByConversation.get(adapterId, conversationId),
-    getSessionResumeIdentities: () => selectWithHandle.all(),
+    getSessionResumeIdentities: () =>
+      selectResumeIdentities.all().map((row) => ({ ...row, accountUnknown: row.accountUnknown === 1 })),
     getSearchSessionMeta: (ids) => selectListed.all(JSON.stringify(ids)),
     listSearchTerminalSessions: () => selectInTerminals.all(),
 
