@@ -8,6 +8,7 @@
  *    are on, and the drop deletes their rows.
  * 2. `tables/FAMILY.ts` exports an interface with the operations and a factory `createFAMILY(context: TableContext)`.
  *    Prepare statements in the factory, once. Name each operation so that it stands alone in the flat record.
+ *    Where whole records are read and written, `tables/record-table.ts` ties their members to the columns.
  * 3. Add one line to `createTables` below.
  *
  * Writing rules:
@@ -31,41 +32,71 @@ import { createAdapterCapabilityStore } from './tables/adapter-capabilities.ts'
 import { createAgentAccountStore } from './tables/agent-accounts.ts'
 import { createAgentDefaultsStore } from './tables/agent-defaults.ts'
 import { createApprovalStore } from './tables/approvals.ts'
+import { createAutomationRunStore } from './tables/automation-runs.ts'
+import { createBindingStatesStore } from './tables/binding-states.ts'
+import { createDashboardViewStore } from './tables/dashboard-views.ts'
 import { createEditorDraftStore } from './tables/editor-drafts.ts'
 import { createFamilyStore } from './tables/families.ts'
 import { createFolderPromotionStore } from './tables/folder-promotion.ts'
 import { createFsResourceStore } from './tables/fs-resources.ts'
 import { createInboxItemStore } from './tables/inbox-items.ts'
 import { createLaunchCatalogStore } from './tables/launch-catalogs.ts'
+import { plainLinkRules, type LinkRules } from './tables/link-rules.ts'
+import { createLinkedIssueStore } from './tables/linked-issues.ts'
+import { createLinkTable } from './tables/links.ts'
 import { createMcpSendStore } from './tables/mcp-sends.ts'
 import { createMcpSwitchStore } from './tables/mcp-switches.ts'
 import { createPendingFsRemovalStore } from './tables/pending-fs-removals.ts'
+import { createTaskPlannedPlacesStore } from './tables/planned-places.ts'
+import { createPrWatchStore } from './tables/pr-watches.ts'
 import { createProjectStore } from './tables/projects.ts'
 import { createPromptCacheObservationStore } from './tables/prompt-cache-observations.ts'
+import { createPushBaselinesStore } from './tables/push-baselines.ts'
 import { createQuotaHoldReads } from './tables/quota-holds.ts'
 import { createRemoteSessionStore } from './tables/remote-sessions.ts'
 import { createRemovedLocationStore } from './tables/removed-locations.ts'
 import { createRepoStore } from './tables/repos.ts'
+import { createReviewItemStore } from './tables/review-items.ts'
 import { createRewoundConversationStore } from './tables/rewound-conversations.ts'
 import { createRunningProcessStore } from './tables/running-processes.ts'
 import { createSessionMetadataStore } from './tables/session-metadata.ts'
 import { createSessionSourceExcerptStore } from './tables/session-source-excerpts.ts'
 import { createSubagentRunStore } from './tables/subagent-runs.ts'
 import { createTaskDraftStore } from './tables/task-drafts.ts'
+import { createTaskFilesStore } from './tables/task-files.ts'
+import { createTaskFsResourceStore } from './tables/task-fs-resources.ts'
+import { createTaskGroupStore } from './tables/task-groups.ts'
+import { createTaskLinkStore } from './tables/task-links.ts'
+import { createTaskLookups } from './tables/task-lookups.ts'
+import { createTaskNoticeStore } from './tables/task-notices.ts'
+import { createTaskRecords } from './tables/task-records.ts'
+import { createTaskSharesStore } from './tables/task-shares.ts'
+import { createTaskStageStore } from './tables/task-stages.ts'
+import { createTaskWorktreesStore } from './tables/task-worktrees.ts'
+import { createTasksStore } from './tables/tasks.ts'
+import { createTerminalStore } from './tables/terminals.ts'
 import { createTranscriptFileStore } from './tables/transcript-files.ts'
 import { createTrustedFolderStore } from './tables/trusted-folders.ts'
+import { createPendingWorktreeDeletionsStore } from './tables/worktree-deletions.ts'
+import { createWorktreeStore } from './tables/worktrees.ts'
 import type { TableContext } from './table-context.ts'
 import type { HeldTaskRowChanges, TaskIdsListener } from './task-row-changes.ts'
 
 export { acquireBackendDatabaseLock, BackendDatabaseOwnedError, type BackendDatabaseLock } from './backend-lock.ts'
 export type { CatalogFamily } from './catalog-changes.ts'
 
-function createTables(context: TableContext) {
+function createTables(context: TableContext, linkRules: LinkRules) {
   const sessionLog = createSessionLogStore(context)
   const pendingPrompts = createPendingPromptStore(context)
   const settings = createSettingsStore(context)
   const trustedFolders = createTrustedFolderStore(context)
   const removedLocations = createRemovedLocationStore(context)
+  const removals = createPendingFsRemovalStore(context)
+  const links = createLinkTable(context, linkRules)
+  const linkedIssues = createLinkedIssueStore(context, linkRules)
+  const notices = createTaskNoticeStore(context)
+  const worktrees = createTaskWorktreesStore(context)
+  const records = createTaskRecords(context, links)
   return merge(
     settings,
     sessionLog,
@@ -90,7 +121,7 @@ function createTables(context: TableContext) {
     createRepoStore(context, { settings, trustedFolders, removedLocations }),
     removedLocations,
     trustedFolders,
-    createPendingFsRemovalStore(context),
+    removals,
     createProjectStore(context),
     createFamilyStore(context),
     createInboxItemStore(context),
@@ -99,6 +130,27 @@ function createTables(context: TableContext) {
     createRunningProcessStore(context),
     createSessionSourceExcerptStore(context),
     createSubagentRunStore(context),
+    createTasksStore(context, { records, notices, worktrees, removals }),
+    createTaskLookups(context, linkRules, records),
+    notices,
+    worktrees,
+    createWorktreeStore(context),
+    createTaskPlannedPlacesStore(context),
+    createPendingWorktreeDeletionsStore(context),
+    createPushBaselinesStore(context),
+    createTaskLinkStore(context, linkRules, { links, ...linkedIssues }),
+    linkedIssues,
+    createPrWatchStore(context, links),
+    createTaskFilesStore(context),
+    createTaskFsResourceStore(context),
+    createBindingStatesStore(context),
+    createTaskSharesStore(context),
+    createTaskGroupStore(context),
+    createTaskStageStore(context),
+    createDashboardViewStore(context),
+    createReviewItemStore(context),
+    createAutomationRunStore(context),
+    createTerminalStore(context),
   )
 }
 
@@ -129,21 +181,26 @@ export interface AppDatabaseCore {
 export interface AppDatabaseOptions {
   /** Takes messages about stored values that cannot be read. */
   warn?: (message: string) => void
+  /** What the providers know of addresses. Without it every address is an item of its own. */
+  linkRules?: LinkRules
   image?: Uint8Array
 }
 
 /** Take the lock first (`acquireBackendDatabaseLock`). */
-export function openAppDatabase(path: string, { warn = () => {}, image }: AppDatabaseOptions = {}): AppDatabase {
+export function openAppDatabase(
+  path: string,
+  { warn = () => {}, linkRules = plainLinkRules, image }: AppDatabaseOptions = {},
+): AppDatabase {
   const database = openSqliteDatabase({ path, migrations: appMigrations, enableForeignKeyConstraints: true, image })
   try {
-    return compose(database, warn)
+    return compose(database, warn, linkRules)
   } catch (err) {
     database.close()
     throw err
   }
 }
 
-function compose(database: SqliteDatabase, warn: (message: string) => void): AppDatabase {
+function compose(database: SqliteDatabase, warn: (message: string) => void, linkRules: LinkRules): AppDatabase {
   const { db } = database
   const { transaction, catalog, taskRows } = createReportedTransaction(database, warn)
   const core: AppDatabaseCore = {
@@ -158,7 +215,7 @@ function compose(database: SqliteDatabase, warn: (message: string) => void): App
     isClosed: () => !db.isOpen,
     close: database.close,
   }
-  const tables = createTables({
+  const context: TableContext = {
     db,
     transaction,
     afterCommit: catalog.afterCommit,
@@ -167,7 +224,8 @@ function compose(database: SqliteDatabase, warn: (message: string) => void): App
     quietly: taskRows.quietly,
     recordFolded: taskRows.recordFolded,
     warn,
-  })
+  }
+  const tables = createTables(context, linkRules)
   return merge(core, tables)
 }
 

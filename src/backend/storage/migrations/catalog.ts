@@ -52,4 +52,12 @@ export const catalogMigrations: SqliteMigration[] = [
     ) STRICT;
     CREATE INDEX project_repos_by_repo ON project_repos (repo_id);`,
   },
+  {
+    name: 'catalog-release-owned-resources',
+    // What other tasks use of a deleted task's files stays with them. By now the task's own bindings are gone.
+    sql: `CREATE TRIGGER fs_resources_release AFTER DELETE ON tasks BEGIN
+      DELETE FROM fs_resources WHERE owner_task_id = OLD.id AND id NOT IN (SELECT resource_id FROM task_fs_resources);
+      UPDATE fs_resources SET owner_task_id = NULL WHERE owner_task_id = OLD.id;
+    END;`,
+  },
 ]

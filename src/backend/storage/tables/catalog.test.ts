@@ -123,6 +123,25 @@ test('only a task’s own file moves, and never over another', () => {
   })
 })
 
+test('a deleted task takes its own files, except those that another task uses', () => {
+  using fixture = openTestDatabase()
+  const { database, sql } = fixture
+  fixture.addTasks('gone', 'other')
+  const add = (name: string) =>
+    database.addFsResource({ kind: 'file', path: `/gone/${name}`, name, ownerTaskId: 'gone' }).id
+  const [shared, own] = [add('shared'), add('own')]
+  for (const [task, resource] of [
+    ['gone', shared],
+    ['gone', own],
+    ['other', shared],
+  ] as const) {
+    sql('INSERT INTO task_fs_resources (task_id, resource_id, added_at) VALUES (?, ?, ?)', task, resource, '2026')
+  }
+  sql(`DELETE FROM tasks WHERE id = 'gone'`)
+  expect(database.listFsResources()).toMatchObject([{ id: shared, ownerTaskId: null }])
+  expect(sql('SELECT task_id FROM task_fs_resources')).toEqual([{ task_id: 'other' }])
+})
+
 const upload = '1c9a3d52-5f0e-4b8e-9d3a-0a1b2c3d4e5f'
 test.each([
   { name: 'an upload in its task’s folder goes', file: ['task', 'attachments', upload, 'a.png'], recorded: true },
