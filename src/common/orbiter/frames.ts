@@ -13,8 +13,10 @@ export type OrbiterFrame = OrbiterCommand | OrbiterReport
 export const orbiterProtocol = 1
 
 export const wireLimits = {
-  /** Of one frame with its line feed. */
+  /** Of one frame that a back end writes, with its line feed. */
   maxFrameBytes: 8_388_608,
+  /** Of one frame that an Orbiter writes: each character of the largest record may take six in a JSON text. */
+  maxReportBytes: 50_003_968,
   /** Of one JSON-RPC line inside a frame. */
   maxRecordBytes: 8_323_072,
   /** Of the decoded output in one `pty_snapshot`. */
@@ -119,7 +121,10 @@ export interface AttachCommand {
   fromStderr?: number
 }
 
-/** A line for the agent's standard input; confirmed by the `tx` frame that carries it with its number. */
+/**
+ * A line for the agent's standard input; confirmed by the `tx` frame that carries it with its number. Lines may hold
+ * what a person typed to sign in, so an Orbiter keeps them in its memory alone.
+ */
 export interface SendCommand {
   t: 'send'
   line: string
@@ -145,6 +150,7 @@ export interface ProcessListCommand {
   id: number
 }
 
+/** Each member asks for what the capability of the same name offers. */
 export interface PtyAttachCommand {
   t: 'pty_attach'
   screen?: true
@@ -328,8 +334,9 @@ export interface PtySnapshotReport {
   output: OutputChunk[]
   outputHwm: number
   actionHwm: number
-  /** The first number that the Orbiter still holds. */
+  /** The first number that the Orbiter still holds; `outputHwm` + 1 when `output` is empty, but for the lean form. */
   outputStartSeq?: number
+  /** Only when asked for; left out when the model can't be drawn. A live snapshot always has it. */
   screen?: ScreenModel
   /** The newest program status sequences, as written, that `output` doesn't contain. */
   statusReport?: string[]

@@ -1,0 +1,43 @@
+import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+
+/** An agent tells of a session that it started beside the one it was asked in. */
+export interface SubagentLinkBeat {
+  type: 'subagent-link'
+  /** The session that the announcement came through. */
+  sessionId: string
+  signal: {
+    kind: 'session-announced'
+    parentSessionId: string
+    childSessionId: string
+    info: {
+      title: string | undefined
+      description: string | undefined
+      /** Whether the child can be cancelled; absent when the agent doesn't say what it can. */
+      cancel?: boolean
+      state?: { state: unknown; stopReason: unknown }
+    }
+  }
+}
+
+/** Reads the params of an announcement; none when it names no child. */
+export function parseSessionAnnouncement(params: unknown): SubagentLinkBeat[] {
+  if (!isRecord(params) || typeof params.sessionId !== 'string' || !isRecord(params.update)) return []
+  const { sessionId, update } = params
+  const childSessionId = textOf(update.sessionId)
+  if (!childSessionId) return []
+  const capabilities = recordOf(update.capabilities)
+  const state = recordOf(update.state)
+  const info = {
+    title: textOf(update.title),
+    description: textOf(update.description),
+    ...(capabilities && { cancel: isRecord(capabilities.cancel) }),
+    ...(state && { state: { state: state.state, stopReason: state.stopReason } }),
+  }
+  return [
+    {
+      type: 'subagent-link',
+      sessionId,
+      signal: { kind: 'session-announced', parentSessionId: sessionId, childSessionId, info },
+    },
+  ]
+}

@@ -1,0 +1,65 @@
+/** The Orbiter broke the protocol, or was asked for something that it can't have. */
+export class OrbiterProtocolError extends Error {
+  override name = 'OrbiterProtocolError'
+}
+
+/** The Orbiter refused the connection. */
+export class OrbiterRejectedError extends Error {
+  override name = 'OrbiterRejectedError'
+  /** `auth`, `busy` or another word. */
+  readonly reason: string
+
+  constructor(reason: string) {
+    super(`Orbiter refused the connection: ${reason}`)
+    this.reason = reason
+  }
+}
+
+/** The socket to the Orbiter broke. What the Orbiter hosts may well go on. */
+export class OrbiterPeerGoneError extends Error {
+  override name = 'OrbiterPeerGoneError'
+}
+
+export class OrbiterTimeoutError extends Error {
+  override name = 'OrbiterTimeoutError'
+
+  constructor() {
+    super('Orbiter operation timed out; delivery may be unknown')
+  }
+}
+
+export class OrbiterRecordTooLargeError extends Error {
+  override name = 'OrbiterRecordTooLargeError'
+  /** In bytes. */
+  readonly limit: number
+
+  constructor(limit: number) {
+    super(`Message to the agent is larger than ${limit} bytes`)
+    this.limit = limit
+  }
+}
+
+/** The Orbiter could not start the program, so nothing runs. */
+export class OrbiterSpawnError extends Error {
+  override name = 'OrbiterSpawnError'
+  /** As the operating system names it, such as `ENOENT`. */
+  readonly code?: string
+
+  constructor(message: string, code?: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+export class OrbiterPtyActionQueueFullError extends Error {
+  override name = 'OrbiterPtyActionQueueFullError'
+
+  constructor() {
+    super('Too many terminal actions wait for the Orbiter')
+  }
+}
+
+/** Whatever was thrown, as an error that can be kept as the reason of an end. */
+export function asError(thrown: unknown, message: string): Error {
+  return thrown instanceof Error ? thrown : new Error(message, { cause: thrown })
+}
