@@ -229,9 +229,9 @@ function compose(database: SqliteDatabase, warn: (message: string) => void, link
   return merge(core, tables)
 }
 
-type Merged<Modules extends object[]> = Modules extends [infer First, ...infer Rest extends object[]]
-  ? First & Merged<Rest>
-  : unknown
+/** The intersection of all modules: what could be passed to a function for each of them. */
+type Merged<Modules extends object[]> = TakerOf<Modules[number]> extends (all: infer All) => void ? All : never
+type TakerOf<Module> = Module extends unknown ? (module: Module) => void : never
 
 /** One record of all operations. Two modules with an operation of the same name would hide one from its callers. */
 function merge<Modules extends object[]>(...modules: Modules): Merged<Modules> {

@@ -1,0 +1,163 @@
+import { randomUUID } from 'node:crypto'
+import { recordOf, type JsonRecord } from '#common/json/read.ts'
+import type { TableContext } from '../table-context.ts'
+import { moveNextTo, orderKeysBetween, putFirst, type OrderAnchor, type OrderedList } from './order-keys.ts'
+import { createOrderedRows, keysAtEnd } from './ordered-rows.ts'
+import { createRecordTable, json, nullable, oneOf, orElse, text } from './record-table.ts'
+
+/** A tab of the dashboard. What its state and icon mean, the pages know. */
+export interface DashboardView {
+  id: string
+  type: 'tasks' | 'todo'
+  name: string
+  state: JsonRecord
+  icon: unknown
+}
+
+export interface NewDashboardView extends Omit<DashboardView, 'id' | 'icon'> {
+  icon?: unknown
+  /** The view whose order of tasks it starts with. */
+  duplicateOf?: string
+  /** The view after which it goes; at the end without one. */
+  afterId?: string
+}
+
+/** Starter views by a key that names them for good. */
+export type DashboardViewSeeds = Record<string, { name: string; state: JsonRecord; icon?: unknown }>
+
+/** Order keys by task id. */
+export type TaskOrderKeys = Record<string, string>
+
+export interface DashboardViewStore {
+  /** In their order. */
+  listDashboardViews(): DashboardView[]
+  createDashboardView(input: NewDashboardView): DashboardView
+  updateDashboardView(
+    id: string,
+    patch: Partial<Pick<DashboardView, 'name' | 'state' | 'icon'>>,
+  ): DashboardView | undefined
+  deleteDashboardView(id: string): boolean
+  /** Puts the given views first. */
+  reorderDashboardViews(ids: string[]): DashboardView[]
+  /** Makes each starter view once: one that the user deleted does not come back. */
+  ensureDashboardViews(seeds: DashboardViewSeeds): { views: DashboardView[]; changed: boolean }
+
+  getViewTaskOrder(viewId: string): TaskOrderKeys
+  /** By view id; a view without an order is left out. */
+  listViewTaskOrders(): Record<string, TaskOrderKeys>
+  /** These four answer the keys that changed. A task without a key has no place yet: adopt an order that has it. */
+  moveTaskInViewOrder(viewId: string, taskId: string, anchor: OrderAnchor): TaskOrderKeys
+  moveTasksInViewOrder(viewId: string, taskIds: string[], anchor: OrderAnchor): TaskOrderKeys
+  /** Takes over the order that a page showed, then moves. */
+  adoptViewOrderAndMove(viewId: string, taskId: string, anchor: OrderAnchor, adopted: string[]): TaskOrderKeys
+  adoptViewOrderAndMoveMany(viewId: string, taskIds: string[], anchor: OrderAnchor, adopted: string[]): TaskOrderKeys
+}
+
+export function createDashboardViewStore(context: TableContext): DashboardViewStore {
+  const { db, transaction } = context
+  const views = createRecordTable<DashboardView & { orderKey: string; createdAt: string }>(
+    context,
+    'dashboard_views',
+    {
+      id: text,
+      type: orElse(oneOf('tasks', 'todo'), () => 'tasks'),
+      name: text,
+      state: orElse(json(recordOf), () => ({})),
+      icon: nullable(json((value) => value)),
+      orderKey: text,
+      createdAt: text,
+    },
+    ['id'],
+  )
+  const selectAll = views.select('ORDER BY order_key, id')
+  const selectOne = views.select('WHERE id = ?')
+  const deleteOne = db.prepare('DELETE FROM dashboard_views WHERE id = ?')
+  const claimSeed = db.prepare('INSERT INTO dashboard_view_seeds (seed) VALUES (?) ON CONFLICT DO NOTHING')
+  const viewOrder = createOrderedRows(db, { table: 'dashboard_views' })()
+
+  const taskOrderOf = createOrderedRows(db, {
+    table: 'dashboard_view_task_orders',
+    idColumn: 'task_id',
+    listColumn: 'view_id',
+  })
+  const selectOrders = db.prepare<{ viewId: string; taskId: string; key: string }>(`
+    SELECT view_id AS viewId, task_id AS taskId, order_key AS key
+    FROM dashboard_view_task_orders ORDER BY view_id, order_key, task_id`)
+  const copyOrder = db.prepare(`
+    INSERT INTO dashboard_view_task_orders (view_id, task_id, order_key)
+    SELECT ?, task_id, order_key FROM dashboard_view_task_orders WHERE view_id = ?`)
+  const placeTask = db.prepare(`
+    INSERT INTO dashboard_view_task_orders (view_id, task_id, order_key)
+    SELECT ?, id, ? FROM tasks WHERE id = ? ON CONFLICT DO NOTHING`)
+
+  const toView = ({ id, type, name, state, icon }: DashboardView): DashboardView => ({ id, type, name, state, icon })
+  const listDashboardViews = () => selectAll.all().map(toView)
+
+  function insert({ type, name, state, icon = null }: NewDashboardView, orderKey: string): DashboardView {
+    const view: DashboardView = { id: randomUUID(), type, name, state, icon }
+    views.insert({ ...view, orderKey, createdAt: new Date().toISOString() })
+    return view
+  }
+
+  function keyAfter(afterId: string | undefined): string {
+    const key = afterId && viewOrder.keyOf(afterId)
+    return key ? orderKeysBetween(key, viewOrder.keyAbove(key, new Set()), 1)[0]! : keysAtEnd(viewOrder, 1)[0]!
+  }
+
+  const keysOf = (list: OrderedList): TaskOrderKeys =>
+    Object.fromEntries(list.entries().map(({ id, key }) => [id, key]))
+
+  function move(viewId: string, taskIds: string[], anchor: OrderAnchor, adopted: string[] = []): TaskOrderKeys {
+    return transaction(() => {
+      const list = taskOrderOf(viewId)
+      const before = keysOf(list)
+      const unplaced = adopted.filter((id) => !(id in before))
+      const ends = keysAtEnd(list, unplaced.length)
+      for (const [index, id] of unplaced.entries()) placeTask.run(viewId, ends[index]!, id)
+      if (adopted.length > 0) putFirst(list, adopted)
+      for (const [id, key] of moveNextTo(list, taskIds, anchor)) list.setKey(id, key)
+      return Object.fromEntries(Object.entries(keysOf(list)).filter(([id, key]) => before[id] !== key))
+    })
+  }
+
+  return {
+    listDashboardViews,
+    createDashboardView: (input) =>
+      transaction(() => {
+        const view = insert(input, keyAfter(input.afterId))
+        if (input.duplicateOf) copyOrder.run(view.id, input.duplicateOf)
+        return view
+      }),
+    updateDashboardView(id, { name, state, icon }) {
+      views.update({ id }, { name, state, icon })
+      const view = selectOne.get(id)
+      return view && toView(view)
+    },
+    deleteDashboardView: (id) => deleteOne.run(id).changes > 0,
+    reorderDashboardViews: (ids) =>
+      transaction(() => {
+        putFirst(viewOrder, ids)
+        return listDashboardViews()
+      }),
+    ensureDashboardViews: (seeds) =>
+      transaction(() => {
+        const missing = Object.entries(seeds).filter(([seed]) => claimSeed.run(seed).changes > 0)
+        for (const [seed, view] of missing) {
+          insert({ ...view, type: seed === 'todo' ? 'todo' : 'tasks' }, keyAfter(undefined))
+        }
+        return { views: listDashboardViews(), changed: missing.length > 0 }
+      }),
+
+    getViewTaskOrder: (viewId) => keysOf(taskOrderOf(viewId)),
+    listViewTaskOrders() {
+      const orders = Map.groupBy(selectOrders.all(), ({ viewId }) => viewId)
+      return Object.fromEntries(
+        [...orders].map(([viewId, rows]) => [viewId, Object.fromEntries(rows.map(({ taskId, key }) => [taskId, key]))]),
+      )
+    },
+    moveTaskInViewOrder: (viewId, taskId, anchor) => move(viewId, [taskId], anchor),
+    moveTasksInViewOrder: (viewId, taskIds, anchor) => move(viewId, taskIds, anchor),
+    adoptViewOrderAndMove: (viewId, taskId, anchor, adopted) => move(viewId, [taskId], anchor, adopted),
+    adoptViewOrderAndMoveMany: (viewId, taskIds, anchor, adopted) => move(viewId, taskIds, anchor, adopted),
+  }
+}

@@ -1,0 +1,166 @@
+import type { TableContext } from '../table-context.ts'
+import { createRecordTable, nullable, number, text, type Changes } from './record-table.ts'
+
+/** A comment or a piece of context that is anchored to lines, as it is stored. Times are milliseconds. */
+export interface ReviewItemRow {
+  id: string
+  task_id: string
+  kind: string
+  home_key: string
+  worktree_id: string
+  root: string | null
+  path: string
+  side: string
+  start_line: number
+  end_line: number
+  /** JSON, like `excerpt`. */
+  quoted: string
+  excerpt: string | null
+  base_revision: string | null
+  /** Null for the working tree. */
+  scope_commit: string | null
+  note_id: string | null
+  note_version: number | null
+  body: string
+  origin_session_id: string | null
+  delivery_state: string
+  delivery_session_id: string | null
+  resolved_at: number | null
+  resolved_by_session_id: string | null
+  replies_seen_at: number | null
+  created_at: number
+  updated_at: number
+}
+
+export interface ReviewItemSendRow {
+  item_id: string
+  session_id: string
+  prompt_id: string | null
+  sent_at: number
+}
+
+export interface ReviewItemReplyRow {
+  id: string
+  item_id: string
+  author: string
+  session_id: string | null
+  prompt_id: string | null
+  body: string
+  created_at: number
+}
+
+/** All lists begin with the oldest. */
+export interface ReviewItemStore {
+  listReviewItemRows(taskId: string): ReviewItemRow[]
+  getReviewItemRows(ids: string[]): ReviewItemRow[]
+  /** Those in the pending prompt of a session. */
+  listAttachedReviewItemRows(): ReviewItemRow[]
+  /** False when the id is taken. */
+  insertReviewItem(row: ReviewItemRow): boolean
+  updateReviewItemFields(id: string, fields: Changes<Omit<ReviewItemRow, 'id' | 'task_id'>>): boolean
+  /** With their sends and replies. */
+  deleteReviewItems(ids: string[]): void
+
+  listReviewItemSends(itemIds: string[]): ReviewItemSendRow[]
+  insertReviewItemSend(row: ReviewItemSendRow): void
+  deleteReviewItemSend(itemId: string, promptId: string): void
+  /** The items that the prompt carried. */
+  listReviewItemIdsForPrompt(promptId: string): string[]
+
+  listReviewItemReplies(itemIds: string[]): ReviewItemReplyRow[]
+  insertReviewItemReply(row: ReviewItemReplyRow): void
+  /** Answers the items that lost a reply. */
+  deleteReviewItemRepliesForPrompt(sessionId: string, promptId: string): string[]
+}
+
+export function createReviewItemStore(context: TableContext): ReviewItemStore {
+  const { db } = context
+  const items = createRecordTable<ReviewItemRow>(
+    context,
+    'review_items',
+    {
+      id: text,
+      task_id: text,
+      kind: text,
+      home_key: text,
+      worktree_id: text,
+      root: nullable(text),
+      path: text,
+      side: text,
+      start_line: number,
+      end_line: number,
+      quoted: text,
+      excerpt: nullable(text),
+      base_revision: nullable(text),
+      scope_commit: nullable(text),
+      note_id: nullable(text),
+      note_version: nullable(number),
+      body: text,
+      origin_session_id: nullable(text),
+      delivery_state: text,
+      delivery_session_id: nullable(text),
+      resolved_at: nullable(number),
+      resolved_by_session_id: nullable(text),
+      replies_seen_at: nullable(number),
+      created_at: number,
+      updated_at: number,
+    },
+    ['id'],
+  )
+  const listed = 'IN (SELECT value FROM json_each(?))'
+  const selectOfTask = items.select('WHERE task_id = ? ORDER BY created_at, rowid')
+  const selectSome = items.select(`WHERE id ${listed} ORDER BY created_at, rowid`)
+  const selectAttached = items.select(`WHERE delivery_state = 'attached' ORDER BY created_at, rowid`)
+  const deleteItems = db.prepare(`DELETE FROM review_items WHERE id ${listed}`)
+
+  const sends = createRecordTable<ReviewItemSendRow>(
+    context,
+    'review_item_sends',
+    { item_id: text, session_id: text, prompt_id: nullable(text), sent_at: number },
+    [],
+  )
+  const selectSends = sends.select(`WHERE item_id ${listed} ORDER BY sent_at, rowid`)
+  const deleteSend = db.prepare('DELETE FROM review_item_sends WHERE item_id = ? AND prompt_id = ?')
+  const selectSentWith = db.prepare<{ id: string }>(
+    'SELECT DISTINCT item_id AS id FROM review_item_sends WHERE prompt_id = ?',
+  )
+
+  const replies = createRecordTable<ReviewItemReplyRow>(
+    context,
+    'review_item_replies',
+    {
+      id: text,
+      item_id: text,
+      author: text,
+      session_id: nullable(text),
+      prompt_id: nullable(text),
+      body: text,
+      created_at: number,
+    },
+    ['id'],
+  )
+  const selectReplies = replies.select(`WHERE item_id ${listed} ORDER BY created_at, rowid`)
+  const deleteReplies = db.prepare<{ id: string }>(
+    'DELETE FROM review_item_replies WHERE session_id = ? AND prompt_id = ? RETURNING item_id AS id',
+  )
+
+  return {
+    listReviewItemRows: (taskId) => selectOfTask.all(taskId),
+    getReviewItemRows: (ids) => selectSome.all(JSON.stringify(ids)),
+    listAttachedReviewItemRows: () => selectAttached.all(),
+    insertReviewItem: (row) => items.insert(row),
+    updateReviewItemFields: (id, fields) => items.update({ id }, fields),
+    deleteReviewItems: (ids) => void deleteItems.run(JSON.stringify(ids)),
+
+    listReviewItemSends: (itemIds) => selectSends.all(JSON.stringify(itemIds)),
+    insertReviewItemSend: (row) => void sends.insert(row),
+    deleteReviewItemSend: (itemId, promptId) => void deleteSend.run(itemId, promptId),
+    listReviewItemIdsForPrompt: (promptId) => selectSentWith.all(promptId).map(({ id }) => id),
+
+    listReviewItemReplies: (itemIds) => selectReplies.all(JSON.stringify(itemIds)),
+    insertReviewItemReply: (row) => void replies.insert(row),
+    deleteReviewItemRepliesForPrompt: (sessionId, promptId) => [
+      ...new Set(deleteReplies.all(sessionId, promptId).map(({ id }) => id)),
+    ],
+  }
+}

@@ -1,0 +1,115 @@
+import type { TableContext } from '../table-context.ts'
+import type { LinkKind, LinkRules } from './link-rules.ts'
+import type { TaskRecord, TaskRecords } from './task-records.ts'
+
+export interface WorktreePlace {
+  repoId: string
+  worktreeId: string
+  /** Asks for this task only. */
+  taskId?: string
+}
+
+/** Finds tasks by where they work and by what they are tied to. */
+export interface TaskLookups {
+  /** The task of each place, not archived, the latest updated one when there are several; null where there is none. */
+  getTaskForEachWorktree(places: WorktreePlace[]): (TaskRecord | null)[]
+  getTaskForWorktree(repoId: string, worktreeId: string, taskId?: string): TaskRecord | null
+  /**
+   * By each address, the tasks that are or were tied to it: archived ones last, the latest updated first. An issue is
+   * found at the address to which it has moved too, unless `originalAddressesOnly` says not.
+   */
+  getLinkedTaskHistory(
+    kind: LinkKind,
+    urls: string[],
+    options?: { originalAddressesOnly?: boolean },
+  ): Map<string, TaskRecord[]>
+}
+
+interface LinkedRow {
+  taskId: string
+  url: string
+  provider: string
+  movedToUrl: string | null
+}
+
+export function createTaskLookups({ db }: TableContext, rules: LinkRules, records: TaskRecords): TaskLookups {
+  const selectBound = db.prepare<{ taskId: string; repoId: string; worktreeId: string }>(`
+    SELECT tasks.id AS taskId, bound.repo_id AS repoId, bound.worktree_id AS worktreeId
+    FROM task_worktrees AS bound JOIN tasks ON tasks.id = bound.task_id
+    WHERE bound.worktree_id IN (SELECT value FROM json_each(?)) AND tasks.status <> 'archived'
+    ORDER BY tasks.updated_at DESC, tasks.id DESC`)
+  const selectTasks = records.rows.select(`
+    WHERE id IN (SELECT value FROM json_each(?)) ORDER BY status = 'archived', updated_at DESC, id DESC`)
+  const linked = `
+    SELECT task_id AS taskId, url, provider, moved_to_url AS movedToUrl
+    FROM task_links JOIN links ON links.id = task_links.link_id`
+  const selectIssues = db.prepare<LinkedRow>(`${linked} WHERE kind = 'issue'`)
+  const selectByUrl = db.prepare<LinkedRow>(`${linked} WHERE kind = ? AND url IN (SELECT value FROM json_each(?))`)
+  const selectUrlNotes = db.prepare<{ taskId: string; content: string }>(`
+    SELECT task_id AS taskId, content FROM task_files
+    WHERE kind = 'markdown' AND deleted_at IS NULL AND substr(content, 1, 4) = 'URL:'`)
+
+  function getTaskForEachWorktree(places: WorktreePlace[]): (TaskRecord | null)[] {
+    if (places.length === 0) return []
+    const worktreeIds = [...new Set(places.map(({ worktreeId }) => worktreeId))]
+    const bound = selectBound.all(JSON.stringify(worktreeIds))
+    const found = places.map((place) =>
+      bound.find(
+        ({ taskId, repoId, worktreeId }) =>
+          repoId === place.repoId && worktreeId === place.worktreeId && (place.taskId ?? taskId) === taskId,
+      ),
+    )
+    const tasks = loadTasks(new Set(found.flatMap((row) => row?.taskId ?? [])))
+    return found.map((row) => tasks.find(({ id }) => id === row?.taskId) ?? null)
+  }
+
+  const loadTasks = (ids: Set<string>) =>
+    ids.size === 0 ? [] : records.load(selectTasks.all(JSON.stringify([...ids])))
+
+  /** Answers which of the asked addresses an address stands for. */
+  function createIssueMatcher(urls: string[]): (address: string, provider?: string) => string[] {
+    const byIdentity = Map.groupBy(urls, (url) => rules.issueIdentity(url))
+    byIdentity.delete(null)
+    const asked = new Set(urls)
+    return (address, provider) => {
+      const identity = byIdentity.size > 0 ? rules.issueIdentity(address, provider || undefined) : null
+      const same = identity === null ? [] : (byIdentity.get(identity) ?? [])
+      return asked.has(address) ? [address, ...same] : same
+    }
+  }
+
+  function findIssueTasks(urls: string[], originalAddressesOnly: boolean): [url: string, taskId: string][] {
+    const match = createIssueMatcher(urls)
+    const links = selectIssues.all().flatMap(({ taskId, url, provider, movedToUrl }) => {
+      const addresses = movedToUrl && !originalAddressesOnly ? [url, movedToUrl] : [url]
+      return addresses.flatMap((address) => match(address, provider)).map((asked) => [asked, taskId] as const)
+    })
+    const notes = selectUrlNotes.all().flatMap(({ taskId, content }) => {
+      const address = /^URL:\s*(\S+)/.exec(content)?.[1]
+      return address ? match(address).map((asked) => [asked, taskId] as const) : []
+    })
+    return [...links, ...notes].map(([url, taskId]) => [url, taskId])
+  }
+
+  return {
+    getTaskForEachWorktree,
+    getTaskForWorktree: (repoId, worktreeId, taskId) =>
+      getTaskForEachWorktree([{ repoId, worktreeId, ...(taskId !== undefined && { taskId }) }])[0]!,
+    getLinkedTaskHistory(kind, urls, { originalAddressesOnly = false } = {}) {
+      const asked = [...new Set(urls)]
+      if (asked.length === 0) return new Map()
+      const found =
+        kind === 'issue'
+          ? findIssueTasks(asked, originalAddressesOnly)
+          : selectByUrl.all(kind, JSON.stringify(asked)).map(({ url, taskId }) => [url, taskId] as const)
+      const taskIdsOf = Map.groupBy(found, ([url]) => url)
+      const tasks = loadTasks(new Set(found.map(([, taskId]) => taskId)))
+      return new Map(
+        asked.map((url) => {
+          const taskIds = new Set(taskIdsOf.get(url)?.map(([, taskId]) => taskId))
+          return [url, tasks.filter(({ id }) => taskIds.has(id))]
+        }),
+      )
+    },
+  }
+}

@@ -1,0 +1,53 @@
+import type { TableContext } from '../table-context.ts'
+import { createPerTaskReader, type PerTask, type TaskSelection } from './per-task.ts'
+
+/** Something about a link of a task that the user has not dealt with, such as `changes-requested`. */
+export interface TaskNotice {
+  kind: string
+  linkUrl: string
+  createdAt: string
+  detail: string | null
+}
+
+export interface TaskNoticeStore {
+  /**
+   * Puts a notice on every task that holds the link and is neither on hold nor archived. A task that has the notice
+   * keeps it as it is.
+   */
+  raiseLinkNotice(notice: { kind: string; linkUrl: string; detail?: string }, at: string): void
+  raiseTaskNotice(taskId: string, notice: { kind: string; linkUrl: string; detail?: string }, at: string): void
+  /** Those of one kind, or all. */
+  clearTaskNotices(taskId: string, kind?: string): void
+}
+
+export function createTaskNoticeReader({ db }: TableContext): (tasks: TaskSelection) => PerTask<TaskNotice> {
+  const readRows = createPerTaskReader<TaskNotice & { taskId: string }>(
+    db,
+    'task_id',
+    (condition) => `
+      SELECT task_id AS taskId, kind, link_url AS linkUrl, created_at AS createdAt, detail
+      FROM task_notices ${condition} ORDER BY task_id, created_at, rowid`,
+  )
+  return (tasks) =>
+    new Map([...readRows(tasks)].map(([taskId, rows]) => [taskId, rows.map(({ taskId: _task, ...notice }) => notice)]))
+}
+
+export function createTaskNoticeStore({ db, watchTaskRows }: TableContext): TaskNoticeStore {
+  const insert = 'INSERT INTO task_notices (task_id, kind, link_url, created_at, detail)'
+  const raiseForLink = db.prepare(`${insert}
+    SELECT DISTINCT tasks.id, ?1, ?2, ?3, ?4
+    FROM links JOIN task_links ON task_links.link_id = links.id AND task_links.binding_state IS NULL
+    JOIN tasks ON tasks.id = task_links.task_id AND tasks.status = 'active'
+    WHERE links.url = ?2 ON CONFLICT DO NOTHING`)
+  const raise = db.prepare(`${insert} VALUES (?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`)
+  const clear = db.prepare('DELETE FROM task_notices WHERE task_id = ?1 AND (?2 IS NULL OR kind = ?2)')
+
+  watchTaskRows({ table: 'task_notices', taskIds: (row) => `SELECT ${row}.task_id` })
+
+  return {
+    raiseLinkNotice: ({ kind, linkUrl, detail = null }, at) => void raiseForLink.run(kind, linkUrl, at, detail),
+    raiseTaskNotice: (taskId, { kind, linkUrl, detail = null }, at) =>
+      void raise.run(taskId, kind, linkUrl, at, detail),
+    clearTaskNotices: (taskId, kind) => void clear.run(taskId, kind ?? null),
+  }
+}

@@ -1,0 +1,228 @@
+import type { TableContext } from '../table-context.ts'
+import type { LinkTable } from './links.ts'
+import { createPerTaskReader, type PerTask, type TaskSelection } from './per-task.ts'
+import { createPlannedPlaceReader, type PlannedPlace } from './planned-places.ts'
+import { createRecordTable, flag, nullable, oneOf, orElse, text, type RecordTable } from './record-table.ts'
+import { createContextItemReader, type TaskContextItem } from './task-files.ts'
+import { createFsBindingReader } from './task-fs-resources.ts'
+import { readHoldWake, taskStatuses, type TaskHold, type TaskStatus } from './task-holds.ts'
+import { createTaskLinkReader, type TaskLinkBinding } from './task-links.ts'
+import { createTaskNoticeReader, type TaskNotice } from './task-notices.ts'
+import { createWorktreeEntryReader, type TaskWorktreeEntry } from './task-worktrees.ts'
+
+/** A row of `tasks`. */
+export interface StoredTask {
+  id: string
+  name: string
+  prompt: string
+  createdAt: string
+  updatedAt: string
+  status: TaskStatus
+  holdSource: string | null
+  holdSetAt: string | null
+  holdKind: string | null
+  holdWake: string | null
+  holdSessionId: string | null
+  projectId: string | null
+  /** An order key. */
+  manualOrder?: string
+  groupId: string | null
+  folderPath: string | null
+  archiveSuggestionDismissedAt: string | null
+  archivedAt: string | null
+  hasLaunchSession: boolean
+  starred: boolean
+  hasHadSession: boolean
+  contextContent: string | null
+}
+
+/** A task with everything that belongs to it. */
+export interface TaskRecord extends Omit<
+  StoredTask,
+  'holdSource' | 'holdSetAt' | 'holdKind' | 'holdWake' | 'holdSessionId' | 'contextContent'
+> {
+  /** Null unless the task is on hold. */
+  hold: TaskHold | null
+  worktreeEntries: TaskWorktreeEntry[]
+  fsResourceIds: string[]
+  links: TaskLinkBinding[]
+  /** These three are left out when there are none. */
+  relations?: TaskRelation[]
+  notices?: TaskNotice[]
+  plannedPlaces?: PlannedPlace[]
+}
+
+export interface TaskRecordWithContext extends TaskRecord {
+  /** A text that goes to every agent of the task. */
+  contextContent: string | null
+  /** The live notes and files. */
+  contextItems: TaskContextItem[]
+}
+
+/** A link to another task, as this one sees it. */
+export interface TaskRelation {
+  relation: 'parent-of' | 'subtask-of' | 'followed-up-by' | 'follow-up-of' | 'related-to'
+  taskId: string
+  reason: string | null
+  /** The one of the two that created the other. */
+  creatorId: string | null
+}
+
+const relationsOfKind = new Map<
+  string | null,
+  [fromFirstEnd: TaskRelation['relation'], fromOther: TaskRelation['relation']]
+>([
+  ['subtask', ['parent-of', 'subtask-of']],
+  ['follow-up', ['followed-up-by', 'follow-up-of']],
+  ['related', ['related-to', 'related-to']],
+])
+
+export interface TaskRecords {
+  /** The rows themselves. */
+  rows: RecordTable<StoredTask>
+  /** One record for each task, in the order of the rows; what belongs to them is read for all at once. */
+  load(rows: StoredTask[]): TaskRecord[]
+  loadWithContext(rows: StoredTask[]): TaskRecordWithContext[]
+  loadAll(rows: StoredTask[]): TaskRecord[]
+  toHold(row: StoredTask): TaskHold | null
+}
+
+export function createTaskRecords(context: TableContext, links: LinkTable): TaskRecords {
+  const { warn, watchTaskRows } = context
+  const rows = createRecordTable<StoredTask>(
+    context,
+    'tasks',
+    {
+      id: text,
+      name: text,
+      prompt: text,
+      createdAt: text,
+      updatedAt: text,
+      status: orElse(oneOf(...taskStatuses), () => 'active'),
+      holdSource: nullable(text),
+      holdSetAt: nullable(text),
+      holdKind: nullable(text),
+      holdWake: nullable(text),
+      holdSessionId: nullable(text),
+      projectId: nullable(text),
+      manualOrder: text,
+      groupId: nullable(text),
+      folderPath: nullable(text),
+      archiveSuggestionDismissedAt: nullable(text),
+      archivedAt: nullable(text),
+      hasLaunchSession: flag,
+      starred: flag,
+      hasHadSession: flag,
+      contextContent: nullable(text),
+    },
+    ['id'],
+  )
+  const readWorktreeEntries = createWorktreeEntryReader(context)
+  const readLinks = createTaskLinkReader(context, links)
+  const readFsBindings = createFsBindingReader(context)
+  const readNotices = createTaskNoticeReader(context)
+  const readPlannedPlaces = createPlannedPlaceReader(context)
+  const readContextItems = createContextItemReader(context)
+  const readRelations = createRelationReader(context)
+
+  watchTaskRows({
+    table: 'task_relationships',
+    watched: ['from_id', 'to_id', 'kind', 'reason', 'creator_id'],
+    taskIds: (row) => `SELECT ${row}.from_id UNION SELECT ${row}.to_id`,
+  })
+
+  function toHold(row: StoredTask): TaskHold | null {
+    if (row.status !== 'on-hold') return null
+    const wake = readHoldWake(row.holdWake, row.id, warn)?.wake
+    return {
+      source: row.holdSource ?? 'user',
+      setAt: row.holdSetAt ?? row.updatedAt,
+      kind: row.holdKind === 'later' ? 'later' : 'on-hold',
+      ...(wake && { wake }),
+    }
+  }
+
+  /** Reads each collection once for all the tasks. */
+  function createAssembly(tasks: TaskSelection): (row: StoredTask) => TaskRecord {
+    const worktreeEntries = readWorktreeEntries(tasks)
+    const links = readLinks(tasks)
+    const fsBindings = readFsBindings(tasks)
+    const relations = readRelations(tasks)
+    const notices = readNotices(tasks)
+    const plannedPlaces = readPlannedPlaces(tasks)
+    return (row) => {
+      const { id, name, prompt, createdAt, updatedAt, status, projectId, manualOrder, groupId, folderPath } = row
+      return {
+        ...{ id, name, prompt, createdAt, updatedAt, status, hold: toHold(row), projectId },
+        ...(manualOrder !== undefined && { manualOrder }),
+        groupId,
+        worktreeEntries: worktreeEntries.get(id) ?? [],
+        fsResourceIds: (fsBindings.get(id) ?? []).map(({ resourceId }) => resourceId),
+        folderPath,
+        archiveSuggestionDismissedAt: row.archiveSuggestionDismissedAt,
+        archivedAt: row.archivedAt,
+        hasLaunchSession: row.hasLaunchSession,
+        starred: row.starred,
+        hasHadSession: row.hasHadSession,
+        links: links.get(id) ?? [],
+        ...(relations.has(id) && { relations: relations.get(id) }),
+        ...(notices.has(id) && { notices: notices.get(id) }),
+        ...(plannedPlaces.has(id) && { plannedPlaces: plannedPlaces.get(id) }),
+      }
+    }
+  }
+
+  const idsOf = (tasks: StoredTask[]) => [...new Set(tasks.map(({ id }) => id))]
+  const load = (tasks: StoredTask[]) => (tasks.length === 0 ? [] : tasks.map(createAssembly(idsOf(tasks))))
+
+  return {
+    rows,
+    load,
+    loadWithContext(tasks) {
+      const items = readContextItems(idsOf(tasks))
+      return load(tasks).map((record, index) => ({
+        ...record,
+        contextContent: tasks[index]!.contextContent,
+        contextItems: items.get(record.id) ?? [],
+      }))
+    },
+    loadAll: (tasks) => tasks.map(createAssembly('all')),
+    toHold,
+  }
+}
+
+interface RelationRow {
+  taskId: string
+  isFirstEnd: number
+  otherId: string
+  kind: string | null
+  reason: string | null
+  creatorId: string | null
+}
+
+function createRelationReader({ db }: TableContext): (tasks: TaskSelection) => PerTask<TaskRelation> {
+  // Each link once from either end.
+  const readRows = createPerTaskReader<RelationRow>(
+    db,
+    'taskId',
+    (condition) => `
+      SELECT taskId, isFirstEnd, otherId, kind, reason, creatorId FROM (
+        SELECT from_id AS taskId, 1 AS isFirstEnd, to_id AS otherId, kind, reason, creator_id AS creatorId, added_at, id
+        FROM task_relationships
+        UNION ALL SELECT to_id, 0, from_id, kind, reason, creator_id, added_at, id FROM task_relationships
+      ) ${condition} ORDER BY taskId, added_at, id`,
+  )
+
+  return (tasks) =>
+    new Map(
+      [...readRows(tasks)]
+        .map(([taskId, links]) => [taskId, links.flatMap((link) => toRelation(link) ?? [])] as const)
+        .filter(([, relations]) => relations.length > 0),
+    )
+}
+
+/** A link that only records who created whom shows on neither task. */
+function toRelation({ isFirstEnd, otherId, kind, reason, creatorId }: RelationRow): TaskRelation | undefined {
+  const relation = relationsOfKind.get(kind)?.[isFirstEnd ? 0 : 1]
+  return relation && { relation, taskId: otherId, reason, creatorId }
+}

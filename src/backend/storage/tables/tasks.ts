@@ -1,0 +1,244 @@
+import { randomUUID } from 'node:crypto'
+import { basename, isAbsolute } from 'node:path'
+import type { TableContext } from '../table-context.ts'
+import { moveNextTo, type OrderAnchor } from './order-keys.ts'
+import { createOrderedRows, keysAtEnd } from './ordered-rows.ts'
+import type { PendingFsRemovalStore } from './pending-fs-removals.ts'
+import type { Changes } from './record-table.ts'
+import {
+  readHoldWake,
+  writeHoldWake,
+  type StoredWake,
+  type TaskHold,
+  type TaskHoldWithBaseline,
+  type TaskStatus,
+  type WakeBaseline,
+  type WakeCondition,
+} from './task-holds.ts'
+import type { TaskNoticeStore } from './task-notices.ts'
+import type { StoredTask, TaskRecord, TaskRecords, TaskRecordWithContext } from './task-records.ts'
+import type { TaskWorktreeStore } from './task-worktrees.ts'
+
+export interface NewTask {
+  id?: string
+  name: string
+  prompt: string
+  projectId?: string | null
+  worktrees?: { repoId: string; worktreeId: string; branch: string | null }[]
+}
+
+/** What can be changed of a task by itself. */
+export type TaskUpdates = Changes<
+  Pick<
+    StoredTask,
+    | 'name'
+    | 'prompt'
+    | 'projectId'
+    | 'folderPath'
+    | 'archiveSuggestionDismissedAt'
+    | 'hasLaunchSession'
+    | 'starred'
+    | 'contextContent'
+  >
+>
+
+export type NewTaskHold = TaskHold & WakeBaseline & { sessionId?: string | null }
+
+export interface TaskStore {
+  getTask(id: string): TaskRecordWithContext | undefined
+  getTasks(ids: string[]): TaskRecordWithContext[]
+  /** Without what only agents are told. */
+  getTaskSummary(id: string): TaskRecord | undefined
+  listTaskSummaries(): TaskRecord[]
+  getTaskName(id: string): string | undefined
+  /** The first id that names no task. */
+  findMissingTaskId(ids: string[]): string | undefined
+
+  createTask(task: NewTask): TaskRecordWithContext
+  updateTask(id: string, updates: TaskUpdates): TaskRecordWithContext | undefined
+  /** Creates a task with a given id, or updates the one that has it. */
+  upsertTask(task: NewTask & { id: string }): TaskRecordWithContext
+  renameTask(id: string, name: string): TaskRecordWithContext | undefined
+  reorderTask(id: string, anchor: OrderAnchor): void
+  clearTaskLaunchSession(id: string): void
+  /** Deletes the task and what only it held, and leaves its own folder to be removed from the disk. */
+  deleteTask(id: string): void
+
+  /** `hold` counts for a task on hold only. */
+  setTaskStatus(id: string, status: TaskStatus, hold?: NewTaskHold): TaskRecordWithContext | undefined
+  archiveTask(id: string): TaskRecordWithContext | undefined
+  getTaskHold(id: string): TaskHoldWithBaseline | null
+  listWakeHolds(): ({ taskId: string } & StoredWake)[]
+  /** Stores what has been seen since; nobody is told, for the task looks the same. */
+  setTaskHoldWake(id: string, wake: WakeCondition, baseline: WakeBaseline): void
+
+  countActiveTasks(): number
+  listTaskFolderPaths(): string[]
+  listTaskIdsWithLaunchSession(): string[]
+  getArchivedTaskIds(): string[]
+  /** All that are not archived. */
+  getLiveTaskIds(): string[]
+}
+
+interface Neighbours {
+  records: TaskRecords
+  notices: TaskNoticeStore
+  worktrees: TaskWorktreeStore
+  removals: PendingFsRemovalStore
+}
+
+/** Changes of these are work on the task; the others only say how it is shown or where it is. */
+const contentMembers = ['name', 'prompt', 'projectId', 'contextContent'] as const
+
+export function createTasksStore(
+  { db, transaction, markCatalog, watchTaskRows, quietly, warn }: TableContext,
+  { records, notices, worktrees, removals }: Neighbours,
+): TaskStore {
+  const { rows } = records
+  const selectOne = rows.select('WHERE id = ?')
+  const selectSome = rows.select('WHERE id IN (SELECT value FROM json_each(?)) ORDER BY created_at, id')
+  const selectAll = rows.select('ORDER BY created_at, id')
+  const selectHeld = rows.select(`WHERE status = 'on-hold' AND hold_wake IS NOT NULL ORDER BY hold_set_at, id`)
+  const selectName = db.prepare<{ name: string }>('SELECT name FROM tasks WHERE id = ?')
+  const selectIds = (condition: string) =>
+    db.prepare<{ id: string }>(`SELECT id FROM tasks WHERE ${condition} ORDER BY created_at, id`)
+  const selectLaunching = selectIds('has_launch_session = 1')
+  const selectArchived = selectIds(`status = 'archived'`)
+  const selectLive = selectIds(`status <> 'archived'`)
+  const selectUnordered = db.prepare<{ id: string }>(
+    'SELECT id FROM tasks WHERE manual_order IS NULL ORDER BY created_at DESC, id DESC',
+  )
+  const selectFolders = db.prepare<{ path: string }>(
+    'SELECT folder_path AS path FROM tasks WHERE folder_path IS NOT NULL ORDER BY created_at, id',
+  )
+  const countActive = db.prepare<{ count: number }>(`SELECT count(*) AS count FROM tasks WHERE status = 'active'`)
+  const writeStatus = db.prepare(`
+    UPDATE tasks SET
+      hold_source = :source, hold_set_at = :setAt, hold_kind = :kind, hold_wake = :wake, hold_session_id = :sessionId,
+      archived_at = iif(:status = 'archived', iif(status = 'archived', coalesce(archived_at, :now), :now), NULL),
+      status = :status, updated_at = :now
+    WHERE id = :id`)
+  const setWake = db.prepare(`UPDATE tasks SET hold_wake = ? WHERE id = ? AND status = 'on-hold'`)
+  const order = createOrderedRows(db, { table: 'tasks', keyColumn: 'manual_order' })()
+
+  const selectResources = db.prepare<{ id: string }>(
+    'SELECT resource_id AS id FROM task_fs_resources WHERE task_id = ?',
+  )
+  const deleteOne = db.prepare('DELETE FROM tasks WHERE id = ?')
+  const sweepLinks = db.prepare('DELETE FROM links WHERE id NOT IN (SELECT link_id FROM task_links)')
+  const isUnbound = 'id NOT IN (SELECT resource_id FROM task_fs_resources)'
+  const deleteOwned = db.prepare(`DELETE FROM fs_resources WHERE owner_task_id = ? AND ${isUnbound}`)
+  const releaseOwned = db.prepare('UPDATE fs_resources SET owner_task_id = NULL WHERE owner_task_id = ?')
+  // A folder that the user has in the catalog stays there. A file is in it for the sake of tasks only.
+  const deleteFiles = db.prepare(`
+    DELETE FROM fs_resources WHERE id IN (SELECT value FROM json_each(?)) AND kind = 'file' AND ${isUnbound}`)
+
+  watchTaskRows({
+    table: 'tasks',
+    ignored: ['context_content', 'hold_session_id'],
+    taskIds: (row) => `SELECT ${row}.id`,
+  })
+
+  const find = (id: string) => {
+    const row = selectOne.get(id)
+    return row && records.loadWithContext([row])[0]
+  }
+
+  /** The one place where a status changes: what belongs to the old one goes with it. */
+  function writeTaskStatus(id: string, status: TaskStatus, hold: NewTaskHold | undefined, now: string) {
+    const held = status === 'on-hold' ? hold : undefined
+    writeStatus.run({
+      ...{ id, status, now, source: held?.source ?? null, setAt: held?.setAt ?? null, kind: held?.kind ?? null },
+      wake: held?.wake ? writeHoldWake({ ...held, wake: held.wake }) : null,
+      sessionId: held?.sessionId ?? null,
+    })
+  }
+
+  const setTaskStatus: TaskStore['setTaskStatus'] = (id, status, hold) =>
+    transaction(() => {
+      writeTaskStatus(id, status, hold, new Date().toISOString())
+      if (status !== 'active') notices.clearTaskNotices(id)
+      return find(id)
+    })
+
+  const createTask = ({ id = randomUUID(), name, prompt, projectId = null, worktrees: places = [] }: NewTask) =>
+    transaction(() => {
+      const now = new Date().toISOString()
+      if (!rows.insert({ id, name, prompt, projectId, createdAt: now, updatedAt: now })) {
+        throw new Error(`There is a task ${id} already`)
+      }
+      for (const { repoId, worktreeId, branch } of places) worktrees.addTaskWorktree(id, repoId, worktreeId, branch)
+      return find(id)!
+    })
+
+  function updateTask(id: string, updates: TaskUpdates) {
+    const isWork = contentMembers.some((member) => updates[member] !== undefined)
+    rows.update({ id }, { ...updates, ...(isWork && { updatedAt: new Date().toISOString() }) })
+    return find(id)
+  }
+
+  return {
+    getTask: find,
+    getTasks: (ids) => records.loadWithContext(selectSome.all(JSON.stringify(ids))),
+    getTaskSummary(id) {
+      const row = selectOne.get(id)
+      return row && records.load([row])[0]
+    },
+    listTaskSummaries: () => records.loadAll(selectAll.all()),
+    getTaskName: (id) => selectName.get(id)?.name,
+    findMissingTaskId: (ids) => ids.find((id) => selectName.get(id) === undefined),
+
+    createTask,
+    updateTask,
+    upsertTask: (task) =>
+      transaction(() => {
+        const { id, name, prompt, projectId } = task
+        return selectName.get(id) ? updateTask(id, { name, prompt, projectId })! : createTask(task)
+      }),
+    renameTask: (id, name) => updateTask(id, { name }),
+    reorderTask: (id, anchor) =>
+      transaction(() => {
+        const unordered = selectUnordered.all()
+        const keys = keysAtEnd(order, unordered.length)
+        for (const [index, task] of unordered.entries()) order.setKey(task.id, keys[index]!)
+        for (const [moved, key] of moveNextTo(order, [id], anchor)) order.setKey(moved, key)
+      }),
+    clearTaskLaunchSession: (id) => void rows.update({ id }, { hasLaunchSession: false }),
+    deleteTask(id) {
+      transaction(() => {
+        const resources = selectResources.all(id).map((resource) => resource.id)
+        const folderPath = selectOne.get(id)?.folderPath
+        const deleted = deleteOne.run(id).changes > 0
+        sweepLinks.run()
+        const gone = [deleteOwned.run(id), releaseOwned.run(id), deleteFiles.run(JSON.stringify(resources))]
+        if (gone.some(({ changes }) => changes > 0)) markCatalog('fsResources')
+        // Any other folder is the user's own.
+        if (deleted && folderPath && isAbsolute(folderPath) && basename(folderPath) === id) {
+          removals.recordPendingFsRemoval({ path: folderPath, ownerKind: 'task', ownerId: id })
+        }
+      })
+    },
+
+    setTaskStatus,
+    archiveTask: (id) => setTaskStatus(id, 'archived'),
+    getTaskHold(id) {
+      const row = selectOne.get(id)
+      const hold = row && records.toHold(row)
+      if (!hold) return null
+      const { wake: _wake, ...baseline } = (hold.wake && readHoldWake(row.holdWake, id, warn)) ?? { wake: undefined }
+      return { ...hold, sessionId: row.holdSessionId, ...baseline }
+    },
+    listWakeHolds: () =>
+      selectHeld.all().flatMap(({ id, holdWake }) => {
+        const stored = readHoldWake(holdWake, id, warn)
+        return stored ? [{ taskId: id, ...stored }] : []
+      }),
+    setTaskHoldWake: (id, wake, baseline) => quietly(() => void setWake.run(writeHoldWake({ wake, ...baseline }), id)),
+
+    countActiveTasks: () => countActive.get()!.count,
+    listTaskFolderPaths: () => selectFolders.all().map(({ path }) => path),
+    listTaskIdsWithLaunchSession: () => selectLaunching.all().map(({ id }) => id),
+    getArchivedTaskIds: () => selectArchived.all().map(({ id }) => id),
+    getLiveTaskIds: () => selectLive.all().map(({ id }) => id),
+  }
+}

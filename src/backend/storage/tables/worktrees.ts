@@ -1,0 +1,108 @@
+import type { TableContext } from '../table-context.ts'
+import { createRecordTable, flag, nullable, oneOf, text } from './record-table.ts'
+
+/** A worktree of a known repository. It stays known after it has gone, so that it can be made again. */
+export interface Worktree {
+  id: string
+  repoId: string
+  path: string | null
+  /** Null on a detached head. */
+  branch: string | null
+  head: string | null
+  isMain: boolean
+  /** The branch that it was started from. */
+  base: string | null
+  /** Null when the worktree was there before the system knew it. */
+  createdBy: 'user' | 'agent' | null
+  /** The session that created it. */
+  sessionId: string | null
+  /** When it was found gone from disk. */
+  goneAt: string | null
+  /** When it was removed to free space; then it is gone too. */
+  reclaimedAt: string | null
+  /** When the user brought it back. Nothing reclaims it from then on. */
+  recreatedAt: string | null
+}
+
+export type FoundWorktree = Omit<Worktree, 'goneAt' | 'reclaimedAt' | 'recreatedAt'>
+
+export interface WorktreeStore {
+  /** Of one repository, or all. */
+  listWorktrees(repoId?: string): Worktree[]
+  /** Records a worktree as it was found on disk. Who created it first stays known. */
+  upsertWorktree(worktree: FoundWorktree): void
+  /** False when it is gone already or not known. */
+  markWorktreeGone(id: string): boolean
+  clearWorktreeGone(id: string): void
+  markWorktreeReclaimed(id: string): void
+  /** The user has it again. */
+  markWorktreeRecreated(id: string): void
+  /** The system has made a reclaimed worktree again, and may reclaim it again. */
+  markWorktreeRestored(id: string): void
+  /** Worktrees on disk that a task that is not archived is bound to. */
+  countActiveWorktrees(): number
+}
+
+export function createWorktreeStore(context: TableContext): WorktreeStore {
+  const { db, watchTaskRows } = context
+  const worktrees = createRecordTable<Worktree>(
+    context,
+    'worktrees',
+    {
+      id: text,
+      repoId: text,
+      path: nullable(text),
+      branch: nullable(text),
+      head: nullable(text),
+      isMain: flag,
+      base: nullable(text),
+      createdBy: nullable(oneOf('user', 'agent')),
+      sessionId: nullable(text),
+      goneAt: nullable(text),
+      reclaimedAt: nullable(text),
+      recreatedAt: nullable(text),
+    },
+    ['id'],
+  )
+  const selectAll = worktrees.select('ORDER BY added_at, rowid')
+  const selectOfRepo = worktrees.select('WHERE repo_id = ? ORDER BY added_at, rowid')
+  const upsert = db.prepare(`
+    INSERT INTO worktrees (id, repo_id, path, branch, head, is_main, base, created_by, session_id, added_at)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+    ON CONFLICT DO UPDATE SET
+      repo_id = excluded.repo_id, path = coalesce(excluded.path, path), branch = excluded.branch, head = excluded.head,
+      is_main = excluded.is_main, base = coalesce(excluded.base, base),
+      session_id = iif(created_by IS NULL, excluded.session_id, session_id),
+      created_by = coalesce(created_by, excluded.created_by), gone_at = NULL, reclaimed_at = NULL`)
+  const markGone = db.prepare('UPDATE worktrees SET gone_at = ? WHERE id = ? AND gone_at IS NULL')
+  const markReclaimed = db.prepare(
+    'UPDATE worktrees SET reclaimed_at = ?1, gone_at = coalesce(gone_at, ?1) WHERE id = ?2',
+  )
+  const countActive = db.prepare<{ count: number }>(`
+    SELECT count(DISTINCT bound.worktree_id) AS count
+    FROM task_worktrees AS bound
+    JOIN tasks ON tasks.id = bound.task_id AND tasks.status <> 'archived'
+    JOIN worktrees ON worktrees.id = bound.worktree_id AND worktrees.gone_at IS NULL`)
+
+  watchTaskRows({
+    table: 'worktrees',
+    watched: ['gone_at'],
+    taskIds: (row) => `SELECT task_id FROM main.task_worktrees WHERE worktree_id = ${row}.id`,
+    updatesOnly: true,
+  })
+
+  const now = () => new Date().toISOString()
+
+  return {
+    listWorktrees: (repoId) => (repoId === undefined ? selectAll.all() : selectOfRepo.all(repoId)),
+    upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId }) {
+      upsert.run(id, repoId, path, branch, head, isMain ? 1 : 0, base, createdBy, sessionId, now())
+    },
+    markWorktreeGone: (id) => markGone.run(now(), id).changes > 0,
+    clearWorktreeGone: (id) => void worktrees.update({ id }, { goneAt: null }),
+    markWorktreeReclaimed: (id) => void markReclaimed.run(now(), id),
+    markWorktreeRecreated: (id) => void worktrees.update({ id }, { recreatedAt: now(), reclaimedAt: null }),
+    markWorktreeRestored: (id) => void worktrees.update({ id }, { goneAt: null, reclaimedAt: null }),
+    countActiveWorktrees: () => countActive.get()!.count,
+  }
+}
