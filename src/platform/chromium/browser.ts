@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
@@ -38,6 +39,7 @@ const closeTimeoutMs = 5_000
 /** A browser that is still saving the same profile swallows our start; the next try finds it gone. */
 const startTries = 20
 const retryDelayMs = 250
+const lastWordsMs = 500
 
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   mkdirSync(options.profileFolder, { recursive: true, mode: 0o700 })
@@ -75,6 +77,8 @@ async function tryStart({ path, profileFolder, switches, env = process.env }: Br
   ])
   if (typeof first === 'string') {
     end()
+    // The last words may arrive after the news of the end.
+    await Promise.race([once(child, 'close'), wait(lastWordsMs, undefined, { ref: false })])
     return describeFailure(child, profileFolder, first, complaint)
   }
   const version = first.product.split('/').at(-1) ?? ''
@@ -145,6 +149,13 @@ function describeFailure(child: ChildProcess, profileFolder: string, reason: str
     rmSync(join(profileFolder, 'SingletonLock'), { force: true })
     return { reason: 'The browser says that its profile is in use.', mayRetry: true }
   }
-  const lastWords = complaint.trim().split('\n').at(-1) ?? ''
+  if (/Missing X server|platform failed to initialize/.test(complaint)) {
+    return { reason: 'The browser found no display to show windows on.', mayRetry: false }
+  }
+  const lastWords = complaint
+    .trim()
+    .split('\n')
+    .at(-1)
+    ?.replace(/^\[.*?\] /, '')
   return { reason: `The browser could not be started: ${lastWords || reason}`, mayRetry: child.exitCode === 0 }
 }

@@ -53,7 +53,7 @@ export class ChromiumPage implements Page {
   readonly window: ShellWindow
   readonly reports = new Events<PageReports>()
   readonly #options: ChromiumPageOptions
-  readonly #events = new Events<PageEvents & { open: [url: string] }>()
+  readonly #events = new Events<PageEvents & { open: [url: string]; stopLoading: [] }>()
   readonly #session = Promise.withResolvers<DevtoolsSession>()
   readonly #setup: PageSetup
   #link: PageLink | null = null
@@ -184,7 +184,18 @@ export class ChromiumPage implements Page {
   }
 
   reload(ignoreCache = false): void {
-    this.#command((session) => session.send('Page.reload', { ignoreCache }))
+    this.#command(() =>
+      this.moveOn(async (session) => {
+        // The command is answered before the page is asked whether it may go.
+        const { promise: over, resolve } = Promise.withResolvers<void>()
+        const stops = (['stopLoading', 'gone', 'destroyed'] as const).map((name) =>
+          this.#events.on(name, () => resolve()),
+        )
+        await session.send('Page.reload', { ignoreCache })
+        await over
+        for (const stop of stops) stop()
+      }),
+    )
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -365,7 +376,9 @@ export class ChromiumPage implements Page {
       this.#events.emit('startLoading')
     })
     session.on<{ frameId: string }>('Page.frameStoppedLoading', ({ frameId }) => {
-      if (isMain(frameId)) this.#loading = false
+      if (!isMain(frameId)) return
+      this.#loading = false
+      this.#events.emit('stopLoading')
     })
     session.on<{ frameId: string; loaderId: string; name: string }>('Page.lifecycleEvent', (event) => {
       if (!isMain(event.frameId) || event.loaderId !== this.#loader) return

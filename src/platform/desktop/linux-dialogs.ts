@@ -22,7 +22,7 @@ const list = <Item>(items: Item[] | undefined, toArgs: (item: Item) => string[])
 const cancelOf = ({ buttons, cancelId = buttons.length - 1 }: MessageOptions) => cancelId
 
 export const zenity: DialogProgram = {
-  save: (options) => ['--save', ...zenityFile(options)],
+  save: (options) => ['--save', '--confirm-overwrite', ...zenityFile(options)],
   open: (options) => [
     ...zenityFile(options),
     ...(options.folders ? ['--directory'] : []),

@@ -1,0 +1,60 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { moveToTrashFolder } from './trash.ts'
+
+let home: string
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'orvane-trash-'))
+  return () => rmSync(home, { recursive: true, force: true })
+})
+
+test('a thing in the trash can be put back: its name, place and time are noted', async () => {
+  const now = new Date(2026, 0, 2, 3, 4, 5)
+  const path = join(home, 'a #1 ö%.txt')
+  for (const text of ['first', 'second']) {
+    writeFileSync(path, text)
+    await moveToTrashFolder(path, { home, env: {}, now })
+  }
+  const trash = join(home, '.local/share/Trash')
+  expect(existsSync(path)).toBe(false)
+  expect(readdirSync(join(trash, 'files')).toSorted()).toEqual(['a #1 ö%.2.txt', 'a #1 ö%.txt'])
+  expect(readFileSync(join(trash, 'files/a #1 ö%.2.txt'), 'utf8')).toBe('second')
+  const note = readFileSync(join(trash, 'info/a #1 ö%.txt.trashinfo'), 'utf8')
+  expect(note).toBe(
+    `[Trash Info]\nPath=${encodeURI(home)}/a%20%231%20%C3%B6%25.txt\nDeletionDate=2026-01-02T03:04:05\n`,
+  )
+})
+
+test('a folder goes as a whole, and a missing file leaves no note behind', async () => {
+  const env = { XDG_DATA_HOME: join(home, 'data') }
+  mkdirSync(join(home, 'project/deep'), { recursive: true })
+  writeFileSync(join(home, 'project/deep/file'), 'x')
+  await moveToTrashFolder(join(home, 'project'), { home, env })
+  expect(existsSync(join(home, 'data/Trash/files/project/deep/file'))).toBe(true)
+
+  await expect(moveToTrashFolder(join(home, 'nothing'), { home, env })).rejects.toThrow('ENOENT')
+  expect(readdirSync(join(home, 'data/Trash/info'))).toEqual(['project.trashinfo'])
+})
+
+const otherDisk = '/dev/shm'
+const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev
+test.runIf(hasOtherDisk)('another disk has a trash of its own, with places as seen from there', async () => {
+  const folder = mkdtempSync(join(otherDisk, 'orvane-'))
+  const trash = join(otherDisk, `.Trash-${process.getuid?.()}`)
+  const hadTrash = existsSync(trash)
+  try {
+    const name = `thrown-${process.pid}`
+    writeFileSync(join(folder, name), 'x')
+    await moveToTrashFolder(join(folder, name), { home, env: {} })
+    const note = join(trash, `info/${name}.trashinfo`)
+    expect(readFileSync(note, 'utf8')).toContain(`Path=${folder.slice(otherDisk.length + 1)}/${name}\n`)
+    expect(existsSync(join(trash, 'files', name))).toBe(true)
+    rmSync(note)
+    rmSync(join(trash, 'files', name))
+  } finally {
+    rmSync(folder, { recursive: true })
+    if (!hadTrash) rmSync(trash, { recursive: true, force: true })
+  }
+})
