@@ -18,7 +18,7 @@ type Columns = {
   text: string
   attachments_json: string
   quota_held: number
-  quota_release_at: string | null
+  quota_release_at: number | null
   origin_json: string | null
   limit_resends: number | null
   quota_from_usage: number | null

@@ -3,8 +3,8 @@ import type { PromptAttachment } from './attachments.ts'
 
 /** A prompt waits until an agent's usage limit resets. */
 export interface QuotaHold {
-  /** Null when no reset time is known. */
-  releaseAt: string | null
+  /** Milliseconds; null when no reset time is known. */
+  releaseAt: number | null
   /** The hold came from usage readings, not from a refusal by the agent. */
   fromUsage?: boolean
 }

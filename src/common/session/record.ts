@@ -3,6 +3,7 @@ import type { SessionState, SessionStrategy } from './state.ts'
 /** The snake-case codes by which a failed launch or stop travels. */
 export const launchErrorCodes = [
   'account_unknown',
+  'conversation_store_unrecorded',
   'terminal_stop_unconfirmed',
   'previous_process_running',
   'orbiter_identity_unknown',
@@ -89,7 +90,7 @@ export interface SessionRecord {
   resumeSourceSelectionAvailable: boolean
   otherResumeCopyAvailable: boolean
   limitHeld?: true
-  limitWaiting?: { releaseAt: string | null }
+  limitWaiting?: { releaseAt: number | null }
   lastAccountMove?: AccountMove
   limitOutcome?: LimitOutcome
   /** An imported session that has shown no history yet. */
@@ -111,7 +112,7 @@ export interface PendingTurnRetry {
 export interface EndedTurnRetry {
   reason: string
   tries: number
-  at: number
+  at: string
   failure?: unknown
 }
 
@@ -134,7 +135,8 @@ export interface LimitOutcome {
   limitAt: number
   at: number
   fromAccountId: string | null
-  releaseAt?: string | null
+  /** Milliseconds. */
+  releaseAt?: number | null
   toAccountId?: string | null
   noOtherAccount?: boolean
   decidedBy?: string

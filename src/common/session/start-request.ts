@@ -4,9 +4,12 @@ import type { SessionStrategy } from './state.ts'
 
 /** What a launch sets aside from the agent's own defaults. */
 export interface LaunchOverrides {
-  model?: string
-  mode?: string
-  configOptions?: Record<string, string | boolean>
+  modelId?: string
+  modeId?: string
+  /** Option id to value, applied while the agent runs. */
+  configOverrides?: Record<string, string | boolean>
+  /** Option id to value, applied when the agent starts. */
+  launchConfigOverrides?: Record<string, string | boolean>
   /** Server name to switch. */
   mcpServers?: Record<string, boolean>
 }

@@ -116,7 +116,7 @@ export type SessionNotice =
   | { kind: 'limit_continue' }
   | { kind: 'turn_retry'; [member: string]: unknown }
   | { kind: 'turn_retry_armed'; [member: string]: unknown }
-  | { kind: 'turn_retry_ended'; reason: string; tries: number; at: number; failure?: unknown }
+  | { kind: 'turn_retry_ended'; reason: string; tries: number; at: string; failure?: unknown }
   | {
       kind: 'account_moved'
       trigger: 'automatic' | 'user' | (string & {})

@@ -10,7 +10,7 @@ export const pendingPromptMigrations: SqliteMigration[] = [
       text TEXT NOT NULL,
       attachments_json TEXT NOT NULL,
       quota_held INTEGER NOT NULL,
-      quota_release_at TEXT,
+      quota_release_at INTEGER,
       origin_json TEXT,
       limit_resends INTEGER,
       quota_from_usage INTEGER,

@@ -17,13 +17,13 @@ export interface QuotaHoldReads {
 
 export function createQuotaHoldReads({ db }: TableContext): QuotaHoldReads {
   // Beside an aggregate `min`, SQLite takes the other columns from the row that has the minimum.
-  const selectHeld = db.prepare<{ sessionId: string; releaseAt: string | null; fromUsage: number | null }>(`
+  const selectHeld = db.prepare<{ sessionId: string; releaseAt: number | null; fromUsage: number | null }>(`
     SELECT session_id AS sessionId, min(quota_release_at) AS releaseAt, quota_from_usage AS fromUsage
     FROM session_pending_prompts WHERE quota_held = 1 GROUP BY session_id`)
   const selectHeldByContinue = db.prepare<{ sessionId: string }>(`
     SELECT session_id AS sessionId FROM session_pending_prompts WHERE quota_held = 1
     GROUP BY session_id HAVING min(coalesce(limit_continue, 0)) = 1`)
-  const selectContinues = db.prepare<{ sessionId: string; releaseAt: string | null }>(`
+  const selectContinues = db.prepare<{ sessionId: string; releaseAt: number | null }>(`
     SELECT session_id AS sessionId, min(quota_release_at) AS releaseAt
     FROM session_pending_prompts WHERE quota_held = 1 AND limit_continue = 1 GROUP BY session_id`)
 

@@ -83,13 +83,13 @@ test.each([
   {
     name: 'a session that waits with no other account',
     read: readLimitOutcome,
-    stored: { kind: 'waiting', ...outcome, releaseAt: time, noOtherAccount: true },
-    expected: { kind: 'waiting', ...outcome, releaseAt: time, noOtherAccount: true },
+    stored: { kind: 'waiting', ...outcome, releaseAt: Date.parse(time), noOtherAccount: true },
+    expected: { kind: 'waiting', ...outcome, releaseAt: Date.parse(time), noOtherAccount: true },
   },
   {
     name: 'that mark is never false',
     read: readLimitOutcome,
-    stored: { kind: 'waiting', ...outcome, releaseAt: time, noOtherAccount: false },
+    stored: { kind: 'waiting', ...outcome, releaseAt: Date.parse(time), noOtherAccount: false },
     expected: undefined,
   },
   {

@@ -117,7 +117,7 @@ export function readInboxRelay(value: unknown): InboxRelay | undefined {
   return data?.seen || data?.report ? withoutUndefined(data) : undefined
 }
 
-const quotaHoldSchema = z.object({ releaseAt: time.nullable(), fromUsage: z.boolean().optional() })
+const quotaHoldSchema = z.object({ releaseAt: z.number().nullable(), fromUsage: z.boolean().optional() })
 
 const limitCutoffSchema = z.object({
   at: z.number(),
@@ -159,7 +159,7 @@ export function readAccountMove(value: unknown): AccountMove | undefined {
 }
 
 const outcome = { limitAt: z.number(), at: z.number(), fromAccountId: accountId }
-const releaseAt = time.nullable()
+const releaseAt = z.number().nullable()
 
 const limitOutcomeSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('deciding'), ...outcome }),

@@ -94,20 +94,21 @@ test('sessions that wait for a usage limit are found by their held prompts and c
   using fixture = openTestDatabase()
   const { database } = fixture
   fixture.addSessions('continues', 'mixed', 'waits')
-  const held = (promptId: string, releaseAt: string | null) => ({
+  const resetAt = Date.parse(at)
+  const held = (promptId: string, releaseAt: number | null) => ({
     promptId,
     position: 0,
     text: '',
     quotaHold: { releaseAt },
   })
-  database.replaceSessionPendingPrompts('continues', [{ ...held('a', at), limitContinue: true }])
-  database.replaceSessionPendingPrompts('mixed', [{ ...held('a', null), limitContinue: true }, held('b', at)])
-  database.setSessionLimitCutoff('waits', { ...cutoff, continueAtReset: { releaseAt: at } })
+  database.replaceSessionPendingPrompts('continues', [{ ...held('a', resetAt), limitContinue: true }])
+  database.replaceSessionPendingPrompts('mixed', [{ ...held('a', null), limitContinue: true }, held('b', resetAt)])
+  database.setSessionLimitCutoff('waits', { ...cutoff, continueAtReset: { releaseAt: resetAt } })
   database.setSessionLimitCutoff('mixed', cutoff)
 
   expect(database.getQuotaHeldSessions()).toEqual([
-    { sessionId: 'continues', releaseAt: at },
-    { sessionId: 'mixed', releaseAt: at },
+    { sessionId: 'continues', releaseAt: resetAt },
+    { sessionId: 'mixed', releaseAt: resetAt },
   ])
   expect(database.listSessionsHeldOnlyByLimitContinue()).toEqual(new Set(['continues']))
   expect(database.listHeldLimitContinues().get('mixed')).toEqual({ releaseAt: null })

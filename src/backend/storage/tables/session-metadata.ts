@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { AccountMove, LimitOutcome, ResumeSource } from '#common/session/record.ts'
 import { sessionStates, type SessionState, type SessionStrategy } from '#common/session/state.ts'
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
@@ -85,7 +86,7 @@ export interface SessionMetadata {
   /** A process that may still run the conversation. */
   unconfirmedProcess?: ProcessIdentity
 
-  overrides?: SessionOverrides
+  overrides?: LaunchOverrides
   preset?: unknown
   /** How the session came to be. */
   origin?: string
@@ -108,15 +109,6 @@ export interface SessionMetadata {
   limitOutcome?: LimitOutcome
   lastAccountMove?: AccountMove
   turnRetry?: StoredTurnRetry
-}
-
-/** What was set for one session apart from its agent's defaults. */
-export interface SessionOverrides {
-  modelId?: string
-  modeId?: string
-  configOverrides?: Record<string, string | boolean>
-  /** Server name to switch. */
-  mcpServers?: Record<string, boolean>
 }
 
 type SessionStart = 'id' | 'adapterId' | 'createdAt' | 'lastActiveAt'
@@ -211,6 +203,7 @@ const overridesSchema = z.object({
   modelId: z.string().optional(),
   modeId: z.string().optional(),
   configOverrides: z.record(z.string(), z.union([z.string(), z.boolean()])).optional(),
+  launchConfigOverrides: z.record(z.string(), z.union([z.string(), z.boolean()])).optional(),
   mcpServers: z.record(z.string(), z.boolean()).optional(),
 })
 const notifiedItemsSchema = z.record(z.string(), z.number())
