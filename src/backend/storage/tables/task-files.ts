@@ -389,21 +389,18 @@ function toFileRecord({ deletedAt: _deleted, ...file }: TaskFileRecord & { delet
 }
 
 function toNoteHead(file: TaskFileRecord & { deletedAt: string | null }): NoteHead {
-  const { id, taskId, title, content, origin, version, sortOrder, addedBy, sessionId, addedAt, updatedAt } = file
   return {
-    ...{
-      id,
-      taskId,
-      title,
-      content: content ?? '',
-      origin,
-      version,
-      sortOrder,
-      addedBy,
-      sessionId,
-      addedAt,
-      updatedAt,
-    },
+    id: file.id,
+    taskId: file.taskId,
+    title: file.title,
+    content: file.content ?? '',
+    origin: file.origin,
+    version: file.version,
+    sortOrder: file.sortOrder,
+    addedBy: file.addedBy,
+    sessionId: file.sessionId,
+    addedAt: file.addedAt,
+    updatedAt: file.updatedAt,
     archived: file.bindingState === 'archived',
     deleted: file.deletedAt !== null,
   }

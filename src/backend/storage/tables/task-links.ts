@@ -201,7 +201,7 @@ export function createTaskLinkStore(
   const insertBinding = db.prepare(`
     INSERT INTO task_links
       (id, task_id, link_id, scope_repo_id, added_by, session_id, added_at, binding_state, binding_state_at)
-    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`)
+    VALUES (:id, :taskId, :linkId, :scopeRepoId, :addedBy, :sessionId, :now, :state, :stateAt) ON CONFLICT DO NOTHING`)
   const deleteBinding = db.prepare('DELETE FROM task_links WHERE task_id = ? AND id = ?')
   const restoreBindings = db.prepare<{ id: string }>(`
     UPDATE task_links SET binding_state = NULL, binding_state_at = NULL
@@ -264,11 +264,19 @@ export function createTaskLinkStore(
     binding: { scopeRepoId: string | null; addedBy: string; sessionId: string | null; state?: BindingState },
     now: string,
   ): boolean {
-    const state = binding.state === undefined ? null : (bindingStateColumn.write(binding.state) as string | null)
-    const { scopeRepoId, addedBy, sessionId } = binding
-    const inserted = insertBinding.run(
-      ...[randomUUID(), taskId, link.id, scopeRepoId, addedBy, sessionId, now, state, state && now],
-    ).changes
+    const { scopeRepoId, state = 'live' } = binding
+    const bindingState = bindingStateColumn.write(state)
+    const inserted = insertBinding.run({
+      id: randomUUID(),
+      taskId,
+      linkId: link.id,
+      scopeRepoId,
+      addedBy: binding.addedBy,
+      sessionId: binding.sessionId,
+      now,
+      state: bindingState,
+      stateAt: bindingState && now,
+    }).changes
     if (inserted === 0) return false
     touchTask.run(now, taskId)
     if (link.kind === 'issue') {
@@ -290,9 +298,16 @@ export function createTaskLinkStore(
     afterCommit(() => {
       try {
         listener?.({
-          ...{ linkId, factsMoved, provider, url, identifier, before: prFacts(before), after: prFacts(link), at },
+          linkId,
+          factsMoved,
+          provider,
+          url,
+          identifier,
+          before: prFacts(before),
+          after: prFacts(link),
           taskIds: holders.map(({ taskId }) => taskId),
           repoIds: new Map(holders.map(({ taskId, scopeRepoId }) => [taskId, scopeRepoId])),
+          at,
         })
       } catch (err) {
         context.warn(`A change of a pull request was not passed on: ${String(err)}`)

@@ -151,14 +151,21 @@ export function createTaskRecords(context: TableContext, links: LinkTable): Task
     const notices = readNotices(tasks)
     const plannedPlaces = readPlannedPlaces(tasks)
     return (row) => {
-      const { id, name, prompt, createdAt, updatedAt, status, projectId, manualOrder, groupId, folderPath } = row
+      const { id, manualOrder } = row
       return {
-        ...{ id, name, prompt, createdAt, updatedAt, status, hold: toHold(row), projectId },
+        id,
+        name: row.name,
+        prompt: row.prompt,
+        createdAt: row.createdAt,
+        updatedAt: row.updatedAt,
+        status: row.status,
+        hold: toHold(row),
+        projectId: row.projectId,
         ...(manualOrder !== undefined && { manualOrder }),
-        groupId,
+        groupId: row.groupId,
         worktreeEntries: worktreeEntries.get(id) ?? [],
         fsResourceIds: (fsBindings.get(id) ?? []).map(({ resourceId }) => resourceId),
-        folderPath,
+        folderPath: row.folderPath,
         archiveSuggestionDismissedAt: row.archiveSuggestionDismissedAt,
         archivedAt: row.archivedAt,
         hasLaunchSession: row.hasLaunchSession,

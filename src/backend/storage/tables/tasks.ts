@@ -148,7 +148,12 @@ export function createTasksStore(
   function writeTaskStatus(id: string, status: TaskStatus, hold: NewTaskHold | undefined, now: string) {
     const held = status === 'on-hold' ? hold : undefined
     writeStatus.run({
-      ...{ id, status, now, source: held?.source ?? null, setAt: held?.setAt ?? null, kind: held?.kind ?? null },
+      id,
+      status,
+      now,
+      source: held?.source ?? null,
+      setAt: held?.setAt ?? null,
+      kind: held?.kind ?? null,
       wake: held?.wake ? writeHoldWake({ ...held, wake: held.wake }) : null,
       sessionId: held?.sessionId ?? null,
     })

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { openAppDatabase, type AppDatabase } from '../app-database.ts'
+import { openAppDatabase, type AppDatabase, type AppDatabaseOptions } from '../app-database.ts'
 import { openSqliteConnection, type SqliteRow, type SqliteValue } from '../sqlite.ts'
 
 /** A database file for one test, with a second connection on it that sees what is stored and can store anything. */
@@ -16,11 +16,11 @@ export interface TestDatabase extends Disposable {
 
 const at = '2026-01-01T00:00:00.000Z'
 
-export function openTestDatabase(): TestDatabase {
+export function openTestDatabase({ linkRules }: Pick<AppDatabaseOptions, 'linkRules'> = {}): TestDatabase {
   const folder = temporaryFolder()
   const path = join(folder.path, 'app.db')
   const warnings: string[] = []
-  const database = openAppDatabase(path, { warn: (message) => warnings.push(message) })
+  const database = openAppDatabase(path, { warn: (message) => warnings.push(message), linkRules })
   const connection = openSqliteConnection(path, { enableForeignKeyConstraints: true })
   const sql = (statement: string, ...values: SqliteValue[]) => connection.prepare(statement).all(...values)
 
