@@ -119,7 +119,8 @@ export abstract class AgentConnection extends HostConnection {
     if (line === '' || /[\r\n]/.test(line)) return new Error('Orbiter send requires one complete line')
     const { maxRecordBytes, maxFrameBytes } = this.limits
     if (Buffer.byteLength(line) > maxRecordBytes) return new OrbiterRecordTooLargeError(maxRecordBytes)
-    return sendBytes(line) > maxFrameBytes ? new Error('Orbiter send exceeds frame limit') : null
+    if (sendBytes(line) <= maxFrameBytes) return null
+    return new OrbiterRecordTooLargeError(maxFrameBytes, 'Orbiter send exceeds frame limit')
   }
 
   /** Lets the Orbiter forget what is stored. */

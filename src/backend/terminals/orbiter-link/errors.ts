@@ -28,13 +28,14 @@ export class OrbiterTimeoutError extends Error {
   }
 }
 
+/** The line was not sent and never can be; the connection goes on. */
 export class OrbiterRecordTooLargeError extends Error {
   override name = 'OrbiterRecordTooLargeError'
   /** In bytes. */
   readonly limit: number
 
-  constructor(limit: number) {
-    super(`Message to the agent is larger than ${limit} bytes`)
+  constructor(limit: number, message = `Message to the agent is larger than ${limit} bytes`) {
+    super(message)
     this.limit = limit
   }
 }
@@ -56,6 +57,15 @@ export class OrbiterPtyActionQueueFullError extends Error {
 
   constructor() {
     super('Too many terminal actions wait for the Orbiter')
+  }
+}
+
+/** The agent has exited or its Orbiter is out of reach. */
+export class OrbiterAgentUnavailableError extends Error {
+  override name = 'OrbiterAgentUnavailableError'
+
+  constructor() {
+    super('Orbiter agent is not available')
   }
 }
 

@@ -1,0 +1,61 @@
+import type { JsonRpcId } from '#backend/agents/sessions/acp/envelope.ts'
+import { methods, RequestError } from '@agentclientprotocol/sdk/unstable'
+import type { OrbiterDelivery, RpcId } from '#backend/storage/ledger/request-ledger.ts'
+import { isRecord, parseJson } from '#common/json/read.ts'
+
+/** JSON-RPC lines as they stand in the ledger. */
+
+export const toRpcId = (id: JsonRpcId): RpcId => ({
+  type: typeof id === 'number' ? 'number' : 'string',
+  value: String(id),
+})
+
+export const fromRpcId = ({ type, value }: RpcId): JsonRpcId => (type === 'number' ? Number(value) : value)
+
+export const requestLine = (id: JsonRpcId, method: string, params: unknown) =>
+  JSON.stringify({ jsonrpc: '2.0', id, method, params })
+
+export const notificationLine = (method: string, params: unknown) => JSON.stringify({ jsonrpc: '2.0', method, params })
+
+export const resultLine = (id: JsonRpcId, result: unknown) =>
+  JSON.stringify({ jsonrpc: '2.0', id, result: result ?? null })
+
+const internalError = -32603
+const serverError = -32000
+
+export function failureLine(id: JsonRpcId, failure: unknown): string {
+  const message = failure instanceof Error ? failure.message : 'Client request failed'
+  const { code, data } = failure instanceof RequestError ? failure : { code: internalError, data: undefined }
+  return JSON.stringify({ jsonrpc: '2.0', id, error: { code, message, ...(data !== undefined && { data }) } })
+}
+
+/** Stands in for an answer that can't be sent. */
+export const oversizeLine = (id: JsonRpcId, { message }: Error) =>
+  JSON.stringify({ jsonrpc: '2.0', id, error: { code: serverError, message } })
+
+/** Tells deliveries apart, so that a line is never queued twice. */
+export function deliveryKey(delivery: OrbiterDelivery): string {
+  if (delivery.frameKind === 'notification') return `n:${delivery.notificationId}`
+  return `${delivery.frameKind}:${delivery.rpcId.type}:${delivery.rpcId.value}`
+}
+
+const signIn = methods.agent.authenticate
+const signInMark = `"method":"${signIn}"`
+
+/**
+ * The line as the ledger keeps it: without what a person typed to sign in. The agent gets that once; a null in its place
+ * tells that it is missing.
+ */
+export function storedLine(line: string): string {
+  if (!line.includes(signInMark)) return line
+  const message = parseJson(line)
+  if (!isRecord(message) || message.method !== signIn || !isRecord(message.params) || !message.params._meta) return line
+  return JSON.stringify({ ...message, params: { ...message.params, _meta: null } })
+}
+
+/** Such a request can't be sent again: who signs in has to do it anew. */
+export function lacksSecret(line: string): boolean {
+  if (!line.includes(signInMark)) return false
+  const message = parseJson(line)
+  return isRecord(message) && message.method === signIn && isRecord(message.params) && message.params._meta === null
+}

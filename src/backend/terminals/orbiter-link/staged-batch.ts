@@ -1,0 +1,73 @@
+import type { OrbiterScope } from '#backend/storage/ledger/ledger-transaction.ts'
+import type { OrbiterConversationStore, SemanticEffects } from '#backend/storage/ledger/orbiter-conversation.ts'
+import { createMessageChunkCoalescer } from '#backend/storage/session-log/message-chunks.ts'
+import type { PendingPromptRow } from '#common/session/pending-prompts.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+
+/** What a line changes in its session. It is stored together with the line, and only then shown. */
+export interface StagedBatch {
+  /** Each becomes one row of the session's stored log. */
+  updates: SessionUpdate[]
+  /** The session's whole queue, when it changed. */
+  pendingPrompts?: PendingPromptRow[]
+  recovery?: { version: number; state: unknown }
+  /**
+   * Announces what was stored, one frame with one number for each. Streamed text may have been joined on the way to the
+   * log, so `stored` counts, not `updates`: pages that count other frames than the log has rows lose their place.
+   */
+  publish(stored: SessionUpdate[]): void
+}
+
+export interface StagedFrame {
+  seq: number
+  batch?: StagedBatch
+}
+
+/** A batch as the ledger takes it. */
+export function effectsOf(batch: StagedBatch | undefined, at: string): SemanticEffects {
+  if (!batch) return {}
+  const { updates, pendingPrompts, recovery } = batch
+  return { semanticUpdates: updates, pendingPrompts, recovery: recovery && { ...recovery, updatedAt: at } }
+}
+
+/**
+ * Stores a run of frames in one transaction, and answers what publishes them in order. The streamed text of the first
+ * `coalesce` frames is joined, so that a burst of words becomes one row.
+ */
+export function storeRun(
+  db: OrbiterConversationStore,
+  scope: OrbiterScope,
+  run: StagedFrame[],
+  coalesce: number,
+): () => void {
+  const at = new Date().toISOString()
+  const updates = run.map(({ batch }) => batch?.updates ?? [])
+  const joined = joinText(updates.slice(0, coalesce).flat(), at)
+  const stored = updates.map((own, index) => (index >= coalesce ? own : index === 0 ? joined : []))
+  db.ingestOrbiterNotificationFrames({
+    ...scope,
+    direction: 'rx',
+    frames: run.map(({ seq }, index) => ({ seq, semanticUpdates: stored[index] })),
+    pendingPrompts: run.findLast(({ batch }) => batch?.pendingPrompts)?.batch?.pendingPrompts,
+    recovery: effectsOf(run.findLast(({ batch }) => batch?.recovery)?.batch, at).recovery,
+  })
+  return () => {
+    const failures: unknown[] = []
+    run.forEach(({ batch }, index) => {
+      try {
+        batch?.publish(stored[index] ?? [])
+      } catch (err) {
+        failures.push(err)
+      }
+    })
+    if (failures.length > 0) throw failures[0]
+  }
+}
+
+function joinText(updates: SessionUpdate[], at: string): SessionUpdate[] {
+  const joined: SessionUpdate[] = []
+  const coalescer = createMessageChunkCoalescer(({ update }) => joined.push(update), { split: true })
+  for (const update of updates) coalescer.push({ update, at })
+  coalescer.flush()
+  return joined
+}
