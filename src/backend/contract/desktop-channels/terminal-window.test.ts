@@ -44,8 +44,9 @@ const page = `<!doctype html><title>Terminal</title><h1>Terminal</h1><pre></pre>
 
 test.skipIf(noWindows)('a page in a window attaches to a terminal and types into it', { timeout: 60_000 }, async () => {
   onTestFinished(await openTestScreen())
-  const { shell, end } = createTestShell({ '/index.html': page })
-  onTestFinished(end)
+  const desktop = createTestShell({ '/index.html': page })
+  onTestFinished(() => desktop.end())
+  const { shell } = desktop
   await shell.start()
   let isRemote = false
   createTerminalIpc({
