@@ -1,13 +1,13 @@
-import { existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { runExecFile } from '#backend/foundation/processes/run-program.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { configureLogFile, type LogConfig, type LogMessage } from './log.ts'
 import { maxLogFileBytes, probeLogFile, rotatedLogPath } from './log-file.ts'
 
 const newConfig = (): LogConfig => ({
-  filePath: join(mkdtempSync(join(tmpdir(), 'orvane-log-')), 'logs', 'main.log'),
+  filePath: join(temporaryFolder().path, 'logs', 'main.log'),
   level: 'info',
   mirrorConsoleLevel: false,
   channel: 'stable',
