@@ -54,14 +54,19 @@ function takeLock(path: string): { release: () => void } | null {
 /** Only who can read the private file knows the port and the secret. */
 async function listenForStarts(addressFile: string, onSecondStart: (argv: string[], cwd: string) => void) {
   const secret = randomBytes(32).toString('base64url')
-  const server = createServer(async (request, response) => {
+  const server = createServer((request, response) => {
     if (request.url !== `/${secret}`) {
       response.writeHead(403).end()
       return
     }
-    const { argv, cwd } = (await json(request)) as CommandLine
-    response.writeHead(204).end()
-    onSecondStart(argv, cwd)
+    json(request).then(
+      (theirs) => {
+        response.writeHead(204).end()
+        const { argv, cwd } = theirs as CommandLine
+        onSecondStart(argv, cwd)
+      },
+      () => response.writeHead(400).end(),
+    )
   })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)

@@ -104,12 +104,15 @@ async function tryStart({ path, profileFolder, switches, env = process.env }: Br
       ended,
       openWindow(url) {
         // A second start with the same profile hands its command line to the running browser. `--test-type` in it keeps
-        // the window free of a bar that complains about the browser's other switches.
-        const opener = spawn(path, [...profile, '--no-first-run', '--test-type', `--app=${url}`], {
-          stdio: 'ignore',
+        // the window free of a bar that complains about the browser's other switches. If that browser has just died, this
+        // start becomes one itself: with pipes of its own it ends with us all the same.
+        const switches = ['--remote-debugging-pipe', '--no-first-run', '--test-type', `--app=${url}`]
+        const opener = spawn(path, [...profile, ...switches], {
+          stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
           env,
           detached: process.platform !== 'win32',
         })
+        for (const pipe of opener.stdio) pipe?.on('error', () => {})
         openers.add(opener)
         opener.once('error', () => openers.delete(opener))
         opener.once('exit', () => openers.delete(opener))

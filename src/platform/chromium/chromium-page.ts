@@ -6,6 +6,7 @@ import { createPreventableEvent, Events } from '../events.ts'
 import type { CaughtKey, KeyPress, Page, PageEvents } from '../page.ts'
 import { localOrigin } from '../shell.ts'
 import type { ShellWindow } from '../window.ts'
+import type { OpenedWindow } from './browser-windows.ts'
 import { DevtoolsGoneError, type DevtoolsSession } from './devtools.ts'
 import type { IpcHost } from './ipc.ts'
 import { cloneText, PageLink, type PausedRequest } from './page-link.ts'
@@ -14,7 +15,7 @@ import type { SiteZooms } from './site-zooms.ts'
 /** What a page's own script reports about its window; see `watchPage`. */
 export interface PageReports {
   /** A page of this origin is about to open. */
-  heading: [origin: string]
+  heading: [origin: string, browser: DevtoolsSession]
   began: [state: { dark: boolean; focused: boolean }]
   placed: [devicePixelRatio: number]
   screens: []
@@ -56,6 +57,7 @@ export class ChromiumPage implements Page {
   readonly #events = new Events<PageEvents & { open: [url: string]; stopLoading: [] }>()
   readonly #session = Promise.withResolvers<DevtoolsSession>()
   readonly #setup: PageSetup
+  #browser: DevtoolsSession | null = null
   #link: PageLink | null = null
   #mainFrame = ''
   #scriptId = Promise.resolve('')
@@ -117,8 +119,9 @@ export class ChromiumPage implements Page {
   }
 
   /** Takes over a blank page. Everything is sent at once and in order, so the first load can follow without waiting. */
-  attach(session: DevtoolsSession, targetId: string): void {
+  attach({ browser, session, targetId }: OpenedWindow): void {
     this.#mainFrame = targetId
+    this.#browser = browser
     this.#link = new PageLink(session, targetId, (message, answer) => {
       const [kind, id, name, args] = message
       if (kind !== 'shell') return this.#options.ipc.take(this, message, answer)
@@ -415,7 +418,7 @@ export class ChromiumPage implements Page {
   #mayGo({ request, redirectedRequestId, responseErrorReason, responseStatusCode }: PausedRequest): boolean {
     if (responseErrorReason) this.#lastError = responseErrorReason
     if (responseErrorReason || responseStatusCode !== undefined) return true
-    this.reports.emit('heading', new URL(request.url).origin)
+    if (this.#browser) this.reports.emit('heading', new URL(request.url).origin, this.#browser)
     const event = createPreventableEvent()
     if (redirectedRequestId) this.#events.emit('willRedirect', event, request.url)
     else if (this.#ownMoves === 0 && request.url !== this.#url.split('#')[0])

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { servedOrigin } from '../shell.ts'
 import type { PreventableEvent, ShellWindow } from '../window.ts'
@@ -218,6 +219,17 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     expect(await overtaken).toMatch(/took the place|ERR_ABORTED/)
   })
 
+  test('a page learns the path of a file that the person chose, and of no other', async () => {
+    await inPage(`document.body.append(field = Object.assign(document.createElement('input'), { type: 'file' }))`)
+    const { result } = (await window.page.devtools.send('Runtime.evaluate', { expression: 'field' })) as {
+      result: { objectId: string }
+    }
+    const chosen = fileURLToPath(import.meta.url)
+    await window.page.devtools.send('DOM.setFileInputFiles', { files: [chosen], objectId: result.objectId })
+    expect(await inPage('bridge.pathForFile(field.files[0])')).toBe(chosen)
+    expect(await inPage(`bridge.pathForFile(new File(['x'], 'made.txt'))`)).toBeNull()
+  })
+
   test('a close is asked for, can be refused and then ends the page too', async () => {
     const refuse = (event: PreventableEvent) => event.preventDefault()
     const stop = window.on('close', refuse)
@@ -227,13 +239,20 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
 
     // The person's own close goes through the browser.
     window.holdClose(true)
-    const asked = new Promise<void>((resolve) => window.on('close', () => resolve()))
     await wait(100)
-    const leaving = window.page.devtools.send('Page.close').catch(() => {})
+    const asked = new Promise<void>((resolve) => window.on('close', () => resolve()))
+    void window.page.devtools.send('Page.close').catch(() => {})
     await asked
-    await leaving
     await wait(100)
     expect(window.destroyed).toBe(false)
+
+    // What we ask of the page ourselves is no close.
+    const reloaded = new Promise<void>((resolve) => window.page.on('loaded', () => resolve()))
+    const closes = vi.fn<() => void>()
+    window.on('close', closes)
+    window.page.reload()
+    await reloaded
+    expect(closes).not.toHaveBeenCalled()
 
     stop()
     const ended = [once(toTarget(window, 'closed'), 'closed'), once(toTarget(window.page, 'destroyed'), 'destroyed')]
@@ -241,6 +260,27 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
     await Promise.all(ended)
     expect([window.destroyed, window.page.destroyed]).toEqual([true, true])
     await expect(window.page.loadFile('index.html')).rejects.toThrow('closed')
+  })
+
+  test('a crash of the page or of the browser is told, and both can start anew', async () => {
+    const gone = new Promise<string>((resolve) => window.page.on('gone', resolve))
+    await window.page.devtools.send('Page.crash').catch(() => {})
+    expect([await gone, window.page.crashed]).toEqual(['crashed', true])
+    await window.page.loadFile('other.html')
+    expect([await inPage('document.title'), window.page.crashed]).toEqual(['Other', false])
+
+    const crashed = new Promise<string>((resolve) => own.shell.onCrashed(resolve))
+    const allClosed = vi.fn<() => void>()
+    own.shell.onAllWindowsClosed(allClosed)
+    own.shell.onCrashed(() => (window = own.shell.createWindow()))
+    const lost = window
+    const processes = await own.shell.gpu!.processes()
+    process.kill(processes.find(({ type }) => type === 'browser')!.pid, 'SIGKILL')
+    expect(await crashed).toBe('ended by SIGKILL')
+    await window.page.loadFile('frame.html')
+    expect([lost.destroyed, await inPage('document.title')]).toEqual([true, 'Frame'])
+    expect(allClosed).not.toHaveBeenCalled()
+    expect(own.complaints.splice(0)).toEqual(['the browser ended {"reason":"ended by SIGKILL"}'])
   })
 })
 

@@ -1,23 +1,23 @@
-import { join } from 'node:path'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createApp } from '../app.ts'
-import { Events } from '../events.ts'
 import { createClipboard } from '../desktop/clipboard.ts'
 import { createLinuxDialogs } from '../desktop/linux-dialogs.ts'
 import { createOpener } from '../desktop/opener.ts'
 import { createScriptDialogs } from '../desktop/script-dialogs.ts'
+import { Events } from '../events.ts'
 import { createSecrets } from '../secrets.ts'
 import { localOrigin, type Shell } from '../shell.ts'
-import type { Display, Rectangle, ShellWindow, WindowOptions } from '../window.ts'
+import type { ShellWindow, WindowOptions } from '../window.ts'
+import { watchBrowserWindows, type OpenedWindow } from './browser-windows.ts'
 import { startBrowser, type Browser } from './browser.ts'
-import { ChromiumWindow, type OpenedWindow } from './chromium-window.ts'
-import type { DevtoolsSession } from './devtools.ts'
-import { findBrowser, readBrowserVersion } from './find-browser.ts'
+import { ChromiumWindow } from './chromium-window.ts'
+import { chooseProfileFolder, findBrowser, readBrowserVersion } from './find-browser.ts'
 import { createGpu } from './gpu.ts'
 import { createIpc } from './ipc.ts'
 import { showNotification } from './notify.ts'
-import { blankPagePath, createPageServer, type ServePage } from './page-server.ts'
+import { createPageServer, type ServePage } from './page-server.ts'
 import { createPermissions } from './permissions.ts'
+import { Screens } from './screens.ts'
 import { SiteZooms } from './site-zooms.ts'
 
 export interface ChromiumShellOptions {
@@ -30,77 +30,43 @@ export interface ChromiumShellOptions {
   argv?: string[]
 }
 
-interface TargetInfo {
-  targetId: string
-  type: string
-  url: string
-  openerId?: string
-}
-
-interface ScreenInfo {
-  id: string
-  left: number
-  top: number
-  width: number
-  height: number
-  availLeft: number
-  availTop: number
-  availWidth: number
-  availHeight: number
-  devicePixelRatio: number
-  label: string
-  isPrimary: boolean
-}
-
-const windowTimeoutMs = 30_000
-/** Assumed as long as no window could ask the browser. */
-const guessedDisplay: Display = {
-  id: '',
-  bounds: { x: 0, y: 0, width: 1280, height: 800 },
-  workArea: { x: 0, y: 0, width: 1280, height: 800 },
-  scaleFactor: 1,
+interface Running {
+  browser: Browser
+  openWindow(): Promise<OpenedWindow>
 }
 
 /** A shell whose windows are application windows of the machine's browser. */
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
-  const { logger, servePage, argv = process.argv } = options
-  const events = new Events<{
-    created: [window: ShellWindow]
-    allClosed: []
-    crashed: [reason: string]
-    displays: []
-    theme: []
-  }>()
-  const path = options.browserPath ?? findBrowser()
+  const { version, logger, servePage, argv = process.argv, browserPath = findBrowser() } = options
+  const events = new Events<{ created: [window: ShellWindow]; allClosed: []; crashed: [reason: string] }>()
   const windows = new Map<number, ChromiumWindow>()
-  const switches: string[] = []
+  const pages = () => [...windows.values()].map(({ page }) => page)
+  const findWindow = (targetId?: string) => [...windows.values()].find((window) => window.targetId === targetId)
   const ipc = createIpc(logger)
-  /** Windows that were asked for, by the address with which they open. */
-  const expected = new Map<string, (targetId: string) => void>()
   const server = createPageServer(servePage)
   const permissions = createPermissions()
+  const screens = new Screens()
   const siteZooms = new SiteZooms()
-  const firstBrowser = Promise.withResolvers<Browser>()
-  let running: Promise<Browser> | null = null
-  let spare: Promise<OpenedWindow> | null = null
+  const switches: string[] = []
+  const firstStart = Promise.withResolvers<Running>()
+  let running: Promise<Running> | null = null
+  /** The empty window that `start` opened, until somebody wants one. */
+  let spare: { targetId: string; opening: Promise<OpenedWindow> } | null = null
+  let isStopping = false
   let lastId = 0
-  let isDark = false
-  let displays: Display[] = [guessedDisplay]
-  let isShuttingDown = false
-
-  const common = createApp({
-    version: options.version,
-    argv,
-    mayClose: () => [...windows.values()].every((window) => window.mayClose()),
-    shutDown: () => stop(),
-  })
 
   const stop = async () => {
-    isShuttingDown = true
-    const browser = await running?.catch(() => null)
-    await browser?.close()
+    isStopping = true
+    const started = await running?.catch(() => null)
+    await started?.browser.close()
     server.close()
   }
+  const app = createApp({
+    version,
+    argv,
+    mayClose: () => [...windows.values()].every((window) => window.mayClose()),
+    shutDown: stop,
+  })
 
   const start = () => {
     running ??= run().catch((err: unknown) => {
@@ -110,116 +76,64 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     return running
   }
 
-  const run = async () => {
-    if (!path) {
+  const run = async (): Promise<Running> => {
+    if (!browserPath) {
       throw new Error(
         'Orvane shows its windows with a browser and found none. Install Chromium, Chrome, Edge or Brave.',
       )
     }
     const port = await server.listen()
     const browser = await startBrowser({
-      path,
-      profileFolder: join(common.path('userData'), 'browser'),
+      path: browserPath,
+      profileFolder: chooseProfileFolder(browserPath, app.path('userData')),
       switches: [...switches, `--host-resolver-rules=${resolverRules(port)}`],
     })
-    watchTargets(browser)
     void browser.ended.then((reason) => {
       running = null
       spare = null
-      const isCrash = !isShuttingDown
       for (const window of windows.values()) window.markClosed()
-      if (!isCrash) return
+      if (isStopping) return
       logger.error('the browser ended', { reason })
       events.emit('crashed', reason)
     })
-    firstBrowser.resolve(browser)
-    return browser
-  }
-
-  const watchTargets = (browser: Browser) => {
-    const { session } = browser
-    const meet = ({ targetId, type, url, openerId }: TargetInfo) => {
-      if (type !== 'page' || url === '' || findWindow(targetId)) return
-      const claim = expected.get(url)
-      if (claim) {
-        expected.delete(url)
-        claim(targetId)
-      } else if (!url.startsWith('devtools:') && !url.startsWith(localOrigin + blankPagePath)) {
-        // Every road to another window ends in the main process; this page found one that the browser keeps open.
-        session.send('Target.closeTarget', { targetId }).catch(() => {})
-        if (openerId) findWindow(openerId)?.page.reportOpened(url)
-      }
-    }
-    session.on<{ targetInfo: TargetInfo }>('Target.targetCreated', ({ targetInfo }) => meet(targetInfo))
-    session.on<{ targetInfo: TargetInfo }>('Target.targetInfoChanged', ({ targetInfo }) => meet(targetInfo))
-    session.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => findWindow(targetId)?.markClosed())
-    session.send('Target.setDiscoverTargets', { discover: true }).catch(() => {})
-  }
-
-  const findWindow = (targetId: string) => [...windows.values()].find((window) => window.targetId === targetId)
-
-  const openBlank = async (): Promise<OpenedWindow> => {
-    const browser = await start()
-    const url = `${localOrigin}${blankPagePath}?${++lastId}`
-    const targetId = await new Promise<string>((resolve, reject) => {
-      const late = setTimeout(() => {
-        expected.delete(url)
-        reject(new Error('The browser did not open a window.'))
-      }, windowTimeoutMs)
-      void browser.ended.then((reason) => reject(new Error(`The browser ended: ${reason}`)))
-      expected.set(url, (id) => {
-        clearTimeout(late)
-        resolve(id)
-      })
-      browser.openWindow(url)
+    const browserWindows = watchBrowserWindows(browser, {
+      onClosed(targetId) {
+        findWindow(targetId)?.markClosed()
+        if (spare?.targetId === targetId) spare = null
+      },
+      onStray: (url, openerId) => findWindow(openerId)?.page.reportOpened(url),
     })
-    const session = await browser.attach(targetId)
-    await readDisplays(session)
-    return { browser: browser.session, session, targetId }
+    const started: Running = { browser, openWindow: () => browserWindows.open() }
+    firstStart.resolve(started)
+    return started
   }
 
-  const readDisplays = async (session: DevtoolsSession) => {
-    const { screenInfos } = await session.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
-    const found = screenInfos.toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary)).map(toDisplay)
-    if (found.length === 0 || JSON.stringify(found) === JSON.stringify(displays)) return
-    displays = found
-    events.emit('displays')
-  }
-
-  const setDark = (dark: boolean) => {
-    if (dark === isDark) return
-    isDark = dark
-    events.emit('theme')
-  }
-
-  const pages = () => windows.values().map(({ page }) => page)
-
-  const displayOf = ({ x, y, width, height }: Rectangle) => {
-    const [middle, centre] = [x + width / 2, y + height / 2]
-    const holds = ({ bounds }: Display) =>
-      middle >= bounds.x && middle < bounds.x + bounds.width && centre >= bounds.y && centre < bounds.y + bounds.height
-    return displays.find(holds) ?? displays[0]!
+  const openWindow = async () => {
+    const opened = await (await start()).openWindow()
+    await screens.read(opened.session)
+    return opened
   }
 
   const createWindow = (given: WindowOptions = {}) => {
-    const opening = spare ?? openBlank()
+    const opening = spare?.opening ?? openWindow()
     spare = null
     const window = new ChromiumWindow({ ...given, id: ++lastId, ipc, logger, opening, siteZooms })
     windows.set(window.id, window)
-    window.page.reports.on('began', ({ dark }) => setDark(dark))
-    window.page.reports.on('dark', setDark)
-    window.page.reports.on('heading', (origin) => permissions.settle(window.browser, origin))
-    window.page.reports.on('placed', (pixelRatio) => {
-      const zoom = Math.round((pixelRatio / displayOf(window.normalBounds()).scaleFactor) * 1000) / 1000
+    const { reports } = window.page
+    reports.on('began', ({ dark }) => screens.setDark(dark))
+    reports.on('dark', (dark) => screens.setDark(dark))
+    reports.on('heading', (origin, browser) => permissions.settle(browser, origin))
+    reports.on('placed', (pixelRatio) => {
+      const zoom = Math.round((pixelRatio / screens.scaleAt(window.normalBounds())) * 1000) / 1000
       siteZooms.note(window.page.url, zoom, pages())
     })
-    window.page.reports.on('screens', () => void window.withSession(readDisplays))
-    window.on('focus', () => void window.withSession(readDisplays))
+    reports.on('screens', () => void window.withSession((session) => screens.read(session)))
+    window.on('focus', () => void window.withSession((session) => screens.read(session)))
     window.on('closed', () => {
       windows.delete(window.id)
       // Whoever hears of this window's end, or of a crash, may open the next one first.
       queueMicrotask(() => {
-        if (windows.size === 0 && !isShuttingDown) events.emit('allClosed')
+        if (windows.size === 0 && !isStopping) events.emit('allClosed')
       })
     })
     events.emit('created', window)
@@ -228,29 +142,31 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
 
   return {
     app: {
-      ...common,
+      ...app,
       get runtimeVersion() {
-        return path ? readBrowserVersion(path) : ''
+        return browserPath ? readBrowserVersion(browserPath) : ''
       },
       appendSwitch: (name, value) => void switches.push(value === undefined ? `--${name}` : `--${name}=${value}`),
       setBadge(text) {
         if (process.platform !== 'darwin') return false
-        void running?.then(({ session }) => session.send('Browser.setDockTile', { label: text })).catch(() => {})
+        void running
+          ?.then(({ browser }) => browser.session.send('Browser.setDockTile', { label: text }))
+          .catch(() => {})
         return true
       },
       setLauncherCount: () => false,
     },
-    secrets: createSecrets({ folder: common.path('userData') }),
+    secrets: createSecrets({ folder: app.path('userData') }),
     open: createOpener(),
     async start({ background = false } = {}) {
       await start()
       if (background) return
-      spare = openBlank()
-      const { session } = await spare
-      const { result } = await session.send<{ result: { value: boolean } }>('Runtime.evaluate', {
+      const opened = await openWindow()
+      spare = { targetId: opened.targetId, opening: Promise.resolve(opened) }
+      const { result } = await opened.session.send<{ result: { value: boolean } }>('Runtime.evaluate', {
         expression: `matchMedia('(prefers-color-scheme: dark)').matches`,
       })
-      setDark(result.value)
+      screens.setDark(result.value)
     },
     stop,
     createWindow,
@@ -259,18 +175,15 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     onAllWindowsClosed: (listener) => events.on('allClosed', listener),
     onCrashed: (listener) => events.on('crashed', listener),
     ipc,
-    session: {
-      onPermissionCheck: permissions.onCheck,
-      serve: (name, handler) => server.serve(name, handler),
-    },
-    displays: () => [...displays],
-    primaryDisplay: () => displays[0]!,
-    onDisplaysChanged: (listener) => events.on('displays', listener),
-    theme: { dark: () => isDark, onUpdated: (listener) => events.on('theme', listener) },
+    session: { onPermissionCheck: permissions.onCheck, serve: (name, handler) => server.serve(name, handler) },
+    displays: () => screens.displays,
+    primaryDisplay: () => screens.displays[0]!,
+    onDisplaysChanged: (listener) => screens.events.on('displays', listener),
+    theme: { dark: () => screens.isDark, onUpdated: (listener) => screens.events.on('theme', listener) },
     dialog: process.platform === 'linux' ? createLinuxDialogs() : createScriptDialogs(),
     clipboard: createClipboard(),
     notify: (notification) => showNotification(pages(), notification),
-    gpu: createGpu(async () => (await (running ?? firstBrowser.promise)).session),
+    gpu: createGpu(async () => (await (running ?? firstStart.promise)).browser.session),
     menu: null,
     tray: null,
     hotkeys: null,
@@ -280,14 +193,3 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
 
 const resolverRules = (port: number) =>
   [new URL(localOrigin).hostname, '*-orvane.localhost'].map((host) => `MAP ${host}:80 127.0.0.1:${port}`).join()
-
-function toDisplay(screen: ScreenInfo): Display {
-  const area = (x: number, y: number, width: number, height: number): Rectangle => ({ x, y, width, height })
-  return {
-    id: screen.id,
-    bounds: area(screen.left, screen.top, screen.width, screen.height),
-    workArea: area(screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight),
-    ...(screen.label && { label: screen.label }),
-    scaleFactor: screen.devicePixelRatio,
-  }
-}

@@ -1,6 +1,7 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createPreventableEvent, Events } from '../events.ts'
 import type { Rectangle, ShellWindow, WindowEvents, WindowOptions } from '../window.ts'
+import type { OpenedWindow } from './browser-windows.ts'
 import { ChromiumPage } from './chromium-page.ts'
 import { DevtoolsGoneError, type DevtoolsSession } from './devtools.ts'
 import type { IpcHost } from './ipc.ts'
@@ -8,13 +9,6 @@ import type { SiteZooms } from './site-zooms.ts'
 
 type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
 type Bounds = { left: number; top: number; width: number; height: number; windowState: WindowState }
-
-/** A window that the browser has opened on a blank page. */
-export interface OpenedWindow {
-  browser: DevtoolsSession
-  session: DevtoolsSession
-  targetId: string
-}
 
 export interface ChromiumWindowOptions extends WindowOptions {
   id: number
@@ -148,11 +142,6 @@ export class ChromiumWindow implements ShellWindow {
     return this.#opened?.targetId ?? null
   }
 
-  /** Only once the window is open. */
-  get browser(): DevtoolsSession {
-    return this.#opened!.browser
-  }
-
   /** Whether nobody objects to the window's end. */
   mayClose(): boolean {
     return this.#destroyed || this.#askToClose()
@@ -194,8 +183,8 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   async #open(opened: OpenedWindow, bounds: Partial<Rectangle>): Promise<void> {
-    const { browser, session, targetId } = opened
-    this.page.attach(session, targetId)
+    const { browser, targetId } = opened
+    this.page.attach(opened)
     const { windowId } = await browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
     this.#opened = { ...opened, windowId }
     if (Object.keys(bounds).length > 0) await this.#setPlace(toBrowserBounds(bounds))

@@ -102,8 +102,8 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
     abandon('the browser has ended', () => true)
   }
   fromBrowser.on('close', end)
-  // Writing to a browser that has just died fails; `close` tells everyone who waits.
-  toBrowser.on('error', () => {})
+  // Speaking with a browser that has just died fails; `close` tells everyone who waits.
+  for (const pipe of [toBrowser, fromBrowser]) pipe.on('error', () => {})
 
   const browser = createSession('')
   return {

@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
-import { findBrowser } from './find-browser.ts'
+import { chooseProfileFolder, findBrowser } from './find-browser.ts'
 
 let home: string
 beforeEach(() => {
@@ -36,4 +36,16 @@ test.each([
   const browser = install(path)
   const env = { PATH: '', LOCALAPPDATA: join(home, 'Local') }
   expect(findBrowser({ env, platform, home })).toBe(browser)
+})
+
+test('a browser from a snap gets its profile where it may write, one for each folder', () => {
+  const script = install('bin/chromium-browser')
+  writeFileSync(script, '#!/bin/sh\nexec /snap/bin/chromium "$@"\n')
+  const inSnap = join(home, 'snap/chromium/common/orvane-')
+  expect(chooseProfileFolder(script, '/data/one', home)).toContain(inSnap)
+  expect(chooseProfileFolder('/snap/bin/chromium', '/data/one', home)).toBe(
+    chooseProfileFolder(script, '/data/one', home),
+  )
+  expect(chooseProfileFolder(script, '/data/two', home)).not.toBe(chooseProfileFolder(script, '/data/one', home))
+  expect(chooseProfileFolder(install('bin/chromium'), '/data/one', home)).toBe('/data/one/browser')
 })

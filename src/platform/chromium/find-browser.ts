@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { findProgram, isProgram } from '../find-program.ts'
@@ -49,6 +50,24 @@ export function findBrowser({
   if (setting) return isProgram(setting) ? setting : null
   const commands = browsers.flatMap((browser) => browser.commands)
   return findProgram(commands, { env, platform }) ?? usualPlaces(platform, env, home).find(isProgram) ?? null
+}
+
+/**
+ * Where the browser keeps the profile that belongs to `folder`. A browser from a snap may write to its own folder alone;
+ * some distributions hide the snap behind a small script.
+ */
+export function chooseProfileFolder(browserPath: string, folder: string, home = homedir()): string {
+  const snap = /^\/snap\/bin\/([\w-]+)$/.exec(browserPath)?.[1] ?? readSnapScript(browserPath)
+  if (!snap) return join(folder, 'browser')
+  const id = createHash('sha256').update(folder).digest('hex').slice(0, 12)
+  return join(home, 'snap', snap, 'common', `orvane-${id}`)
+}
+
+const longestScriptBytes = 10_000
+
+function readSnapScript(path: string): string | null {
+  if (statSync(path).size > longestScriptBytes) return null
+  return /\/snap\/bin\/([\w-]+)/.exec(readFileSync(path, 'utf8'))?.[1] ?? null
 }
 
 /** Known without starting the browser, which on some systems would open a window; '' when it cannot be told. */

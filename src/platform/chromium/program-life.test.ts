@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { noWindows, openTestScreen } from './test-screen.ts'
@@ -59,8 +60,28 @@ describe.skipIf(noWindows)(`a desktop program${noWindows ? ` (skipped: ${noWindo
     })
 
     first.child.stdin.write('close\n')
+    expect(await first.next()).toEqual({ event: 'asked to quit', detail: null })
     expect(await first.ended).toEqual([0, null])
     expect(isRunning(browser)).toBe(false)
+  })
+
+  test('quitting can be refused, and a relaunch waits until the program has ended', async () => {
+    const folder = createFolder()
+    const { child, next, ended } = startProgram(folder)
+    await next()
+    const proof = join(folder, 'relaunched')
+    const isOver = `try { process.kill(${child.pid}, 0); 'no' } catch { 'yes' }`
+    child.stdin.write(
+      `relaunch setTimeout(() => fs.writeFileSync(${JSON.stringify(proof)}, eval(${JSON.stringify(isOver)})), 200)\n`,
+    )
+    child.stdin.write('refuse\nquit\n')
+    expect(await next()).toMatchObject({ event: 'asked to quit' })
+    await wait(100)
+    expect([child.exitCode, existsSync(proof)]).toEqual([null, false])
+
+    child.stdin.write('quit\n')
+    expect(await ended).toEqual([0, null])
+    await vi.waitFor(() => expect(readFileSync(proof, 'utf8')).toBe('yes'), 5_000)
   })
 
   test('a program that is killed leaves no browser, and its folder is free for the next', async () => {

@@ -1,3 +1,4 @@
+import { createInterface } from 'node:readline'
 import { createChromiumShell } from './chromium-shell.ts'
 import { createTestLogger } from './test-shell.ts'
 
@@ -23,7 +24,17 @@ shell.onAllWindowsClosed(() => shell.app.quit())
 const processes = (await shell.gpu?.processes()) ?? []
 tell('open', processes.find(({ type }) => type === 'browser')?.pid)
 
-process.stdin.once('data', () => {
+let mayQuit = true
+shell.app.onBeforeQuit((event) => {
+  tell('asked to quit')
+  if (!mayQuit) event.preventDefault()
+  mayQuit = true
+})
+
+createInterface(process.stdin).on('line', (command) => {
   // What the close button of the window does.
-  void window.page.devtools.send('Page.close').catch(() => {})
+  if (command === 'close') void window.page.devtools.send('Page.close').catch(() => {})
+  if (command === 'refuse') mayQuit = false
+  if (command === 'quit') shell.app.quit()
+  if (command.startsWith('relaunch ')) shell.app.relaunch({ args: ['--eval', command.slice('relaunch '.length)] })
 })
