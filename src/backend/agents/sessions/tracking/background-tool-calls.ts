@@ -1,0 +1,72 @@
+import { posix } from 'node:path'
+import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import type { AcpSessionUpdate } from '#common/session/acp.ts'
+
+/** Work that a tool call left running. */
+export interface BackgroundToolCall {
+  backgroundTaskId: string
+  /** The file that the work writes to; null while unknown. */
+  outputPath: string | null
+  /** Milliseconds; silence counts from here. */
+  backstopSince: number
+  /** The agent's host has listed it. */
+  hostObserved: boolean
+}
+
+/** By tool call id. */
+export type BackgroundToolCalls = Map<string, BackgroundToolCall>
+
+/** Notes a tool call that started work in the background, and where that work writes as soon as the agent says so. */
+export function trackBackgroundToolCall(records: BackgroundToolCalls, update: AcpSessionUpdate, now: number): void {
+  if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
+  const { toolCallId, rawOutput } = update
+  const backgroundTaskId = backgroundTaskIdOf(update._meta)
+  let record = records.get(toolCallId)
+  if (!record) {
+    if (!backgroundTaskId) return
+    record = { backgroundTaskId, outputPath: null, backstopSince: now, hostObserved: false }
+    records.set(toolCallId, record)
+  }
+  if (record.outputPath === null && rawOutput !== undefined) {
+    record.outputPath = findTaskOutputPath(rawOutput, record.backgroundTaskId)
+  }
+}
+
+/** The background task that a tool call started, by the metadata of one of its updates. */
+export function backgroundTaskIdOf(meta: unknown): string | undefined {
+  return textOf(recordOf(recordOf(recordOf(meta)?.claudeCode)?.toolResponse)?.backgroundTaskId)
+}
+
+const outputFileSuffix = '.output'
+/** Claude Code writes below a folder of its own in the system's temporary one, named after the user. */
+const outputFolder = /^claude(-\d+)?$/
+const trailingPunctuation = /[.,;:)\]}'"]+$/
+const maxCollectedTexts = 200
+
+/** Finds the output file of a background task among the words of a tool's output. */
+export function findTaskOutputPath(rawOutput: unknown, taskId: string): string | null {
+  if (taskId === '') return null
+  for (const text of textsOf(rawOutput)) {
+    for (const word of text.split(/\s+/)) {
+      const candidate = word.replace(trailingPunctuation, '')
+      if (!posix.isAbsolute(candidate)) continue
+      const path = posix.normalize(candidate)
+      const isOutput = posix.basename(path) === taskId + outputFileSuffix
+      if (isOutput && path.split('/').some((segment) => outputFolder.test(segment))) return path
+    }
+  }
+  return null
+}
+
+function textsOf(output: unknown): string[] {
+  const texts: string[] = []
+  // Grows while it is walked.
+  const values = [output]
+  for (const value of values) {
+    if (texts.length >= maxCollectedTexts || values.length > 10 * maxCollectedTexts) break
+    if (typeof value === 'string') texts.push(value)
+    else if (Array.isArray(value)) values.push(...value.slice(0, maxCollectedTexts))
+    else if (isRecord(value)) values.push(...Object.values(value).slice(0, maxCollectedTexts))
+  }
+  return texts
+}

@@ -1,0 +1,124 @@
+import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import type { PermissionOption, ToolCallUpdate, ToolKind } from '#common/session/acp.ts'
+import { clipText } from '../content/clip-text.ts'
+import { toolDisplayTitle } from '../content/tool-title.ts'
+
+export interface PermissionAttention {
+  kind: 'permission'
+  requestId: string
+  toolCallId: string
+  title: string
+  /** What the tool is given; empty when the title says it already. */
+  detail: string
+  description?: string
+  toolKind?: ToolKind
+  options: Pick<PermissionOption, 'optionId' | 'name' | 'kind'>[]
+}
+
+export interface QuestionAttention {
+  kind: 'question'
+  requestId: string
+  summary: string
+}
+
+export interface PlanAttention {
+  kind: 'plan'
+  requestId: string
+  /** The tool call that holds the plan. */
+  sourceId: string
+  summary: string
+}
+
+/** Something that an agent waits for the user to decide. */
+export type AttentionItem = PermissionAttention | QuestionAttention | PlanAttention
+
+export type ExposedAttention = AttentionItem & {
+  source: 'acp'
+  /** The request outlived a restart of the back end. */
+  restored?: true
+}
+
+const maxExposed = 5
+const maxTitleLength = 300
+const maxDescriptionLength = 300
+const maxDetailLength = 500
+const maxOptionNameLength = 120
+
+/** The open requests of one session, oldest first. */
+export class PendingAttention {
+  readonly #requests = new Map<string, AttentionItem>()
+  #restored: string | null = null
+
+  get size(): number {
+    return this.#requests.size
+  }
+
+  add(item: AttentionItem): void {
+    this.#requests.set(item.requestId, item)
+  }
+
+  /** False when there was no such request. */
+  remove(requestId: string): boolean {
+    if (this.#restored === requestId) this.#restored = null
+    return this.#requests.delete(requestId)
+  }
+
+  clear(): void {
+    this.#restored = null
+    this.#requests.clear()
+  }
+
+  markRestored(requestId: string): void {
+    this.#restored = requestId
+  }
+
+  /** Forgets the restored request unless it is among those that are still open. */
+  retainRestored(openIds: ReadonlySet<string>): void {
+    if (this.#restored !== null && !openIds.has(this.#restored)) this.#restored = null
+  }
+
+  /** As many as a session's record carries, and how many there are beyond them. */
+  exposed(): { listed: ExposedAttention[]; more: number } {
+    const listed = [...this.#requests.values().take(maxExposed)].map((item) => ({
+      ...item,
+      source: 'acp' as const,
+      ...(item.requestId === this.#restored && { restored: true as const }),
+    }))
+    return { listed, more: this.#requests.size - listed.length }
+  }
+}
+
+/** Takes a request as the agent sent it, or as the session's log keeps it. */
+export function toPermissionAttention(
+  requestId: string,
+  request: { toolCall: ToolCallUpdate; options: readonly PermissionOption[] },
+): PermissionAttention {
+  const toolCall: Partial<ToolCallUpdate> = recordOf(request.toolCall) ?? {}
+  const title = toolDisplayTitle(toolCall.title, toolCall.kind)
+  const detail = toolInputText(toolCall.rawInput).trim()
+  const description = textOf(recordOf(toolCall.rawInput)?.description)?.trim()
+  return {
+    kind: 'permission',
+    requestId,
+    toolCallId: toolCall.toolCallId ?? '',
+    title: clipText(title, maxTitleLength),
+    detail: detail === title ? '' : clipText(detail, maxDetailLength),
+    ...(description && { description: clipText(description, maxDescriptionLength) }),
+    ...(toolCall.kind && { toolKind: toolCall.kind }),
+    options: (Array.isArray(request.options) ? request.options : []).map(({ optionId, name, kind }) => ({
+      optionId,
+      name: clipText(String(name), maxOptionNameLength),
+      kind,
+    })),
+  }
+}
+
+/** A tool's input in words: its command where it has one, otherwise all of it. */
+export function toolInputText(input: unknown): string {
+  if (typeof input === 'string') return input
+  if (input === undefined || input === null) return ''
+  const command = isRecord(input) ? input.command : undefined
+  if (typeof command === 'string') return command
+  if (Array.isArray(command) && command.every((word) => typeof word === 'string')) return command.join(' ')
+  return JSON.stringify(input)
+}

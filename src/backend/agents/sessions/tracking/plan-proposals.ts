@@ -1,0 +1,38 @@
+import { planTextOfToolCall } from '#common/agents/tool-input.ts'
+import type { AcpSessionUpdate } from '#common/session/acp.ts'
+
+/** Follows which plan a session shows as its current one. */
+export class PlanProposalTracker {
+  readonly #declaredToolCallIds = new Set<string>()
+  readonly #planCarryingToolCallIds = new Set<string>()
+  #latestSourceId: string | null = null
+
+  /** The tool call or the plan of its own that holds the current plan. */
+  get sourceId(): string | null {
+    return this.#latestSourceId
+  }
+
+  /** The call is about a plan, and the agent has not sent the plan yet. */
+  awaitsPlan(toolCallId: string): boolean {
+    return this.#declaredToolCallIds.has(toolCallId) && !this.#planCarryingToolCallIds.has(toolCallId)
+  }
+
+  /** Answers whether another plan became the current one. */
+  observe(update: AcpSessionUpdate): boolean {
+    if (update.sessionUpdate === 'plan_update') {
+      return update.plan.type === 'markdown' && this.#adopt(update.plan.planId)
+    }
+    if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return false
+    const { toolCallId } = update
+    if (update.kind === 'switch_mode') this.#declaredToolCallIds.add(toolCallId)
+    if (!this.#declaredToolCallIds.has(toolCallId) || planTextOfToolCall(update) === null) return false
+    this.#planCarryingToolCallIds.add(toolCallId)
+    return this.#adopt(toolCallId)
+  }
+
+  #adopt(sourceId: string): boolean {
+    const changes = sourceId !== this.#latestSourceId
+    this.#latestSourceId = sourceId
+    return changes
+  }
+}
