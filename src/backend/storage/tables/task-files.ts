@@ -272,7 +272,7 @@ export function createTaskFilesStore(context: TableContext): TaskFileStore {
     actorSessionId: string | null
   }>(`
     SELECT note_id AS noteId, count(*) AS count, max(version), actor_kind AS actorKind, actor_session_id AS actorSessionId
-    FROM task_note_revisions WHERE task_id = ? GROUP BY note_id`)
+    FROM task_note_revisions WHERE note_id IN (SELECT id FROM task_files WHERE task_id = ?) GROUP BY note_id`)
 
   type StoredFile = NonNullable<ReturnType<typeof selectOne.get>>
 

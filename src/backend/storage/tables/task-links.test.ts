@@ -197,6 +197,19 @@ test('a snapshot replaces what it read and leaves the rest', () => {
   expect(read()).toMatchObject({ mergeQueue: null, failedChecks: [], checks: null })
 })
 
+test('what one task learns of a pull request is passed on for the others that hold it', () => {
+  using links = openLinks('t', 'u')
+  const { database } = links
+  database.attachTaskLink('t', { url: pull(7), ...github, snapshot: { state: 'OPEN' } })
+  const changes: PrLinkChange[] = []
+  database.setPrLinkListener((change) => changes.push(change))
+  database.attachTaskLink('u', { url: pull(7), ...github, snapshot: { state: 'MERGED', merged: true } })
+  expect(changes).toMatchObject([
+    { factsMoved: true, taskIds: ['t'], before: { state: 'OPEN' }, after: { state: 'MERGED' } },
+    { factsMoved: false, taskIds: ['u'], before: { state: 'MERGED' } },
+  ])
+})
+
 test('another issue at a known address inherits nothing', () => {
   using links = openLinks('t')
   const { database } = links

@@ -250,11 +250,16 @@ export function createTaskLinkStore(
     return key && rules.readIssueNodeState(db, key, snapshot, links.find(address) ?? null)
   }
 
-  /** Stores a snapshot, and remembers its generation so that a read that began earlier is known to be late. */
+  /** Stores what is known of an item, and passes on what that changes for the tasks that hold it already. */
   function writeLink(address: LinkAddress, write: Parameters<LinkTable['write']>[1], now: string) {
     const written = links.write(address, write, now)
     const generation = write.snapshot?.githubIssueReadGeneration
-    if (typeof generation === 'number') raiseIssueFence([`row:${written.after.id}`], generation)
+    const { before, after, changed } = written
+    // A read that began earlier is late from now on.
+    if (typeof generation === 'number') raiseIssueFence([`row:${after.id}`], generation)
+    if (after.kind === 'pr' && before && changed) {
+      tellListener({ link: after, before, factsMoved: true, holders: selectHolders.all(after.id) })
+    }
     return written
   }
 
@@ -293,6 +298,7 @@ export function createTaskLinkStore(
     holders: { taskId: string; scopeRepoId: string | null }[]
   }) {
     const { link, before, factsMoved, holders } = change
+    if (holders.length === 0) return
     const { id: linkId, provider, url, identifier } = link
     const at = Date.now()
     afterCommit(() => {
@@ -405,7 +411,6 @@ export function createTaskLinkStore(
         const { after, changed } = writeLink(address, { snapshot, node }, now)
         if (!changed) return []
         const holders = selectHolders.all(after.id)
-        if (kind === 'pr') tellListener({ link: after, before: stored, factsMoved: true, holders })
         // The issue may have moved to an address that one of these tasks holds too.
         if (after.movedToUrl !== stored.movedToUrl) for (const { taskId } of holders) foldMovedIssues(taskId)
         return holders.map(({ taskId }) => taskId)

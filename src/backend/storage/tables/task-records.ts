@@ -5,7 +5,7 @@ import { createPlannedPlaceReader, type PlannedPlace } from './planned-places.ts
 import { createRecordTable, flag, nullable, oneOf, orElse, text, type RecordTable } from './record-table.ts'
 import { createContextItemReader, type TaskContextItem } from './task-files.ts'
 import { createFsBindingReader } from './task-fs-resources.ts'
-import { readHoldWake, taskStatuses, type TaskHold, type TaskStatus } from './task-holds.ts'
+import { readHoldWake, taskStatuses, type StoredWake, type TaskHold, type TaskStatus } from './task-holds.ts'
 import { createTaskLinkReader, type TaskLinkBinding } from './task-links.ts'
 import { createTaskNoticeReader, type TaskNotice } from './task-notices.ts'
 import { createWorktreeEntryReader, type TaskWorktreeEntry } from './task-worktrees.ts'
@@ -85,6 +85,8 @@ export interface TaskRecords {
   loadWithContext(rows: StoredTask[]): TaskRecordWithContext[]
   loadAll(rows: StoredTask[]): TaskRecord[]
   toHold(row: StoredTask): TaskHold | null
+  /** What ends the hold by itself. */
+  readWake(row: StoredTask): StoredWake | null
 }
 
 export function createTaskRecords(context: TableContext, links: LinkTable): TaskRecords {
@@ -131,9 +133,17 @@ export function createTaskRecords(context: TableContext, links: LinkTable): Task
     taskIds: (row) => `SELECT ${row}.from_id UNION SELECT ${row}.to_id`,
   })
 
+  // Holds are read again and again.
+  const complaints = new Set<string>()
+  const readWake = (row: StoredTask) =>
+    readHoldWake(row.holdWake, row.id, (complaint) => {
+      if (!complaints.has(complaint)) warn(complaint)
+      complaints.add(complaint)
+    })
+
   function toHold(row: StoredTask): TaskHold | null {
     if (row.status !== 'on-hold') return null
-    const wake = readHoldWake(row.holdWake, row.id, warn)?.wake
+    const wake = readWake(row)?.wake
     return {
       source: row.holdSource ?? 'user',
       setAt: row.holdSetAt ?? row.updatedAt,
@@ -195,6 +205,7 @@ export function createTaskRecords(context: TableContext, links: LinkTable): Task
     },
     loadAll: (tasks) => tasks.map(createAssembly('all')),
     toHold,
+    readWake,
   }
 }
 

@@ -79,7 +79,7 @@ test.each<{ name: string; set?: Partial<NewTaskHold>; stored?: unknown; expected
 
   expect(database.getTaskHold('t')).toStrictEqual({ ...hold, sessionId: null, ...expected })
   expect(database.listWakeHolds()).toStrictEqual('wake' in expected ? [{ taskId: 't', ...expected }] : [])
-  expect([...new Set(fixture.warnings)]).toEqual(warning ? [warning] : [])
+  expect(fixture.warnings).toEqual(warning ? [warning] : [])
 })
 
 test('a record holds what belongs to the task, and its changes are announced once for each transaction', () => {
@@ -203,11 +203,9 @@ test('a deleted task takes along what only it held', () => {
 
   database.deleteTask('gone')
 
-  const halved = [
-    ...['tasks', 'task_worktrees', 'task_planned_places', 'task_notices', 'task_stages', 'task_drafts', 'pr_watches'],
-    ...['task_files', 'task_note_revisions', 'task_links', 'task_share_imports', 'dashboard_view_task_orders'],
-    ...['review_items', 'review_item_sends'],
-  ]
+  const halved = Object.keys(before).filter(
+    (table) => /^(tasks$|task_|review_|pr_watches|dashboard_view_task)/.test(table) && !keptWithoutTask.includes(table),
+  )
   expect(fixture.countRows()).toEqual({
     ...before,
     ...Object.fromEntries(halved.map((table) => [table, before[table]! / 2])),
@@ -323,3 +321,5 @@ const reviewItem = {
   created_at: 1,
   updated_at: 1,
 }
+
+const keptWithoutTask = ['task_groups', 'task_share_exports']

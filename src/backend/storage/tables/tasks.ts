@@ -6,7 +6,6 @@ import { createOrderedRows, keysAtEnd } from './ordered-rows.ts'
 import type { PendingFsRemovalStore } from './pending-fs-removals.ts'
 import type { Changes } from './record-table.ts'
 import {
-  readHoldWake,
   writeHoldWake,
   type StoredWake,
   type TaskHold,
@@ -91,7 +90,7 @@ interface Neighbours {
 const contentMembers = ['name', 'prompt', 'projectId', 'contextContent'] as const
 
 export function createTasksStore(
-  { db, transaction, markCatalog, watchTaskRows, quietly, warn }: TableContext,
+  { db, transaction, markCatalog, watchTaskRows, quietly }: TableContext,
   { records, notices, worktrees, removals }: Neighbours,
 ): TaskStore {
   const { rows } = records
@@ -229,14 +228,12 @@ export function createTasksStore(
     getTaskHold(id) {
       const row = selectOne.get(id)
       const hold = row && records.toHold(row)
-      if (!hold) return null
-      const { wake: _wake, ...baseline } = (hold.wake && readHoldWake(row.holdWake, id, warn)) ?? { wake: undefined }
-      return { ...hold, sessionId: row.holdSessionId, ...baseline }
+      return hold ? { ...hold, sessionId: row.holdSessionId, ...records.readWake(row) } : null
     },
     listWakeHolds: () =>
-      selectHeld.all().flatMap(({ id, holdWake }) => {
-        const stored = readHoldWake(holdWake, id, warn)
-        return stored ? [{ taskId: id, ...stored }] : []
+      selectHeld.all().flatMap((row) => {
+        const stored = records.readWake(row)
+        return stored ? [{ taskId: row.id, ...stored }] : []
       }),
     setTaskHoldWake: (id, wake, baseline) => quietly(() => void setWake.run(writeHoldWake({ wake, ...baseline }), id)),
 
