@@ -102,7 +102,7 @@ const mergeQueueSchema = z.discriminatedUnion('status', [
 ])
 
 export function readMergeQueue(value: unknown): MergeQueueState | undefined {
-  return withoutUndefined(mergeQueueSchema.safeParse(value).data)
+  return mergeQueueSchema.safeParse(value).data
 }
 
 const failedCheckSchema = z.object({
@@ -116,7 +116,7 @@ const failedCheckSchema = z.object({
 })
 
 export function readFailedChecks(value: unknown): FailedCheck[] | undefined {
-  return readList(value, (item) => withoutUndefined(failedCheckSchema.safeParse(item).data))
+  return Array.isArray(value) ? value.flatMap((item) => failedCheckSchema.safeParse(item).data ?? []) : undefined
 }
 
 const syncReferenceSchema = z.object({
@@ -144,15 +144,4 @@ const baselineSchema = z.object({
 
 export function readPrWatchBaseline(value: unknown): PrWatchBaseline | undefined {
   return baselineSchema.safeParse(value).data
-}
-
-function readList<T>(value: unknown, read: (item: unknown) => T | undefined): T[] | undefined {
-  return Array.isArray(value) ? value.flatMap((item) => read(item) ?? []) : undefined
-}
-
-type Present<T> = T extends object ? { [Member in keyof T]: Exclude<T[Member], undefined> } : T
-
-function withoutUndefined<T extends object>(record: T | undefined): Present<T> | undefined {
-  if (!record) return undefined
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Present<T>
 }

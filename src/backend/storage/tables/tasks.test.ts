@@ -244,6 +244,17 @@ test('a deleted task takes along what only it held', () => {
   expect(database.listAllTaskShareExports().map(({ taskName }) => taskName)).toEqual(['stays', 'gone'])
 })
 
+test("the catalog is announced when only a task's own copy went with it", () => {
+  using fixture = openTestDatabase()
+  const { database } = fixture
+  fixture.addTasks('t')
+  database.addFsResource({ kind: 'file', path: '/t/copy', name: 'copy', ownerTaskId: 't' })
+  const announced: string[][] = []
+  database.setCatalogChangeListener((families) => announced.push([...families]))
+  database.deleteTask('t')
+  expect([announced, database.listFsResources()]).toEqual([[['fsResources']], []])
+})
+
 test('a place finds the task that works there', () => {
   using fixture = openTestDatabase()
   const { database } = fixture

@@ -125,12 +125,11 @@ export function createTasksStore(
   )
   const deleteOne = db.prepare('DELETE FROM tasks WHERE id = ?')
   const sweepLinks = db.prepare('DELETE FROM links WHERE id NOT IN (SELECT link_id FROM task_links)')
-  const isUnbound = 'id NOT IN (SELECT resource_id FROM task_fs_resources)'
-  const deleteOwned = db.prepare(`DELETE FROM fs_resources WHERE owner_task_id = ? AND ${isUnbound}`)
-  const releaseOwned = db.prepare('UPDATE fs_resources SET owner_task_id = NULL WHERE owner_task_id = ?')
+  const selectOwned = db.prepare('SELECT 1 FROM fs_resources WHERE owner_task_id = ?')
   // A folder that the user has in the catalog stays there. A file is in it for the sake of tasks only.
   const deleteFiles = db.prepare(`
-    DELETE FROM fs_resources WHERE id IN (SELECT value FROM json_each(?)) AND kind = 'file' AND ${isUnbound}`)
+    DELETE FROM fs_resources WHERE id IN (SELECT value FROM json_each(?)) AND kind = 'file'
+      AND id NOT IN (SELECT resource_id FROM task_fs_resources)`)
 
   watchTaskRows({
     table: 'tasks',
@@ -211,11 +210,12 @@ export function createTasksStore(
     deleteTask(id) {
       transaction(() => {
         const resources = selectResources.all(id).map((resource) => resource.id)
+        // The task's own files go or are released with its row.
+        const hadFiles = selectOwned.get(id) !== undefined
         const folderPath = selectOne.get(id)?.folderPath
         const deleted = deleteOne.run(id).changes > 0
         sweepLinks.run()
-        const gone = [deleteOwned.run(id), releaseOwned.run(id), deleteFiles.run(JSON.stringify(resources))]
-        if (gone.some(({ changes }) => changes > 0)) markCatalog('fsResources')
+        if (deleteFiles.run(JSON.stringify(resources)).changes > 0 || hadFiles) markCatalog('fsResources')
         // Any other folder is the user's own.
         if (deleted && folderPath && isAbsolute(folderPath) && basename(folderPath) === id) {
           removals.recordPendingFsRemoval({ path: folderPath, ownerKind: 'task', ownerId: id })
