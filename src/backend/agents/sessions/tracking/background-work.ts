@@ -108,7 +108,8 @@ export class BackgroundWorkTracker {
   }
 
   snapshot(): BackgroundWorkSnapshot {
-    const holdingIds = [...this.#census.values().filter(holdsTurn)].map(({ taskId }) => taskId)
+    const holding = this.#census.values().filter(holdsTurn)
+    const holdingIds = holding.map(({ taskId }) => taskId).toArray()
     return { backgroundTasks: this.backgroundTasks(), holdingIds, unreadHeld: this.#unreadHeld }
   }
 

@@ -59,8 +59,12 @@ export function createSessionSlots<Slots extends object>({
   return {
     slot,
     flag(name) {
-      const { has, set, delete: remove } = slot(name)
-      return { has, add: (sessionId) => set(sessionId, true as Slots[typeof name]), delete: remove }
+      const values = slot(name)
+      return {
+        has: (sessionId) => values.has(sessionId),
+        add: (sessionId) => values.set(sessionId, true as Slots[typeof name]),
+        delete: (sessionId) => values.delete(sessionId),
+      }
     },
     forgetRun: (sessionId) => runScoped.forEach((name) => remove(sessionId, name)),
     forget: (sessionId) => void sessions.delete(sessionId),

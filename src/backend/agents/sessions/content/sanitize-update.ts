@@ -1,0 +1,108 @@
+import { isRecord, type JsonRecord } from '#common/json/read.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { toolDisplayTitle } from './tool-title.ts'
+
+/** Kinds of updates that an agent sends as such, but that are served as notifications of their own: kind to method. */
+export type UpdateReroutes = ReadonlyMap<unknown, string>
+
+/**
+ * Cleans a `session/update` of what agents get wrong, so that whoever applies it can trust its form. The update itself
+ * is changed. Every other message passes as it is.
+ */
+export function sanitizeSessionUpdate<Message extends { method?: string; params?: unknown }>(
+  message: Message,
+  logger: ScopedLogger,
+  reroutes: UpdateReroutes = new Map(),
+): Message {
+  if (message.method !== 'session/update' || !isRecord(message.params)) return message
+  const { update } = message.params
+  if (!isRecord(update)) return message
+  const method = reroutes.get(update.sessionUpdate)
+  if (method !== undefined) return { ...message, method }
+
+  const { sessionUpdate: kind } = update
+  if (kind === 'tool_call' || kind === 'tool_call_update') cleanLocations(update, logger)
+  if (kind === 'tool_call') cleanTitle(update, logger)
+  if (kind === 'plan') cleanPlan(update, logger)
+  return message
+}
+
+function cleanLocations(update: JsonRecord, logger: ScopedLogger) {
+  if (!Array.isArray(update.locations)) return
+  const given: unknown[] = update.locations
+  const kept = given.flatMap((location, index) => {
+    if (!isRecord(location)) {
+      logger.warn('acp-sanitize-dropped-location', { index, value: location })
+      return []
+    }
+    if (typeof location.path !== 'string') {
+      logger.warn('acp-sanitize-dropped-location', { index, reason: 'non-string path', path: location.path })
+      return []
+    }
+    const line = location.line ?? null
+    const cleanLine = line === null ? null : lineNumberOf(line)
+    if (cleanLine === line) return [location]
+    logger.warn('acp-sanitize-line', { index, from: line, to: cleanLine })
+    return [{ ...location, line: cleanLine }]
+  })
+  if (kept.length < given.length || kept.some((location, index) => location !== given[index])) update.locations = kept
+}
+
+/** Null when it names no line. */
+function lineNumberOf(line: unknown): number | null {
+  const number = typeof line === 'string' && line.trim() !== '' ? Number(line) : line
+  return typeof number === 'number' && Number.isFinite(number) && number >= 0 ? Math.floor(number) : null
+}
+
+function cleanTitle(update: JsonRecord, logger: ScopedLogger) {
+  const { title, kind } = update
+  const cleanTitle = toolDisplayTitle(title, kind)
+  if (cleanTitle === title) return
+  logger.warn('acp-sanitize-tool-title', { from: title, to: cleanTitle, kind })
+  update.title = cleanTitle
+}
+
+const planStatuses = new Map([
+  ['pending', 'pending'],
+  ['in_progress', 'in_progress'],
+  ['active', 'in_progress'],
+  ['running', 'in_progress'],
+  ['completed', 'completed'],
+  ['complete', 'completed'],
+  ['done', 'completed'],
+  // The protocol has no word for it, and nothing of the entry is left to do.
+  ['cancelled', 'completed'],
+])
+const planPriorities = new Map(['high', 'medium', 'low'].map((priority) => [priority, priority]))
+
+const cleanedWords = [
+  { member: 'status', words: planStatuses, fallback: 'pending', message: 'acp-sanitize-plan-status' },
+  { member: 'priority', words: planPriorities, fallback: 'medium', message: 'acp-sanitize-plan-priority' },
+]
+
+function cleanPlan({ entries }: JsonRecord, logger: ScopedLogger) {
+  if (!Array.isArray(entries)) return
+  for (const [index, entry] of (entries as unknown[]).entries()) {
+    if (!isRecord(entry)) continue
+    for (const { member, words, fallback, message } of cleanedWords) {
+      const given = entry[member]
+      const word = words.get(snakeCase(given)) ?? fallback
+      if (word === given) continue
+      logger.warn(message, { index, from: given, to: word })
+      entry[member] = word
+    }
+    const { content } = entry
+    if (typeof content === 'string') continue
+    logger.warn('acp-sanitize-plan-content', { index, content })
+    entry.content = content === null || content === undefined ? '' : JSON.stringify(content)
+  }
+}
+
+function snakeCase(value: unknown): string {
+  if (typeof value !== 'string') return ''
+  return value
+    .trim()
+    .replace(/([a-z])([A-Z])/g, '$1_$2')
+    .replace(/[\s-]+/g, '_')
+    .toLowerCase()
+}
