@@ -147,7 +147,7 @@ export abstract class AgentConnection extends HostConnection {
 
 /** Chunks may be lost, but never silently. */
 function advanceStderr(position: number, { seq, gap }: StderrReport): number {
-  if (gap && (gap.from !== position + 1 || gap.to < gap.from || gap.to >= seq)) {
+  if (gap && (gap.from !== position + 1 || gap.to >= seq)) {
     throw new OrbiterProtocolError('Orbiter stderr gap does not cover the missing sequences')
   }
   if (seq !== (gap?.to ?? position) + 1) throw new OrbiterProtocolError('Orbiter stderr sequence is not contiguous')

@@ -2,31 +2,23 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AcpMessage } from '#backend/agents/sessions/acp/envelope.ts'
-import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { OrbiterReport } from '#common/orbiter/frames.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { OrbiterConnection } from './connection.ts'
 import { DurableOrbiterRpc, type DurableRpcHooks } from './durable-rpc.ts'
+import { loseTestLease, openTestLedger, scope } from './ledger-fixture.ts'
 import { scriptedOrbiter, welcome } from './scripted-orbiter.ts'
 import type { StagedBatch } from './staged-batch.ts'
 
-const scope = { sessionId: 'session', incarnationId: 'incarnation', ownerToken: 'owner' }
-
 function openLedger() {
   const folder = temporaryFolder()
-  const db = openAppDatabase(join(folder.path, 'app.db'))
+  const db = openTestLedger(join(folder.path, 'app.db'))
   onTestFinished(() => {
     db.close()
     folder.remove()
   })
-  const { sessionId, incarnationId, ownerToken } = scope
-  const now = new Date().toISOString()
-  const orbiter = { pid: 1, startIdentity: 'linux:boot:1' }
-  const recovery = { version: 1, state: {} }
-  const place = { endpoint: 's', bearerToken: 'token', installId: 'install', runtimeRefs: [] }
-  db.insertOrbiterSession({ sessionId, incarnationId, ...place, orbiter, recovery, now })
-  db.acquireOrbiterOwnerLease({ sessionId, incarnationId, owner: { ...orbiter, token: ownerToken, acquiredAt: now } })
   return { db, folder: folder.path }
 }
 
@@ -215,15 +207,17 @@ test('a decision is stored with what it changes, and the handler that learns of 
   link.serve.mockImplementation(async ({ id }) => {
     const batch = batchOf({ jsonrpc: '2.0', ...says('Decided') }, link.shown)
     link.rpc.persistAnswer(id, JSON.stringify({ jsonrpc: '2.0', id, result: 'stored' }), batch)
-    return 'other'
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    return 'too late'
   })
   link.orbiter.say(live, rx(1, asks(1)))
   await link.rpc.attach()
   expect(await link.takeSent()).toMatchObject({ result: 'stored' })
   expect(textsOf(link.shown)).toEqual(['Decided'])
-  const notified = link.rpc.notify('next', {})
-  expect(await link.takeSent()).toMatchObject({ method: 'next' })
-  await notified
+  // The agent asks again under the same id before the first handler is done.
+  link.orbiter.say(rx(2, { ...asks(1), params: 'anew' }))
+  expect(await link.takeSent()).toMatchObject({ result: 'stored' })
+  expect(link.serve).toHaveBeenCalledTimes(2)
 })
 
 test.each([
@@ -302,15 +296,7 @@ test('an agent that exits fails who waits, and its Orbiter stays', async () => {
 test('a write that the ledger refuses ends the link and takes back what was staged for it', async () => {
   const { db } = openLedger()
   const link = await attachLive(db)
-  const { sessionId, incarnationId } = scope
-  const owner = { pid: 1, startIdentity: 'linux:boot:1' }
-  const expectedOwner = { ...owner, token: 'owner' }
-  db.acquireOrbiterOwnerLease({
-    sessionId,
-    incarnationId,
-    owner: { ...owner, token: 'other', acquiredAt: '' },
-    expectedOwner,
-  })
+  loseTestLease(db)
   link.orbiter.say(rx(1, says('Lost')))
   expect((await link.rpc.closed).message).toContain('is not owned by this back end')
   expect(link.stagedStateInvalidated).toHaveBeenCalled()

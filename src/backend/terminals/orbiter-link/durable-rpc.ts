@@ -104,6 +104,7 @@ export class DurableOrbiterRpc {
       store: (write) => this.#store(write, { staged: true }),
       settle: (response) => this.#settle(response),
       serve: (request) => this.#serve(request),
+      whenAnswered: (rpcId) => this.#outbox.whenDelivered({ frameKind: 'response', requestDirection: 'rx', rpcId }),
     })
     this.#outbox = new Outbox(connection, db, scope, {
       isOver: () => this.#isOver,
@@ -264,13 +265,7 @@ export class DurableOrbiterRpc {
         (result) => resultLine(id, result),
         (failure: unknown) => failureLine(id, failure),
       )
-      .then((line) => {
-        // What is decided too late stays here for the link that adopts it, or the agent's question is asked again.
-        if (this.#isOver) return
-        // The session may have stored its decision itself, with all that it changes.
-        if (this.#isOpen(id)) this.persistAnswer(id, line)
-        this.#answering.delete(id)
-      })
+      .then((line) => this.#finishAnswer(id, response, line))
       .catch((err: unknown) => this.#fail(asError(err, 'Orbiter answer failed')))
   }
 
@@ -284,7 +279,9 @@ export class DurableOrbiterRpc {
     const answer = { ...this.#scope, ...effectsOf(batch, settledAt), rpcId, responseJson, settledAt }
     this.#store(() => this.#db.decideOrbiterInboundRequest(answer), { staged: batch !== undefined })
     batch?.publish(batch.updates)
-    if (this.live) this.#deliver(responseJson, { frameKind: 'response', requestDirection: 'rx', rpcId })
+    // Whatever the handler still answers is too late. The agent may use the id for its next question by then.
+    this.#answering.delete(id)
+    this.#deliverAnswer(rpcId, responseJson)
   }
 
   /** Before `attach`, asks open questions of these methods again; those that `isPreferred` accepts come first. */
@@ -316,7 +313,7 @@ export class DurableOrbiterRpc {
       this.#hasUnacknowledged = true
       if (frame.t === 'exit') await this.#takeExit(frame)
       else if (frame.t === 'stderr') this.#intake.takeStderr(frame)
-      else if (frame.dir === 'rx') this.#intake.takeLine(frame)
+      else if (frame.dir === 'rx') await this.#intake.takeLine(frame)
       else this.#outbox.recordDelivery(frame, this.#outbox.findDelivery(frame))
     }
     // While more is waiting, notifications gather: a burst of them costs one transaction and one acknowledgement.
@@ -392,9 +389,27 @@ export class DurableOrbiterRpc {
     return this.#find('rx', toRpcId(id))?.responseJson === null
   }
 
+  #finishAnswer(id: JsonRpcId, response: Promise<unknown>, line: string): void {
+    // What is decided too late stays here for the link that adopts it, or the agent's question is asked again.
+    if (this.#isOver || this.#answering.get(id) !== response) return
+    const stored = this.#find('rx', toRpcId(id))?.responseJson
+    if (stored === null) return this.persistAnswer(id, line)
+    // An earlier link has stored the decision and could not send it any more.
+    this.#answering.delete(id)
+    if (stored !== undefined) this.#deliverAnswer(toRpcId(id), stored)
+  }
+
+  /** A link that isn't live leaves it to the next drain. */
+  #deliverAnswer(rpcId: RpcId, line: string): void {
+    if (this.live) this.#deliver(line, { frameKind: 'response', requestDirection: 'rx', rpcId })
+  }
+
   #serve(request: AcpRequest): void {
     if (this.#answering.has(request.id)) return
-    this.answer(request.id, (async () => this.#hooks.serve(request))())
+    const { promise, resolve } = Promise.withResolvers<unknown>()
+    this.answer(request.id, promise)
+    // The session may decide, and store its decision, before it returns.
+    resolve((async () => this.#hooks.serve(request))())
   }
 
   #waitFor(id: JsonRpcId, { recovered }: { recovered: boolean }): Promise<unknown> {

@@ -22,6 +22,8 @@ export interface IntakeOwner {
   settle(response: AcpResponse): void
   /** The agent asks, and the question is stored. */
   serve(request: AcpRequest): void
+  /** Completes when an answer that is on its way has arrived. */
+  whenAnswered(rpcId: RpcId): Promise<void>
 }
 
 const longestRun = 256
@@ -42,8 +44,9 @@ export class FrameIntake {
     this.#lastLine = this.#watermarks.rx
   }
 
-  takeLine({ seq, line }: LineReport): void {
+  async takeLine({ seq, line }: LineReport): Promise<void> {
     if (seq <= this.#lastLine) return
+    this.#lastLine = seq
     let message: AcpMessage
     try {
       message = parseAcpEnvelope(line)
@@ -52,8 +55,7 @@ export class FrameIntake {
     }
     if (message.method === undefined) this.#takeResponse(seq, line, message)
     else if (message.id === undefined) this.#hold(seq, message)
-    else this.#takeRequest(seq, line, message)
-    this.#lastLine = seq
+    else await this.#takeRequest(seq, line, message)
   }
 
   takeStderr({ seq, b64, gap }: StderrReport): void {
@@ -100,10 +102,13 @@ export class FrameIntake {
     this.#owner.settle(response)
   }
 
-  #takeRequest(seq: number, line: string, request: AcpRequest): void {
+  async #takeRequest(seq: number, line: string, request: AcpRequest): Promise<void> {
     const rpcId = toRpcId(request.id)
     // An agent may use an id again once it has the answer, and then the old request must have left the ledger.
-    if (this.#find('rx', rpcId)?.responseJson) this.#db.pruneOrbiterLedger(this.#scope)
+    if (this.#find('rx', rpcId)?.responseJson) {
+      await this.#owner.whenAnswered(rpcId)
+      this.#db.pruneOrbiterLedger(this.#scope)
+    }
     if (this.#find('rx', rpcId)) return this.#discard(seq, new Error('Agent uses the id of an open request again'))
     const createdAt = new Date().toISOString()
     this.#commit(seq, request, { kind: 'request', requestDirection: 'rx', rpcId, requestJson: line, createdAt })
@@ -132,7 +137,6 @@ export class FrameIntake {
   #discard(seq: number, err: unknown): void {
     this.commitHeldRun()
     this.#owner.store(() => this.#db.ingestOrbiterFrame({ ...this.#scope, direction: 'rx', seq }))
-    this.#lastLine = seq
     this.#owner.discardedFrame(seq, asError(err, 'Agent sent a line that is no message'))
   }
 

@@ -25,7 +25,7 @@ export interface ConnectionLimits extends Required<ConnectionLimitOptions> {
   resumeQueuedFrames: number
 }
 
-const defaults = {
+const defaults: Record<Exclude<keyof ConnectionLimitOptions, `pause${string}`>, number> = {
   timeoutMs: 10_000,
   operationTimeoutMs: 10_000,
   spawnTimeoutMs: 60_000,
@@ -47,13 +47,15 @@ export const maxWaitsInFlight = 256
 export const inputChunkBytes = 16 * 1024
 
 export function resolveLimits(options: ConnectionLimitOptions): ConnectionLimits {
-  const given = Object.entries(options).filter(([, value]) => value !== undefined)
-  for (const [name, value] of given) {
-    if (!Number.isSafeInteger(value) || value <= 0) throw new RangeError(`${name} must be a positive whole number`)
+  const { pauseQueuedBytes, pauseQueuedFrames } = options
+  const limits = { ...defaults }
+  for (const name of Object.keys(defaults) as (keyof typeof defaults)[]) limits[name] = options[name] ?? defaults[name]
+  for (const [name, value] of Object.entries({ ...limits, pauseQueuedBytes, pauseQueuedFrames })) {
+    if (value === undefined || (Number.isSafeInteger(value) && value > 0)) continue
+    throw new RangeError(`${name} must be a positive whole number`)
   }
-  const limits = { ...defaults, ...(Object.fromEntries(given) as ConnectionLimitOptions) }
-  const bytes = thresholds(limits.maxQueuedBytes, limits.pauseQueuedBytes)
-  const frames = thresholds(maxQueuedFrames, limits.pauseQueuedFrames)
+  const bytes = thresholds(limits.maxQueuedBytes, pauseQueuedBytes)
+  const frames = thresholds(maxQueuedFrames, pauseQueuedFrames)
   return {
     ...limits,
     spawnTimeoutMs: Math.max(limits.spawnTimeoutMs, limits.operationTimeoutMs),

@@ -46,6 +46,11 @@ export class Outbox {
     return turn
   }
 
+  /** Completes when nothing of this delivery is under way any more, whatever became of it. */
+  async whenDelivered(delivery: OrbiterDelivery): Promise<void> {
+    await this.#deliveries.get(deliveryKey(delivery))?.catch(() => {})
+  }
+
   /** Sends what an earlier link has stored and not, or not provably, sent. */
   async drain(): Promise<void> {
     for (const { line, delivery } of this.#listUndelivered()) await this.enqueue(line, delivery)
