@@ -153,7 +153,11 @@ test('what a back end stored and did not send reaches the agent through the next
 
 test('no id is used twice, though answered requests leave the ledger', async () => {
   const { db } = openLedger()
-  const used = new Set<unknown>()
+  const used = new Set<unknown>([1])
+  // A sign-in that an earlier back end stored and never sent. What was typed is gone, so nobody sends it any more.
+  const requestJson = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'authenticate', params: { _meta: null } })
+  const rpcId = { type: 'number', value: '1' } as const
+  db.persistOrbiterOutboundRequest({ ...scope, rpcId, requestJson, createdAt: new Date().toISOString() })
   let seen = { rx: 0, tx: 0 }
   for (const requests of [3, 1, 2]) {
     const link = await openLink(db, {}, seen)

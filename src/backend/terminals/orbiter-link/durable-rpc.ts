@@ -52,11 +52,6 @@ export interface DurableRpcHooks {
   disconnectHandlerFailed?(error: Error): void
 }
 
-interface Waiter extends PromiseWithResolvers<unknown> {
-  /** It waits for the answer to a request of an earlier link. */
-  recovered: boolean
-}
-
 const maxPendingRequests = 1024
 const processListWaitMs = 5000
 
@@ -80,7 +75,8 @@ export class DurableOrbiterRpc {
   #peerDropped = false
   #hasUnacknowledged = false
   #nextId: number
-  readonly #pending = new Map<JsonRpcId, Waiter>()
+  /** Who waits for the agent's answers. */
+  readonly #pending = new Map<JsonRpcId, PromiseWithResolvers<unknown>>()
   /** Questions of the agent, until their answer is stored. */
   readonly #answering = new Map<JsonRpcId, Promise<unknown>>()
   readonly #abort = new AbortController()
@@ -122,9 +118,10 @@ export class DurableOrbiterRpc {
       },
       processListWaitMs,
     )
-    // Answered requests leave the ledger, so its highest id doesn't tell which ids were used. But each of them had a
-    // delivery number of its own, and no id is above the number under which it was delivered.
-    this.#nextId = Math.max(this.#watermarks.tx, ...this.#entries('tx').map(({ rpcId }) => Number(rpcId.value)))
+    // Answered requests leave the ledger, so its highest id doesn't tell which were used. But whatever has an id either
+    // waits in the ledger or was delivered under a number of its own, and there are never more ids than that.
+    const waiting = this.#entries('tx').filter(({ requestDeliverySeq }) => requestDeliverySeq === null)
+    this.#nextId = this.#watermarks.tx + waiting.length
     void connection.closed.then((error) => this.end(error))
   }
 
@@ -152,9 +149,9 @@ export class DurableOrbiterRpc {
 
   /** Takes the conversation up where the ledger ends, and completes when nothing is left to catch up with. */
   async attach(): Promise<void> {
+    this.#requireNew('Orbiter links are attached once')
+    this.#phase = 'attaching'
     try {
-      this.#requireNew('Orbiter links are attached once')
-      this.#phase = 'attaching'
       await this.#connection.attach(this.#watermarks, (frame) => this.ingest(frame))
       this.commitHeldRun()
       if (this.ended) throw new Error('Orbiter connection closed during recovery')
@@ -200,7 +197,7 @@ export class DurableOrbiterRpc {
       { staged: this.#hooks.stageOutgoing !== undefined },
     )
     batch?.publish(batch.updates)
-    const answer = this.#waitFor(id, { recovered: false })
+    const answer = this.#waitFor(id)
     this.#deliver(line, { frameKind: 'request', requestDirection: 'tx', rpcId })
     return answer
   }
@@ -251,7 +248,7 @@ export class DurableOrbiterRpc {
     if (!entry) throw new Error('Unknown recovered request')
     if (entry.responseJson !== null) return resultOf(parseAcpEnvelope(entry.responseJson) as AcpResponse)
     if (this.#pending.has(fromRpcId(rpcId))) throw new Error('Recovered request already has a waiter')
-    return this.#waitFor(fromRpcId(rpcId), { recovered: true })
+    return this.#waitFor(fromRpcId(rpcId))
   }
 
   /* What the agent asks */
@@ -412,8 +409,8 @@ export class DurableOrbiterRpc {
     resolve((async () => this.#hooks.serve(request))())
   }
 
-  #waitFor(id: JsonRpcId, { recovered }: { recovered: boolean }): Promise<unknown> {
-    const waiter = { ...Promise.withResolvers<unknown>(), recovered }
+  #waitFor(id: JsonRpcId): Promise<unknown> {
+    const waiter = Promise.withResolvers<unknown>()
     this.#pending.set(id, waiter)
     return waiter.promise
   }
