@@ -7,6 +7,9 @@ import { fileURLToPath } from 'node:url'
 export const entries = {
   main: 'main/main.ts',
   server: 'server/server.ts',
+  orbiter: 'orbiter/main.ts',
+  'mcp-proxy': 'helpers/mcp-proxy/mcp-proxy.ts',
+  'transcript-search': 'backend/storage/search/worker/main.ts',
 } as const satisfies Record<string, string>
 
 export type EntryName = keyof typeof entries

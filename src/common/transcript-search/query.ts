@@ -1,5 +1,5 @@
 /** The index finds runs of three characters and more, wherever they stand. */
-const shortestTerm = 3
+const searchable = /.{3}/su
 
 export interface TranscriptQuery {
   /** All of them have to be in a message. */
@@ -29,5 +29,5 @@ export function toSearchableText(text: string): string {
 
 /** Accents don't count: the index passes over them. */
 function isLongEnough(term: string): boolean {
-  return [...term.normalize('NFC').replace(/[\u0300-\u036F]/g, '')].length >= shortestTerm
+  return searchable.test(term.normalize('NFC').replace(/[\u0300-\u036F]/g, ''))
 }

@@ -1,5 +1,4 @@
 import type {
-  FileWindowRequest,
   InSessionMatches,
   SessionHits,
   SessionMatches,
@@ -41,7 +40,7 @@ export interface TranscriptSearch {
 
   status(): TranscriptSearchStatus
   /** The user opened the search; the first time this begins to build the index. */
-  opened(): TranscriptSearchStatus
+  opened(): Promise<TranscriptSearchStatus>
   /** Which sessions match each query, and how often. */
   matchSessions(request: SessionMatchesRequest): Promise<SessionMatches>
   /** The best matches of the given sessions. */
@@ -59,22 +58,23 @@ export interface TranscriptSearch {
   beforeSessionsDeleted(sessionIds: string[]): void
   bindTerminalConversation(conversation: TerminalConversation, options: { newProcess: boolean }): void
   terminalProcessEnded(sessionId: string): void
-  terminalTurnLanded(sessionId: string, turn?: unknown): void
+  /** A terminal session's turn ended. */
+  terminalTurnLanded(sessionId: string): void
 
   fileSource(sessionId: string, fileId: number): HeldTranscriptFile | undefined
   listFileSources(sessionId: string): HeldTranscriptFile[]
-  /** Fails with `TranscriptFileNotHeldError`, like the next one. */
-  readFileWindow(sessionId: string, request: FileWindowRequest): Promise<TranscriptFileWindow>
+  /** Takes a request as it came from a page. Fails with `TranscriptFileNotHeldError`, like the next one. */
+  readFileWindow(sessionId: string, request: unknown): Promise<TranscriptFileWindow>
   /** What the file is now, to compare with a window that was read. */
-  probeFileWindow(sessionId: string, request: FileWindowRequest): Promise<TranscriptFileIdentity>
+  probeFileWindow(sessionId: string, request: unknown): Promise<TranscriptFileIdentity>
 }
 
 export class TranscriptFileNotHeldError extends Error {
   override name = 'TranscriptFileNotHeldError'
 
-  constructor(sessionId: string, fileId: number) {
+  constructor(sessionId: string) {
     super(
-      `The search index holds no transcript file ${fileId} of session ${sessionId}. Search again to find the message.`,
+      `The search index does not hold this transcript file of session ${sessionId}. Search again to find the message.`,
     )
   }
 }

@@ -1,0 +1,100 @@
+import {
+  openSqliteConnection,
+  openSqliteDatabase,
+  type SqliteDatabase,
+  type SqliteMigration,
+} from '#backend/storage/sqlite.ts'
+
+/** In a profile's data folder. It can always be built anew from the conversations themselves. */
+export const transcriptIndexFileName = 'transcript-search.db'
+
+const tokenizer = 'trigram remove_diacritics 1'
+
+const migrations: SqliteMigration[] = [
+  {
+    name: 'transcript-index-create',
+    // The full-text table reads the texts from `docs`, which the triggers keep it in step with. A change of a message's
+    // place fires none of them.
+    sql: `CREATE TABLE sources (
+      id INTEGER PRIMARY KEY,
+      session_id TEXT NOT NULL,
+      kind TEXT NOT NULL CHECK (kind IN ('acp', 'file')),
+      log_id TEXT,
+      last_row_id INTEGER,
+      last_seq INTEGER,
+      fingerprint TEXT,
+      held INTEGER NOT NULL DEFAULT 0,
+      adapter_id TEXT,
+      platform_session_id TEXT,
+      account_id TEXT,
+      path TEXT,
+      size INTEGER,
+      mtime_ms REAL,
+      head_hash TEXT,
+      indexed_to INTEGER,
+      bound_at INTEGER NOT NULL,
+      indexed_at INTEGER,
+      status TEXT CHECK (status IN ('ok', 'pending', 'error')),
+      error TEXT
+    ) STRICT;
+    CREATE INDEX sources_by_session ON sources (session_id);
+    CREATE UNIQUE INDEX sources_of_logs ON sources (session_id) WHERE kind = 'acp';
+    CREATE UNIQUE INDEX sources_of_files
+      ON sources (session_id, adapter_id, platform_session_id, coalesce(account_id, '')) WHERE kind = 'file';
+    CREATE INDEX sources_in_error ON sources (session_id) WHERE status = 'error';
+
+    CREATE TABLE docs (
+      id INTEGER PRIMARY KEY,
+      session_id TEXT NOT NULL,
+      source_id INTEGER NOT NULL,
+      role TEXT NOT NULL CHECK (role IN ('user', 'assistant')),
+      ordinal INTEGER NOT NULL,
+      row_id INTEGER,
+      at INTEGER,
+      body TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX docs_by_source ON docs (source_id, ordinal);
+    CREATE INDEX docs_by_session ON docs (session_id);
+
+    CREATE VIRTUAL TABLE docs_fts USING fts5 (body, content = 'docs', content_rowid = 'id', tokenize = '${tokenizer}');
+    INSERT INTO docs_fts (docs_fts, rank) VALUES ('usermerge', 2);
+    CREATE TRIGGER docs_inserted AFTER INSERT ON docs BEGIN
+      INSERT INTO docs_fts (rowid, body) VALUES (NEW.id, NEW.body);
+    END;
+    CREATE TRIGGER docs_deleted AFTER DELETE ON docs BEGIN
+      INSERT INTO docs_fts (docs_fts, rowid, body) VALUES ('delete', OLD.id, OLD.body);
+    END;
+
+    CREATE TABLE tombstones (session_id TEXT PRIMARY KEY NOT NULL, deleted_at INTEGER NOT NULL) STRICT, WITHOUT ROWID;
+    CREATE TABLE meta (key TEXT PRIMARY KEY NOT NULL, value TEXT NOT NULL) STRICT, WITHOUT ROWID;`,
+  },
+]
+
+/** For the one writer. Fails when this SQLite cannot search as the index needs it. */
+export function openTranscriptIndex(path: string): SqliteDatabase {
+  const scratch = openSqliteConnection(':memory:')
+  const probe = probeTrigramTokenizer(scratch)
+  scratch.close()
+  if (!probe.ok) throw new Error(probe.reason)
+  return openSqliteDatabase({ path, migrations, enableForeignKeyConstraints: false })
+}
+
+export function probeTrigramTokenizer(
+  db: Pick<SqliteDatabase['db'], 'exec' | 'prepare'>,
+): { ok: true } | { ok: false; reason: string } {
+  try {
+    db.exec(`CREATE VIRTUAL TABLE temp.probe USING fts5 (body, tokenize = '${tokenizer}')`)
+    try {
+      db.exec(`INSERT INTO temp.probe (probe, rank) VALUES ('usermerge', 2);
+        INSERT INTO temp.probe (body) VALUES ('fetchWithRetry Café')`)
+      const find = db.prepare('SELECT 1 FROM temp.probe WHERE probe MATCH ?')
+      const missed = ['retry', 'cafe'].find((word) => !find.get(`"${word}"`))
+      if (missed) return { ok: false, reason: `fts5 trigram did not match "${missed}"` }
+    } finally {
+      db.exec('DROP TABLE temp.probe')
+    }
+    return { ok: true }
+  } catch (err) {
+    return { ok: false, reason: err instanceof Error ? err.message : String(err) }
+  }
+}

@@ -1,0 +1,407 @@
+import { stat } from 'node:fs/promises'
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import type { ResumeSource } from '#common/session/record.ts'
+import { isCompressedTranscript } from '#backend/foundation/files/file-lines.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import { digestHead, isMissingFile, openTranscript } from '../documents/transcript-file.ts'
+import type { FileReadRequest } from '../documents/transcript-slice.ts'
+import type { FileSource, TranscriptIndexReads } from '../index/index-reads.ts'
+import type { TerminalConversation } from '../transcript-search.ts'
+import type { SearchWorker } from '../worker/worker-client.ts'
+import type { SessionIndexer } from './session-indexer.ts'
+
+/** Finds the transcript files of one agent program. */
+export interface TranscriptLocator {
+  /** The path of a conversation's transcript, or nothing when there is none. */
+  locate(
+    platformSessionId: string,
+    worktreePath: string,
+    accountId: string | null,
+    resumeSource?: ResumeSource,
+  ): Promise<string | null | undefined> | string | null | undefined
+}
+
+export interface FileIndexerOptions {
+  worker: SearchWorker
+  reads: () => TranscriptIndexReads
+  database: Pick<AppDatabase, 'getSessionMetadata' | 'listSearchTerminalSessions'>
+  /** Nothing for an agent program whose transcripts cannot be read. */
+  findLocator: (adapterId: string) => TranscriptLocator | undefined
+  /** The transcript that is followed for a session's conversation, if any. */
+  tailedPath: (sessionId: string, platformSessionId: string) => string | undefined
+  logger: ScopedLogger
+  now?: () => number
+}
+
+/** Indexes the transcript files of agent programs that run in terminals. */
+export interface FileIndexer extends SessionIndexer {
+  /** The session now runs this conversation. */
+  bind(conversation: TerminalConversation, options: { newProcess: boolean }): Promise<void>
+  /** Call it as soon as the turn has ended: what the file holds then belongs to it. */
+  turnEnded(sessionId: string): Promise<void>
+  processEnded(sessionId: string): Promise<void>
+}
+
+/** What is known of a session since the back end started. */
+interface FollowedSession {
+  /** Tells which conversation was bound last. */
+  boundKey?: string
+  /** The transcript's size when the agent's last turn ended. */
+  turnEnd?: { platformSessionId: string; size: number }
+  /** The transcript's size, once known, when the agent's process ended. */
+  processEnd?: { size?: number }
+}
+
+interface TerminalSession {
+  id: string
+  metadata: SessionMetadata
+  conversation: TerminalConversation
+}
+
+interface PlannedRead {
+  request: FileReadRequest
+  /** Something was added, or what was left for later is complete now. */
+  hasNews: boolean
+  /** What was read before is not there any more. */
+  isRewritten: boolean
+}
+
+type ReadAnswer = 'ok' | 'changed' | 'gone'
+
+const retryFailedAfterMs = 10 * 60_000
+const candidatesAtOnce = 8
+
+export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexer {
+  const { worker, reads, database, findLocator, tailedPath, logger, now = Date.now } = options
+  const followed = new Map<string, FollowedSession>()
+  /** Sources whose transcript was looked for in vain since the back end started. */
+  const pendingSources = new Set<number>()
+  /** The whole read in progress. It goes on where it yielded. */
+  let wholeJob: { isCurrent: () => boolean; sources: FileSource[]; next: number } | null = null
+
+  function follow(sessionId: string): FollowedSession {
+    const session = followed.get(sessionId) ?? {}
+    followed.set(sessionId, session)
+    return session
+  }
+
+  function findSession(sessionId: string): TerminalSession | undefined {
+    const metadata = database.getSessionMetadata(sessionId)
+    return metadata && toTerminalSession(metadata)
+  }
+
+  const isHeldBy = ({ conversation }: TerminalSession, source: FileSource) => keyOf(conversation) === keyOf(source)
+
+  /** Nobody will add to what the file holds now. */
+  function isFinished(session: TerminalSession, source: FileSource, size: number): boolean {
+    const { boundKey, processEnd } = followed.get(session.id) ?? {}
+    if (boundKey === undefined || !isHeldBy(session, source)) return true
+    return processEnd?.size !== undefined && size <= processEnd.size
+  }
+
+  function findTurnEnd(session: TerminalSession, source: FileSource, from: number) {
+    const turnEnd = followed.get(session.id)?.turnEnd
+    const isOfSource = isHeldBy(session, source) && turnEnd?.platformSessionId === source.platformSessionId
+    return isOfSource && turnEnd.size > from ? turnEnd : undefined
+  }
+
+  const mayRetry = ({ indexedAt }: FileSource) => now() - (indexedAt ?? 0) >= retryFailedAfterMs
+
+  /** Null when there is no such file. */
+  async function planRead(
+    session: TerminalSession,
+    source: FileSource,
+    path: string,
+    from: number,
+  ): Promise<PlannedRead | null> {
+    if (isCompressedTranscript(path)) throw new Error('Compressed transcripts cannot be searched')
+    const file = await openTranscript(path)
+    if (!file) return null
+    try {
+      const { size, mtimeMs } = await file.stat()
+      const toEnd = isFinished(session, source, size)
+      const turnEndedAt = findTurnEnd(session, source, from)?.size
+      const isUnchanged = source.status === 'ok' && size === source.size && mtimeMs === source.mtimeMs
+      const hasNews = !isUnchanged || (from < size && (toEnd || turnEndedAt !== undefined))
+      const { adapterId, platformSessionId } = source
+      const headHash = from > 0 ? source.headHash : null
+      return {
+        request: {
+          sessionId: session.id,
+          adapterId,
+          platformSessionId,
+          path,
+          from,
+          size,
+          mtimeMs,
+          headHash,
+          toEnd,
+          closesTrailingLine: toEnd,
+          turnEndedAt,
+        },
+        hasNews,
+        // A read checks the first bytes itself.
+        isRewritten: size < from || (!hasNews && from > 0 && (await digestHead(file, from)) !== headHash),
+      }
+    } finally {
+      await file.close()
+    }
+  }
+
+  async function readAndCommit(
+    session: TerminalSession,
+    source: FileSource,
+    request: FileReadRequest,
+    { whole, isCurrent }: { whole: boolean; isCurrent: () => boolean },
+  ): Promise<ReadAnswer> {
+    const { from, path, size, mtimeMs } = request
+    const turnEnd = findTurnEnd(session, source, from)
+    const { outcome, readId } = await worker.query('file-read', request, isCurrent)
+    if (outcome.kind === 'missing') return 'ok'
+    if (outcome.kind === 'changed' && isCurrent()) return 'changed'
+    if (outcome.kind !== 'read') return 'gone'
+    if (!isCurrent() || reads().isTombstoned(session.id)) {
+      await worker.query('release', { readId })
+      return 'gone'
+    }
+    const { headHash, indexedTo } = outcome
+    const committed = await worker.run('file-commit', {
+      sessionId: session.id,
+      sourceId: source.id,
+      docs: { readId },
+      patch: { path, size, mtimeMs, headHash, indexedTo, status: 'ok' },
+      ...(whole ? { mode: 'whole', from: null } : { mode: 'append', from }),
+    })
+    if (!committed) return whole && isCurrent() ? 'changed' : 'gone'
+    pendingSources.delete(source.id)
+    const { turnEnd: newest } = follow(session.id)
+    if (newest === turnEnd) delete follow(session.id).turnEnd
+    return 'ok'
+  }
+
+  /** Null, with a note on the source, when there is nothing to read. */
+  async function locate({ metadata }: TerminalSession, source: FileSource): Promise<string | null> {
+    const { adapterId, platformSessionId, accountId, path } = source
+    const locator = findLocator(adapterId)
+    if (!locator) {
+      await noteFailure(source, 'The transcripts of this agent cannot be read')
+      return null
+    }
+    const isResumed = metadata.resumeHandle === platformSessionId
+    const resumeSource = isResumed ? metadata.resumeSource : undefined
+    const found = await locator.locate(platformSessionId, metadata.worktreePath, accountId, resumeSource)
+    if (!found && !path) await noteNotFound(source)
+    return found ?? null
+  }
+
+  async function noteNotFound(source: FileSource) {
+    pendingSources.add(source.id)
+    if (source.status === 'pending') return
+    await worker.run('file-save', { sourceId: source.id, patch: { status: 'pending' } })
+  }
+
+  const noteFailure = (source: FileSource, message: string) =>
+    worker.run('source-failed', { of: { sourceId: source.id }, message })
+
+  async function noteUnread(sessionId: string, source: FileSource, err: unknown) {
+    logger.warn('transcript search file not read', { sessionId, err })
+    await noteFailure(source, err instanceof Error ? err.message : String(err))
+  }
+
+  async function readTail(session: TerminalSession, source: FileSource, isCurrent: () => boolean): Promise<ReadAnswer> {
+    if (source.status === 'error' && !mayRetry(source)) return 'ok'
+    if (source.status === 'pending') pendingSources.add(source.id)
+    const isReadOut = source.status === 'ok' && source.indexedTo === source.size
+    if (source.path && isReadOut && !isHeldBy(session, source) && !(await hasOtherStatus(source, source.path))) {
+      return isCurrent() ? 'ok' : 'gone'
+    }
+
+    const path = await locate(session, source)
+    if (!isCurrent()) return 'gone'
+    if (!path) return 'ok'
+    if (source.path && source.path !== path) return 'changed'
+
+    const planned = await planRead(session, source, path, source.indexedTo ?? 0)
+    if (!isCurrent()) return 'gone'
+    if (!planned) return 'ok'
+    if (planned.isRewritten) return 'changed'
+    if (!planned.hasNews) return 'ok'
+    return readAndCommit(session, source, planned.request, { whole: false, isCurrent })
+  }
+
+  async function readWhole(
+    session: TerminalSession,
+    source: FileSource,
+    isCurrent: () => boolean,
+  ): Promise<ReadAnswer> {
+    const path = await locate(session, source)
+    const planned = path ? await planRead(session, source, path, 0) : null
+    if (!isCurrent()) return 'gone'
+    if (!planned) return 'ok'
+    return readAndCommit(session, source, planned.request, { whole: true, isCurrent })
+  }
+
+  /** Reads one source; what fails is noted there, and the others are still read. */
+  async function attempt(
+    read: typeof readTail,
+    session: TerminalSession,
+    source: FileSource,
+    isCurrent: () => boolean,
+  ): Promise<ReadAnswer> {
+    try {
+      return await read(session, source, isCurrent)
+    } catch (err) {
+      if (!isCurrent()) return 'gone'
+      if (isMissingFile(err)) return 'changed'
+      await noteUnread(session.id, source, err)
+      return 'ok'
+    }
+  }
+
+  async function isSourceCurrent(session: TerminalSession, source: FileSource): Promise<boolean> {
+    if (pendingSources.has(source.id)) return true
+    if (source.status === 'error') return !mayRetry(source)
+    if (source.status !== 'ok' || !source.path) return false
+    const planned = await planRead(session, source, source.path, source.indexedTo ?? 0)
+    return !planned?.hasNews && !planned?.isRewritten
+  }
+
+  async function isSessionCurrent(session: TerminalSession): Promise<boolean> {
+    const sources = reads().listFileSources(session.id)
+    for (const source of sources) if (!(await isSourceCurrent(session, source))) return false
+    return sources.length > 0
+  }
+
+  /** The size of the transcript of the session's conversation, when it is known where it lies. */
+  async function measureTranscript(session: TerminalSession): Promise<number | undefined> {
+    const { platformSessionId } = session.conversation
+    const source = reads()
+      .listFileSources(session.id)
+      .find((each) => isHeldBy(session, each))
+    const path = source?.path ?? tailedPath(session.id, platformSessionId)
+    return path ? (await statFile(path))?.size : undefined
+  }
+
+  return {
+    async bind(conversation, { newProcess }) {
+      const { sessionId } = conversation
+      const session = follow(sessionId)
+      const key = keyOf(conversation)
+      const hasChanged = session.boundKey !== key
+      if (hasChanged || newProcess) delete session.processEnd
+      if (!hasChanged || reads().isTombstoned(sessionId)) return
+      delete session.turnEnd
+      session.boundKey = key
+      try {
+        await worker.run('file-bind', { keys: [conversation], boundAt: now() })
+      } catch (err) {
+        if (session.boundKey === key) delete session.boundKey
+        logger.warn('transcript search conversation not bound', { sessionId, err })
+      }
+    },
+    async turnEnded(sessionId) {
+      const session = findSession(sessionId)
+      const size = session && (await measureTranscript(session))
+      if (size === undefined) return
+      follow(sessionId).turnEnd = { platformSessionId: session!.conversation.platformSessionId, size }
+    },
+    async processEnded(sessionId) {
+      const end: FollowedSession['processEnd'] = {}
+      follow(sessionId).processEnd = end
+      await worker.settled()
+      if (reads().isTombstoned(sessionId)) {
+        if (follow(sessionId).processEnd === end) followed.delete(sessionId)
+        return
+      }
+      const session = findSession(sessionId)
+      if (session) end.size = await measureTranscript(session)
+    },
+
+    async indexTail(sessionId, isCurrent) {
+      await worker.settled()
+      const session = isCurrent() ? findSession(sessionId) : undefined
+      if (!session) return 'gone'
+      for (const source of reads().listFileSources(sessionId)) {
+        const answer = await attempt(readTail, session, source, isCurrent)
+        if (answer !== 'ok') return answer === 'changed' ? 'whole-needed' : 'gone'
+      }
+      return 'done'
+    },
+    async indexWhole(sessionId, isCurrent, shouldYield) {
+      const session = isCurrent() ? findSession(sessionId) : undefined
+      if (!session) return 'gone'
+      if (wholeJob?.isCurrent !== isCurrent) {
+        await worker.settled()
+        wholeJob = { isCurrent, sources: reads().listFileSources(sessionId), next: 0 }
+      }
+      const job = wholeJob
+      while (job.next < job.sources.length) {
+        const answer = await attempt(readWhole, session, job.sources[job.next]!, isCurrent)
+        if (answer === 'gone') return 'gone'
+        // It changed while it was read, and is read again.
+        if (answer === 'changed') return 'yield'
+        job.next += 1
+        if (job.next < job.sources.length && shouldYield()) return 'yield'
+      }
+      return 'done'
+    },
+    recordFailure: (sessionId, message) => worker.run('source-failed', { of: { sessionId }, message }),
+
+    async listCandidates(since = 0) {
+      await worker.settled()
+      const sessions = database
+        .listSearchTerminalSessions()
+        .flatMap((metadata) => toTerminalSession(metadata) ?? [])
+        .filter(({ metadata }) => activeAt(metadata) >= since)
+      const unbound = sessions.filter(
+        (session) =>
+          !reads()
+            .listFileSources(session.id)
+            .some((source) => isHeldBy(session, source)),
+      )
+      if (unbound.length > 0) {
+        await worker.run('file-bind', { keys: unbound.map(({ conversation }) => conversation), boundAt: now() })
+      }
+      const answers = await mapSettledWithConcurrency(sessions, candidatesAtOnce, isSessionCurrent)
+      return sessions.map(({ id, metadata }, index) => {
+        const answer = answers[index]
+        return { sessionId: id, activeAt: activeAt(metadata), current: answer?.status === 'fulfilled' && answer.value }
+      })
+    },
+    incompleteSessionIds: () => reads().incompleteSessionIds('file'),
+    async isCurrent(sessionId) {
+      const session = findSession(sessionId)
+      return !session || isSessionCurrent(session)
+    },
+  }
+}
+
+/** Nothing for a session whose agent has no conversation yet. */
+function toTerminalSession(metadata: SessionMetadata): TerminalSession | undefined {
+  const { id, adapterId, accountId, resumeHandle } = metadata
+  const platformSessionId = metadata.platformSessionId || resumeHandle
+  if (!platformSessionId) return undefined
+  return { id, metadata, conversation: { sessionId: id, adapterId, platformSessionId, accountId } }
+}
+
+const keyOf = ({ adapterId, platformSessionId, accountId }: Omit<TerminalConversation, 'sessionId'>) =>
+  JSON.stringify([adapterId, platformSessionId, accountId ?? ''])
+
+const activeAt = ({ lastActiveAt }: SessionMetadata) => Date.parse(lastActiveAt) || 0
+
+async function statFile(path: string) {
+  try {
+    return await stat(path)
+  } catch (err) {
+    if (isMissingFile(err)) return null
+    throw err
+  }
+}
+
+/** False for a file that is gone: what was read of it stays. */
+async function hasOtherStatus({ size, mtimeMs }: FileSource, path: string): Promise<boolean> {
+  const status = await statFile(path)
+  return status !== null && (status.size !== size || status.mtimeMs !== mtimeMs)
+}

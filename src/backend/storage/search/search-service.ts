@@ -1,0 +1,176 @@
+import { join } from 'node:path'
+import type { TranscriptSearchStatus } from '#common/transcript-search/records.ts'
+import { entryFile } from '#backend/foundation/entries.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { openSqliteConnection, type SqliteConnection } from '#backend/storage/sqlite.ts'
+import { parseFileWindowRequest } from './documents/file-window.ts'
+import { transcriptIndexFileName } from './index/index-database.ts'
+import { createTranscriptIndexReads, type TranscriptIndexReads } from './index/index-reads.ts'
+import { createTranscriptIndexer, type FileIndexerOptions } from './indexing/file-indexer.ts'
+import { createLogIndexer } from './indexing/log-indexer.ts'
+import { createTranscriptIndexScheduler } from './indexing/scheduler.ts'
+import { createSearchQuestions } from './search-questions.ts'
+import { TranscriptFileNotHeldError, type TranscriptSearch } from './transcript-search.ts'
+import { createUnavailableTranscriptSearch } from './unavailable-search.ts'
+import { createSearchWorker } from './worker/worker-client.ts'
+
+export interface TranscriptSearchOptions extends Pick<FileIndexerOptions, 'findLocator' | 'tailedPath'> {
+  /** The profile's. The index is kept there. */
+  dataFolder: string
+  appDatabasePath: string
+  database: Pick<AppDatabase, 'getSessionMetadata' | 'getSearchSessionMeta' | 'listSearchTerminalSessions'>
+  events: Pick<BackendEventEmitter, 'emit'>
+  logger: ScopedLogger
+  /** What the search worker runs. */
+  workerFile?: string
+}
+
+/** `start` begins to open the index. When that fails, every operation answers from then on that there is no search. */
+export function createTranscriptSearchService(options: TranscriptSearchOptions): TranscriptSearch {
+  const { dataFolder, appDatabasePath, database, events, logger, findLocator, tailedPath } = options
+  const indexPath = join(dataFolder, transcriptIndexFileName)
+  const worker = createSearchWorker({
+    file: options.workerFile ?? entryFile('transcript-search'),
+    data: { indexPath, appDatabasePath },
+    logger,
+  })
+  let index: { connection: SqliteConnection; reads: TranscriptIndexReads } | null = null
+  let opening: Promise<void> = Promise.resolve()
+  let closed = false
+
+  const reads = () => {
+    if (!index) throw new Error('The transcript search index is not open')
+    return index.reads
+  }
+  const files = createTranscriptIndexer({ worker, reads, database, findLocator, tailedPath, logger })
+  const logs = createLogIndexer({ worker, reads })
+  const scheduler = createTranscriptIndexScheduler({
+    worker,
+    reads,
+    indexers: [files, logs],
+    findIndexer(sessionId) {
+      const session = database.getSessionMetadata(sessionId)
+      return session && (session.strategy === 'terminal' ? files : logs)
+    },
+    findDeleted(sessionIds) {
+      const stored = new Set(database.getSearchSessionMeta(sessionIds).map(({ id }) => id))
+      return sessionIds.filter((sessionId) => !stored.has(sessionId))
+    },
+    onProgress: publish,
+    logger,
+  })
+  const status = (): TranscriptSearchStatus => ({ available: !closed, ...scheduler.progress() })
+
+  function publish() {
+    if (!closed) events.emit('transcript-search-changed', status())
+  }
+
+  async function open() {
+    try {
+      await worker.open()
+      if (closed) return
+      const connection = openSqliteConnection(indexPath, { readOnly: true })
+      index = { connection, reads: createTranscriptIndexReads(connection) }
+    } catch (err) {
+      if (!closed) await giveUp(err instanceof Error ? err.message : String(err))
+      return
+    }
+    scheduler.start()
+    if (scheduler.progress().activated) publish()
+  }
+
+  async function giveUp(reason: string) {
+    logger.warn('transcript search is unavailable', { reason })
+    await close()
+    // Services hold on to this record, so its operations are what is exchanged.
+    Object.assign(search, createUnavailableTranscriptSearch(reason))
+    events.emit('transcript-search-changed', search.status())
+  }
+
+  async function close() {
+    if (closed) return
+    closed = true
+    if (index) await scheduler.close()
+    await worker.close()
+    index?.connection.close()
+    index = null
+  }
+
+  /** Hooks return at once. Those that come before the index is open wait for it. */
+  function whenOpen(work: () => unknown) {
+    opening
+      .then(() => (index && !closed ? work() : undefined))
+      .catch((err: unknown) => {
+        if (!closed) logger.warn('transcript search hook failed', { err })
+      })
+  }
+
+  function listFileSources(sessionId: string) {
+    return index && !closed && !reads().isTombstoned(sessionId) ? reads().listFileSources(sessionId) : []
+  }
+  const fileSource = (sessionId: string, fileId: number) =>
+    listFileSources(sessionId).find((source) => source.id === fileId)
+
+  async function findWindow(sessionId: string, request: unknown) {
+    await opening
+    const window = parseFileWindowRequest(request)
+    const source = window && fileSource(sessionId, window.fileId)
+    if (!window || !source?.path) throw new TranscriptFileNotHeldError(sessionId)
+    return { window, file: { ...source, path: source.path } }
+  }
+
+  const search: TranscriptSearch = {
+    start() {
+      opening = open()
+    },
+    close,
+    status,
+    async opened() {
+      await opening
+      if (index) await scheduler.opened()
+      return search.status()
+    },
+    ...createSearchQuestions({
+      worker,
+      database,
+      whenReady: () => opening,
+      status,
+      isClosed: () => closed || !index,
+      isTombstoned: (sessionId) => reads().isTombstoned(sessionId),
+      logger,
+    }),
+
+    turnLanded: (sessionId) => whenOpen(() => scheduler.indexTail(sessionId)),
+    logRewritten: (sessionId) => whenOpen(() => scheduler.indexWhole(sessionId)),
+    logCleared: (sessionId) => whenOpen(() => scheduler.indexWhole(sessionId)),
+    beforeSessionsDeleted: (sessionIds) => whenOpen(() => scheduler.noteDeleted(sessionIds)),
+    bindTerminalConversation: (conversation, bindOptions) => whenOpen(() => files.bind(conversation, bindOptions)),
+    terminalProcessEnded: (sessionId) =>
+      whenOpen(async () => {
+        await files.processEnded(sessionId)
+        scheduler.indexTail(sessionId)
+      }),
+    terminalTurnLanded: (sessionId) =>
+      whenOpen(async () => {
+        await files.turnEnded(sessionId)
+        scheduler.indexTail(sessionId)
+      }),
+
+    fileSource,
+    listFileSources,
+    async readFileWindow(sessionId, request) {
+      const answer = await worker.query('file-window', await findWindow(sessionId, request))
+      if (!answer) throw new TranscriptFileNotHeldError(sessionId)
+      return answer
+    },
+    async probeFileWindow(sessionId, request) {
+      const { file } = await findWindow(sessionId, request)
+      const answer = await worker.query('file-identity', { path: file.path })
+      if (!answer) throw new TranscriptFileNotHeldError(sessionId)
+      return answer
+    },
+  }
+  return search
+}

@@ -1,0 +1,90 @@
+import { parentPort, workerData } from 'node:worker_threads'
+import { recordOf } from '#common/json/read.ts'
+import { toSafeReportValue } from '#backend/foundation/crash-privacy/safe-value.ts'
+import { createScopedLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { openSqliteConnection } from '#backend/storage/sqlite.ts'
+import { createSessionLogReader } from '../documents/session-log.ts'
+import type { TranscriptReaders } from '../documents/transcript-reader.ts'
+import { openTranscriptIndex } from '../index/index-database.ts'
+import { createTranscriptIndexStore } from '../index/index-store.ts'
+import { createHeldReadRegistry } from './held-reads.ts'
+import type { SearchWorkerData, SearchWorkerRequest, TranscriptSearchWorkerMessage } from './protocol.ts'
+import { createQueryHandlers } from './queries.ts'
+import { createWriteHandlers } from './writes.ts'
+
+const progressEveryMs = 100
+
+type Handler = (fields: unknown, id: number) => unknown
+
+/** The one writer of the index. It also runs the full-text queries and reads the conversations. */
+export function runSearchWorker(readers: TranscriptReaders): void {
+  try {
+    serve(readers)
+  } catch (err) {
+    post({ type: 'open-failed', message: messageOf(err) })
+  }
+}
+
+function serve(readers: TranscriptReaders) {
+  const { indexPath, appDatabasePath } = workerData as SearchWorkerData
+  const database = openTranscriptIndex(indexPath)
+  const appDatabase = openSqliteConnection(appDatabasePath, { readOnly: true })
+  const store = createTranscriptIndexStore(database)
+  const logs = createSessionLogReader(appDatabase, (message) => logger.warn(message))
+  const heldReads = createHeldReadRegistry()
+  const stopped = new Set<number>()
+
+  function stopTest(readId: number) {
+    let reportedAt = performance.now()
+    return () => {
+      const now = performance.now()
+      if (now - reportedAt >= progressEveryMs) {
+        reportedAt = now
+        post({ type: 'read-progress', id: readId })
+      }
+      return stopped.has(readId)
+    }
+  }
+
+  const writes = createWriteHandlers({ database, store, heldReads })
+  const queries = {
+    ...createQueryHandlers({ store, heldReads, logs, readers, logger, stopTest }),
+    stop: ({ readId }: { readId: number }) => void stopped.add(readId),
+    close() {
+      // A commit under way fails at its next step, as if the process had ended there.
+      database.close()
+      appDatabase.close()
+      parentPort!.close()
+    },
+  }
+
+  let lastWrite: Promise<unknown> = Promise.resolve()
+  parentPort!.on('message', ({ id, kind, fields }: SearchWorkerRequest) => {
+    const answer = async (handler: Handler) => {
+      try {
+        post({ type: 'reply', id, ok: true, value: await handler(fields, id) })
+      } catch (err) {
+        post({ type: 'reply', id, ok: false, message: messageOf(err) })
+      } finally {
+        stopped.delete(id)
+      }
+    }
+    if (kind in writes) lastWrite = lastWrite.then(() => answer(writes[kind as keyof typeof writes] as Handler))
+    else void answer(queries[kind as keyof typeof queries] as Handler)
+  })
+  post({ type: 'ready' })
+}
+
+const post = (message: TranscriptSearchWorkerMessage) => parentPort!.postMessage(message)
+
+const messageOf = (err: unknown) => (err instanceof Error ? err.message : String(err))
+
+/** The back end writes the log; what it gets is plain and free of credentials. */
+const logger = createScopedLogger({
+  write: (level, _scope, message, fields) =>
+    post({ type: 'log', level, message, data: recordOf(toSafeReportValue(fields)) }),
+  flush: async () => {},
+  diagnostics: () => ({ writable: true }),
+  getLogPath: () => '',
+  clear: async () => {},
+})

@@ -1,0 +1,137 @@
+import { Worker } from 'node:worker_threads'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import {
+  parseSearchWorkerMessage,
+  type RequestAnswer,
+  type RequestFields,
+  type SearchQueries,
+  type SearchRequestKind,
+  type SearchWorkerData,
+  type SearchWorkerRequest,
+  type SearchWrites,
+} from './protocol.ts'
+
+/** The back end's end of the search worker. Failed requests fail with the worker's message. */
+export interface SearchWorker {
+  /** Starts the worker. Fails with the reason when the index cannot be opened. */
+  open(): Promise<void>
+  /** Writes are carried out in the order in which they were sent. */
+  run<Kind extends keyof SearchWrites>(kind: Kind, fields: RequestFields<Kind>): Promise<RequestAnswer<Kind>>
+  /** A read that takes long is stopped when `isWanted` answers false. */
+  query<Kind extends keyof SearchQueries>(
+    kind: Kind,
+    fields: RequestFields<Kind>,
+    isWanted?: () => boolean,
+  ): Promise<RequestAnswer<Kind>>
+  /** Resolves once every write sent before has been carried out, so that other connections see it. */
+  settled(): Promise<void>
+  close(): Promise<void>
+}
+
+interface PendingRequest {
+  resolve(value: unknown): void
+  reject(err: Error): void
+  isWanted: (() => boolean) | undefined
+}
+
+interface RunningWorker {
+  thread: Worker
+  opened: Promise<void>
+  pending: Map<number, PendingRequest>
+}
+
+const closeWaitMs = 1000
+
+export function createSearchWorker({
+  file,
+  data,
+  logger,
+}: {
+  file: string
+  data: SearchWorkerData
+  logger: ScopedLogger
+}): SearchWorker {
+  let running: RunningWorker | null = null
+  let closed = false
+  let lastId = 0
+  let lastWrite: Promise<unknown> = Promise.resolve()
+
+  function start(): RunningWorker {
+    const thread = new Worker(file, { workerData: data })
+    const pending: RunningWorker['pending'] = new Map()
+    const { promise: opened, resolve, reject } = Promise.withResolvers<void>()
+    // Whoever sends a request without having waited hears of the failure through that request.
+    opened.catch(() => {})
+    const worker = { thread, opened, pending }
+
+    const settle = (id: number) => {
+      const request = pending.get(id)
+      pending.delete(id)
+      return request
+    }
+    const end = (err: Error) => {
+      if (running === worker) running = null
+      reject(err)
+      for (const id of pending.keys()) settle(id)?.reject(err)
+    }
+    thread.on('message', (value) => {
+      const message = parseSearchWorkerMessage(value)
+      switch (message?.type) {
+        case 'ready':
+          return resolve()
+        case 'open-failed':
+          return end(new Error(message.message))
+        case 'log':
+          return logger[message.level](message.message, message.data)
+        case 'read-progress':
+          if (pending.get(message.id)?.isWanted?.() === false) void send('stop', { readId: message.id })
+          return
+        case 'reply':
+          if (message.ok) settle(message.id)?.resolve(message.value)
+          else settle(message.id)?.reject(new Error(message.message))
+      }
+    })
+    thread.on('error', (err) => end(err as Error))
+    thread.on('exit', () => end(new Error('the transcript search worker ended')))
+    return worker
+  }
+
+  /** A worker that died is started anew by the next request; the index is whole at every moment. */
+  function send<Kind extends SearchRequestKind>(
+    kind: Kind,
+    fields: RequestFields<Kind>,
+    isWanted?: () => boolean,
+  ): Promise<RequestAnswer<Kind>> {
+    if (closed) return Promise.reject(new Error('the transcript search is closed'))
+    running ??= start()
+    const { thread, pending } = running
+    const { promise, resolve, reject } = Promise.withResolvers<RequestAnswer<Kind>>()
+    const id = (lastId += 1)
+    pending.set(id, { resolve: resolve as PendingRequest['resolve'], reject, isWanted })
+    thread.postMessage({ id, kind, fields } satisfies SearchWorkerRequest)
+    return promise
+  }
+
+  return {
+    open: () => (running ??= start()).opened,
+    run(kind, fields) {
+      const answer = send(kind, fields)
+      lastWrite = answer.catch(() => {})
+      return answer
+    },
+    query: send,
+    async settled() {
+      await lastWrite
+    },
+    async close() {
+      if (closed) return
+      const worker = running
+      const answered = worker && send('close', {}).catch(() => {})
+      closed = true
+      if (!worker) return
+      await Promise.race([answered, sleep(closeWaitMs)])
+      await worker.thread.terminate()
+    },
+  }
+}
