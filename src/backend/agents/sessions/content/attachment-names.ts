@@ -3,6 +3,7 @@ import { clipText } from './clip-text.ts'
 
 const maxNameLength = 120
 
+/** Types that programs recognise by the file's name. Pasted pictures come without one. */
 const extensionOfType = new Map([
   ['image/png', '.png'],
   ['image/jpeg', '.jpg'],
@@ -10,22 +11,18 @@ const extensionOfType = new Map([
   ['image/webp', '.webp'],
   ['image/svg+xml', '.svg'],
   ['application/pdf', '.pdf'],
-  ['application/json', '.json'],
-  ['text/plain', '.txt'],
-  ['text/markdown', '.md'],
-  ['text/csv', '.csv'],
 ])
 
 /** Names that Windows gives to devices, with or without an extension. */
 const reservedName = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i
 
-/** A name under which a file can be stored on every system. It ends as its type does, so that programs know it. */
+/** A name under which a file can be stored on every system. */
 export function safeAttachmentFileName(name: string, mimeType: string): string {
   const lastSegment = name.split(/[/\\]/).at(-1)!
   const plain = lastSegment
     // oxlint-disable-next-line no-control-regex -- these are what must go
     .replace(/[\u0000-\u001f\u007f<>:"|?*]/g, '_')
-    .replace(/^[\s.]+|[\s.]+$/g, '')
+    .replace(/^\s+|[\s.]+$/g, '')
   const given = extname(plain)
   const extension = given || (extensionOfType.get(mimeType.split(';', 1)[0]!.trim().toLowerCase()) ?? '')
   const stem = clipText(plain.slice(0, plain.length - given.length), maxNameLength) || 'attachment'

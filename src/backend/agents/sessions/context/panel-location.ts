@@ -107,8 +107,8 @@ export function renderPanelLocationBlock(context: PanelLocationContext, scheme: 
       const shown = sessions.map(({ id, label, agentName, state, activityUnconfirmed }) => {
         const activity = activityUnconfirmed
           ? `activity unconfirmed; last observed ${state}; may still be working`
-          : `${plainLine(agentName)}, ${state}`
-        return `${reference('session', id, label, options)} (${activity})`
+          : state
+        return `${reference('session', id, label, options)} (${plainLine(agentName)}, ${activity})`
       })
       lines.push(`Shown sessions: ${shown.join('; ')}`)
     }

@@ -27,9 +27,7 @@ export interface SessionSnapshot {
 const defaultMaxChars = 262_144
 /** Left for the line on what is missing. */
 const reservedChars = 200
-const cutMarker = '\n\n[truncated]'
-/** What a cut message gives up for the marker. */
-const cutMarkerChars = 15
+const cutMarker = '\n\n[… truncated]'
 
 /** A session's conversation as a document that another agent can read: as much of its end as there is room for. */
 export function sessionSnapshotText(snapshot: SessionSnapshot): string {
@@ -49,7 +47,7 @@ export function sessionSnapshotText(snapshot: SessionSnapshot): string {
     used += text.length + 2
     if (included.length === 0 && text.length > budget) {
       const whole = renderMessage({ ...message, bodyCut: false }, snapshot)
-      included.push(clipText(whole, Math.max(0, budget - cutMarkerChars)) + cutMarker)
+      included.push(clipText(whole, Math.max(0, budget - cutMarker.length)) + cutMarker)
     } else if (included.length === 0 || used <= budget) {
       included.push(text)
     } else {
