@@ -1,15 +1,7 @@
-import { execFileSync } from 'node:child_process'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
-
-/** Set by the set-up script; a bare `vitest` run looks on the path itself. */
-function browserPath(): string {
-  if (process.env.ORVANE_BROWSER) return process.env.ORVANE_BROWSER
-  return execFileSync('sh', ['-c', 'command -v chromium || command -v google-chrome || command -v chromium-browser'], {
-    encoding: 'utf8',
-  }).trim()
-}
+import { findBrowser } from '#platform/chromium/find-browser.ts'
 
 export default defineConfig({
   test: {
@@ -31,7 +23,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: browserPath() } }),
+            provider: playwright({ launchOptions: { executablePath: findBrowser() ?? undefined } }),
             instances: [{ browser: 'chromium' }],
           },
         },

@@ -1,4 +1,5 @@
 import { parseCLI, startVitest } from 'vitest/node'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
 import check from './check.ts'
 import { findMissingPath } from './tool.ts'
 
@@ -8,6 +9,12 @@ export default async function test(args: string[]): Promise<number> {
   const missing = findMissingPath(filter)
   if (missing) {
     console.error(`There is no ${missing} in this project.`)
+    return 1
+  }
+  if (!findBrowser()) {
+    console.error(
+      'The tests of the pages need a browser. Install Chromium, Chrome, Edge or Brave, or name one in ORVANE_BROWSER.',
+    )
     return 1
   }
   const checked = await check(filter)

@@ -1,9 +1,7 @@
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
-import { createReadStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { extname, join, normalize } from 'node:path'
+import { servePageFile } from './page-files.ts'
 
 /** Serves the built pages on this machine to whoever brings the sign-in code, which works once. */
 export interface PagesServer {
@@ -17,17 +15,6 @@ export interface PagesServerOptions {
   /** 0 takes any free port. */
   port: number
   onRequest?: () => void
-}
-
-const contentTypes: Record<string, string> = {
-  '.css': 'text/css; charset=utf-8',
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.json': 'application/json',
-  '.png': 'image/png',
-  '.svg': 'image/svg+xml',
-  '.wasm': 'application/wasm',
-  '.woff2': 'font/woff2',
 }
 
 export async function startPagesServer({ folder, port, onRequest }: PagesServerOptions): Promise<PagesServer> {
@@ -50,7 +37,7 @@ export async function startPagesServer({ folder, port, onRequest }: PagesServerO
       response.setHeader('Set-Cookie', `${cookieName}=${session}; HttpOnly; SameSite=Strict; Path=/`)
       response.writeHead(303, { Location: '/', 'Cache-Control': 'no-store' }).end()
     } else if (isSame(readCookie(request, cookieName), session)) {
-      serveFile(folder, address.pathname, response).catch(() => response.destroy())
+      servePageFile(folder, address.pathname, response).catch(() => response.destroy())
     } else {
       response.writeHead(401, { 'Content-Type': 'text/plain; charset=utf-8', 'Cache-Control': 'no-store' })
       response.end('Sign in with the address that Orvane printed when it started. It works once.\n')
@@ -72,36 +59,6 @@ export async function startPagesServer({ folder, port, onRequest }: PagesServerO
       server.closeAllConnections()
       return closed
     },
-  }
-}
-
-/** A path without a file is an address inside the pages, which the first page resolves itself. */
-async function serveFile(folder: string, pathname: string, response: ServerResponse): Promise<void> {
-  const wanted = join(folder, normalize(join('/', decodePath(pathname))))
-  const isFile = await stat(wanted).then(
-    (found) => found.isFile(),
-    () => false,
-  )
-  if (!isFile && extname(wanted)) {
-    response.writeHead(404).end()
-    return
-  }
-  const file = isFile ? wanted : join(folder, 'index.html')
-  response.writeHead(200, {
-    'Content-Type': contentTypes[extname(file)] ?? 'application/octet-stream',
-    // Built file names carry a hash of their content; the page that names them must be fresh.
-    'Cache-Control': pathname.startsWith('/assets/') ? 'private, max-age=31536000, immutable' : 'no-cache',
-  })
-  createReadStream(file)
-    .on('error', () => response.destroy())
-    .pipe(response)
-}
-
-function decodePath(pathname: string): string {
-  try {
-    return decodeURIComponent(pathname).replaceAll('\0', '')
-  } catch {
-    return '/'
   }
 }
 

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { acquireBackendDatabaseLock, BackendDatabaseOwnedError } from '#backend/storage/app-database.ts'
 import { ServerOptionsError, readServerOptions } from './options.ts'
-import { pagesFolder } from './pages-folder.ts'
+import { pagesFolder } from './page-files.ts'
 import { startPagesServer } from './pages-server.ts'
 
 /** The back end without a window: serves the pages until it is told to stop or nobody has used it for long enough. */
