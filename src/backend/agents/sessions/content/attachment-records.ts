@@ -44,19 +44,26 @@ export function validateAttachments(attachments: readonly PromptAttachment[]): v
     throw new Error(`Too many attachments: ${attachments.length} (max ${maxPromptAttachments})`)
   }
   for (const attachment of attachments) {
-    const { name, path } = attachment
     if ('data' in attachment) throw new AttachmentFormatOutdatedError()
-    if (typeof path !== 'string' || !isAbsolute(path)) {
-      throw new AttachmentMissingError(name, `path must be absolute: ${path}`)
-    }
-    let stats: Stats
-    try {
-      stats = statSync(path)
-    } catch {
-      throw new AttachmentMissingError(name, `does not exist: ${path}`)
-    }
-    if (!stats.isFile()) throw new AttachmentMissingError(name, `is not a regular file: ${path}`)
+    const reason = whyMissing(attachment.path)
+    if (reason) throw new AttachmentMissingError(attachment.name, reason)
   }
+}
+
+/** Those of stored attachments whose files are still there: one that has gone takes no other with it. */
+export function presentAttachments(attachments: readonly PromptAttachment[]): PromptAttachment[] {
+  return attachments.filter(({ path }) => !whyMissing(path))
+}
+
+function whyMissing(path: string): string | null {
+  if (typeof path !== 'string' || !isAbsolute(path)) return `path must be absolute: ${path}`
+  let stats: Stats
+  try {
+    stats = statSync(path)
+  } catch {
+    return `does not exist: ${path}`
+  }
+  return stats.isFile() ? null : `is not a regular file: ${path}`
 }
 
 export function isPromptAttachment(value: unknown): value is PromptAttachment {

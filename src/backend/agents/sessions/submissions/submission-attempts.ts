@@ -6,6 +6,7 @@ import {
   isInlineAttachment,
   isPromptAttachment,
   maxPromptAttachments,
+  presentAttachments,
   validateAttachments,
 } from '../content/attachment-records.ts'
 
@@ -97,9 +98,10 @@ function readAttachments(stored: unknown, sessionId: string, root: string): Prom
   if (!Array.isArray(stored)) return undefined
   if (!stored.every((attachment) => isPromptAttachment(attachment) || isInlineAttachment(attachment))) return undefined
   try {
-    return stored.map((attachment) =>
+    const attachments = stored.map((attachment) =>
       isPromptAttachment(attachment) ? attachment : materializeInlineAttachment(root, sessionId, attachment),
     )
+    return presentAttachments(attachments)
   } catch {
     return []
   }

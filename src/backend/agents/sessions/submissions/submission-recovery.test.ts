@@ -62,6 +62,13 @@ test.each<[object, string]>([
   expect(() => validateSubmissionAttempt(attempt)).toThrow(message)
 })
 
+test('a file that has gone takes no other attachment with it', () => {
+  using folder = temporaryFolder({ 'a.txt': 'a' })
+  const [present, gone] = ['a.txt', 'b.txt'].map((name) => ({ name, mimeType: '', path: `${folder.path}/${name}` }))
+  const attempt = readSubmissionAttempt(stored({}, { attachments: [gone, present] }), 's1', folder.path)
+  expect(attempt?.payload.attachments).toEqual([present])
+})
+
 test('a prompt whose fate is unknown outlives the back end, and goes once it is known', () => {
   using folder = temporaryFolder({ 'a.txt': 'hello' })
   const dataDir = `${folder.path}/data`

@@ -57,6 +57,8 @@ function applyEvent(line: TerminalInputLine, event: InputEvent): TerminalInputLi
     case 'key':
       return { ...line, dirty: true, lineStart: 'unknown' }
     case 'text': {
+      // Long pastes come character by character.
+      if (dirty && lineStart !== 'empty') return line
       const begins = lineStart === 'empty' && event.character.trim() !== ''
       const start = '/!'.includes(event.character) ? 'command' : 'text'
       return { ...line, dirty: true, lineStart: begins ? start : lineStart }
