@@ -1,5 +1,4 @@
 import type { SessionRecord } from './record.ts'
-import type { SessionState } from './state.ts'
 import type { SessionStreamFrame } from './stream.ts'
 
 /** What the back end's events about sessions carry. */
@@ -8,6 +7,6 @@ export interface SessionEventPayloads {
   'session-history-changed': { sessionId: string }
   /** `reconnect` keeps what is shown until it was read again; every other reason empties the stream at once. */
   'session-reset': { sessionId: string; reason: 'reconnect' | 'clear' | (string & {}) }
-  'state-changed': { sessionId: string; state: SessionState; session: SessionRecord }
-  'sessions-changed': { sessions: SessionRecord[] }
+  'state-changed': SessionRecord
+  'sessions-changed': SessionRecord[]
 }
