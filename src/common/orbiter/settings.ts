@@ -1,0 +1,17 @@
+/**
+ * An Orbiter is started without arguments and reads this from its standard input, as one JSON text up to the end.
+ * Arguments and environments can be seen by other programs, and the second are inherited: a token belongs in neither.
+ */
+export interface OrbiterSettings {
+  /** Where it listens: a socket's path in a private folder, or a named pipe. */
+  endpoint: string
+  /** What every `hello` must show. */
+  token: string
+  /** A private folder for what an agent wrote while no back end was there to store it. */
+  folder: string
+  /** It ends itself, with all that it hosts, after so long without a back end. */
+  maxDetachedMs?: number
+}
+
+/** The one line on its standard output, once the endpoint takes connections. */
+export const orbiterReadyLine = 'ready'

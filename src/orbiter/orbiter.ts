@@ -1,0 +1,174 @@
+import { chmodSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
+import {
+  orbiterCapabilities,
+  orbiterProtocol,
+  type HostedLaunch,
+  type OrbiterCommand,
+  type OrbiterReport,
+  type WelcomeReport,
+} from '#common/orbiter/frames.ts'
+import type { OrbiterSettings } from '#common/orbiter/settings.ts'
+import { callAfter } from './call-after.ts'
+import { CommandError } from './commands.ts'
+import { watchDoor, type CommandTaker } from './door.ts'
+import type { BackEndLink } from './link.ts'
+import { log } from './log.ts'
+import { openMcpForwarder, type McpForwarder } from './mcp/forwarder.ts'
+import { listFamily } from './process-family.ts'
+import type { HostedProgram } from './program.ts'
+
+/** Without a program there is nothing to keep, so the Orbiter goes once its back end has, or when none ever comes. */
+const emptyGraceMs = 1000
+const firstVisitMs = 60_000
+/** The old connection of a back end that connects anew may end a moment later. */
+const handoverMs = 500
+
+/** Holds one program and serves one back end after another, until it is told to stop. */
+export class Orbiter {
+  readonly #settings: OrbiterSettings
+  readonly #mcp: McpForwarder
+  readonly #server = createServer((socket) =>
+    watchDoor(socket, this.#settings.token, (link, isProbe) => this.#admit(link, isProbe)),
+  )
+  /** The back end that drives this Orbiter. */
+  #link: BackEndLink | null = null
+  #program: HostedProgram | null = null
+  #isSpawning = false
+  #isStopping = false
+  #cancelFarewell = callAfter(firstVisitMs, () => this.stop())
+
+  /** Completes when the endpoint takes connections. */
+  static async open(settings: OrbiterSettings): Promise<Orbiter> {
+    const orbiter = new Orbiter(settings, await openMcpForwarder())
+    await new Promise<void>((resolve, reject) =>
+      orbiter.#server.once('error', reject).listen(settings.endpoint, resolve),
+    )
+    orbiter.#server.on('error', (err) => log('the endpoint failed', err))
+    if (process.platform !== 'win32') chmodSync(settings.endpoint, 0o600)
+    return orbiter
+  }
+
+  private constructor(settings: OrbiterSettings, mcp: McpForwarder) {
+    this.#settings = settings
+    this.#mcp = mcp
+  }
+
+  /** Ends the program with all that it started, and then this process. */
+  stop(): void {
+    if (this.#isStopping) return
+    this.#isStopping = true
+    this.#server.close()
+    Promise.resolve(this.#program?.end())
+      .catch((err: unknown) => log('could not end the program', err))
+      .finally(() => process.exit())
+  }
+
+  async #admit(link: BackEndLink, isProbe: boolean): Promise<CommandTaker> {
+    if (isProbe) {
+      link.send(this.#welcome())
+      return () => {}
+    }
+    if (this.#link) await Promise.race([this.#link.closed, sleep(handoverMs)])
+    if (this.#link || this.#isStopping) {
+      link.send({ t: 'reject', reason: 'busy' })
+      return (command) => {
+        if (command.t === 'stop') this.#take(command, link)
+      }
+    }
+    this.#link = link
+    this.#cancelFarewell()
+    void link.closed.then(() => this.#seeOff())
+    link.send(this.#welcome())
+    return (command) => this.#take(command, link)
+  }
+
+  #seeOff(): void {
+    this.#link = null
+    // Whoever gets the back end's port next must not get what the agent sends there.
+    this.#mcp.setUpstream(null)
+    this.#awaitBackEnd()
+  }
+
+  #awaitBackEnd(): void {
+    this.#cancelFarewell()
+    const limitMs = this.#program || this.#isSpawning ? this.#settings.maxDetachedMs : emptyGraceMs
+    if (limitMs !== undefined) this.#cancelFarewell = callAfter(limitMs, () => this.stop())
+  }
+
+  #welcome(): WelcomeReport {
+    const { rx, tx, stderr } = this.#program?.last ?? { rx: 0, tx: 0, stderr: 0 }
+    return {
+      t: 'welcome',
+      proto: orbiterProtocol,
+      capabilities: Object.values(orbiterCapabilities),
+      rx: { hwm: rx },
+      tx: { hwm: tx },
+      stderr: { hwm: stderr },
+      agentPid: this.#program?.pid ?? null,
+      ...(this.#program?.identity && { processIdentity: this.#program.identity }),
+      mcpPort: this.#mcp.port,
+    }
+  }
+
+  #take(command: OrbiterCommand, link: BackEndLink): void {
+    switch (command.t) {
+      case 'spawn':
+        void this.#spawn(command.launch).then((report) => link.send(report))
+        break
+      case 'stop':
+        link.send({ t: 'stopping' })
+        this.stop()
+        break
+      case 'mcp_upstream':
+        this.#mcp.setUpstream(command.port)
+        link.send({ t: 'mcp_upstream_result', port: command.port })
+        break
+      case 'process_list':
+        void this.#listProcesses(command.id).then((report) => link.send(report))
+        break
+      default:
+        if (!this.#program?.take(command, link)) throw new CommandError(`a ${command.t} has no place here`)
+    }
+  }
+
+  async #spawn(launch: HostedLaunch): Promise<OrbiterReport> {
+    if (this.#program || this.#isSpawning || this.#isStopping) {
+      return { t: 'spawn_result', error: 'This Orbiter takes no further program' }
+    }
+    this.#isSpawning = true
+    try {
+      this.#program = await startProgram(launch, this.#settings.folder)
+      const { pid, identity } = this.#program
+      return { t: 'spawn_result', agentPid: pid, ...(identity && { processIdentity: identity }) }
+    } catch (err) {
+      const { message, code } = err as NodeJS.ErrnoException
+      return { t: 'spawn_result', error: message, ...(code && { code }) }
+    } finally {
+      this.#isSpawning = false
+      if (!this.#link) this.#awaitBackEnd()
+    }
+  }
+
+  async #listProcesses(id: number): Promise<OrbiterReport> {
+    try {
+      const family = this.#program ? await listFamily(this.#program.pid) : []
+      const processes = family.map(({ pid, ppid, args }) => ({ pid, parentPid: ppid, command: args }))
+      return { t: 'process_list_result', id, processes }
+    } catch (err) {
+      log('could not list the processes', err)
+      return { t: 'process_list_result', id }
+    }
+  }
+}
+
+/** Each kind of program is loaded when it is needed: there are many Orbiters, and each holds one. */
+async function startProgram(launch: HostedLaunch, folder: string): Promise<HostedProgram> {
+  if (launch.pty) {
+    const { HostedTerminal } = await import('./terminal/hosted-terminal.ts')
+    return HostedTerminal.start(launch, launch.pty)
+  }
+  const { HostedAgent } = await import('./agent/hosted-agent.ts')
+  return HostedAgent.start(launch, folder)
+}

@@ -1,0 +1,50 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { killProcessTreeByPid } from '#backend/foundation/processes/kill.ts'
+import {
+  canListProcesses,
+  descendantsOf,
+  readProcessTable,
+  type ProcessRow,
+} from '#backend/foundation/processes/process-table.ts'
+
+/** How long a program that was asked to end may take. */
+const forceAfterMs = 2000
+const pollMs = 50
+
+/** A process, what it started, and what is left in its group of those whose parents have ended. */
+export async function listFamily(pid: number): Promise<ProcessRow[]> {
+  const rows = (await readProcessTable()).filter(({ stat }) => !stat.startsWith('Z'))
+  const members = rows.filter((row) => row.pid === pid || row.pgid === pid)
+  const below = members.flatMap((member) => descendantsOf(member.pid, rows))
+  return [...new Set([...members, ...below])].toSorted((a, b) => Number(b.pid === pid) - Number(a.pid === pid))
+}
+
+/** Asks a process that leads its own group to end, with all that it started, and forces those that don't. */
+export async function endFamily(pid: number, signal: NodeJS.Signals): Promise<void> {
+  if (!canListProcesses(process.platform)) return killProcessTreeByPid(pid, 'SIGKILL')
+  let left = await listFamily(pid)
+  kill(left, signal)
+  for (let waitedMs = 0; left.length > 0 && waitedMs < forceAfterMs; waitedMs += pollMs) {
+    await sleep(pollMs)
+    left = await stillRunning(pid, left)
+  }
+  kill(left, 'SIGKILL')
+}
+
+/** By now parents may be gone and their children belong to nobody, but they are known from before. */
+async function stillRunning(pid: number, known: ProcessRow[]): Promise<ProcessRow[]> {
+  const rows = (await readProcessTable()).filter(({ stat }) => !stat.startsWith('Z'))
+  const isKnown = (row: ProcessRow) => known.some((each) => each.pid === row.pid && each.pgid === row.pgid)
+  const survivors = rows.filter((row) => row.pgid === pid || isKnown(row))
+  return [...new Set([...survivors, ...survivors.flatMap((survivor) => descendantsOf(survivor.pid, rows))])]
+}
+
+function kill(family: ProcessRow[], signal: NodeJS.Signals): void {
+  for (const { pid } of family) {
+    try {
+      process.kill(pid, signal)
+    } catch {
+      // It ended by itself.
+    }
+  }
+}
