@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest'
+import { openMcpForwarder } from './forwarder.ts'
+import { startTestBackEnd } from './test-back-end.ts'
+
+/** An agent that opened a session with whatever back end is there. */
+async function openSession(port: number) {
+  const post = async (body: object, session?: string) => {
+    const response = await fetch(`http://127.0.0.1:${port}/mcp`, {
+      method: 'POST',
+      headers: { authorization: 'Bearer right', ...(session && { 'mcp-session-id': session }) },
+      body: JSON.stringify({ jsonrpc: '2.0', ...body }),
+    })
+    return { response, text: await response.text() }
+  }
+  const { response } = await post({ id: 0, method: 'initialize' })
+  const session = response.headers.get('mcp-session-id')!
+  return {
+    async call(method: string) {
+      const { text, response: answer } = await post({ id: 1, method }, session)
+      const json = text.replace(/^.*data: /s, '')
+      return {
+        status: answer.status,
+        ...(JSON.parse(json || '{}') as { result?: unknown; error?: { message: string } }),
+      }
+    },
+  }
+}
+
+test('an agent keeps its MCP session while back ends are replaced', async () => {
+  const forwarder = await openMcpForwarder()
+  await using first = await startTestBackEnd('first')
+  forwarder.setUpstream(first.port)
+  const agent = await openSession(forwarder.port)
+  expect(await agent.call('tools/list')).toMatchObject({ result: { by: 'first' } })
+
+  // Parked, or killed without a word: either way a call waits for the next back end.
+  forwarder.setUpstream(null)
+  const parked = agent.call('tools/call')
+  await using second = await startTestBackEnd('second')
+  forwarder.setUpstream(second.port)
+  expect(await parked).toMatchObject({ result: { by: 'second' } })
+  expect(second.heard).toEqual(['1 initialize', '1 notifications/initialized', '1 tools/call'])
+
+  await second.kill()
+  const unheard = agent.call('tools/call')
+  await using third = await startTestBackEnd('third')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  forwarder.setUpstream(third.port)
+  expect(await unheard).toMatchObject({ result: { by: 'third' } })
+})
+
+test.each(['never', 'break'])(
+  'a call that a back end left behind ("%s") is answered and never repeated',
+  async (method) => {
+    const forwarder = await openMcpForwarder()
+    await using first = await startTestBackEnd('first')
+    forwarder.setUpstream(first.port)
+    const agent = await openSession(forwarder.port)
+    const call = agent.call(method)
+    await expect.poll(() => first.heard).toContain(`1 ${method}`)
+    await first.kill()
+    await using second = await startTestBackEnd('second')
+    forwarder.setUpstream(second.port)
+    expect(await call).toMatchObject({
+      status: 200,
+      error: { message: expect.stringContaining('restarted') as string },
+    })
+    expect(second.heard).toEqual([])
+  },
+)

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { OrbiterConnection } from '#backend/terminals/orbiter-link/connection.ts'
+import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
+import { launchOf, replay, startOrbiter } from './running-orbiter.ts'
+
+test('one back end drives an Orbiter, others may ask who it is or stop it', async () => {
+  await using orbiter = await startOrbiter()
+  await expect(OrbiterConnection.open({ ...orbiter.settings, token: 'wrong' })).rejects.toMatchObject({
+    reason: 'auth',
+  })
+
+  const driver = await orbiter.connect()
+  await expect(orbiter.connect()).rejects.toMatchObject({ reason: 'busy' })
+  expect((await OrbiterConnection.open({ ...orbiter.settings, probe: true })).welcome.agentPid).toBeNull()
+  // A back end that connects anew isn't kept out by its own old connection.
+  driver.close()
+  const next = await orbiter.connect()
+  expect(next.phase).toBe('ready')
+
+  const stranger = await OrbiterConnection.open(orbiter.settings, true)
+  await stranger.stop()
+  await orbiter.ended()
+})
+
+test('a stop ends all that the program started, also what left its process group', async () => {
+  await using orbiter = await startOrbiter()
+  const connection = await orbiter.connect()
+  const script = 'setsid sleep 301 & sleep 302 & trap "" TERM; while :; do sleep 303; done'
+  await connection.spawn(launchOf('sh', '-c', script))
+  await replay(connection)
+  const listed = async () => {
+    connection.requestProcessList()
+    const answer = connection.admitLiveFrame(await connection.read())
+    return answer.t === 'process_list_result' ? (answer.processes ?? []) : []
+  }
+  await waitUntil(async () => (await listed()).length === 4, { what: 'all processes' })
+  const processes = await listed()
+  expect(processes.map(({ command }) => command).toSorted()).toEqual(
+    ['sleep 301', 'sleep 302', 'sleep 303', `sh -c ${script}`].toSorted(),
+  )
+
+  await connection.stop()
+  await orbiter.ended()
+  const alive = await Promise.all(processes.map(({ pid }) => isProcessAlive(pid)))
+  expect(alive).toEqual([false, false, false, false])
+})
+
+test('an Orbiter ends itself when nobody comes for too long, or when it holds nothing', async () => {
+  await using left = await startOrbiter({ maxDetachedMs: 300 })
+  const connection = await left.connect()
+  const { agentPid } = await connection.spawn(launchOf('sleep', '300'))
+  connection.close()
+  await left.ended()
+  expect(await isProcessAlive(agentPid)).toBe(false)
+
+  await using empty = await startOrbiter()
+  const visitor = await empty.connect()
+  await expect(visitor.spawn(launchOf('/no/such/program'))).rejects.toMatchObject({ code: 'ENOENT' })
+  visitor.close()
+  await empty.ended()
+})
