@@ -1,0 +1,37 @@
+import type { TimeDimension } from './metrics.ts'
+
+export interface TimeBucket {
+  /** `YYYY-MM-DD`, for weeks that of their Monday; `YYYY-MM`; or `YYYY-MM-DD HH:00`. */
+  key: string
+  /** Where the next one begins, in milliseconds. */
+  end: number
+}
+
+/** The bucket of a time (milliseconds) on this machine's calendar. */
+export function timeBucketOf(unit: TimeDimension, time: number): TimeBucket {
+  const date = new Date(time)
+  const [year, month, day] = [date.getFullYear(), date.getMonth(), date.getDate()]
+  switch (unit) {
+    case 'hour': {
+      const hour = date.getHours()
+      // When clocks are set back an hour comes twice, and its end by the clock may lie before the time itself.
+      const end = Math.max(new Date(year, month, day, hour + 1).getTime(), time + 1)
+      return { key: `${dayKey(date)} ${padded(hour)}:00`, end }
+    }
+    case 'day':
+      return { key: dayKey(date), end: new Date(year, month, day + 1).getTime() }
+    case 'week': {
+      const daysSinceMonday = (date.getDay() + 6) % 7
+      const monday = day - daysSinceMonday
+      return { key: dayKey(new Date(year, month, monday)), end: new Date(year, month, monday + 7).getTime() }
+    }
+    case 'month':
+      return { key: `${year}-${padded(month + 1)}`, end: new Date(year, month + 1).getTime() }
+  }
+}
+
+function dayKey(date: Date): string {
+  return `${date.getFullYear()}-${padded(date.getMonth() + 1)}-${padded(date.getDate())}`
+}
+
+const padded = (number: number) => String(number).padStart(2, '0')
