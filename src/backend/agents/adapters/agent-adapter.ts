@@ -1,0 +1,56 @@
+import type { SessionStrategy } from '#common/session/state.ts'
+import type { AcpLaunchMembers } from './members/acp-launch.ts'
+import type { ChatMembers } from './members/chat.ts'
+import type { HistoryMembers } from './members/history.ts'
+import type { InstallMembers } from './members/install.ts'
+import type { ManagementMembers } from './members/management.ts'
+import type { SignInMembers } from './members/sign-in.ts'
+import type { TerminalMembers } from './members/terminal.ts'
+
+/** A built-in agent's own name, such as `codex`, or `custom:` and the id of an agent that the user added. */
+export type AgentAdapterId = string
+
+/** Variable name to value. */
+export type Environment = Record<string, string>
+
+/**
+ * All that Orvane knows of one agent program. Nothing else branches on which agent it is: a service asks the
+ * descriptor, and every member that is absent has a meaning, told where the member is declared.
+ *
+ * To add something that only some agents do, add an optional member to the file of its subject in `members/`.
+ * Functions keep nothing between calls; what an adapter caches lives in its module, and `disposeHistory` releases it.
+ */
+export interface AgentAdapter
+  extends
+    AcpLaunchMembers,
+    ChatMembers,
+    SignInMembers,
+    InstallMembers,
+    HistoryMembers,
+    TerminalMembers,
+    ManagementMembers {
+  readonly id: AgentAdapterId
+  /** As users read it. */
+  readonly name: string
+  /** The strategy that is set for the agent now. */
+  getStrategy?(): SessionStrategy
+  /** Present when the agent runs both as a chat and in a terminal. */
+  setStrategy?(strategy: SessionStrategy): void
+  defaultStrategy?: SessionStrategy
+}
+
+/** In the order in which every list of agents is given. */
+export type AdapterMap = ReadonlyMap<AgentAdapterId, AgentAdapter>
+
+/**
+ * How services reach the descriptors. Call it at each use and keep no copy: what the user changes about the custom
+ * agents is there on the next call.
+ */
+export type GetAdapterMap = () => AdapterMap
+
+/** For callers that cannot go on without the agent. */
+export function requireAdapter(adapters: AdapterMap, id: AgentAdapterId): AgentAdapter {
+  const adapter = adapters.get(id)
+  if (!adapter) throw new Error(`Unknown adapter: ${id}`)
+  return adapter
+}

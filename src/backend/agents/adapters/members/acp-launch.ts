@@ -1,0 +1,53 @@
+import type { ResumeSource } from '#common/session/record.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
+import type { AgentAdapter, Environment } from '../agent-adapter.ts'
+
+/** How the program is found and started to speak the Agent Client Protocol. */
+export interface AcpLaunchMembers {
+  /** A program name or a path. */
+  readonly command: string
+  readonly args: readonly string[]
+  /** Added to the environment of every launch. */
+  env?: Environment
+  /** The name to look for on the search path; without it, `command`. */
+  pathBinaryName?: string
+  /** The program that the user chose in the settings. */
+  resolveUserBinaryPath?(): string | null
+  /** Where an installed package keeps the native program behind its launcher script, for this machine. */
+  nativeBinary?(installed: { entry: string; root: string }): string[] | null
+  /** The bundle that speaks the protocol for an agent which doesn't itself. */
+  bridge?: string
+  prepareBridgeEnv?(adapter: AgentAdapter): Environment
+  /** Points the program at the account's home. */
+  homeArgs?(env: Environment): string[]
+  acpLaunchConfigArgs?(overrides: LaunchOverrides): string[]
+  /** Asked before every launch. A failure refuses the launch, and the user reads its message. */
+  prepareLaunch?(launch: LaunchToPrepare): PreparedLaunch | Promise<PreparedLaunch>
+  /** Fails when what `prepareLaunch` found no longer holds; asked right before the process starts. */
+  assertLaunchCurrent?(env: Environment): void
+  /** Every model has the same configuration options. */
+  acpUniformModelOptions?: boolean
+  checkInstalled?(): boolean
+  checkInstalledAsync?(): Promise<boolean>
+}
+
+export interface LaunchToPrepare {
+  /** Null when the program doesn't tell. */
+  cliVersion: string | null
+  resumeHandle?: string
+  resumeSource?: ResumeSource
+  overrides: LaunchOverrides
+  env: Environment
+  cwd: string
+  strategy: SessionStrategy
+}
+
+export interface PreparedLaunch {
+  /** Takes the place of the caller's. */
+  resumeSource?: ResumeSource
+  /** Added to the launch environment. */
+  env: Environment
+  /** Takes the place of the adapter's own members, for this launch. */
+  config?: Pick<AcpLaunchMembers, 'acpUniformModelOptions' | 'acpLaunchConfigArgs'>
+}

@@ -1,0 +1,145 @@
+import type { McpServer } from '@agentclientprotocol/sdk/unstable'
+import type { RateLimitReading, UsageSnapshot } from '#common/agents/usage.ts'
+import type { PermissionLevel } from '#common/records/permission-level.ts'
+import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import type { SubagentLinkBeat } from '#backend/agents/sessions/acp/session-announcement.ts'
+import type { ElicitationResponse, ElicitationSchema } from '#backend/agents/sessions/content/elicitation.ts'
+import type { SubagentRelaySupport } from '#backend/agents/sessions/messages/session-message.ts'
+import type { HostProcess } from '#backend/foundation/processes/process-kinds.ts'
+import type { Environment } from '../agent-adapter.ts'
+
+/** What a chat session asks while the agent runs. */
+export interface ChatMembers {
+  /** What the agent says beyond the protocol; without it, no such method is handled. */
+  acpExtensions?: AcpExtensions
+  /** Goes into the `_meta` of every request that opens a conversation. */
+  acpSessionMeta?(launch: { settings: unknown; env?: Environment; orgModeCap: PermissionLevel | null }): JsonMeta
+  additionalMcpServers?(worktreePath: string): McpServer[]
+  /** Whether an internal error of a resume means that the chosen copy of the history cannot be continued. */
+  classifyResumeErrorData?(data: unknown): boolean
+  /** What the user should know of a line on the agent's error output. */
+  parseStderrNotice?(line: string): string | null
+  /**
+   * The words of a model provider that refused a prompt, when a failure only looks like a sign-out. Without an
+   * answer, the account is signed out.
+   */
+  promptAuthRefusal?(prompt: {
+    env: Environment
+    acpSessionId: string
+    since: number
+  }): string | null | Promise<string | null>
+  /** Option id to the label that users read in place of the agent's own. */
+  configOptionLabels?: Readonly<Record<string, string>>
+  /** Without it, nothing reaches a background sub-agent. */
+  subagentRelay?: SubagentRelay
+  subagentLifecycle?: {
+    /** May change `held`, and may answer an update for the transcript. */
+    handleLifecycleMessage(held: Map<string, unknown>, message: unknown): AcpSessionUpdate | undefined
+  }
+  idleCompactionState?: SessionQuestion<{ compacting: boolean; scheduledUntil: number | null }>
+  /** `pending` is null when the agent cannot tell. */
+  scheduledWork?: SessionQuestion<{ pending: number | null }>
+  sessionPlanUsage?: SessionQuestion<UsageSnapshot | null>
+  planReview?: PlanReview
+  /** Whether the program itself trusts a folder. */
+  terminalFolderTrusted?(env: Environment, folder: string): boolean
+  /** What may be stopped together with a sleeping session; without it, nothing may. */
+  acpSleepHostProcesses?: readonly HostProcess[]
+  terminalSleepHostProcesses?: readonly HostProcess[]
+  /** How prompt answers count tokens: `turn-total` over the whole turn. */
+  acpPromptUsage?: 'turn-total' | (string & {})
+  /** The agent tells when it is busy outside of a prompt. */
+  reportsHostTurnState?: boolean
+  /** Where the meta data of a turn names the model that answered it. */
+  resolvedModelReport?: {
+    turnModelMetaKey: string
+    originMetaKey: string
+    autonomousOriginKinds: readonly string[]
+  }
+  /** The instructions of MCP servers reach the model without our help. */
+  instructionsReachModel?: boolean
+}
+
+type JsonMeta = Record<string, unknown>
+
+/** An extension method that is asked with the agent's session id. */
+export interface SessionQuestion<Reading> {
+  extMethod: string
+  /** Undefined when the answer cannot be read. */
+  parse(answer: unknown): Reading | undefined
+}
+
+/** By method name. */
+export interface AcpExtensions {
+  /** Fails on params that it cannot read. */
+  notifications: Readonly<Record<string, (params: unknown) => HostBeat[]>>
+  requests: Readonly<Record<string, AcpExtensionRequest>>
+}
+
+/** What an agent's host reports beside the conversation. */
+export type HostBeat =
+  | SubagentLinkBeat
+  | { type: 'rate-limits'; windows: RateLimitReading[] }
+  | { type: 'host-turn-level'; level: 'busy' | (string & {}) }
+  | { type: 'background-census'; entries: unknown }
+  | { type: 'subagent-lifecycle'; message: unknown }
+  | { type: 'host-process-started' }
+  | { type: 'session-update'; notification: unknown }
+
+interface ExtensionRequest<Kind extends string, Read, Verdict> {
+  kind: Kind
+  /** Tells the agent what was wrong with params that `read` gave up on. */
+  unreadable: string
+  read: Read
+  /** The verdict as the agent's reply. */
+  wire(verdict: Verdict): unknown
+}
+
+export interface FolderTrustRequest {
+  workspace: string
+  cwd: string
+  configKinds: unknown
+}
+
+export interface PlanReviewRequest {
+  toolCallId: string
+  title: string
+  markdown: string
+  wire(decision: PlanDecision): unknown
+}
+
+export type PlanDecision = { kind: 'accept'; optionId?: string } | { kind: 'reject' | 'cancel'; feedback?: string }
+
+export interface ElicitationRequest {
+  request: { message: string; requestedSchema: ElicitationSchema; [member: string]: unknown }
+  wire(response: ElicitationResponse): unknown
+}
+
+export type AcpExtensionRequest =
+  | (ExtensionRequest<'folder-trust', (params: unknown) => FolderTrustRequest | null, boolean> & {
+      /** Whether the program refuses the folder whatever Orvane says. */
+      refused(env: Environment, workspace: string): boolean
+    })
+  | Omit<ExtensionRequest<'plan-review', (params: unknown) => PlanReviewRequest | null, never>, 'wire'>
+  | Omit<
+      ExtensionRequest<'elicitation', (params: unknown, sessionId: string) => ElicitationRequest | null, never>,
+      'wire'
+    >
+
+/** How a background sub-agent is reached, stopped and written to. */
+export interface SubagentRelay extends Partial<SubagentRelaySupport> {
+  /** `bridge-background`: the agent is asked for the address. `thread-path`: it is that of the linked session. */
+  resolve: 'bridge-background' | 'thread-path'
+  /** `bridge`: the agent is asked to stop it. `parent`: the agent is prompted to. */
+  stop: 'bridge' | 'parent'
+}
+
+export interface PlanReview {
+  /** A turn that ends in the plan mode is shown as a proposed plan. */
+  source?: 'plan-mode-turn' | (string & {})
+  planModeId?: string
+  /** Option id of an approval to the mode that the session is in afterwards. */
+  approveOptionModes?: Readonly<Record<string, { modeId: string; agentPublishesModeUpdate?: boolean }>>
+  /** Where a session goes on when it was in one of `fromModeIds` as its plan was approved. */
+  implementMode?: { fromModeIds: readonly string[]; modeId: string }
+}

@@ -1,0 +1,91 @@
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { TerminalInitialPrompt } from '#backend/agents/sessions/submissions/initial-prompt-route.ts'
+import type { PermissionLevel } from '#common/records/permission-level.ts'
+import type { Environment } from '../agent-adapter.ts'
+
+/** A program as it is about to be started. */
+export interface ProgramLaunch {
+  command: string
+  args: readonly string[]
+  env: Environment
+  cwd: string
+}
+
+/**
+ * The program in a terminal. Read these only from an adapter that went through `gateTerminalMembers`: what a member
+ * offers may depend on the installed version.
+ */
+export interface TerminalMembers {
+  /** A program name or path; without it, the agent doesn't run in terminals. */
+  terminalCommand?: string
+  terminalArgs?: readonly string[]
+  terminalEnv?: Environment
+  prepareTerminalEnv?(
+    env: Environment,
+    logger: ScopedLogger,
+    launch: TerminalEnvLaunch,
+  ): Environment | undefined | Promise<Environment | undefined>
+
+  /** Start in a mode, on a model, with an option; without one of them, its picker is not offered. */
+  terminalModeArgs?(modeId: string): string[]
+  terminalModelArgs?(modelId: string): string[]
+  terminalConfigArgs?(optionId: string, value: string | boolean): string[]
+  /** The option that carries the model. */
+  terminalLaunchModelOptionId?: string
+  terminalConfigOptionIds?: readonly string[]
+  terminalCatalog?: unknown
+  /** What the program starts with when nothing is picked. */
+  terminalKnownDefaults?: { model?: boolean; mode?: boolean; config?: boolean }
+  terminalFreshLaunchPickers?: { model?: boolean; mode?: boolean }
+  /** A launch is in the mode that the program shows, not in the one that was picked. */
+  terminalPinsDisplayedMode?: boolean
+
+  /** Arguments whose last one carries the first prompt. */
+  terminalPromptArgs?(prompt: string): string[]
+  /** The same with the path of a file that holds the prompt; preferred. */
+  terminalPromptFileArgs?(path: string): string[]
+  terminalInitialPrompt?: TerminalInitialPrompt<string>
+
+  terminalSessionIdArgs?(conversationId: string): string[]
+  terminalResumeArgs?(conversationId: string): string[]
+  terminalInteractiveResumeArgs?(): string[]
+  terminalForkArgs?(conversationId: string, newConversationId?: string): string[]
+  /** Undefined when the program cannot tell. */
+  terminalListSessionIds?(launch: ProgramLaunch): Promise<string[] | undefined>
+  /** Hands a conversation that runs in the background to a terminal. */
+  backgroundAttach?: unknown
+
+  terminalAddDirArgs?(folders: readonly string[]): string[]
+  terminalSystemPromptFileArgs?(path: string): string[]
+  /** A resumed conversation takes the system prompt again. */
+  terminalResumeSystemPrompt?: boolean
+  terminalSettingsArgs?(launch: TerminalSettingsLaunch): string[]
+
+  /** What differs in this version: each member takes the place of the declared one, also when it is undefined. */
+  terminalVersionGate?(version: string | null): Partial<TerminalMembers>
+  /** Laid over the terminal facts that pages get. */
+  terminalCapabilities?(version: string | null): Record<string, unknown>
+  /** Typed one after the other before the terminal is closed. */
+  terminalQuitInput?: readonly string[]
+  terminalSessionCost?(conversation: {
+    sessionId: string
+    env: Environment
+  }): Promise<{ amount: number; currency: string } | undefined>
+}
+
+export interface TerminalEnvLaunch {
+  cwd: string
+  hookProcessIdentity?: unknown
+  nativeHooks?: unknown
+  /** Takes what recognises the launch that is finally started. */
+  onHookProcessIdentity(matcher: { matches(launch: ProgramLaunch): boolean }): void
+}
+
+export interface TerminalSettingsLaunch {
+  statusLineCommand?: string
+  inboxWaitCommand?: string
+  settings: unknown
+  orgModeCap: PermissionLevel | null
+  cwd: string
+  env: Environment
+}

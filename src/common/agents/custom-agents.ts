@@ -1,0 +1,96 @@
+import { isRecord, parseJson } from '#common/json/read.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
+
+/** A program that the user made an agent of. */
+export interface CustomAgentServer {
+  id: string
+  name: string
+  /** A program name or an absolute path. */
+  command: string
+  args: string[]
+  env: Record<string, string>
+  /** `acp`: it speaks the Agent Client Protocol. `terminal`: it runs as a terminal program. */
+  kind: SessionStrategy
+}
+
+/** The setting that holds them all, as one JSON list. */
+export const customAgentsKey = 'agent.customServers'
+
+export const customAgentAdapterId = (id: string) => `custom:${id}`
+
+/** Reads the stored list; whatever is not an agent is left out, and of two with the same id the first counts. */
+export function readCustomAgents(stored: string | null | undefined): CustomAgentServer[] {
+  return readCustomAgentEntries(stored).map(({ agent }) => agent)
+}
+
+/** The same, each with the stored entry that it was read from. */
+export function readCustomAgentEntries(
+  stored: string | null | undefined,
+): { agent: CustomAgentServer; entry: Record<string, unknown> }[] {
+  const list = parseJson(stored ?? '')
+  if (!Array.isArray(list)) return []
+  const taken = new Set<string>()
+  return list.filter(isRecord).flatMap((entry) => {
+    const [id, name, command] = [entry.id, entry.name, entry.command].map(trimmedTextOf)
+    if (!id || !name || !command || taken.has(id)) return []
+    taken.add(id)
+    const args = Array.isArray(entry.args) ? entry.args.filter((arg) => typeof arg === 'string') : []
+    const env = Object.entries(isRecord(entry.env) ? entry.env : {}).filter(isTextEntry)
+    const kind = entry.kind === 'terminal' ? 'terminal' : 'acp'
+    return [{ agent: { id, name, command, args, env: Object.fromEntries(env), kind }, entry }]
+  })
+}
+
+const trimmedTextOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+const isTextEntry = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === 'string'
+
+/** The list with this agent in the place of the one with its id, or at the end. */
+export function putCustomAgent(agents: readonly CustomAgentServer[], agent: CustomAgentServer): CustomAgentServer[] {
+  const isKnown = agents.some(({ id }) => id === agent.id)
+  return isKnown ? agents.map((known) => (known.id === agent.id ? agent : known)) : [...agents, agent]
+}
+
+/** A custom agent as a person enters it. */
+export interface CustomAgentForm {
+  name: string
+  command: string
+  /** One argument a line. */
+  args: string
+  /** One `NAME=value` a line. */
+  env: string
+  kind: SessionStrategy
+}
+
+export const isCustomAgentFormReady = ({ name, command }: CustomAgentForm) =>
+  name.trim() !== '' && command.trim() !== ''
+
+/** `id` is the agent's own when it is edited, else a fresh one. Answers the lines that are no variable, if any. */
+export function customAgentFromForm(
+  id: string,
+  { name, command, args, env, kind }: CustomAgentForm,
+): { agent: CustomAgentServer } | { badEnvLines: string[] } {
+  const variables = parseEnvironmentLines(env)
+  if (variables.badLines.length > 0) return { badEnvLines: variables.badLines }
+  return {
+    agent: {
+      id,
+      name: name.trim(),
+      command: command.trim(),
+      args: args.split(lineBreak).flatMap((line) => line.trim() || []),
+      env: variables.env,
+      kind,
+    },
+  }
+}
+
+const lineBreak = /\r\n|\r|\n/
+
+/** Blank lines don't count. What follows the first `=` is the value, blanks and all. */
+export function parseEnvironmentLines(text: string): { env: Record<string, string>; badLines: string[] } {
+  const lines = text.split(lineBreak).filter((line) => line.trim() !== '')
+  const variables = lines.map((line) => /^\s*([^\s=#][^\s=]*)=(.*)$/.exec(line))
+  return {
+    env: Object.fromEntries(variables.flatMap((match) => (match ? [[match[1]!, match[2]!]] : []))),
+    badLines: lines.filter((_, index) => !variables[index]).map((line) => line.trim()),
+  }
+}
