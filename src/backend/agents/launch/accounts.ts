@@ -1,0 +1,36 @@
+import type { AgentAccountRow } from '#backend/storage/tables/agent-accounts.ts'
+import type { AgentAdapterId, Environment } from '../adapters/agent-adapter.ts'
+
+/** The logins under which agents run. An account id of null is the program's own login. */
+export interface AgentAccounts {
+  /** An account that Orvane keeps for the agent. */
+  owned(adapterId: AgentAdapterId, accountId: string | null): Pick<AgentAccountRow, 'id' | 'label'> | undefined
+  row(accountId: string): Pick<AgentAccountRow, 'historyMode' | 'baseAdapterId'> | undefined
+  /** Which account a request for `accountId` means now; null for the program's own login. */
+  effectiveAccount(adapterId: AgentAdapterId, accountId: string | null): string | null
+  /** What an account's environment adds to that of a launch. */
+  spawnEnv(adapterId: AgentAdapterId, accountId: string | null): Environment
+  /** Resolves when everything that a launch needs of the account is in place. */
+  awaitReady(adapterId: AgentAdapterId, accountId: string | null): Promise<void>
+  /** Tells apart where conversations are kept; undefined for agents that keep them in one place. */
+  conversationScope(adapterId: AgentAdapterId, accountId: string | null): string | undefined
+  /** Whether the account reads the history of the program's own login. */
+  sharesHistory(accountId: string): boolean
+  holdsConversation(accountId: string, conversationIds: readonly string[]): boolean
+}
+
+/** The key under which holds, usage and the state of a sign-in are kept. An account's id holds no slash. */
+export const accountSlotOf = (adapterId: AgentAdapterId, accountId: string | null) =>
+  `${accountId ?? 'own'}/${adapterId}`
+
+/** For agents that have no accounts beside the login of their own program. */
+export const ownLoginsOnly: AgentAccounts = {
+  owned: () => undefined,
+  row: () => undefined,
+  effectiveAccount: () => null,
+  spawnEnv: () => ({}),
+  awaitReady: async () => {},
+  conversationScope: () => undefined,
+  sharesHistory: () => false,
+  holdsConversation: () => false,
+}
