@@ -1,3 +1,5 @@
+import { isRecord } from '../json/read.ts'
+
 /** Typed input or a resize, numbered per producer so that nothing is typed twice or out of order. */
 export interface TerminalActionRequest {
   terminalId: string
@@ -50,5 +52,3 @@ export function isTerminalActionRequest(value: unknown): value is TerminalAction
   const texts = [value.terminalId, value.incarnation, value.producerId, value.digest, value.lease]
   return known && typeof value.seq === 'number' && texts.every((text) => typeof text === 'string')
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
