@@ -25,6 +25,7 @@ interface TargetInfo {
 }
 
 const openTimeoutMs = 30_000
+const lookEveryMs = 5
 const blankPage = localOrigin + blankPagePath
 let lastNumber = 0
 
@@ -67,7 +68,21 @@ export function watchBrowserWindows(browser: Browser, { onClosed, onStray }: Bro
       ])
       expected.delete(url)
       if (targetId === null) throw new Error('The browser did not open a window.')
-      return { browser: session, session: await browser.attach(targetId), targetId }
+      const page = await browser.attach(targetId)
+      await waitUntilShown(page, url)
+      return { browser: session, session: page, targetId }
     },
+  }
+}
+
+/**
+ * The browser names a page's address before the page is there, and changes the page's process in between. What is set up
+ * too early belongs to the wrong one and is lost.
+ */
+async function waitUntilShown(page: DevtoolsSession, url: string): Promise<void> {
+  for (;;) {
+    const answer = await page.send<{ result: { value: string } }>('Runtime.evaluate', { expression: 'location.href' })
+    if (answer.result.value === url) return
+    await wait(lookEveryMs)
   }
 }

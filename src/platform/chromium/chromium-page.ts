@@ -60,7 +60,9 @@ export class ChromiumPage implements Page {
   #browser: DevtoolsSession | null = null
   #link: PageLink | null = null
   #mainFrame = ''
-  #scriptId = Promise.resolve('')
+  #scriptId = ''
+  /** Resolves when the browser has taken everything that is to last beyond the present document. */
+  #configured: Promise<unknown> = Promise.resolve()
   #url = ''
   /** Names the document that is shown, or the last one that failed. */
   #loader = ''
@@ -109,7 +111,7 @@ export class ChromiumPage implements Page {
     const scale = this.#zoom / this.#options.siteZooms.of(this.#url)
     if (scale === this.#scale) return
     this.#scale = scale
-    this.#command((session) => session.send('Emulation.setDeviceMetricsOverride', { ...ownMetrics, scale }))
+    this.#configure((session) => session.send('Emulation.setDeviceMetricsOverride', { ...ownMetrics, scale }))
   }
 
   /** The person zoomed the whole site by this much. */
@@ -118,7 +120,7 @@ export class ChromiumPage implements Page {
     this.#events.emit('zoomChanged', this.#zoom)
   }
 
-  /** Takes over a blank page. Everything is sent at once and in order, so the first load can follow without waiting. */
+  /** Takes over a blank page. */
   attach({ browser, session, targetId }: OpenedWindow): void {
     this.#mainFrame = targetId
     this.#browser = browser
@@ -133,22 +135,23 @@ export class ChromiumPage implements Page {
       else if (id === 0) this.#hearReport(name, args[0])
     })
     this.#listen(session)
-    const begin = [
-      session.send('Page.enable'),
-      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      session.send('Runtime.enable'),
-      session.send('Runtime.addBinding', { name: pageNames.call }),
-      session.send('Fetch.enable', {
-        patterns: [
-          { urlPattern: `*${pageNames.answers}*`, requestStage: 'Request' },
-          { resourceType: 'Document', requestStage: 'Request' },
-          { resourceType: 'Document', requestStage: 'Response' },
-        ],
-      }),
-      this.#installScript(session),
-    ]
-    Promise.all(begin).catch((err: unknown) => this.#options.logger.warn('a page could not be set up', { err }))
     this.#session.resolve(session)
+    this.#configure(() =>
+      Promise.all([
+        session.send('Page.enable'),
+        session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+        session.send('Runtime.enable'),
+        session.send('Runtime.addBinding', { name: pageNames.call }),
+        session.send('Fetch.enable', {
+          patterns: [
+            { urlPattern: `*${pageNames.answers}*`, requestStage: 'Request' },
+            { resourceType: 'Document', requestStage: 'Request' },
+            { resourceType: 'Document', requestStage: 'Response' },
+          ],
+        }),
+        this.#installScript(session),
+      ]),
+    )
   }
 
   /** The page is gone for good. */
@@ -163,6 +166,7 @@ export class ChromiumPage implements Page {
   /** Something in the main process, not the page, moves it or closes it. */
   async moveOn<Result>(move: (session: DevtoolsSession) => Promise<Result>): Promise<Result> {
     const session = await this.#connect()
+    await this.#configured
     this.#ownMoves++
     try {
       return await move(session)
@@ -187,7 +191,7 @@ export class ChromiumPage implements Page {
   }
 
   reload(ignoreCache = false): void {
-    this.#command(() =>
+    void this.#command(() =>
       this.moveOn(async (session) => {
         // The command is answered before the page is asked whether it may go.
         const { promise: over, resolve } = Promise.withResolvers<void>()
@@ -260,7 +264,7 @@ export class ChromiumPage implements Page {
     on: (method, listener) => {
       let stop = () => {}
       let isWanted = true
-      this.#command(async (session) => {
+      void this.#command(async (session) => {
         if (isWanted) stop = session.on(method, listener)
       })
       return () => {
@@ -290,8 +294,17 @@ export class ChromiumPage implements Page {
     return session
   }
 
-  #command(run: (session: DevtoolsSession) => Promise<unknown>): void {
-    this.#session.promise.then(run).catch((err: unknown) => {
+  /**
+   * A new document may come with a new process, which gets what the browser knew when the load began: a command that was
+   * still under way is lost, so our own loads wait for it.
+   */
+  #configure(run: (session: DevtoolsSession) => Promise<unknown>): void {
+    const earlier = this.#configured
+    this.#configured = this.#command((session) => earlier.then(() => run(session)))
+  }
+
+  #command(run: (session: DevtoolsSession) => Promise<unknown>): Promise<unknown> {
+    return this.#session.promise.then(run).catch((err: unknown) => {
       if (!this.#destroyed && !(err instanceof DevtoolsGoneError)) {
         this.#options.logger.warn('a page refused a command', { err })
       }
@@ -306,19 +319,18 @@ export class ChromiumPage implements Page {
 
   #renewScript(): void {
     // Until then the setup is only written down.
-    if (this.#link) this.#command((session) => this.#installScript(session))
+    if (this.#link) this.#configure((session) => this.#installScript(session))
   }
 
   /** The new script goes in before the old one comes out, so that no document begins without. */
   async #installScript(session: DevtoolsSession): Promise<void> {
     const source = writePageScript(this.#setup, this.#options.bridgeScript)
     const earlier = this.#scriptId
-    const added = session.send<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', { source })
-    this.#scriptId = added.then(({ identifier }) => identifier)
-    const identifier = await earlier
-    await added
+    const answer = await session.send<{ identifier: string }>('Page.addScriptToEvaluateOnNewDocument', { source })
+    this.#scriptId = answer.identifier
+    if (!earlier) return
     // A page that is just changing documents may not find it: then both run, and the newer setup counts.
-    if (identifier) await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {})
+    await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier: earlier }).catch(() => {})
   }
 
   #whenLoaded(loader: string, url: string): Promise<void> {
