@@ -1,0 +1,80 @@
+import { LruCache } from '#common/collections/lru-cache.ts'
+import type { TimeDimension } from '#common/insights/metrics.ts'
+import { timeBucketOf, type TimeBucket } from '#common/insights/time-buckets.ts'
+import {
+  openSqliteDatabase,
+  type SqliteConnection,
+  type SqliteRow,
+  type SqliteStatement,
+  type SqliteValue,
+} from '#backend/storage/sqlite.ts'
+import { insightsMigrations } from './migrations.ts'
+
+/** In a profile's data folder, beside the application database. */
+export const insightsFileName = 'insights.db'
+
+/** What agents did, in a form that can be counted. `Row` is what the statement's columns say; nothing checks it. */
+export interface InsightsDatabase {
+  all<Row = SqliteRow>(sql: string, parameters?: SqliteValue[]): Row[]
+  get<Row = SqliteRow>(sql: string, parameters?: SqliteValue[]): Row | undefined
+  run(sql: string, parameters?: SqliteValue[]): { changes: number }
+  /** A nested call joins the outer one. */
+  transaction<T>(fn: () => T): T
+  /** Runs a script. One step of a prepared `incremental_vacuum` frees a single page, a script frees them all. */
+  exec(script: string): void
+  close(): void
+}
+
+const journalSizeLimitBytes = 16 * 1024 * 1024
+const incrementalVacuum = 2
+/** Metric queries differ by what is asked for, so their number has no bound of its own. */
+const maxPreparedStatements = 300
+
+export function openInsightsDatabase(path: string): InsightsDatabase {
+  const database = openSqliteDatabase({ path, migrations: insightsMigrations, enableForeignKeyConstraints: false })
+  const { db } = database
+  db.exec(`PRAGMA journal_size_limit = ${journalSizeLimitBytes}`)
+  releaseSpaceInSteps(db)
+  const bucketOf = createBucketLookup()
+  db.function('time_bucket', (unit, time) => bucketOf(unit as TimeDimension, Number(time)))
+
+  const statements = new LruCache<string, SqliteStatement<never>>({ maxEntries: maxPreparedStatements })
+  function prepare<Row>(sql: string): SqliteStatement<Row> {
+    const known = statements.get(sql)
+    if (known) return known
+    const statement = db.prepare<Row>(sql)
+    statements.set(sql, statement as SqliteStatement<never>)
+    return statement
+  }
+
+  return {
+    all: <Row>(sql: string, parameters: SqliteValue[] = []) => prepare<Row>(sql).all(...parameters),
+    get: <Row>(sql: string, parameters: SqliteValue[] = []) => prepare<Row>(sql).get(...parameters),
+    run: (sql, parameters = []) => ({ changes: Number(prepare(sql).run(...parameters).changes) }),
+    transaction: (fn) => database.transaction(fn),
+    exec: (script) => db.exec(script),
+    close: () => database.close(),
+  }
+}
+
+/** A file from before gives its free pages back in steps only after it was written anew once. */
+function releaseSpaceInSteps(db: SqliteConnection): void {
+  try {
+    const { auto_vacuum: mode } = db.prepare<{ auto_vacuum: number }>('PRAGMA auto_vacuum').get()!
+    if (mode !== incrementalVacuum) db.exec('PRAGMA auto_vacuum = INCREMENTAL; VACUUM')
+  } catch {
+    // A full disk, for one. The file works without it, and the next start tries again.
+  }
+}
+
+/** Rows come mostly in order, so that the bucket of one is that of the next, and dates need not be taken apart. */
+function createBucketLookup(): (unit: TimeDimension, time: number) => string {
+  const latest = new Map<TimeDimension, TimeBucket & { from: number }>()
+  return (unit, time) => {
+    const known = latest.get(unit)
+    if (known && known.from <= time && time < known.end) return known.key
+    const bucket = timeBucketOf(unit, time)
+    latest.set(unit, { ...bucket, from: time })
+    return bucket.key
+  }
+}

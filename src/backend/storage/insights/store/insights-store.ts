@@ -1,0 +1,150 @@
+import { parseJson } from '#common/json/read.ts'
+import type { ActionFired } from '#common/insights/insights.ts'
+import type { InsightsDatabase } from '../database/insights-database.ts'
+import type { InsightsChangeListener } from './changes.ts'
+import { createRetentionStore, type RetentionStore } from './retention.ts'
+import { insertion } from './rows.ts'
+import { createSessionRowStore, type SessionRowStore } from './session-rows.ts'
+import { createTaskRowStore, type TaskRowStore } from './task-rows.ts'
+import { createVocabularyStore, type VocabularyStore } from './vocabulary.ts'
+
+/** `backfill_pending`: `1` until the sessions from before were read to the end. `cleared_at`: nothing older may return. */
+export type InsightsMetaKey = 'backfill_done_at' | 'backfill_pending' | 'cleared_at'
+
+/**
+ * `hook`: what the hooks of an agent's program reported. `status`: a reading of its status line. `turn_start` and
+ * `turn_end`: what the system knew of a prompt when it sent it and when its answer was complete.
+ */
+export type SessionFactKind = 'hook' | 'status' | 'turn_start' | 'turn_end'
+
+export interface StoredSessionFact {
+  kind: SessionFactKind
+  /** Milliseconds. */
+  at: number
+  value: unknown
+}
+
+/** How far a session was read. */
+export interface CollectState {
+  source: string
+  fingerprint: string
+  /** Where the last turn can be read from again, as its source wrote it. */
+  tail: unknown
+}
+
+/**
+ * Writes the insights. All operations are synchronous, throw what the database throws, and report what they changed
+ * once it is committed.
+ */
+export interface InsightsStore extends SessionRowStore, TaskRowStore, VocabularyStore, RetentionStore {
+  getMeta(key: InsightsMetaKey): string | null
+  setMeta(key: InsightsMetaKey, value: string): void
+
+  /** In the order in which they happened. */
+  readFacts(sessionId: string): StoredSessionFact[]
+  addFact(sessionId: string, fact: StoredSessionFact): void
+
+  getCollectState(sessionId: string): CollectState | undefined
+  setCollectState(sessionId: string, state: CollectState, now: number): void
+
+  addActionFired(action: ActionFired, now: number): void
+  /** Forgets everything that was collected. */
+  clear(now: number): void
+}
+
+const collectedTables = [
+  'sessions',
+  'turns',
+  'tool_calls',
+  'blocks',
+  'model_requests',
+  'events',
+  'subagent_runs',
+  'session_facts',
+  'tasks',
+  'task_relations',
+  'command_vocab_counts',
+  'command_vocab',
+  'deleted_names',
+  'pr_events',
+  'actions_fired',
+  'limit_observations',
+  'limit_events',
+]
+
+export function createInsightsStore(database: InsightsDatabase, onChange: InsightsChangeListener): InsightsStore {
+  const setMeta = (key: InsightsMetaKey, value: string) =>
+    void database.run('INSERT INTO meta (key, value) VALUES (?, ?) ON CONFLICT DO UPDATE SET value = excluded.value', [
+      key,
+      value,
+    ])
+
+  return {
+    ...createSessionRowStore(database, onChange),
+    ...createTaskRowStore(database, onChange),
+    ...createVocabularyStore(database),
+    ...createRetentionStore(database, onChange),
+
+    getMeta: (key) => database.get<{ value: string }>('SELECT value FROM meta WHERE key = ?', [key])?.value ?? null,
+    setMeta,
+
+    readFacts: (sessionId) =>
+      database
+        .all<{ kind: SessionFactKind; at: number; value: string }>(
+          'SELECT kind, at, value FROM session_facts WHERE session_id = ? ORDER BY at, id',
+          [sessionId],
+        )
+        .map(({ kind, at, value }) => ({ kind, at, value: parseJson(value) })),
+    addFact: (sessionId, { kind, at, value }) =>
+      void database.run(
+        ...insertion('session_facts', { session_id: sessionId, kind, at, value: JSON.stringify(value) }),
+      ),
+
+    getCollectState(sessionId) {
+      const row = database.get<{ source: string; fingerprint: string; tail: string | null }>(
+        'SELECT source, fingerprint, tail FROM collect_state WHERE session_id = ?',
+        [sessionId],
+      )
+      return row && { ...row, tail: row.tail === null ? null : parseJson(row.tail) }
+    },
+    setCollectState: (sessionId, { source, fingerprint, tail }, now) =>
+      void database.run(
+        ...insertion(
+          'collect_state',
+          {
+            session_id: sessionId,
+            collected_at: now,
+            source,
+            fingerprint,
+            tail: tail === null ? null : JSON.stringify(tail),
+          },
+          'INSERT OR REPLACE',
+        ),
+      ),
+
+    addActionFired(action, now) {
+      const { taskId, itemKind, surface, agentOrigin, adapterId = null, modelId = null, modeId = null } = action
+      database.run(
+        ...insertion('actions_fired', {
+          at: now,
+          task_id: taskId,
+          item_kind: itemKind,
+          action: action.action,
+          surface,
+          agent_origin: agentOrigin,
+          adapter_id: adapterId,
+          model_id: modelId,
+          mode_id: modeId,
+        }),
+      )
+      onChange({ kind: 'rows', from: now, to: now + 1, metrics: ['actions_fired'] })
+    },
+    clear(now) {
+      database.transaction(() => {
+        for (const table of collectedTables) database.run(`DELETE FROM ${table}`)
+        setMeta('cleared_at', String(now))
+      })
+      onChange({ kind: 'rows' })
+    },
+  }
+}

@@ -1,0 +1,219 @@
+import type { InsightsDatabase } from '../database/insights-database.ts'
+import { changeAround, type InsightsChangeListener } from './changes.ts'
+import { identityColumns, insertion, type EventRow, type SessionRow, type SessionSummary } from './rows.ts'
+import { sessionRowTimes, summaryRowTimes, turnTables, type RowTimes } from './session-times.ts'
+
+export interface SessionWriteOptions {
+  /** What a file of the agent's tells of the whole session. Absent: what was stored of it stays. */
+  fileEvents?: EventRow[]
+}
+
+/** What agents did, session by session. */
+export interface SessionRowStore {
+  /** Writes everything that is known of a session in place of what was stored. */
+  replaceSession(summary: SessionSummary, options?: SessionWriteOptions): void
+  /**
+   * Writes the turns from `fromTurnKey` on in place of the stored ones. False, with nothing written, when a stored row
+   * belongs to no turn and cannot be told to be of the tail or not: then the session must be read whole.
+   */
+  replaceSessionTail(
+    sessionId: string,
+    fromTurnKey: number,
+    summary: SessionSummary,
+    options?: SessionWriteOptions,
+  ): boolean
+  readSummaryRows(sessionId: string): SessionSummary | undefined
+  relabelSubjects(entries: SubjectRelabelling[]): void
+}
+
+/** New subjects for what a session has stored, each with the key of its call or block. */
+export interface SubjectRelabelling {
+  sessionId: string
+  calls: [callKey: string, subject: string | null][]
+  blocks: [blockKey: string, subject: string | null][]
+}
+
+interface StoredMembers {
+  id?: unknown
+  session_id?: unknown
+  turn_id?: unknown
+  from_file?: unknown
+}
+
+export function createSessionRowStore(database: InsightsDatabase, onChange: InsightsChangeListener): SessionRowStore {
+  const insert = (table: string, row: object, verb?: string) => database.run(...insertion(table, row, verb))
+
+  function findTailStart(sessionId: string, fromTurnKey: number): number | null {
+    const first = database.get<{ startedAt: number | null }>(
+      `SELECT started_at AS startedAt FROM turns WHERE session_id = ? AND turn_key >= ? ORDER BY turn_key LIMIT 1`,
+      [sessionId, fromTurnKey],
+    )
+    return first?.startedAt ?? null
+  }
+
+  function cutSessionTail(sessionId: string, fromTurnKey: number): boolean {
+    const tailStart = findTailStart(sessionId, fromTurnKey)
+    const isUnplaceable = turnTables.some(([table, time]) =>
+      database.get(
+        `SELECT 1 FROM ${table} WHERE session_id = ?1 AND turn_id IS NULL
+         AND (?2 IS NULL OR ${time} IS NULL OR ${time} = ?2) LIMIT 1`,
+        [sessionId, tailStart],
+      ),
+    )
+    if (isUnplaceable) return false
+    const tailTurns = 'turn_id IN (SELECT id FROM turns WHERE session_id = ?1 AND turn_key >= ?2)'
+    for (const [table, time] of turnTables) {
+      database.run(
+        `DELETE FROM ${table} WHERE session_id = ?1 AND (${tailTurns} OR (turn_id IS NULL AND ${time} >= ?3))
+         ${table === 'events' ? 'AND from_file = 0' : ''}`,
+        [sessionId, fromTurnKey, tailStart ?? 0],
+      )
+    }
+    database.run(`UPDATE events SET turn_id = NULL WHERE session_id = ?1 AND ${tailTurns}`, [sessionId, fromTurnKey])
+    database.run('DELETE FROM turns WHERE session_id = ? AND turn_key >= ?', [sessionId, fromTurnKey])
+    return true
+  }
+
+  function deleteRows(sessionId: string) {
+    database.run('UPDATE events SET turn_id = NULL WHERE session_id = ? AND from_file = 1', [sessionId])
+    for (const [table] of turnTables) {
+      const kept = table === 'events' ? 'AND from_file = 0' : ''
+      database.run(`DELETE FROM ${table} WHERE session_id = ? ${kept}`, [sessionId])
+    }
+    database.run('DELETE FROM turns WHERE session_id = ?', [sessionId])
+    database.run('DELETE FROM subagent_runs WHERE session_id = ?', [sessionId])
+  }
+
+  /** Rows of turns before the tail, and rows without a turn from before `since`, are stored already. */
+  function writeRows(summary: SessionSummary, fromTurnKey: number, since: number, options: SessionWriteOptions) {
+    const { session, turns, toolCalls, blocks, requests, events, runs } = summary
+    const { session_id: sessionId } = session
+    insert('sessions', session, 'INSERT OR REPLACE')
+    for (const turn of turns) {
+      if (turn.turn_key >= fromTurnKey) insert('turns', { session_id: sessionId, ...turn })
+    }
+    const stored = database.all<{ id: number; key: number }>(
+      'SELECT id, turn_key AS key FROM turns WHERE session_id = ?',
+      [sessionId],
+    )
+    const turnIds = new Map(stored.map(({ id, key }) => [key, id]))
+    const insertOfTurn = (table: string, row: { turn_key: number | null }, at: number | null) => {
+      const { turn_key: turnKey, ...columns } = row
+      const isStored = turnKey === null ? at !== null && at < since : turnKey < fromTurnKey
+      if (isStored) return
+      insert(table, { session_id: sessionId, turn_id: (turnKey !== null && turnIds.get(turnKey)) || null, ...columns })
+    }
+    for (const call of toolCalls) insertOfTurn('tool_calls', call, call.at)
+    for (const block of blocks) insertOfTurn('blocks', block, block.asked_at)
+    for (const request of requests) insertOfTurn('model_requests', request, request.at)
+    for (const event of events) insertOfTurn('events', event, event.at)
+    for (const run of runs) insert('subagent_runs', { session_id: sessionId, ...run }, 'INSERT OR REPLACE')
+
+    if (options.fileEvents) {
+      database.run('DELETE FROM events WHERE session_id = ? AND from_file = 1', [sessionId])
+      for (const { turn_key: _, ...event } of options.fileEvents) {
+        insert('events', { session_id: sessionId, from_file: 1, ...event })
+      }
+    }
+    attachFileEventsToTurns(sessionId)
+  }
+
+  function attachFileEventsToTurns(sessionId: string) {
+    database.run(
+      `UPDATE events SET turn_id = (
+         SELECT id FROM turns WHERE turns.session_id = events.session_id AND started_at <= events.at
+         AND (ended_at IS NULL OR ended_at >= events.at) ORDER BY started_at DESC, turn_key DESC LIMIT 1
+       ) WHERE session_id = ? AND from_file = 1 AND turn_id IS NULL`,
+      [sessionId],
+    )
+  }
+
+  const findSession = (sessionId: string) =>
+    database.get<SessionRow>('SELECT * FROM sessions WHERE session_id = ?', [sessionId])
+  const report = (...times: RowTimes[]) =>
+    changeAround(times.flatMap(({ rows, idle }) => [...rows, ...idle])).forEach(onChange)
+
+  return {
+    replaceSession(summary, options = {}) {
+      const { session_id: sessionId } = summary.session
+      const before = database.transaction(() => {
+        const times = sessionRowTimes(database, sessionId)
+        deleteRows(sessionId)
+        writeRows(summary, -Infinity, 0, options)
+        return times
+      })
+      report(before, summaryRowTimes(summary, true))
+    },
+
+    replaceSessionTail(sessionId, fromTurnKey, summary, options = {}) {
+      const changed = database.transaction(() => {
+        const tailStart = findTailStart(sessionId, fromTurnKey)
+        const since = tailStart ?? 0
+        const runKeys = summary.runs.map((run) => run.run_key)
+        const times = tailStart === null ? [] : [sessionRowTimes(database, sessionId, { fromTurnKey, since, runKeys })]
+        const stored = findSession(sessionId)
+        if (!cutSessionTail(sessionId, fromTurnKey)) return null
+        writeRows(summary, fromTurnKey, since, options)
+        const identityChanged = identityColumns.some((column) => stored?.[column] !== summary.session[column])
+        times.push(summaryRowTimes(summary, identityChanged))
+        if (identityChanged) times.push(sessionRowTimes(database, sessionId))
+        return times
+      })
+      if (!changed) return false
+      report(...changed)
+      return true
+    },
+
+    readSummaryRows(sessionId) {
+      const session = findSession(sessionId)
+      if (!session) return undefined
+      /** Members that only the stored rows have. */
+      const withoutStored = <Row>(rows: StoredMembers[]): Row[] =>
+        rows.map(({ id: _id, session_id: _session, turn_id: _turn, from_file: _file, ...row }) => row as Row)
+      const ofTurns = <Row>(table: string, condition = '') =>
+        withoutStored<Row>(
+          database.all(
+            `SELECT ${table}.*, turn_key FROM ${table} LEFT JOIN turns ON turns.id = turn_id
+             WHERE ${table}.session_id = ? ${condition} ORDER BY ${table}.id`,
+            [sessionId],
+          ),
+        )
+      return {
+        session,
+        turns: withoutStored(database.all('SELECT * FROM turns WHERE session_id = ? ORDER BY turn_key', [sessionId])),
+        toolCalls: ofTurns('tool_calls'),
+        blocks: ofTurns('blocks'),
+        requests: ofTurns('model_requests'),
+        events: ofTurns('events', 'AND from_file = 0'),
+        runs: withoutStored(database.all('SELECT * FROM subagent_runs WHERE session_id = ?', [sessionId])),
+      }
+    },
+
+    relabelSubjects(entries) {
+      const count = database.transaction(() => {
+        let found = 0
+        for (const { sessionId, calls, blocks } of entries) {
+          for (const [table, key, subjects] of [
+            ['tool_calls', 'call_key', calls],
+            ['blocks', 'block_key', blocks],
+          ] as const) {
+            if (subjects.length === 0) continue
+            const rows = database.all<{ id: number; key: string }>(
+              `SELECT id, ${key} AS key FROM ${table} WHERE session_id = ?`,
+              [sessionId],
+            )
+            const ids = new Map(rows.map((row) => [row.key, row.id]))
+            for (const [rowKey, subject] of subjects) {
+              const id = ids.get(rowKey)
+              if (id === undefined) continue
+              found += 1
+              database.run(`UPDATE ${table} SET subject = ? WHERE id = ? AND subject IS NOT NULL`, [subject, id])
+            }
+          }
+        }
+        return found
+      })
+      if (count > 0) onChange({ kind: 'rows' })
+    },
+  }
+}

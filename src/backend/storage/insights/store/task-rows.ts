@@ -1,0 +1,94 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { InsightsDatabase } from '../database/insights-database.ts'
+import type { InsightsChangeListener } from './changes.ts'
+import { insertion, type TaskRelationRow, type TaskRow } from './rows.ts'
+
+/** Measures that come from the summaries of tasks alone. */
+export const taskMetricIds = [
+  'task_funnel',
+  'task_turns',
+  'task_agent_ms',
+  'task_tokens',
+  'task_cost',
+  'task_duration_ms',
+]
+
+export interface TaskRowStore {
+  upsertTask(row: TaskRow): void
+  /** Takes what is known of the relations of some tasks; those of tasks that are not mentioned stay. */
+  replaceTaskRelations(rows: TaskRelationRow[]): void
+  /** Forgets the relations that nothing in the insights leads to any more. */
+  pruneTaskRelations(): void
+}
+
+export function createTaskRowStore(database: InsightsDatabase, onChange: InsightsChangeListener): TaskRowStore {
+  return {
+    upsertTask(row) {
+      const stored = database.get<{ closedAt: number | null }>(
+        'SELECT closed_at AS closedAt FROM tasks WHERE task_id = ?',
+        [row.task_id],
+      )
+      database.run(...insertion('tasks', row, 'INSERT OR REPLACE'))
+      // Tasks count at the time of their closing; one that is open counts at 0, which no range of interest holds.
+      const closings = [stored ? stored.closedAt : row.closed_at, row.closed_at].map((time) => time ?? 0)
+      onChange({ kind: 'rows', from: Math.min(...closings), to: Math.max(...closings) + 1, metrics: taskMetricIds })
+    },
+
+    replaceTaskRelations(rows) {
+      const changed = database.transaction(() => {
+        const stored = new Map(
+          database.all<TaskRelationRow>('SELECT * FROM task_relations').map((row) => [row.task_id, { ...row }]),
+        )
+        const mentioned = new Set(rows.map((row) => row.task_id))
+        const merged = new Map(stored)
+        for (const row of rows) {
+          const next = merge(row, stored.get(row.task_id), mentioned)
+          if (next) merged.set(row.task_id, next)
+          else merged.delete(row.task_id)
+        }
+        const isSame =
+          merged.size === stored.size && [...merged].every(([id, row]) => isDeepStrictEqual(row, stored.get(id)))
+        if (isSame) return false
+        database.run('DELETE FROM task_relations')
+        for (const row of merged.values()) database.run(...insertion('task_relations', row))
+        return true
+      })
+      if (changed) onChange({ kind: 'task-role' })
+    },
+
+    pruneTaskRelations() {
+      const { changes } = database.run(`
+        WITH RECURSIVE reached (task_id) AS (
+          SELECT task_id FROM task_relations
+          WHERE task_id IN (SELECT task_id FROM sessions) OR task_id IN (SELECT task_id FROM tasks)
+            OR created_by_session_id IN (SELECT session_id FROM sessions)
+          UNION
+          SELECT origin.task_id FROM reached JOIN task_relations AS row USING (task_id)
+          JOIN task_relations AS origin ON origin.task_id IN (row.parent_task_id, row.created_from_task_id)
+        )
+        DELETE FROM task_relations WHERE task_id NOT IN (SELECT task_id FROM reached)`)
+      if (changes > 0) onChange({ kind: 'task-role' })
+    },
+  }
+}
+
+/**
+ * What was known of a task outlives the task that it points to: a stored parent stays while the input does not know that
+ * parent either. Null for a task that has no relation left.
+ */
+function merge(
+  row: TaskRelationRow,
+  stored: TaskRelationRow | undefined,
+  mentioned: ReadonlySet<string>,
+): TaskRelationRow | null {
+  const storedParent = stored?.parent_task_id ?? null
+  const parent = row.parent_task_id ?? (storedParent !== null && mentioned.has(storedParent) ? null : storedParent)
+  if ((parent ?? row.created_by_session_id ?? row.created_from_task_id) === null) return null
+  return {
+    task_id: row.task_id,
+    parent_task_id: parent,
+    created_from_task_id: row.created_from_task_id ?? stored?.created_from_task_id ?? null,
+    relation: row.relation ?? stored?.relation ?? null,
+    created_by_session_id: row.created_by_session_id ?? stored?.created_by_session_id ?? null,
+  }
+}
