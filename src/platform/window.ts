@@ -22,7 +22,7 @@ export interface WindowOptions {
   /** False keeps the window out of sight until `show()`. */
   show?: boolean
   title?: string
-  /** Runs in every document before the page's own code; made from `#bridge/…` by the build. */
+  /** The text of a script that finds its `BridgeSide` as `bridge`. It runs in every document before the page's own code. */
   bridgeScript?: string
   /** Texts that the bridge script reads as `startArgs`, in every document. */
   extraArgs?: string[]

@@ -1,28 +1,17 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { pageNames, type PageSetup } from '#bridge/page-channels.ts'
 import { writePageScript } from '#bridge/page-script.ts'
-import { finiteNumberOf, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
 import { createPreventableEvent, Events } from '../events.ts'
-import type { CaughtKey, KeyPress, Page, PageEvents } from '../page.ts'
+import type { CaughtKey, Page, PageEvents } from '../page.ts'
 import { localOrigin } from '../shell.ts'
 import type { ShellWindow } from '../window.ts'
 import type { OpenedWindow } from './browser-windows.ts'
 import { DevtoolsGoneError, type DevtoolsSession } from './devtools.ts'
-import type { IpcHost } from './ipc.ts'
+import type { IpcHost, Outcome } from './ipc.ts'
 import { cloneText, PageLink, type PausedRequest } from './page-link.ts'
+import { readConsoleCall, readKeyPress, type ConsoleCall, type PageReports } from './page-reports.ts'
 import type { SiteZooms } from './site-zooms.ts'
-
-/** What a page's own script reports about its window; see `watchPage`. */
-export interface PageReports {
-  /** A page of this origin is about to open. */
-  heading: [origin: string, browser: DevtoolsSession]
-  began: [state: { dark: boolean; focused: boolean }]
-  placed: [devicePixelRatio: number]
-  screens: []
-  dark: [dark: boolean]
-  /** The browser asks whether the page may go; the answer is owed. */
-  leaving: [answer: (mayLeave: boolean) => void]
-}
 
 export interface ChromiumPageOptions {
   id: number
@@ -64,7 +53,7 @@ export class ChromiumPage implements Page {
   /** Resolves when the browser has taken everything that is to last beyond the present document. */
   #configured: Promise<unknown> = Promise.resolve()
   #url = ''
-  /** Names the document that is shown, or the last one that failed. */
+  /** Names the document that is shown; an error page of the browser has none. */
   #loader = ''
   #lastLoader = ''
   #hasLoaded = false
@@ -127,12 +116,8 @@ export class ChromiumPage implements Page {
     this.#link = new PageLink(session, targetId, (message, answer) => {
       const [kind, id, name, args] = message
       if (kind !== 'shell') return this.#options.ipc.take(this, message, answer)
-      if (name === 'file')
-        void this.#link?.readFilePath(Number(args[0])).then(
-          (path) => answer([true, path]),
-          () => answer([true, null]),
-        )
-      else if (id === 0) this.#hearReport(name, args[0])
+      if (id === 0) this.#hearReport(name, args[0])
+      if (name === 'file') void this.#answerFilePath(Number(args[0]), answer)
     })
     this.#listen(session)
     this.#session.resolve(session)
@@ -350,6 +335,7 @@ export class ChromiumPage implements Page {
       stops.push(
         this.on('committed', (_url, isSameDocument) => look(!isSameDocument)),
         this.on('loaded', () => look(false)),
+        this.on('loadFailed', ({ isMainFrame }) => look(isMainFrame)),
         this.on('gone', fail),
         this.on('destroyed', fail),
       )
@@ -363,6 +349,7 @@ export class ChromiumPage implements Page {
 
     session.on<{ frame: Frame }>('Page.frameNavigated', ({ frame }) => {
       if (frame.unreachableUrl !== undefined) {
+        if (isMain(frame.id)) this.#url = frame.unreachableUrl
         const failure = { url: frame.unreachableUrl, errorCode: this.#lastError, isMainFrame: isMain(frame.id) }
         this.#events.emit('loadFailed', failure)
       } else if (isMain(frame.id)) {
@@ -438,6 +425,11 @@ export class ChromiumPage implements Page {
     return !event.defaultPrevented
   }
 
+  async #answerFilePath(file: number, answer: (outcome: Outcome) => void): Promise<void> {
+    // The page's own files have no path, and a page that has gone needs none.
+    answer([true, await this.#link!.readFilePath(file).catch(() => null)])
+  }
+
   /** The page may be a stranger's: only what it can honestly tell about itself is taken. */
   #hearReport(name: string, value: unknown): void {
     const fields = recordOf(value) ?? {}
@@ -466,43 +458,8 @@ export class ChromiumPage implements Page {
         this.#events.emit('key', readKeyPress(fields))
         break
       case 'open':
-        this.#events.emit('open', textOf(value) ?? '')
+        if (textOf(value)) this.#events.emit('open', String(value))
         break
     }
-  }
-}
-
-function readKeyPress(fields: JsonRecord): KeyPress {
-  return {
-    key: textOf(fields.key) ?? '',
-    code: textOf(fields.code) ?? '',
-    control: fields.control === true,
-    meta: fields.meta === true,
-    alt: fields.alt === true,
-    shift: fields.shift === true,
-    isAutoRepeat: fields.isAutoRepeat === true,
-  }
-}
-
-interface ConsoleCall {
-  type: string
-  args: { value?: unknown; description?: string }[]
-  stackTrace?: { callFrames: { url: string; lineNumber: number }[] }
-}
-
-const consoleLevels: Record<string, PageEvents['console'][0]['level']> = {
-  debug: 'debug',
-  warning: 'warning',
-  error: 'error',
-  assert: 'error',
-}
-
-function readConsoleCall({ type, args, stackTrace }: ConsoleCall): PageEvents['console'][0] {
-  const place = stackTrace?.callFrames[0]
-  return {
-    level: consoleLevels[type] ?? 'info',
-    text: args.map(({ value, description }) => description ?? String(value as string)).join(' '),
-    line: (place?.lineNumber ?? -1) + 1,
-    sourceId: place?.url ?? '',
   }
 }
