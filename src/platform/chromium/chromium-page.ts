@@ -106,6 +106,9 @@ export class ChromiumPage implements Page {
   /** The person zoomed the whole site by this much. */
   followSiteZoom(change: number): void {
     this.#zoom = Math.round(this.#zoom * change * 1000) / 1000
+  }
+
+  reportZoom(): void {
     this.#events.emit('zoomChanged', this.#zoom)
   }
 

@@ -19,8 +19,13 @@ export class SiteZooms {
     this.#factors.set(site, factor)
     const concerned = [...pages].filter((page) => siteOf(page.url) === site)
     // The first report tells what the browser remembered from an earlier run; only later ones are the person's wish.
-    if (known === undefined) for (const page of concerned) page.applyZoom()
-    else for (const page of concerned) page.followSiteZoom(factor / known)
+    if (known === undefined) {
+      for (const page of concerned) page.applyZoom()
+      return
+    }
+    for (const page of concerned) page.followSiteZoom(factor / known)
+    // Whoever hears of it may set every page's zoom, so all must know the new one first.
+    for (const page of concerned) page.reportZoom()
   }
 }
 
