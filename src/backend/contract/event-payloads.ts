@@ -1,4 +1,5 @@
 import type { SessionEventPayloads } from '#common/session/events.ts'
+import type { TranscriptSearchStatus } from '#common/transcript-search/records.ts'
 
 /** An event that only says that something changed. */
 export type Signal = Record<string, never>
@@ -165,7 +166,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   }
   'user-themes-changed': unknown
   'insights-changed': Signal
-  'transcript-search-changed': unknown
+  'transcript-search-changed': TranscriptSearchStatus
   'catalog-remotes-changed': Signal
   'ai-triggers-changed': { triggers: readonly unknown[] }
   'ai-trigger-launches-changed': { launches: readonly unknown[] }

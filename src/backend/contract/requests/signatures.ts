@@ -8,6 +8,16 @@ import type {
   SessionHistoryPage,
   SessionHistorySince,
 } from '#common/session/stream.ts'
+import type {
+  FileWindowRequest,
+  InSessionMatches,
+  SessionMatches,
+  SessionMatchesRequest,
+  TranscriptFileWindow,
+  TranscriptSearchPage,
+  TranscriptSearchRequest,
+  TranscriptSearchStatus,
+} from '#common/transcript-search/records.ts'
 import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
 import type { TerminalAttachRequest, TerminalAttachResult } from '#common/terminal/views.ts'
 import type { UsageEventName } from '#contract/usage-events.ts'
@@ -45,6 +55,12 @@ export interface RequestSignatures {
     cursor?: SessionHistoryEarlier,
     budget?: HistoryBudget,
   ) => unknown
+  'agent.readTranscriptFileWindow': (sessionId: string, request: FileWindowRequest) => TranscriptFileWindow
+  'agent.searchTranscripts': (request: TranscriptSearchRequest) => TranscriptSearchPage
+  'agent.searchTranscriptMatches': (request: SessionMatchesRequest) => SessionMatches
+  'agent.transcriptSearchOpened': () => TranscriptSearchStatus
+  'agent.transcriptSearchStatus': () => TranscriptSearchStatus
+  'agent.searchSessionTranscript': (sessionId: string, query: string) => InSessionMatches
   'agent.listDiscoveredSessions': (
     cwd: string | null,
     includeSpawnScanners?: boolean,

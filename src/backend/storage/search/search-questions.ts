@@ -197,6 +197,6 @@ function compareByActivity(a: SessionPlace, b: SessionPlace): number {
 const toCursor = ({ id, lastActiveAt }: SessionPlace) => `${lastActiveAt} ${id}`
 
 function isAfter(session: SessionPlace, cursor: string): boolean {
-  const [lastActiveAt = '', id = ''] = cursor.split(' ', 2)
-  return compareByActivity(session, { lastActiveAt, id }) > 0
+  const space = cursor.indexOf(' ')
+  return compareByActivity(session, { lastActiveAt: cursor.slice(0, space), id: cursor.slice(space + 1) }) > 0
 }

@@ -55,6 +55,7 @@ const migrations: SqliteMigration[] = [
     ) STRICT;
     CREATE INDEX docs_by_source ON docs (source_id, ordinal);
     CREATE INDEX docs_by_session ON docs (session_id);
+    CREATE INDEX docs_with_sessions ON docs (id, session_id);
 
     CREATE VIRTUAL TABLE docs_fts USING fts5 (body, content = 'docs', content_rowid = 'id', tokenize = '${tokenizer}');
     INSERT INTO docs_fts (docs_fts, rank) VALUES ('usermerge', 2);

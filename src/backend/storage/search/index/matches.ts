@@ -34,13 +34,15 @@ type SessionCount = { sessionId: string; matches: number }
 
 const placeColumns = `docs.id AS docId, docs.session_id AS sessionId, docs.source_id AS sourceId, docs.role, docs.ordinal,
   docs.row_id AS rowId, sources.log_id AS logId, docs.at`
+/** Matches with their sessions, read from an index that holds nothing else: the messages themselves are far apart. */
+const matchesWithSessions = 'docs_fts CROSS JOIN docs INDEXED BY docs_with_sessions ON docs.id = docs_fts.rowid'
 const notTombstoned = 'session_id NOT IN (SELECT session_id FROM tombstones)'
 
 export function createTranscriptMatches(db: SqliteConnection): TranscriptMatches {
   // The place is read for what is answered alone, not for everything that matches.
   const selectDocs = db.prepare<MatchedDoc>(`
     WITH best AS MATERIALIZED (
-      SELECT docs.id, rank AS score FROM docs_fts JOIN docs ON docs.id = docs_fts.rowid
+      SELECT docs.id, rank AS score FROM ${matchesWithSessions}
       WHERE docs_fts MATCH :fts
         AND (:sessionIds IS NULL OR session_id IN (SELECT value FROM json_each(:sessionIds)))
         AND (NOT :skipTombstoned OR ${notTombstoned})
@@ -49,7 +51,7 @@ export function createTranscriptMatches(db: SqliteConnection): TranscriptMatches
     SELECT ${placeColumns} FROM best JOIN docs USING (id) LEFT JOIN sources ON sources.id = docs.source_id
     ORDER BY score, docs.id`)
   const countAll = db.prepare<SessionCount>(`
-    SELECT session_id AS sessionId, count(*) AS matches FROM docs_fts JOIN docs ON docs.id = docs_fts.rowid
+    SELECT session_id AS sessionId, count(*) AS matches FROM ${matchesWithSessions}
     WHERE docs_fts MATCH ? GROUP BY session_id HAVING ${notTombstoned}`)
   // The plus sign keeps the planner from walking all matches by their row ids: the listed sessions are fewer.
   const countListed = db.prepare<SessionCount>(`
@@ -60,14 +62,15 @@ export function createTranscriptMatches(db: SqliteConnection): TranscriptMatches
   const selectBest = db.prepare<MatchedDoc>(`
     WITH ranked AS (
       SELECT docs.id, session_id, row_number() OVER (PARTITION BY session_id ORDER BY rank, docs.id) AS place
-      FROM docs_fts JOIN docs ON docs.id = docs_fts.rowid
+      FROM ${matchesWithSessions}
       WHERE docs_fts MATCH ? AND session_id IN (SELECT value FROM json_each(?)) AND ${notTombstoned}
     ), best AS MATERIALIZED (SELECT id, place FROM ranked WHERE place <= ?)
     SELECT ${placeColumns} FROM best JOIN docs USING (id) LEFT JOIN sources ON sources.id = docs.source_id
     ORDER BY docs.session_id, place`)
+  // The plus sign again: looking every row id up by itself walks long lists of matches each time.
   const selectSnippets = db.prepare<{ docId: number; snippet: string }>(`
     SELECT rowid AS docId, snippet(docs_fts, 0, char(1), char(2), '…', 64) AS snippet FROM docs_fts
-    WHERE docs_fts MATCH ? AND rowid IN (SELECT value FROM json_each(?))`)
+    WHERE docs_fts MATCH ? AND +rowid IN (SELECT value FROM json_each(?))`)
 
   const toMap = (rows: SessionCount[]) => new Map(rows.map(({ sessionId, matches }) => [sessionId, matches]))
 

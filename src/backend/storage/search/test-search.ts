@@ -1,0 +1,87 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/scoped-logger.ts'
+import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { createTranscriptSearchService, type TranscriptSearchOptions } from './search-service.ts'
+import type { TranscriptSearch } from './transcript-search.ts'
+
+export const testWorkerFile = fileURLToPath(new URL('./test-worker.ts', import.meta.url))
+
+/** The search over real databases, with agents whose transcripts lie in a folder, named after the conversation. */
+export interface TestSearch extends AsyncDisposable {
+  search: TranscriptSearch
+  database: AppDatabase
+  events: BackendEventEmitter
+  folder: string
+  lines: RecordedLine[]
+  transcriptPath(conversationId: string): string
+  addTerminalSession(id: string, conversationId: string, lastActiveAt?: string): void
+  addChatSession(id: string, updates: SessionUpdate[], lastActiveAt?: string): void
+  /** Closes the search and opens it anew on the same files. */
+  restart(): Promise<void>
+}
+
+const createdAt = '2026-01-01T00:00:00.000Z'
+
+export function openTestSearch(options: Partial<TranscriptSearchOptions> = {}): TestSearch {
+  const folder = temporaryFolder()
+  const appDatabasePath = join(folder.path, 'app.db')
+  const database = openAppDatabase(appDatabasePath)
+  const { logger, lines } = createRecordingLogger()
+  const events = new BackendEventEmitter()
+  const transcriptPath = (conversationId: string) => join(folder.path, `${conversationId}.jsonl`)
+  const start = () => {
+    const search = createTranscriptSearchService({
+      dataFolder: folder.path,
+      appDatabasePath,
+      database,
+      events,
+      logger,
+      findLocator: (adapterId) =>
+        adapterId === 'teller'
+          ? { locate: (id) => (existsSync(transcriptPath(id)) ? transcriptPath(id) : null) }
+          : undefined,
+      tailedPath: () => undefined,
+      workerFile: testWorkerFile,
+      ...options,
+    })
+    search.start()
+    return search
+  }
+
+  const fixture: TestSearch = {
+    search: start(),
+    database,
+    events,
+    folder: folder.path,
+    lines,
+    transcriptPath,
+    addTerminalSession: (id, resumeHandle, lastActiveAt = new Date().toISOString()) =>
+      database.saveSessionMetadata({
+        id,
+        adapterId: 'teller',
+        createdAt,
+        lastActiveAt,
+        strategy: 'terminal',
+        resumeHandle,
+      }),
+    addChatSession(id, updates, lastActiveAt = new Date().toISOString()) {
+      database.saveSessionMetadata({ id, adapterId: 'chatter', createdAt, lastActiveAt, strategy: 'acp' })
+      for (const update of updates) database.appendSessionUpdate(id, update, lastActiveAt)
+    },
+    async restart() {
+      await fixture.search.close()
+      fixture.search = start()
+    },
+    async [Symbol.asyncDispose]() {
+      await fixture.search.close()
+      database.close()
+      folder[Symbol.dispose]()
+    },
+  }
+  return fixture
+}
