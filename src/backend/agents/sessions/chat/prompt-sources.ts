@@ -1,0 +1,32 @@
+import type { SharedContextItem } from '#common/session/updates.ts'
+
+/** Asked only when the prompt is written, so that the agent gets what holds then. */
+export interface PromptContextSources {
+  getSharedContext?(): SharedContextBlock | undefined
+  getTaskResources?(): TaskResourcesBlock | undefined
+  getInboxPointer?(): InboxPointer | undefined
+}
+
+/** The task's context items, as far as the agent doesn't know them. */
+export interface SharedContextBlock {
+  block: string
+  /** All that the agent knows from here on. */
+  items: readonly (SharedContextItem & { version: number })[]
+  /** Those that the block holds. */
+  rendered: readonly SharedContextItem[]
+  removedIds: readonly string[]
+  firstTime: boolean
+}
+
+export interface TaskResourcesBlock {
+  block: string
+  fingerprint: string
+  sections: Record<string, unknown>
+}
+
+export interface InboxPointer {
+  block: string
+  /** The agent knows of its inbox up to this item. */
+  throughId: number
+  unread: number
+}

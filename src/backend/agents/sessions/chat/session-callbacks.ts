@@ -1,0 +1,84 @@
+import type { ModeLowering } from '#backend/agents/launch/organisation-caps.ts'
+import type { SessionOrigin } from '#common/records/session-origin.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { NativeHookRun } from '../tracking/native-hook-runs.ts'
+import type { UpdateStamp } from '../update-log/session-update-log.ts'
+import type { ChatSession } from './state.ts'
+
+/** How a chat session reports to the session manager. */
+export interface ChatSessionCallbacks {
+  /** The state changed, or something else that the session's record shows. */
+  onStateChange(session: ChatSession): void
+  /** Once for each entry of the stream, in order. `stored`: it stands in the stored log already. */
+  onUpdate(sessionId: string, update: SessionUpdate, stamp: UpdateStamp & { stored: boolean }): void
+  /** The agent began a new conversation. `unwritten`: there never was an earlier one. */
+  onFreshConversation?(sessionId: string, unwritten: boolean): void
+  onAuthFailure?(
+    adapterId: string,
+    accountId: string | null,
+    agentMessage: string | undefined,
+    generation: number,
+  ): void
+  /** Paths relative to the worktree: of the file itself, and as the agent gave it; null outside of the worktree. */
+  onFileWrite?(session: ChatSession, realPath: string | null, givenPath: string | null): void
+  onPublishedPr?(session: ChatSession, notice: PublishedCodeChange): void
+  onLimitTurnSettled?(session: ChatSession, cutoff: LimitCutoff, options: { continueDeclined: boolean }): void
+  onModeLoweringFailed?(report: ModeLoweringReport): void
+  onSubagentRunEnded?(session: ChatSession, run: NativeHookRun): void
+  onHostProcessStarted?(sessionId: string): void
+  /** A prompt waits for a usage limit, or no longer does. */
+  onQuotaHoldChange?(sessionId: string, change: QuotaHoldChange): void
+  /** A turn failed. `resting`: nothing else is queued, so the session waits for what the manager does. */
+  onTurnFailed?(session: ChatSession, failure: FailedTurn): void
+}
+
+/** A pull request that the agent's program says it has published. */
+export interface PublishedCodeChange {
+  url: string
+  [member: string]: unknown
+}
+
+/** A turn that ended because the account has used up its plan. */
+export interface LimitCutoff {
+  /** Milliseconds. */
+  at: number
+  accountId: string | null
+  producedOutput: boolean
+  /** The same prompt waits in the queue again. */
+  requeued: boolean
+  promptText: string
+  attachments?: PromptAttachment[]
+  origin?: SessionOrigin
+  /** The turn itself went on after an earlier limit. */
+  continuation: boolean
+  resent?: true
+  limitResends?: number
+}
+
+export type QuotaHoldChange = { promptId: string } & (
+  | { change: 'held'; releaseAt: number | null }
+  | { change: 'released'; cause: 'reset' | 'manual' | 'delivered' | 'dropped' | (string & {}) }
+)
+
+export interface FailedTurn {
+  error: SessionFailure
+  promptId?: string
+  resting: boolean
+}
+
+/** The error that a session rests on. */
+export interface SessionFailure {
+  code?: string
+  message: string
+}
+
+export interface ModeLoweringReport {
+  adapterId: string
+  strategy: 'acp'
+  phase: string
+  reason: 'no_allowed_mode' | 'rpc_rejected'
+  fromModeId: string
+  toModeId: string | null
+  maxLevel: ModeLowering['level']
+}

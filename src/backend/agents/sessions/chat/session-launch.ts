@@ -1,0 +1,77 @@
+import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { ResumeSource } from '#common/session/record.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { TransferredPrompt } from './queued-prompt.ts'
+
+/** Where a chat session works and with which agent; built for every launch of one. */
+export interface SessionLaunchDescriptor {
+  adapterId: string
+  adapterName: string
+  /** The agent's working folder. */
+  worktreePath: string
+  repoId: string
+  repoRootPath: string
+  worktreeId: string
+  /** Orvane trusts the worktree. */
+  orvaneTrusted: boolean
+  taskId?: string
+  scope?: 'panel'
+  /** Null: the program's own login. */
+  accountId: string | null
+  /** Further folders that the agent may use. */
+  additionalDirectories: readonly string[]
+  adapterConfig: AgentAdapter
+  sourceSessions?: readonly SourceSession[]
+}
+
+/** A session that this one goes on from. */
+export interface SourceSession {
+  sessionId: string
+  /** Stands in for what the agent could read itself, had it the workspace tools. */
+  excerpt?: string
+  delivered?: boolean
+}
+
+/** What a session's object takes over from its stored row and from the object before it. */
+export interface RestoredSession {
+  label?: string
+  customLabel?: string
+  /** ISO times. */
+  createdAt?: string
+  lastActiveAt?: string
+  lastSentAt?: string
+  lastReceivedAt?: string
+  hasResolvedTitle?: boolean
+  /** The stored log, and its name when it has one: the stream then goes on in the same numbering. */
+  updates?: readonly LogEntry[]
+  logId?: string
+  queuedPrompts?: readonly (TransferredPrompt & { attachments?: PromptAttachment[] })[]
+  /** Where the account kept the conversation when it ran last. */
+  conversationScope?: string
+  /** The sign-in generation with which an agent that still runs was launched. */
+  launchedAtGeneration?: number
+}
+
+export interface ChatLaunchOptions {
+  /** The agent's id of the conversation to go on with. */
+  resumeHandle?: string
+  /** `fork` goes on with a copy. */
+  resumeMode?: 'load' | 'fork'
+  resumeSource?: ResumeSource
+  /** Its `mcpServers` are the session's own MCP switches. */
+  overrides?: LaunchOverrides
+  /** The agent runs on in its Orbiter; nothing is started. */
+  orbiterReattach?: boolean
+  /** The agent never wrote the conversation, so a new one begins. */
+  unwrittenConversation?: boolean
+}
+
+/** How the process of an agent is started. */
+export interface AgentProcessLaunch {
+  command: string
+  args: readonly string[]
+  env: Environment
+  cwd: string
+}

@@ -1,0 +1,80 @@
+import type { AgentAccounts } from '#backend/agents/launch/accounts.ts'
+import type { AgentCapabilities } from '#backend/agents/launch/capabilities.ts'
+import type { LaunchCommands } from '#backend/agents/launch/launch-command.ts'
+import type { LaunchMcp } from '#backend/agents/launch/launch-mcp.ts'
+import type { OrganisationCaps } from '#backend/agents/launch/organisation-caps.ts'
+import type { QuotaHolds } from '#backend/agents/launch/quota-holds.ts'
+import type { AgentSignIns } from '#backend/agents/launch/sign-ins.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import type { NativeHookLaunch, NativeHookRunRecord } from '../submissions/native-hook-launch.ts'
+import type { OrbiterAgentHost } from './orbiter-binding.ts'
+import type { PublishedCodeChange } from './session-callbacks.ts'
+import type { AgentProcessLaunch } from './session-launch.ts'
+
+/** What chat sessions work with; one set for all of them. */
+export interface ChatSessionServices {
+  logger: ScopedLogger
+  database: Pick<AppDatabase, 'replaceSessionPendingPrompts'>
+  launchCommands: LaunchCommands
+  accounts: AgentAccounts
+  signIns: AgentSignIns
+  capabilities: AgentCapabilities
+  organisation: OrganisationCaps
+  quotaHolds: QuotaHolds
+  launchMcp: LaunchMcp
+  /** Absent: agents run as children of the back end and end with it. */
+  orbiters?: OrbiterAgentHost
+  /** Absent: agents get no workspace tools. */
+  workspaceMcp?: WorkspaceMcp
+  nativeHooks?: NativeHooks
+  /** Variables that every agent is started with, such as those that name its session. */
+  agentEnvironment?(session: AgentPlace): Environment
+  /** A pull request that a line of the agent's error output tells of. */
+  parseCodeChangePublished?(line: string): PublishedCodeChange | undefined
+  /** Where the user of a panel chat is, as a block for the prompt. */
+  panelLocationBlock?(sessionId: string): string | undefined
+  /** Remembers, for the inbox, how far the agent was told of it. */
+  inboxTold?(sessionId: string, throughId: number): void
+}
+
+export interface AgentPlace {
+  id: string
+  repoId: string
+  worktreeId: string
+  taskId?: string
+}
+
+/** The workspace tools, served to agents as an MCP server. */
+export interface WorkspaceMcp {
+  open(session: AgentPlace & { adapterId: string; token: string }): Promise<WorkspaceMcpServer>
+  /** The name under which the server knows the session's calls. */
+  callerId(sessionId: string): string
+  /** Another back end is about to take over the session's tools. */
+  isParkedForDrain(sessionId: string): boolean
+  resumeAfterDrain(sessionId: string): Promise<void>
+}
+
+export interface WorkspaceMcpServer {
+  port: number
+  /** Tells the agent about the workspace tools. */
+  systemPrompt: string
+  stop(): void
+}
+
+/** The runs that agent programs report on through their hooks. */
+export interface NativeHooks {
+  /** Tells apart where the agent keeps its conversations under this environment. */
+  conversationScope(adapterId: string, env: Environment): string | undefined
+  prepare(session: AgentPlace & { adapterId: string }, launch: AgentProcessLaunch): PreparedNativeHookLaunch | undefined
+  retire(runId: string): void
+}
+
+export interface PreparedNativeHookLaunch extends NativeHookLaunch {
+  run: NativeHookRunRecord
+  /** As it was when the launch was prepared. */
+  conversationScope: string | undefined
+  /** Whether the process that is about to start is the one that was prepared for. */
+  matches(launch: AgentProcessLaunch): boolean
+}

@@ -1,0 +1,335 @@
+import { randomUUID } from 'node:crypto'
+import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AcpExtensions } from '#backend/agents/adapters/members/chat.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
+import type { AgentMode } from '#backend/storage/tables/adapter-capabilities.ts'
+import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
+import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
+import type { QuotaHold } from '#common/session/pending-prompts.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { SessionState } from '#common/session/state.ts'
+import type { AcpClient } from '../acp/acp-client.ts'
+import type { AgentTransport } from '../acp/agent-transport.ts'
+import type { AgentPromptSupport } from '../content/content-blocks.ts'
+import { ElicitationGate } from '../content/elicitation-gate.ts'
+import type { LegacyModelState } from '../content/legacy-models.ts'
+import type { NativeHookRunRecord } from '../submissions/native-hook-launch.ts'
+import type { BackgroundToolCalls } from '../tracking/background-tool-calls.ts'
+import { BackgroundWorkTracker } from '../tracking/background-work.ts'
+import { HostTurnHold } from '../tracking/host-turn.ts'
+import type { InjectedBlockRegistry } from '../tracking/injected-blocks.ts'
+import { PendingAttention } from '../tracking/pending-attention.ts'
+import { PlanProposalTracker } from '../tracking/plan-proposals.ts'
+import { createSessionUpdateLog, type SessionUpdateLog } from '../update-log/session-update-log.ts'
+import type { AgentProcess } from './agent-process.ts'
+import { Gate } from './gate.ts'
+import type { HeldPlanReview, OpenElicitation, OpenPermission } from './open-requests.ts'
+import type { HeldDuringStop, OrbiterAgentBinding } from './orbiter-binding.ts'
+import type { PromptCacheReading, PromptUsage } from './prompt-usage.ts'
+import type { DispatchedPrompt, InFlightPrompt, QueuedPromptEntry, SteeringOperation } from './queued-prompt.ts'
+import type { ChatSessionCallbacks, SessionFailure } from './session-callbacks.ts'
+import type { RestoredSession, SessionLaunchDescriptor, SourceSession } from './session-launch.ts'
+import type { ChatSessionServices, PreparedNativeHookLaunch, WorkspaceMcpServer } from './session-services.ts'
+
+export interface ChatSessionOptions {
+  /** A fresh one when absent. */
+  id?: string
+  descriptor: SessionLaunchDescriptor
+  services: ChatSessionServices
+  callbacks: ChatSessionCallbacks
+  restored?: RestoredSession
+  /** The session only tells what its agent offers, and ends. */
+  ephemeralProbe?: boolean
+}
+
+/**
+ * All that a chat session knows, for the functions of this folder: each file holds one subject and works on this record.
+ * Other folders use what `AcpAgentSession` adds to it. Times are milliseconds unless said otherwise.
+ */
+export class ChatSession {
+  /* Who it is and where it works */
+
+  readonly id: string
+  readonly descriptor: SessionLaunchDescriptor
+  readonly services: ChatSessionServices
+  readonly callbacks: ChatSessionCallbacks
+  readonly logger: ScopedLogger
+  readonly ephemeralProbe: boolean
+  readonly restored: RestoredSession
+  readonly adapterId: string
+  readonly adapterName: string
+  readonly accountId: string | null
+  readonly repoId: string
+  readonly worktreeId: string
+  readonly worktreePath: string
+  readonly repoRootPath: string
+  readonly taskId: string | undefined
+  label: string
+  customLabel: string | undefined
+  hasResolvedTitle: boolean
+  /** ISO time. */
+  readonly createdAt: string
+  /** Orvane trusted the worktree when the agent was launched. */
+  readonly orvaneTrusted: boolean
+  /** With which the agent reads which folders it trusts. */
+  folderTrustEnv: Environment | undefined
+  /** The environment that the agent was launched with. */
+  launchEnv: Environment = {}
+  /** Of the account's sign-in, when the agent was launched. */
+  launchedAtGeneration = 0
+  launchOverrides: LaunchOverrides = {}
+  /** Tells apart the launches of one session. */
+  readonly originRunId: string = randomUUID()
+  cliVersion: string | undefined
+
+  /* The link to the agent */
+
+  /** Set right after construction. */
+  transport!: AgentTransport<QueuedPromptEntry>
+  /** Null while there is no agent, and once the session has let go of it. */
+  connection: AcpClient | null = null
+  /** Under a back end of its own; an Orbiter's agent has none here. */
+  agentProcess: AgentProcess | null = null
+  /** The agent's id of the conversation. */
+  acpSessionId: string | undefined
+  initializedAdapter: AgentAdapter
+  authMethods: AdvertisedAuthMethod[] = []
+  agentPromptSupport: AgentPromptSupport = {}
+  agentMcpCapabilities: { http: boolean } = { http: false }
+  agentSupportsFork = false
+  agentSupportsResume = false
+  agentSupportsLoad = false
+  /** As the agent said first, and as it is believed since a refusal. */
+  agentAdvertisedSteering = false
+  agentSupportsSteering = false
+  readonly unhandledExtensionMethods = new Set<string>()
+  /** Distinct notices of the agent's error output that the user saw. */
+  readonly stderrNotices = new Set<string>()
+  /** The end of the agent's error output. */
+  stderrTail = ''
+
+  /* Life cycle */
+
+  state: SessionState = 'spawning'
+  lastStateChangeAt = Date.now()
+  ready = false
+  /** Passed once the session can take prompts. */
+  readonly readyGate = new Gate()
+  /** Passed once the transport reaches the agent. */
+  readonly attachedGate = new Gate()
+  stopRequested = false
+  recoveryPhase: 'reconnecting' | undefined
+  /** The conversation goes on without stored updates: what the agent tells of it begins a new epoch. */
+  historyEpochPending = false
+  historyPersistenceReady = true
+  /** The agent repeats the conversation, which changes nothing. */
+  suppressLoadReplay = false
+  lastError: SessionFailure | undefined
+  /** An `error` update told of it. */
+  lastErrorEmitted = false
+  /** `errored` because a turn failed; the agent is still there. */
+  restingOnFailedTurn = false
+  lastStopReason: string | undefined
+  /** Who cancelled the last turn, when it was another session. */
+  stoppedBy: string | undefined
+  lastSentAt: number | undefined
+  lastReceivedAt: number | undefined
+  /** The next end of a turn is no news. */
+  quietLanding = false
+  unseenTitle = false
+
+  /* Hosting by an Orbiter */
+
+  orbiterBinding: OrbiterAgentBinding | undefined
+  orbiterStatus: { status: 'attached' | 'paused' } | undefined
+  orbiterPauseReason: string | null = null
+  /** The agent in the Orbiter has exited. */
+  orbiterAgentExited = false
+  /** Why what is stored for the next back end can no longer be trusted. */
+  orbiterRecoveryInvalidated: Error | undefined
+  orbiterStopTask: Promise<void> | undefined
+  orbiterStopRetainsQueue = false
+  /** What the agent did while it was being stopped; told only when the stop fails. */
+  orbiterHeldDuringStop: HeldDuringStop = {}
+  reportedAgentProcess: ProcessIdentity | null = null
+  /** A lost connection is taken up again while the agent starts. */
+  startupDropTolerant = false
+  startupDropped: Error | undefined
+  startupRecoveryEpoch = 0
+  nativeHookLaunch: PreparedNativeHookLaunch | undefined
+  nativeHookRun: NativeHookRunRecord | undefined
+  retainedConversationScope: string | undefined
+  conversationScopeAtSpawn: string | undefined
+
+  /* The prompt queue */
+
+  /** Oldest first. */
+  pendingPrompts: QueuedPromptEntry[] = []
+  /** Prompts that keep the session from coming to rest. */
+  pendingPromptCount = 0
+  inFlightPrompt: InFlightPrompt | null = null
+  /** All prompts that went into the running turn. */
+  readonly turnPromptIds = new Set<string>()
+  /** Prompts that were delivered inside another one. */
+  readonly dispatchedPromptIds = new Map<string, DispatchedPrompt>()
+  /** Prompts and MCP changes wait for each other here. */
+  promptChain: Promise<unknown> = Promise.resolve()
+  /** Closed as long as a failed batch waits for the user. */
+  heldGate: Gate | undefined
+  heldRestoreId: string | undefined
+  handOverInFlight = false
+  /** The agent took no prompt into this turn. */
+  handOverDeclined = false
+  orbiterSteeringOperations: SteeringOperation[] = []
+  /** Set only while a steering request is stored. */
+  orbiterOutgoingSteeringPromptId: string | undefined
+  orbiterSteeringRecovery: Gate | undefined
+  /** What the agent says while a prompt is handed over; null when none is. */
+  steeringUpdateBuffer: (() => void)[] | null = null
+  sourceSessions: SourceSession[]
+  sourceSessionWarned = false
+  injectedBlocks!: InjectedBlockRegistry<QueuedPromptEntry>
+
+  /* Turns and usage */
+
+  /** Rises with every cancellation. */
+  cancelEpoch = 0
+  cancelFinalizedEpoch = 0
+  cancelForceIdleTimer: NodeJS.Timeout | undefined
+  quotaHoldState: { gate: Gate; value: QuotaHold } | null = null
+  limitStopOpen = false
+  lastPromptUsage: PromptUsage | undefined
+  promptCache: PromptCacheReading = {}
+  promptCacheStartsPartial = false
+  planUsageUnsupported = false
+  /** The transcript has something that a turn can be closed after. */
+  hasTranscriptWork = false
+  streamTurnOpen = false
+  streamProcessClosed = false
+  titleFetchInFlight: Promise<boolean> | null = null
+  titleFetchedAt: number | null = null
+  titleFetchGaveUp = false
+  titleRetryTimer: NodeJS.Timeout | undefined
+  /** Tool calls that the agent has not finished, by id. */
+  readonly toolCallsInFlight = new Set<string>()
+
+  /* Modes, models and options */
+
+  configOptions: SessionConfigOption[] = []
+  availableModes: AgentMode[] = []
+  currentModeId: string | undefined
+  currentModelId: string | undefined
+  /** The option that carries the model. */
+  modelConfigId: string | undefined
+  availableCommands: AvailableCommand[] = []
+  agentDefaultModelId: string | undefined
+  agentDefaultModeId: string | undefined
+  agentDefaultConfigValues: Record<string, string | boolean> = {}
+  legacyModelState: LegacyModelState | null = null
+  /** Values that were sent and not answered, by option id. */
+  readonly pendingPicks = new Map<string, string | boolean>()
+  inFlightModelPick: { value: string | boolean; settled: Promise<void> } | null = null
+  modelPickGeneration = 0
+  turnModelId: string | undefined
+  turnStartModelPickGeneration = 0
+  turnStartModeId: string | undefined
+  agentReportedCapabilities = false
+
+  /* Work beside the turn */
+
+  readonly hostTurn = new HostTurnHold()
+  /** A turn of the host's own that the session follows, and the rest that it came from. */
+  quietHostTurn: { rest: SessionState; compacted: boolean } | null = null
+  hostPushesRateLimits = false
+  readonly tracker: BackgroundWorkTracker
+  readonly backgroundWork: BackgroundToolCalls = new Map()
+  /** By tool call id. */
+  readonly heldSubagentTasks = new Map<string, unknown>()
+  readonly subagentLastSeenAt = new Map<string, number>()
+  unprobableWorkReported = false
+
+  /* Questions to the user */
+
+  readonly pendingAttention = new PendingAttention()
+  /** Open permission requests. */
+  readonly permissions = new Map<string, OpenPermission>()
+  readonly elicitations = new ElicitationGate()
+  readonly elicitationRequests = new Map<string, OpenElicitation>()
+  readonly heldPlanReviews = new Map<string, HeldPlanReview>()
+  readonly planProposals = new PlanProposalTracker()
+  /** The request of the agent that is being handled, as the ledger knows it. */
+  orbiterRequestId: string | undefined
+  /** When that request came first, if an earlier back end had it already. */
+  orbiterRestoredReceivedAt: number | undefined
+
+  /* The workspace tools */
+
+  mcpServer: WorkspaceMcpServer | null = null
+  mcpPort = 0
+  mcpToken = ''
+  mcpRevision = 0
+  mcpReapplyQueued = false
+  /** Picks that were made while the agent takes the MCP servers again. */
+  mcpReapplyPicks: LaunchOverrides | null | undefined
+  mcpSwitches: Readonly<Record<string, boolean>> = {}
+  artifactsOn = false
+  artifactsEnv: Environment = {}
+  readonly publishedArtifacts = new Set<string>()
+
+  /* The stream */
+
+  readonly updates: SessionUpdateLog
+  /** The entry that is being published stands in the stored log. */
+  publishesStored = false
+
+  constructor({ id, descriptor, services, callbacks, restored = {}, ephemeralProbe = false }: ChatSessionOptions) {
+    this.id = id ?? randomUUID()
+    this.descriptor = descriptor
+    this.services = services
+    this.callbacks = callbacks
+    this.logger = services.logger.child('chat')
+    this.ephemeralProbe = ephemeralProbe
+    this.restored = restored
+    this.adapterId = descriptor.adapterId
+    this.adapterName = descriptor.adapterName
+    this.accountId = descriptor.accountId
+    this.repoId = descriptor.repoId
+    this.worktreeId = descriptor.worktreeId
+    this.worktreePath = descriptor.worktreePath
+    this.repoRootPath = descriptor.repoRootPath
+    this.taskId = descriptor.taskId
+    this.orvaneTrusted = descriptor.orvaneTrusted
+    this.initializedAdapter = descriptor.adapterConfig
+    this.sourceSessions = [...(descriptor.sourceSessions ?? [])]
+    this.label = restored.label ?? descriptor.adapterName
+    this.customLabel = restored.customLabel
+    this.hasResolvedTitle = restored.hasResolvedTitle ?? false
+    this.createdAt = restored.createdAt ?? new Date().toISOString()
+    this.lastSentAt = timeOf(restored.lastSentAt)
+    this.lastReceivedAt = timeOf(restored.lastReceivedAt)
+    this.retainedConversationScope = restored.conversationScope
+    this.tracker = new BackgroundWorkTracker({ onChange: () => this.callbacks.onStateChange(this) })
+    this.updates = createSessionUpdateLog(
+      restored.logId,
+      (update, stamp) => callbacks.onUpdate(this.id, update, { ...stamp, stored: this.publishesStored }),
+      { durable: restored.logId !== undefined },
+    )
+  }
+
+  get acpExtensions(): AcpExtensions {
+    return this.initializedAdapter.acpExtensions ?? noExtensions
+  }
+
+  get isOrbiterManaged(): boolean {
+    return this.orbiterBinding !== undefined
+  }
+
+  get hasExitedOrbiterAgent(): boolean {
+    return this.orbiterAgentExited
+  }
+}
+
+const noExtensions: AcpExtensions = { notifications: {}, requests: {} }
+
+const timeOf = (iso: string | undefined) => (iso === undefined ? undefined : Date.parse(iso))
