@@ -25,6 +25,9 @@ const firstVisitMs = 60_000
 /** The old connection of a back end that connects anew may end a moment later. */
 const handoverMs = 500
 
+const { ptyResyncLean: _lean, ptyStatusReport: _report, ...served } = orbiterCapabilities
+const capabilities = Object.values(served)
+
 /** Holds one program and serves one back end after another, until it is told to stop. */
 export class Orbiter {
   readonly #settings: OrbiterSettings
@@ -102,7 +105,7 @@ export class Orbiter {
     return {
       t: 'welcome',
       proto: orbiterProtocol,
-      capabilities: Object.values(orbiterCapabilities),
+      capabilities,
       rx: { hwm: rx },
       tx: { hwm: tx },
       stderr: { hwm: stderr },

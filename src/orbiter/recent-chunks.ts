@@ -4,12 +4,14 @@ const chunkOverhead = 128
 /** The newest output of a program in numbered chunks, from 1. Older ones are dropped when it gets too much. */
 export class RecentChunks {
   readonly #limit: number
+  readonly #onDrop: (bytes: Buffer) => void
   #chunks: Buffer[] = []
   #cost = 0
   #last = 0
 
-  constructor(maxBytes: number) {
+  constructor(maxBytes: number, onDrop: (bytes: Buffer) => void = () => {}) {
     this.#limit = maxBytes
+    this.#onDrop = onDrop
   }
 
   get last(): number {
@@ -38,6 +40,8 @@ export class RecentChunks {
   }
 
   #drop(): void {
-    this.#cost -= this.#chunks.shift()!.length + chunkOverhead
+    const bytes = this.#chunks.shift()!
+    this.#cost -= bytes.length + chunkOverhead
+    this.#onDrop(bytes)
   }
 }

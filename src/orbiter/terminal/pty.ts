@@ -1,0 +1,47 @@
+import { constants } from 'node:os'
+import { createRequire } from 'node:module'
+import { isSea } from 'node:sea'
+import type { HostedLaunch } from '#common/orbiter/frames.ts'
+
+/** The package with its native part lies beside the executable, which can't hold it. */
+const require = createRequire(isSea() ? process.execPath : import.meta.url)
+
+export interface Pty {
+  readonly pid: number
+  write(bytes: Uint8Array): void
+  resize(cols: number, rows: number): void
+  pause(): void
+  resume(): void
+}
+
+export interface PtyListener {
+  onOutput(bytes: Buffer): void
+  /** Comes after the last output. */
+  onExit(exit: { code: number | null; signal: string | null }): void
+}
+
+export function openPty(launch: HostedLaunch, size: { cols: number; rows: number }, listener: PtyListener): Pty {
+  const { spawn } = require('@lydell/node-pty') as typeof import('@lydell/node-pty')
+  const [file = '', ...args] = launch.argv
+  const name = launch.env.TERM ?? 'xterm-256color'
+  const { cwd, env } = launch
+  // Without an encoding it gives bytes, which its types don't tell. Windows knows no other than text.
+  const raw = process.platform === 'win32' ? {} : { encoding: null }
+  const pty = spawn(file, args, { ...size, ...raw, name, cwd, env })
+  pty.onData((output) => listener.onOutput(Buffer.from(output)))
+  pty.onExit(({ exitCode, signal }) => {
+    listener.onExit(signal ? { code: null, signal: signalName(signal) } : { code: exitCode, signal: null })
+  })
+  return {
+    pid: pty.pid,
+    write: (bytes) => pty.write(bytes as unknown as string),
+    resize: (cols, rows) => pty.resize(cols, rows),
+    pause: () => pty.pause(),
+    resume: () => pty.resume(),
+  }
+}
+
+function signalName(number: number): string {
+  const found = Object.entries(constants.signals).find(([, value]) => value === number)
+  return found?.[0] ?? `signal ${number}`
+}
