@@ -1,0 +1,311 @@
+import { recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
+import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import type { PermissionRequestUpdate, SessionUpdate, StatusUpdate } from '#common/session/updates.ts'
+import type { PathContext } from '../commands/display-path.ts'
+import { createContextLoadCollector } from './context-loads.ts'
+import type {
+  BlockEvent,
+  EventBase,
+  InsightsEvent,
+  SessionEventSource,
+  TokenUsage,
+  ToolCallEvent,
+  TurnEndEvent,
+  TurnStart,
+  TurnStartEvent,
+} from './events.ts'
+import { createModelRequestCollector } from './model-requests.ts'
+import { countOf, mergeToolCallUpdate, toolCallEventFromUpdate, type CallContext, type ToolCallRecord } from './tool-calls.ts' // prettier-ignore
+import type { TurnFacts } from './turn-facts.ts'
+
+/** Tells what happened in a conversation, from the updates that show it and what its transcript says beside them. */
+export interface ConversationFold {
+  /** `position`: from where the conversation can be read again, so that it begins with this update. */
+  update(update: SessionUpdate, at: number | null, position?: unknown): void
+  /** What a record says beside the conversation comes before the record's updates. */
+  facts(facts: TurnFacts, at: number | null): void
+  events(): InsightsEvent[]
+}
+
+export interface ConversationFoldOptions extends CallContext {
+  sessionId: string
+  source: Exclude<SessionEventSource, 'hooks'>
+  paths: PathContext
+  /** The first turn that is read gets this key. */
+  firstTurnKey?: number
+  /** What a failed tool call is counted as instead, such as `rejected`. */
+  toolErrorKind?(update: JsonRecord): string | undefined
+}
+
+interface OpenTurn {
+  start: TurnStartEvent
+  lastActivityAt: number | null
+  modelId?: string
+  /** Nothing has happened in it yet. */
+  isBare: boolean
+}
+
+const outcomeStopReasons = { completed: 'end_turn', interrupted: 'cancelled', failed: 'error' }
+const wakingNotices: readonly unknown[] = ['inbox_wake', 'limit_continue', 'turn_retry']
+
+export function createConversationFold(options: ConversationFoldOptions): ConversationFold {
+  const { sessionId, source, root, paths, firstTurnKey = 1, toolErrorKind } = options
+  const base: EventBase = { sessionId }
+  const isLog = source === 'log'
+  const loads = createContextLoadCollector({ startKnown: firstTurnKey === 1, base })
+  const requests = createModelRequestCollector({ base })
+  const events: InsightsEvent[] = [{ ...base, type: 'session', at: null, source }]
+  const calls = new Map<string, { record: ToolCallRecord; event: ToolCallEvent }>()
+  const blocks = new Map<string, BlockEvent>()
+  const ends: TurnEndEvent[] = []
+  let turnKey = firstTurnKey - 1
+  let open: OpenTurn | null = null
+  let context: { used?: number; size?: number } = {}
+  let modeId: string | undefined
+  /** The time of the record of the user's that nobody typed. */
+  let notPromptAt: number | null | undefined
+  let inPromptText = false
+
+  const ofTurn = () => (turnKey >= firstTurnKey ? { turnKey } : {})
+
+  function closeTurn(at: number | null, how: Pick<TurnEndEvent, 'stopReason' | 'implicit'>) {
+    if (!open) return
+    const { modelId } = open
+    const end: TurnEndEvent = {
+      ...base,
+      type: 'turn',
+      phase: 'end',
+      turnKey,
+      at,
+      ...how,
+      contextUsed: context.used,
+      contextSize: context.size,
+      modelId,
+    }
+    events.push(end)
+    ends.push(end)
+    open = null
+    requests.endTurn()
+  }
+
+  function openTurn(at: number | null, start: Partial<TurnStart>) {
+    closeTurn(open?.lastActivityAt ?? null, { implicit: true })
+    turnKey += 1
+    const event: TurnStartEvent = {
+      ...base,
+      type: 'turn',
+      phase: 'start',
+      turnKey,
+      at,
+      source,
+      contextUsed: context.used,
+      contextSize: context.size,
+      modeId,
+      ...start,
+    }
+    events.push(event)
+    open = { start: event, lastActivityAt: at, isBare: true }
+  }
+
+  /** Agents also work without a prompt: on what comes back from the background, or on their own schedule. */
+  function noteActivity(at: number | null, position: unknown) {
+    if (!open) openTurn(at, { promptOrigin: 'agent', position })
+    open!.isBare = false
+    open!.lastActivityAt = at ?? open!.lastActivityAt
+  }
+
+  function noteCall(update: JsonRecord, at: number | null): ToolCallEvent {
+    const key = textOf(update.toolCallId) ?? ''
+    const seen = toolCallEventFromUpdate(base, at, update, root, paths)
+    const call = calls.get(key) ?? { record: {}, event: { ...seen, status: 'pending', ...ofTurn() } }
+    calls.set(key, call)
+    const { record, event } = call
+    mergeToolCallUpdate(record, update, options)
+    event.kind = record.kind ?? event.kind
+    event.pathKey ??= seen.pathKey
+    event.inSubagent ||= seen.inSubagent || readToolCallMeta(update._meta)?.parentToolCallId !== undefined
+    if (record.subject !== undefined) event.subject = record.subject
+    if (record.steps) event.steps = record.steps
+    const status = textOf(update.status)
+    if (status) event.status = status === 'failed' ? (toolErrorKind?.(update) ?? status) : status
+    return event
+  }
+
+  function ask(block: Pick<BlockEvent, 'blockKey' | 'kind'> & Partial<BlockEvent>, at: number | null) {
+    const unanswered = { answeredAt: null, outcome: null, answeredBy: null }
+    blocks.set(block.blockKey, { ...base, type: 'block', at, ...unanswered, ...ofTurn(), ...block })
+  }
+  function answer(blockKey: string, outcome: string, at: number | null) {
+    const block = blocks.get(blockKey)
+    if (!block) return
+    const byUser = !['abandoned', 'cancelled'].includes(outcome)
+    Object.assign(block, { answeredAt: at, outcome, answeredBy: byUser ? 'user' : 'inferred' })
+  }
+
+  /** Of each request, the kind of every option that was offered. */
+  const offered = new Map<string, Map<string, string>>()
+
+  function askPermission({ requestId, toolCall, options: choices }: PermissionRequestUpdate, at: number | null) {
+    const event = noteCall({ ...toolCall }, at)
+    event.asked = true
+    offered.set(requestId, new Map(choices.map((choice) => [choice.optionId, choice.kind])))
+    const { subject, steps } = event
+    const { shape } = calls.get(event.callKey)!.record
+    ask({ blockKey: requestId, kind: event.kind === 'switch_mode' ? 'plan' : 'permission', subject, steps, shape }, at)
+  }
+
+  function onNotice({ notice }: StatusUpdate, at: number | null, position: unknown) {
+    if (!notice) return
+    if (wakingNotices.includes(notice.kind) && !open) openTurn(at, { promptOrigin: notice.kind, position })
+    if (notice.kind === 'turn_retry') events.push({ ...base, type: 'event', kind: 'turn_retry', at, name: null })
+    if (notice.kind === 'account_moved') {
+      events.push({ ...base, type: 'event', kind: 'account_move', at, name: notice.trigger })
+    }
+  }
+
+  function onUserText(text: string, at: number | null, position: unknown) {
+    // A stored log has the prompt as it was sent; the agent may then repeat it.
+    if (isLog ? open : notPromptAt !== undefined && notPromptAt === at) return
+    if (inPromptText && open) open.start.promptChars = (open.start.promptChars ?? 0) + text.length
+    else openTurn(at, { promptChars: text.length, position })
+    inPromptText = true
+  }
+
+  function onAgentUpdate(update: AcpSessionUpdate, at: number | null, position: unknown) {
+    const inSubagent = readToolCallMeta((update as JsonRecord)._meta)?.parentToolCallId !== undefined
+    if (update.sessionUpdate === 'user_message_chunk') {
+      if (!inSubagent && update.content.type === 'text') onUserText(update.content.text, at, position)
+      return
+    }
+    inPromptText = false
+    switch (update.sessionUpdate) {
+      case 'agent_message_chunk':
+      case 'agent_thought_chunk':
+        if (!inSubagent) noteActivity(at, position)
+        break
+      case 'tool_call':
+      case 'tool_call_update':
+        // News of a call from before may come long after its turn.
+        if (open || !calls.has(update.toolCallId)) noteActivity(at, position)
+        noteCall({ ...update }, at)
+        break
+      case 'compaction_update':
+        if (update.status !== 'completed') break
+        events.push({ ...base, type: 'compaction', at, contextBefore: context.used ?? null, mode: null, ...ofTurn() })
+        break
+      case 'usage_update': {
+        context = { used: countOf(update.used), size: countOf(update.size) }
+        const value = { cost: update.cost, context: { usedTokens: context.used, sizeTokens: context.size } }
+        events.push({ ...base, type: 'status', at, value })
+        break
+      }
+      case 'current_mode_update':
+        modeId = update.currentModeId
+        break
+    }
+  }
+
+  return {
+    update(update, at, position) {
+      if (update.type !== 'session_update') inPromptText = false
+      switch (update.type) {
+        case 'user_prompt': {
+          const { promptId, text, origin, steered } = update
+          const prompt = { promptId, promptChars: text.length, promptOrigin: origin?.kind ?? 'user' }
+          if (steered && open) events.push({ ...base, type: 'steer', at, turnKey })
+          // A note that the turn begins may come before the prompt that begins it.
+          else if (open?.isBare && open.start.promptId === undefined) {
+            const promptOrigin = open.start.promptOrigin ?? prompt.promptOrigin
+            Object.assign(open.start, { ...prompt, promptOrigin })
+          } else openTurn(at, { ...prompt, position })
+          break
+        }
+        case 'turn_complete':
+          closeTurn(at, { stopReason: update.stopReason })
+          break
+        case 'turn_closed':
+          closeTurn(at, { stopReason: outcomeStopReasons[update.outcome], implicit: true })
+          break
+        case 'error':
+          events.push({ ...base, type: 'event', kind: 'error', at, name: null, ...ofTurn() })
+          closeTurn(at, { stopReason: 'error' })
+          break
+        case 'permission_request':
+          noteActivity(at, position)
+          askPermission(update, at)
+          break
+        case 'permission_resolved': {
+          const choice = update.optionId === undefined ? undefined : offered.get(update.requestId)?.get(update.optionId)
+          const kind = choice?.startsWith('reject') ? 'reject' : 'allow'
+          answer(update.requestId, update.outcome ?? kind, at)
+          break
+        }
+        case 'elicitation_request':
+          noteActivity(at, position)
+          ask({ blockKey: update.requestId, kind: 'question' }, at)
+          break
+        case 'elicitation_resolved':
+          answer(update.requestId, update.outcome, at)
+          break
+        case 'status':
+          onNotice(update, at, position)
+          break
+        case 'session_update':
+          onAgentUpdate(update.update, at, position)
+          break
+      }
+    },
+
+    facts(facts, at) {
+      notPromptAt = facts.notPrompt ? at : undefined
+      if (facts.mode) {
+        modeId = facts.mode.id
+        if (open?.start.at === at) open.start.modeId = modeId
+      }
+      if (facts.model && open) open.modelId = facts.model.id
+      if (facts.interrupted) closeTurn(at, { stopReason: 'cancelled' })
+      if (facts.command) events.push({ ...base, type: 'event', kind: 'command', at, name: facts.command })
+      if (facts.compaction) {
+        const { contextBefore = null, mode = null } = facts.compaction
+        events.push({ ...base, type: 'compaction', at, contextBefore, mode, ...ofTurn() })
+      }
+      if (facts.toolFailure) {
+        const call = calls.get(facts.toolFailure.callId)
+        if (call) call.event.status = facts.toolFailure.kind === 'interrupted' ? 'cancelled' : 'failed'
+      }
+      const turn = open ? turnKey : undefined
+      loads.add(facts, at, turn)
+      requests.add(facts, at, turn)
+    },
+
+    events() {
+      // A transcript doesn't say that a turn is over. Another read finds it longer if it is not.
+      if (!isLog) closeTurn(open?.lastActivityAt ?? null, { implicit: true })
+      const found = requests.events()
+      const requestsOfTurn = Map.groupBy(found, (request) => request.turnKey)
+      for (const end of ends) {
+        const ofEnd = requestsOfTurn.get(end.turnKey)
+        if (ofEnd) end.usage = sumUsage(ofEnd.map(({ usage }) => usage))
+      }
+      const resultChars = loads.resultChars()
+      const callEvents = [...calls.values()].map(({ event }) => {
+        const chars = resultChars.get(event.callKey)
+        return chars === undefined ? event : { ...event, resultChars: chars }
+      })
+      return [...events, ...callEvents, ...blocks.values(), ...loads.events(), ...found]
+    },
+  }
+}
+
+function sumUsage(usages: TokenUsage[]): TokenUsage {
+  const sum = (member: keyof TokenUsage) => usages.reduce((total, usage) => total + (usage[member] ?? 0), 0)
+  const thought = usages.some((usage) => usage.thought !== undefined) ? { thought: sum('thought') } : {}
+  return {
+    input: sum('input'),
+    output: sum('output'),
+    cacheRead: sum('cacheRead'),
+    cacheWrite: sum('cacheWrite'),
+    ...thought,
+  }
+}

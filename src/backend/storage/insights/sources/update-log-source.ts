@@ -1,0 +1,85 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { finiteNumberOf, recordOf } from '#common/json/read.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { createSessionLogReader } from '#backend/storage/search/documents/session-log.ts'
+import { createLogRows } from '#backend/storage/session-log/log-rows.ts'
+import { openSqliteConnection } from '#backend/storage/sqlite.ts'
+import { createConversationFold } from '../folding/conversation-fold.ts'
+import type { InsightsEvent } from '../folding/events.ts'
+import type { SessionReading, SessionSource } from './session-source.ts'
+
+/** Where a turn begins in a log. */
+interface LogPosition {
+  rowId: number
+  /** What the session had cost before. */
+  cost: number
+}
+
+/** Read at once, so that the event loop is free between the pages of a long log. */
+const pageRows = 300
+
+/** The stored update logs of chat sessions, read on a connection of its own to the application database. */
+export function createUpdateLogSource({
+  appDatabasePath,
+  warn,
+}: {
+  appDatabasePath: string
+  warn: (message: string) => void
+}): SessionSource & { close(): void } {
+  const db = openSqliteConnection(appDatabasePath, { readOnly: true })
+  const rows = createLogRows({ db, warn })
+  const logs = createSessionLogReader(db, warn)
+
+  /** Null when the log does not go on with the row that is wanted first. */
+  async function read(
+    sessionId: string,
+    reading: SessionReading,
+    from: LogPosition | null,
+    firstTurnKey: number,
+  ): Promise<InsightsEvent[] | null> {
+    const fold = createConversationFold({ ...reading, sessionId, source: 'log', firstTurnKey })
+    let cost = from?.cost ?? 0
+    let lastRowId = from ? from.rowId - 1 : 0
+    for (let isFirst = true; ; isFirst = false) {
+      const page = rows.after(sessionId, lastRowId, pageRows)
+      if (isFirst && from && page[0]?.rowId !== from.rowId) return null
+      for (const row of page) {
+        lastRowId = row.rowId
+        const update = rows.parse(row)?.update
+        if (!update) continue
+        const position: LogPosition = { rowId: row.rowId, cost }
+        fold.update(update, Date.parse(row.at) || null, position)
+        cost = reportedCost(update) ?? cost
+      }
+      if (page.length < pageRows) return fold.events()
+      await nextTurn()
+    }
+  }
+
+  return {
+    listSessions: (_since, sessionId) =>
+      logs.list(sessionId === undefined ? null : [sessionId]).map(({ logId, lastRowId, ...session }) => ({
+        sessionId: session.sessionId,
+        fingerprint: lastRowId === 0 ? null : `${logId ?? ''}:${lastRowId}`,
+        source: 'log',
+        activeAt: session.activeAt,
+      })),
+    read: async (sessionId, reading) => (await read(sessionId, reading, null, 1))!,
+    async readTail(sessionId, reading, { turnKey, position }) {
+      const from = parsePosition(position)
+      return from && read(sessionId, reading, from, turnKey)
+    },
+    close: () => db.close(),
+  }
+}
+
+function parsePosition(value: unknown): LogPosition | null {
+  const position = recordOf(value)
+  const rowId = finiteNumberOf(position?.rowId)
+  return rowId === undefined ? null : { rowId, cost: finiteNumberOf(position?.cost) ?? 0 }
+}
+
+function reportedCost(entry: SessionUpdate): number | undefined {
+  if (entry.type !== 'session_update' || entry.update.sessionUpdate !== 'usage_update') return undefined
+  return finiteNumberOf(entry.update.cost?.amount)
+}
