@@ -33,9 +33,9 @@ export interface AgentAdapter
   /** As users read it. */
   readonly name: string
   /** The strategy that is set for the agent now. */
-  getStrategy?(): SessionStrategy
+  getStrategy?: () => SessionStrategy
   /** Present when the agent runs both as a chat and in a terminal. */
-  setStrategy?(strategy: SessionStrategy): void
+  setStrategy?: (strategy: SessionStrategy) => void
   defaultStrategy?: SessionStrategy
 }
 

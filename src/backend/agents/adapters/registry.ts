@@ -4,7 +4,7 @@ import type { AdapterMap, AgentAdapter, GetAdapterMap } from './agent-adapter.ts
 export interface AgentRegistryOptions {
   /** In the order in which they are shown. */
   builtIn?: readonly AgentAdapter[]
-  /** The user's own agents as they are set at this moment. */
+  /** The user's own agents as they are set now; the same list as long as nothing changed. */
   listCustomAgents: () => readonly CustomAgentServer[]
   /** Whether a command of theirs leads to a program. */
   isInstalled: (command: string) => boolean
@@ -14,10 +14,16 @@ export interface AgentRegistryOptions {
 export function createAgentRegistry({ builtIn = [], listCustomAgents, isInstalled }: AgentRegistryOptions): {
   getAdapterMap: GetAdapterMap
 } {
+  let made: { from: readonly CustomAgentServer[]; map: AdapterMap } | undefined
+
   return {
-    getAdapterMap(): AdapterMap {
-      const custom = listCustomAgents().map((agent) => customAgentAdapter(agent, isInstalled))
-      return new Map([...builtIn, ...custom].map((adapter) => [adapter.id, adapter]))
+    getAdapterMap() {
+      const agents = listCustomAgents()
+      if (made?.from !== agents) {
+        const custom = agents.map((agent) => customAgentAdapter(agent, isInstalled))
+        made = { from: agents, map: new Map([...builtIn, ...custom].map((adapter) => [adapter.id, adapter])) }
+      }
+      return made.map
     },
   }
 }

@@ -1,5 +1,5 @@
 import type { AgentAccountRow } from '#backend/storage/tables/agent-accounts.ts'
-import type { AgentAdapterId, Environment } from '../adapters/agent-adapter.ts'
+import type { AgentAdapterId, Environment } from '#backend/agents/adapters/agent-adapter.ts'
 
 /** The logins under which agents run. An account id of null is the program's own login. */
 export interface AgentAccounts {

@@ -1,6 +1,6 @@
 import type { AdapterCapabilities } from '#backend/storage/tables/adapter-capabilities.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
-import type { AgentAdapterId } from '../adapters/agent-adapter.ts'
+import type { AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
 
 /** What agents offer, known without asking them again. */
 export interface AgentCapabilities {

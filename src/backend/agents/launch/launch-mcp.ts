@@ -1,5 +1,5 @@
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
-import type { AgentAdapter, Environment } from '../adapters/agent-adapter.ts'
+import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
 
 /** The MCP servers that a launch brings, beside the workspace's own. */
 export interface LaunchMcp {

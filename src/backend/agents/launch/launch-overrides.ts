@@ -1,6 +1,6 @@
 import { textOf } from '#common/json/read.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import type { AgentAdapter } from '../adapters/agent-adapter.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 
 const maps = ['configOverrides', 'launchConfigOverrides', 'mcpServers'] as const
 

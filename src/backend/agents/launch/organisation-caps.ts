@@ -3,7 +3,7 @@ import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
-import type { AgentAdapter } from '../adapters/agent-adapter.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 
 export interface ActiveOrgPolicy {
   orgName: string

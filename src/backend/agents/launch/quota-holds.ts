@@ -1,6 +1,6 @@
 import type { RateLimitReading } from '#common/agents/usage.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
-import type { AgentAdapterId } from '../adapters/agent-adapter.ts'
+import type { AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
 
 /** Which accounts have used up their plan, and the prompts that wait for that to change. */
 export interface QuotaHolds {

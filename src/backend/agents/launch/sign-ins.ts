@@ -1,5 +1,5 @@
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
-import type { AgentAdapterId } from '../adapters/agent-adapter.ts'
+import type { AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
 
 /** What is known of accounts' sign-ins, and the sign-ins that are under way. */
 export interface AgentSignIns {

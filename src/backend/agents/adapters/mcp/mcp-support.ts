@@ -6,7 +6,7 @@ export type McpScope = 'user' | 'project'
 export interface McpContext {
   cwd: string | null
   env: Environment
-  orvanePreTrusts?(folder: string): boolean
+  orvanePreTrusts?: (folder: string) => boolean
 }
 
 /** How a server is reached. */
@@ -42,24 +42,24 @@ export interface McpServerRef {
 /** The MCP servers that an agent program keeps in its own configuration, which stays the truth about them. */
 export interface McpSupport {
   /** False: not for this folder and account. */
-  available?(context: McpContext): boolean
-  addScopes?(context: McpContext): McpScope[]
+  available?: (context: McpContext) => boolean
+  addScopes?: (context: McpContext) => McpScope[]
   list(context: McpContext): Promise<McpServerRow[]>
-  add?(context: McpContext, ref: McpServerRef, server: McpServerSpec): Promise<void>
-  remove?(context: McpContext, ref: McpServerRef): Promise<void>
+  add?: (context: McpContext, ref: McpServerRef, server: McpServerSpec) => Promise<void>
+  remove?: (context: McpContext, ref: McpServerRef) => Promise<void>
   /** Which the agent can run. */
   transports?: readonly McpServerSpec['transport'][]
-  setEnabled?(context: McpContext, ref: McpServerRef, enabled: boolean): Promise<void>
-  setToolEnabled?(context: McpContext, ref: McpServerRef, tool: string, enabled: boolean): Promise<void>
-  disabledTools?(context: McpContext, ref: McpServerRef): Promise<'all' | string[]>
-  toolKey?(tool: string): string
+  setEnabled?: (context: McpContext, ref: McpServerRef, enabled: boolean) => Promise<void>
+  setToolEnabled?: (context: McpContext, ref: McpServerRef, tool: string, enabled: boolean) => Promise<void>
+  disabledTools?: (context: McpContext, ref: McpServerRef) => Promise<'all' | string[]>
+  toolKey?: (tool: string) => string
   /** What is written for one project counts for all. */
   projectWritesShared?: boolean
   /** `logoutArgs` for programs that sign servers out. */
   auth?: { logoutArgs?(name: string): string[]; [member: string]: unknown }
   /** Switches that Orvane sets for its own sessions only. */
   launchState?: { liveApply?: boolean; forceOn?: boolean; tools?: boolean }
-  overlay?(switches: McpSwitches, strategy: string, context: McpContext): { args?: string[]; env?: Environment }
+  overlay?: (switches: McpSwitches, strategy: string, context: McpContext) => { args?: string[]; env?: Environment }
 }
 
 export interface McpSwitches {

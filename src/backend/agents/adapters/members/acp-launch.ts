@@ -13,23 +13,25 @@ export interface AcpLaunchMembers {
   /** The name to look for on the search path; without it, `command`. */
   pathBinaryName?: string
   /** The program that the user chose in the settings. */
-  resolveUserBinaryPath?(): string | null
+  resolveUserBinaryPath?: () => string | null
+  /** Copies of the program that desktop applications bring, the best first; used when it isn't installed by itself. */
+  applicationCopies?: () => { path: string; version: string }[]
   /** Where an installed package keeps the native program behind its launcher script, for this machine. */
-  nativeBinary?(installed: { entry: string; root: string }): string[] | null
+  nativeBinary?: (installed: { entry: string; root: string }) => string[] | null
   /** The bundle that speaks the protocol for an agent which doesn't itself. */
   bridge?: string
-  prepareBridgeEnv?(adapter: AgentAdapter): Environment
+  prepareBridgeEnv?: (adapter: AgentAdapter) => Environment
   /** Points the program at the account's home. */
-  homeArgs?(env: Environment): string[]
-  acpLaunchConfigArgs?(overrides: LaunchOverrides): string[]
+  homeArgs?: (env: Environment) => string[]
+  acpLaunchConfigArgs?: (overrides: LaunchOverrides) => string[]
   /** Asked before every launch. A failure refuses the launch, and the user reads its message. */
-  prepareLaunch?(launch: LaunchToPrepare): PreparedLaunch | Promise<PreparedLaunch>
+  prepareLaunch?: (launch: LaunchToPrepare) => PreparedLaunch | Promise<PreparedLaunch>
   /** Fails when what `prepareLaunch` found no longer holds; asked right before the process starts. */
-  assertLaunchCurrent?(env: Environment): void
+  assertLaunchCurrent?: (env: Environment) => void
   /** Every model has the same configuration options. */
   acpUniformModelOptions?: boolean
-  checkInstalled?(): boolean
-  checkInstalledAsync?(): Promise<boolean>
+  checkInstalled?: () => boolean
+  checkInstalledAsync?: () => Promise<boolean>
 }
 
 export interface LaunchToPrepare {

@@ -13,21 +13,21 @@ export interface ChatMembers {
   /** What the agent says beyond the protocol; without it, no such method is handled. */
   acpExtensions?: AcpExtensions
   /** Goes into the `_meta` of every request that opens a conversation. */
-  acpSessionMeta?(launch: { settings: unknown; env?: Environment; orgModeCap: PermissionLevel | null }): JsonMeta
-  additionalMcpServers?(worktreePath: string): McpServer[]
+  acpSessionMeta?: (launch: { settings: unknown; env?: Environment; orgModeCap: PermissionLevel | null }) => JsonMeta
+  additionalMcpServers?: (worktreePath: string) => McpServer[]
   /** Whether an internal error of a resume means that the chosen copy of the history cannot be continued. */
-  classifyResumeErrorData?(data: unknown): boolean
+  classifyResumeErrorData?: (data: unknown) => boolean
   /** What the user should know of a line on the agent's error output. */
-  parseStderrNotice?(line: string): string | null
+  parseStderrNotice?: (line: string) => string | null
   /**
    * The words of a model provider that refused a prompt, when a failure only looks like a sign-out. Without an
    * answer, the account is signed out.
    */
-  promptAuthRefusal?(prompt: {
+  promptAuthRefusal?: (prompt: {
     env: Environment
     acpSessionId: string
     since: number
-  }): string | null | Promise<string | null>
+  }) => string | null | Promise<string | null>
   /** Option id to the label that users read in place of the agent's own. */
   configOptionLabels?: Readonly<Record<string, string>>
   /** Without it, nothing reaches a background sub-agent. */
@@ -42,7 +42,7 @@ export interface ChatMembers {
   sessionPlanUsage?: SessionQuestion<UsageSnapshot | null>
   planReview?: PlanReview
   /** Whether the program itself trusts a folder. */
-  terminalFolderTrusted?(env: Environment, folder: string): boolean
+  terminalFolderTrusted?: (env: Environment, folder: string) => boolean
   /** What may be stopped together with a sleeping session; without it, nothing may. */
   acpSleepHostProcesses?: readonly HostProcess[]
   terminalSleepHostProcesses?: readonly HostProcess[]

@@ -11,49 +11,49 @@ export interface HistoryMembers {
     listIds(accountId: string | null): ReadonlySet<string> | undefined | Promise<ReadonlySet<string> | undefined>
   }
   /** The folder of an account's conversations; without it, accounts don't tell conversations apart. */
-  conversationStore?(account: { accountId: string | null; env: Environment }): string
-  resolveUserHomePath?(): string
+  conversationStore?: (account: { accountId: string | null; env: Environment }) => string
+  resolveUserHomePath?: () => string
   /** Each account needs a model list of its own; an unknown model then refuses the launch. */
   requiresOwnCatalog?: boolean
   externalTranscripts?: ExternalTranscripts
-  listExternalSessions?(folder: string, stores: readonly ConversationStore[]): Promise<StoredConversation[]>
-  findExternalSession?(
+  listExternalSessions?: (folder: string, stores: readonly ConversationStore[]) => Promise<StoredConversation[]>
+  findExternalSession?: (
     conversationId: string,
     stores: readonly ConversationStore[],
     folder?: string,
-  ): Promise<StoredConversation | undefined>
-  listExternalSessionsShallow?(
+  ) => Promise<StoredConversation | undefined>
+  listExternalSessionsShallow?: (
     stores: readonly ConversationStore[],
     limits: { sinceMs: number; cap: number },
-  ): Promise<RecentTranscript[]>
+  ) => Promise<RecentTranscript[]>
   /** `explicit`: a copy of a conversation is resumed only when the user chose it. */
   resumeSourceCopies?: 'explicit' | (string & {})
   /** Listing starts the program, so folders are not scanned for this agent. */
   externalScanSpawnsProcess?: boolean
   /** Continues a copy of a conversation from one of its messages; without it, nothing can be rewound. */
-  forkAtMessage?(conversation: Record<string, unknown>): Promise<unknown>
+  forkAtMessage?: (conversation: Record<string, unknown>) => Promise<unknown>
   /** Called when the back end shuts down. */
-  disposeHistory?(): void
+  disposeHistory?: () => void
 }
 
 /** The transcript files that the program writes. */
 export interface ExternalTranscripts {
-  locate?(
+  locate?: (
     conversationId: string,
     folder: string,
     accountId: string | null,
     resumeSource?: ResumeSource,
-  ): string | undefined | Promise<string | undefined>
-  translateLine?(line: string, ...context: unknown[]): unknown
+  ) => string | undefined | Promise<string | undefined>
+  translateLine?: (line: string, ...context: unknown[]) => unknown
   /** Makes a fold that reads a title out of a transcript. */
-  title?(): unknown
+  title?: () => unknown
   continuation?: unknown
   observeTurnFacts?: unknown
-  probeAbsence?(
+  probeAbsence?: (
     conversationId: string,
     folder: string,
     accountId: string | null,
-  ): TranscriptPresence | Promise<TranscriptPresence>
+  ) => TranscriptPresence | Promise<TranscriptPresence>
   /** The program finds its conversation by itself. */
   resumeWithoutLocating?: boolean
 }

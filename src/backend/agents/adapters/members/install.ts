@@ -5,8 +5,8 @@ export interface InstallMembers {
   /** Arguments with which an installed program updates itself. */
   updateArgs?: readonly string[]
   /** The text by which versions are compared, where the version itself doesn't do. */
-  updateVersionKey?(version: string): string
-  compatibilityAdvisories?(path: string, version: string): { id: string; version: string }[]
+  updateVersionKey?: (version: string) => string
+  compatibilityAdvisories?: (path: string, version: string) => { id: string; version: string }[]
 }
 
 export interface InstallMethod {

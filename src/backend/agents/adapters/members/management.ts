@@ -14,22 +14,22 @@ export interface ManagementMembers {
   mcp?: McpSupport
 
   /** Plan usage; without it, no usage is shown for the agent. */
-  fetchUsage?(...scope: unknown[]): Promise<unknown>
+  fetchUsage?: (...scope: unknown[]) => Promise<unknown>
   /** The identity that several accounts may share. */
-  readUsageIdentity?(env: Environment): unknown
-  observeUsageOwnership?(...reading: unknown[]): Promise<unknown>
-  resolveLoginExpiry?(...account: unknown[]): unknown
+  readUsageIdentity?: (env: Environment) => unknown
+  observeUsageOwnership?: (...reading: unknown[]) => Promise<unknown>
+  resolveLoginExpiry?: (...account: unknown[]) => unknown
 
   /** The agent's models and options, read without a conversation. */
-  probeLaunchCatalog?(program: { binaryPath: string; env: Environment; logger: ScopedLogger }): Promise<unknown>
+  probeLaunchCatalog?: (program: { binaryPath: string; env: Environment; logger: ScopedLogger }) => Promise<unknown>
   /** Milliseconds. */
   launchCatalogTtlMs?: number
-  launchCatalogIdentity?(env: Environment): string | null
-  enrichCapabilities?(capabilities: unknown, launchCatalog: unknown): unknown
+  launchCatalogIdentity?: (env: Environment) => string | null
+  enrichCapabilities?: (capabilities: unknown, launchCatalog: unknown) => unknown
   appliedEffortReport?: {
     extMethod: string
     askedModels?: unknown
-    loginInputs?(env: Environment): unknown
+    loginInputs?: (env: Environment) => unknown
     loginIdentity(env: Environment): unknown
     inputs(env: Environment, folder: string): unknown
     envPrefixes: readonly string[]
@@ -41,18 +41,20 @@ export interface ManagementMembers {
 export interface AgentHooks {
   /** Undefined when the payload is no event that matters. */
   parseNativeHookPayload(payload: unknown): unknown
-  resolveProcessIdentity?(launch: ProgramLaunch): { originalLaunchProof: string; [member: string]: unknown } | undefined
+  resolveProcessIdentity?: (
+    launch: ProgramLaunch,
+  ) => { originalLaunchProof: string; [member: string]: unknown } | undefined
   /** False when one process serves several sessions, so that a hook's process says nothing. */
   pidPerSession?: boolean
   /** False when the hooks never tell that the program waits. */
   reportsWaiting?: boolean
   heldResponses?: {
     planProposal?: { approveModes: readonly { optionId: string; modeId: string; onlyAfterMode?: string }[] }
-    previewToolCall?(call: {
+    previewToolCall?: (call: {
       toolName: string
       toolInput: unknown
       cwd: string
-    }): { title: string; kind: string; locations?: unknown[] } | undefined
+    }) => { title: string; kind: string; locations?: unknown[] } | undefined
     settledInTranscript?: boolean
     programStatusEndsDialog?: boolean
   }

@@ -16,16 +16,16 @@ export interface SignInMembers {
   checkSignInLanded?: SignInCheck
   /** The state that is shown; without it, signed out. */
   isAuthenticated?: SignInCheck
-  readAuthState?(env: Environment, account: AccountOfCheck): AuthState | Promise<AuthState>
-  readIdentity?(env: Environment, account: AccountOfCheck): unknown
+  readAuthState?: (env: Environment, account: AccountOfCheck) => AuthState | Promise<AuthState>
+  readIdentity?: (env: Environment, account: AccountOfCheck) => unknown
   /** After a sign-in program in a terminal ended; without it, its end is enough. */
-  verifyTerminalLogin?(env: Environment): Promise<boolean>
+  verifyTerminalLogin?: (env: Environment) => Promise<boolean>
   /** A sign-in in a terminal counts only when the program said so in its output. */
   terminalAuthRequiresSuccessMarker?: boolean
-  filterAuthMethods?(methods: AdvertisedAuthMethod[], context: AuthMethodContext): AdvertisedAuthMethod[]
+  filterAuthMethods?: (methods: AdvertisedAuthMethod[], context: AuthMethodContext) => AdvertisedAuthMethod[]
   /** By the id of a method that the agent handles itself: what the user is asked for. */
   agentAuthInputs?: Readonly<Record<string, { vars: AdvertisedAuthVariable[] }>>
-  describeAuthMethod?(method: AdvertisedAuthMethod): Partial<AuthMethodDescriptor> | null
+  describeAuthMethod?: (method: AdvertisedAuthMethod) => Partial<AuthMethodDescriptor> | null
 }
 
 export interface AuthState {

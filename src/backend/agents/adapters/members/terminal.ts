@@ -20,16 +20,16 @@ export interface TerminalMembers {
   terminalCommand?: string
   terminalArgs?: readonly string[]
   terminalEnv?: Environment
-  prepareTerminalEnv?(
+  prepareTerminalEnv?: (
     env: Environment,
     logger: ScopedLogger,
     launch: TerminalEnvLaunch,
-  ): Environment | undefined | Promise<Environment | undefined>
+  ) => Environment | undefined | Promise<Environment | undefined>
 
   /** Start in a mode, on a model, with an option; without one of them, its picker is not offered. */
-  terminalModeArgs?(modeId: string): string[]
-  terminalModelArgs?(modelId: string): string[]
-  terminalConfigArgs?(optionId: string, value: string | boolean): string[]
+  terminalModeArgs?: (modeId: string) => string[]
+  terminalModelArgs?: (modelId: string) => string[]
+  terminalConfigArgs?: (optionId: string, value: string | boolean) => string[]
   /** The option that carries the model. */
   terminalLaunchModelOptionId?: string
   terminalConfigOptionIds?: readonly string[]
@@ -41,36 +41,38 @@ export interface TerminalMembers {
   terminalPinsDisplayedMode?: boolean
 
   /** Arguments whose last one carries the first prompt. */
-  terminalPromptArgs?(prompt: string): string[]
+  terminalPromptArgs?: (prompt: string) => string[]
   /** The same with the path of a file that holds the prompt; preferred. */
-  terminalPromptFileArgs?(path: string): string[]
+  terminalPromptFileArgs?: (path: string) => string[]
   terminalInitialPrompt?: TerminalInitialPrompt<string>
+  /** How the program is given the workspace's MCP server. */
+  terminalWorkspaceMcp?: string
 
-  terminalSessionIdArgs?(conversationId: string): string[]
-  terminalResumeArgs?(conversationId: string): string[]
-  terminalInteractiveResumeArgs?(): string[]
-  terminalForkArgs?(conversationId: string, newConversationId?: string): string[]
+  terminalSessionIdArgs?: (conversationId: string) => string[]
+  terminalResumeArgs?: (conversationId: string) => string[]
+  terminalInteractiveResumeArgs?: () => string[]
+  terminalForkArgs?: (conversationId: string, newConversationId?: string) => string[]
   /** Undefined when the program cannot tell. */
-  terminalListSessionIds?(launch: ProgramLaunch): Promise<string[] | undefined>
+  terminalListSessionIds?: (launch: ProgramLaunch) => Promise<string[] | undefined>
   /** Hands a conversation that runs in the background to a terminal. */
   backgroundAttach?: unknown
 
-  terminalAddDirArgs?(folders: readonly string[]): string[]
-  terminalSystemPromptFileArgs?(path: string): string[]
+  terminalAddDirArgs?: (folders: readonly string[]) => string[]
+  terminalSystemPromptFileArgs?: (path: string) => string[]
   /** A resumed conversation takes the system prompt again. */
   terminalResumeSystemPrompt?: boolean
-  terminalSettingsArgs?(launch: TerminalSettingsLaunch): string[]
+  terminalSettingsArgs?: (launch: TerminalSettingsLaunch) => string[]
 
   /** What differs in this version: each member takes the place of the declared one, also when it is undefined. */
-  terminalVersionGate?(version: string | null): Partial<TerminalMembers>
+  terminalVersionGate?: (version: string | null) => Partial<TerminalMembers>
   /** Laid over the terminal facts that pages get. */
-  terminalCapabilities?(version: string | null): Record<string, unknown>
+  terminalCapabilities?: (version: string | null) => Record<string, unknown>
   /** Typed one after the other before the terminal is closed. */
   terminalQuitInput?: readonly string[]
-  terminalSessionCost?(conversation: {
+  terminalSessionCost?: (conversation: {
     sessionId: string
     env: Environment
-  }): Promise<{ amount: number; currency: string } | undefined>
+  }) => Promise<{ amount: number; currency: string } | undefined>
 }
 
 export interface TerminalEnvLaunch {

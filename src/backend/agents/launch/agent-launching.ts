@@ -1,0 +1,90 @@
+import type { AgentAdapter, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
+import { createAgentRegistry } from '#backend/agents/adapters/registry.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { readAgentSettings } from './agent-settings.ts'
+import { createAgentAuthEnvStore, type AgentAuthEnvStore } from './auth-environment.ts'
+import { createAuthPreflight, type AuthPreflight } from './auth-preflight.ts'
+import { createBridgeBundles, type StagedRuntime } from './bridge-bundles.ts'
+import { createCustomAgentServerStore, type CustomAgentServerStore } from './custom-agent-store.ts'
+import { createCapturedEnvironment } from './discovery/captured-environment.ts'
+import { createLoginShell, type LoginShell } from './discovery/login-shell.ts'
+import { createAgentPrograms, joinPath, pathEntries, type AgentPrograms } from './discovery/program-lookup.ts'
+import { createProgramVersions, type ProgramVersions } from './discovery/program-versions.ts'
+import { createAdapterInstallService, type AdapterInstallService } from './install-service.ts'
+import { createLaunchCommands, type LaunchCommands } from './launch-command.ts'
+import type { SettingsCipher } from './settings-cipher.ts'
+
+/** Everything between the settings and a started agent program. */
+export interface AgentLaunching {
+  getAdapterMap: GetAdapterMap
+  customAgents: CustomAgentServerStore
+  authEnv: AgentAuthEnvStore
+  loginShell: LoginShell
+  programs: AgentPrograms
+  versions: ProgramVersions
+  commands: LaunchCommands
+  preflight: AuthPreflight
+  installs: AdapterInstallService
+}
+
+export interface AgentLaunchingOptions {
+  db: AppDatabase
+  events: BackendEventEmitter
+  logger: ScopedLogger
+  cipher: SettingsCipher
+  builtIn?: readonly AgentAdapter[]
+  staged?: StagedRuntime
+  /** The back end's own environment; that of the user's login shell is folded into it. */
+  env?: NodeJS.ProcessEnv
+}
+
+export function createAgentLaunching({
+  db,
+  events,
+  logger,
+  cipher,
+  builtIn,
+  staged,
+  env = process.env,
+}: AgentLaunchingOptions): AgentLaunching {
+  const customAgents = createCustomAgentServerStore({ db, cipher, logger: logger.child('custom-agents') })
+  const authEnv = createAgentAuthEnvStore({ db, cipher, logger })
+  const loginShell = createLoginShell({
+    logger: logger.child('login-shell'),
+    environment: createCapturedEnvironment(env),
+    env,
+    onPath: (entries) => void (env.PATH = joinPath([...entries, ...pathEntries(env)])),
+  })
+  const programs = createAgentPrograms({
+    loginShell,
+    chosenPath: (adapterId) => readAgentSettings(db, adapterId).binaryPath,
+    env,
+  })
+  const versions = createProgramVersions()
+  const { getAdapterMap } = createAgentRegistry({
+    builtIn,
+    listCustomAgents: () => customAgents.list(),
+    isInstalled: (command) => programs.find(command) !== null,
+  })
+  const commands = createLaunchCommands({ programs, bridges: createBridgeBundles({ staged }), authEnv, env })
+  return {
+    getAdapterMap,
+    customAgents,
+    authEnv,
+    loginShell,
+    programs,
+    versions,
+    commands,
+    preflight: createAuthPreflight({ programs, commands }),
+    installs: createAdapterInstallService({
+      getAdapterMap,
+      programs,
+      versions,
+      db,
+      events,
+      logger: logger.child('agents'),
+    }),
+  }
+}

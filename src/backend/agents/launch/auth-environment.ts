@@ -1,0 +1,75 @@
+import type { AgentAdapterId, Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { SettingsCipher } from './settings-cipher.ts'
+
+/** The variables that a user entered to sign agents in. Null is the account of the agent's own program. */
+export interface AgentAuthEnvStore {
+  get(adapterId: AgentAdapterId, accountId?: string | null): Environment
+  /** An empty value removes the variable. */
+  set(adapterId: AgentAdapterId, variables: Environment, accountId?: string | null): void
+  /** Answers how many settings were removed; with the default account go those under `agentWideAuthPrefix`. */
+  clear(adapterId: AgentAdapterId, accountId?: string | null): number
+  listNames(adapterId: AgentAdapterId, accountId?: string | null): string[]
+}
+
+/** Ids are written so that they hold no dot, or one agent's prefix could begin another's. */
+const keyPart = (id: string) => encodeURIComponent(id).replaceAll('.', '%2E')
+/** For what signs an agent in whatever its account. */
+export const agentWideAuthPrefix = (adapterId: AgentAdapterId) => `agentAuth.${keyPart(adapterId)}.`
+const accountPrefix = (adapterId: AgentAdapterId, accountId: string | null) =>
+  `agentAuthEnv.${keyPart(adapterId)}.${accountId === null ? '' : keyPart(accountId)}.`
+
+export function createAgentAuthEnvStore({
+  db,
+  cipher,
+  logger,
+}: {
+  db: AppDatabase
+  cipher: SettingsCipher
+  logger: ScopedLogger
+}): AgentAuthEnvStore {
+  const log = logger.child('agent:auth-env')
+
+  /** The database's own search ignores case, in which two agents may be all that differs. */
+  const listRows = (prefix: string) => db.getSettingsByPrefix(prefix).filter(({ key }) => key.startsWith(prefix))
+
+  return {
+    get(adapterId, accountId = null) {
+      const prefix = accountPrefix(adapterId, accountId)
+      return Object.fromEntries(
+        listRows(prefix).flatMap(({ key, value }): [string, string][] => {
+          const name = key.slice(prefix.length)
+          try {
+            const sealed: unknown = JSON.parse(value)
+            return typeof sealed === 'string' ? [[name, cipher.decrypt(sealed)]] : []
+          } catch (err) {
+            log.warn('failed to read env var', { adapterId, name, err })
+            return []
+          }
+        }),
+      )
+    },
+    set(adapterId, variables, accountId = null) {
+      const prefix = accountPrefix(adapterId, accountId)
+      db.transaction(() => {
+        for (const [name, value] of Object.entries(variables)) {
+          if (value === '') db.deleteSetting(prefix + name)
+          else db.setSetting(prefix + name, JSON.stringify(cipher.encrypt(value)))
+        }
+      })
+    },
+    clear(adapterId, accountId = null) {
+      const prefixes = [accountPrefix(adapterId, accountId), ...(accountId ? [] : [agentWideAuthPrefix(adapterId)])]
+      return db.transaction(() => {
+        const rows = prefixes.flatMap(listRows)
+        for (const { key } of rows) db.deleteSetting(key)
+        return rows.length
+      })
+    },
+    listNames(adapterId, accountId = null) {
+      const prefix = accountPrefix(adapterId, accountId)
+      return listRows(prefix).map(({ key }) => key.slice(prefix.length))
+    },
+  }
+}

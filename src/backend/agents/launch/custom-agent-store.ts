@@ -1,0 +1,87 @@
+import { customAgentsKey, readCustomAgentEntries, type CustomAgentServer } from '#common/agents/custom-agents.ts'
+import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { SettingsCipher } from './settings-cipher.ts'
+
+/** Keeps the environments of custom agents sealed; they often hold keys. */
+export interface CustomAgentServerStore {
+  /** Seals what was stored before there were seals. Call it once, when the back end starts. */
+  migrate(): void
+  /** What to store when `text` is written to the setting. Every write must pass through here. */
+  prepareWrite(text: string): string
+  /** The agents as they are launched; the same list until the setting changes. */
+  list(): readonly CustomAgentServer[]
+}
+
+type StoredAgent = CustomAgentServer & { [sealMark]?: true }
+const sealMark = 'envSealed'
+
+export function createCustomAgentServerStore({
+  db,
+  cipher,
+  logger,
+}: {
+  db: Pick<AppDatabase, 'getSetting' | 'replaceSecretSetting'>
+  cipher: SettingsCipher
+  logger: ScopedLogger
+}): CustomAgentServerStore {
+  const readStored = () => readCustomAgentEntries(db.getSetting(customAgentsKey))
+  /** The registry asks for every use of an agent, and a value that cannot be opened is worth one warning. */
+  let opened: { from: string | undefined; agents: readonly CustomAgentServer[] } | undefined
+
+  /**
+   * Pages are given the sealed values and send them back with the rest of an agent, so a value that is stored already
+   * is left as it is.
+   */
+  function seal(agent: CustomAgentServer, sealed: ReadonlySet<string>): StoredAgent {
+    const env = mapValues(agent.env, (value) => (sealed.has(value) ? value : cipher.encrypt(value)))
+    return { ...agent, env, [sealMark]: true }
+  }
+
+  function open(agent: CustomAgentServer): Environment {
+    return Object.fromEntries(
+      Object.entries(agent.env).flatMap(([name, value]) => {
+        try {
+          return [[name, cipher.decrypt(value)]]
+        } catch (err) {
+          logger.warn('failed to open custom agent server env var', { serverId: agent.id, name, err })
+          return []
+        }
+      }),
+    )
+  }
+
+  const sealedValues = () =>
+    new Set(readStored().flatMap(({ agent, entry }) => (entry[sealMark] === true ? Object.values(agent.env) : [])))
+
+  function prepareWrite(text: string): string {
+    const agents = readCustomAgentEntries(text)
+    if (agents.length === 0) return text
+    const sealed = sealedValues()
+    return JSON.stringify(agents.map(({ agent }) => seal(agent, sealed)))
+  }
+
+  return {
+    prepareWrite,
+    migrate() {
+      const hasPlain = readStored().some(({ agent, entry }) => !entry[sealMark] && Object.keys(agent.env).length > 0)
+      if (!hasPlain) return
+      const isGone = db.replaceSecretSetting(customAgentsKey, prepareWrite(db.getSetting(customAgentsKey) ?? ''))
+      if (!isGone) logger.warn('custom agent server env sealed, but the WAL is still held open')
+    },
+    list() {
+      const from = db.getSetting(customAgentsKey)
+      if (!opened || opened.from !== from) {
+        const agents = readCustomAgentEntries(from).map(({ agent, entry }) =>
+          entry[sealMark] === true ? { ...agent, env: open(agent) } : agent,
+        )
+        opened = { from, agents }
+      }
+      return opened.agents
+    },
+  }
+}
+
+const mapValues = (values: Environment, map: (value: string) => string): Environment =>
+  Object.fromEntries(Object.entries(values).map(([name, value]) => [name, map(value)]))

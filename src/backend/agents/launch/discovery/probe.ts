@@ -1,0 +1,95 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+
+export interface ProbeResult {
+  /** The exit code; null when the program did not end by itself. */
+  status: number | null
+  stdout: string
+  stderr: string
+  error: (Error & { code?: string; killed?: true }) | null
+}
+
+export interface ProbeOptions {
+  env?: NodeJS.ProcessEnv
+  /** Milliseconds. */
+  timeout?: number
+  /** Runs the program in a process group of its own, which is ended as a whole. */
+  detached?: boolean
+}
+
+const standardTimeoutMs = 10_000
+const outputCapBytes = 4 * 1024 * 1024
+/** For what a program left in the background and still holds its output. */
+const closeGraceMs = 250
+
+/** Runs a short program that may hang or flood its output. Never fails. */
+export function runProbe(
+  command: string,
+  args: readonly string[],
+  { env, timeout = standardTimeoutMs, detached = false }: ProbeOptions = {},
+): Promise<ProbeResult> {
+  const leadsGroup = detached && process.platform !== 'win32'
+  const output = { stdout: [] as Buffer[], stderr: [] as Buffer[] }
+  let outputBytes = 0
+
+  return new Promise((resolve) => {
+    let child: ChildProcess | undefined
+    let timer: NodeJS.Timeout | undefined
+    let settled = false
+    const settle = (outcome: Pick<ProbeResult, 'status' | 'error'>) => {
+      if (settled) return
+      settled = true
+      clearTimeout(timer)
+      child?.stdout?.destroy()
+      child?.stderr?.destroy()
+      const [stdout, stderr] = [output.stdout, output.stderr].map((chunks) => Buffer.concat(chunks).toString('utf8'))
+      resolve({ ...outcome, stdout: stdout!, stderr: stderr! })
+    }
+    const giveUp = (error: NonNullable<ProbeResult['error']>) => {
+      if (settled) return
+      if (child) kill(child, leadsGroup)
+      settle({ status: null, error })
+    }
+
+    try {
+      child = spawn(command, args, {
+        stdio: ['ignore', 'pipe', 'pipe'],
+        windowsHide: true,
+        detached: leadsGroup,
+        ...(env && { env }),
+      })
+    } catch (err) {
+      return settle({ status: null, error: err as Error })
+    }
+    timer = setTimeout(
+      () => giveUp(Object.assign(new Error(`probe timed out after ${timeout}ms`), { killed: true as const })),
+      timeout,
+    )
+    for (const name of ['stdout', 'stderr'] as const) {
+      child[name]?.on('data', (chunk: Buffer) => {
+        output[name].push(chunk)
+        outputBytes += chunk.length
+        if (outputBytes <= outputCapBytes) return
+        const code = 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'
+        giveUp(Object.assign(new Error('probe output exceeded maxBuffer'), { code }))
+      })
+    }
+    child.once('error', (error) => settle({ status: null, error }))
+    child.once('close', (status) => settle({ status, error: null }))
+    child.once('exit', (status) => {
+      clearTimeout(timer)
+      timer = setTimeout(() => settle({ status, error: null }), closeGraceMs)
+    })
+  })
+}
+
+function kill(child: ChildProcess, leadsGroup: boolean): void {
+  if (leadsGroup && child.pid !== undefined) {
+    try {
+      process.kill(-child.pid, 'SIGKILL')
+      return
+    } catch {
+      // The group has gone, or never was.
+    }
+  }
+  child.kill(leadsGroup ? 'SIGKILL' : 'SIGTERM')
+}

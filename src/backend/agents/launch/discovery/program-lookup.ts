@@ -1,0 +1,140 @@
+import { existsSync, realpathSync } from 'node:fs'
+import { delimiter, dirname, isAbsolute, join } from 'node:path'
+import { isProgram } from '#platform/find-program.ts'
+import type { AgentAdapter, AgentAdapterId, Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import { AgentNotInstalledError } from '../launch-errors.ts'
+import { resolveCmdShim } from './cmd-shim.ts'
+import { fileIdentity, isFile } from './file-identity.ts'
+import { knownInstallFolders, nvmFolders } from './install-folders.ts'
+import type { LoginShell } from './login-shell.ts'
+
+/** Which file an agent's program is now. What was learnt of a program holds only for the stamp it was learnt with. */
+export interface BinaryStamp {
+  path: string | null
+  identity: string
+}
+
+export const noBinaryStamp: BinaryStamp = { path: null, identity: '' }
+
+export const isSameStamp = (a: BinaryStamp, b: BinaryStamp) => a.path === b.path && a.identity === b.identity
+
+export interface ResolvedProgram {
+  path: string
+  /** Added to the inherited environment when it runs. */
+  env: Environment
+  /** Present for a copy that belongs to a desktop application. */
+  applicationCopy?: { version: string }
+}
+
+/** Finds the programs of agents. It looks anew each time, so what was just installed is found. */
+export interface AgentPrograms {
+  /** Null when there is none. Fails when the user chose a program that isn't there. */
+  resolve(adapter: AgentAdapter): ResolvedProgram | null
+  isInstalled(adapter: AgentAdapter): boolean
+  stamp(adapter: AgentAdapter): BinaryStamp
+  /** A program name or an absolute path to a file that exists. */
+  find(command: string): string | null
+  /** Where programs are looked for. */
+  searchedFolders(): string[]
+  /** Asks the login shell again where programs are. */
+  refresh(): void
+}
+
+export interface AgentProgramsOptions {
+  loginShell: Pick<LoginShell, 'captureLoginShellPath'>
+  /** The program that is chosen in the settings. */
+  chosenPath?: (adapterId: AgentAdapterId) => string | null
+  env?: NodeJS.ProcessEnv
+  installFolders?: () => readonly string[]
+}
+
+export function createAgentPrograms({
+  loginShell,
+  chosenPath = () => null,
+  env = process.env,
+  installFolders = () => [...knownInstallFolders({ env }), ...nvmFolders({ env })],
+}: AgentProgramsOptions): AgentPrograms {
+  const searchPath = () => [...new Set([...loginShell.captureLoginShellPath(), ...pathEntries(env)])]
+  // A relative folder would be looked up in whatever folder we are in.
+  const searchedFolders = () => [...new Set([...searchPath(), ...installFolders()])].filter(isAbsolute)
+
+  function find(command: string): string | null {
+    if (isAbsolute(command)) return withEndings(command).find(isFile) ?? null
+    if (/[\\/]/.test(command)) return null
+    return (
+      searchedFolders()
+        .flatMap((folder) => withEndings(join(folder, command)))
+        .find(isProgram) ?? null
+    )
+  }
+
+  function findFor(adapter: AgentAdapter): Pick<ResolvedProgram, 'path' | 'applicationCopy'> | null {
+    const chosen = adapter.resolveUserBinaryPath?.() ?? chosenPath(adapter.id)
+    if (chosen) {
+      const path = find(chosen)
+      if (path) return { path }
+      throw new AgentNotInstalledError(
+        adapter.id,
+        adapter.name,
+        `The program chosen for ${adapter.name} is missing: ${chosen}. Choose another one in Settings > Agents.`,
+      )
+    }
+    const path = find(adapter.pathBinaryName ?? adapter.command)
+    if (path) return { path }
+    const copy = adapter.applicationCopies?.()[0]
+    return copy ? { path: copy.path, applicationCopy: { version: copy.version } } : null
+  }
+
+  function resolve(adapter: AgentAdapter): ResolvedProgram | null {
+    const found = findFor(adapter)
+    if (!found) return null
+    const script = resolveCmdShim(found.path) ?? found.path
+    const path = (adapter.nativeBinary && nativeProgram(adapter, script)) ?? script
+    // A script is run by the interpreter beside it, which nobody put on the search path.
+    const folder = dirname(found.path)
+    const folders = searchPath()
+    return { ...found, path, env: folders.includes(folder) ? {} : { PATH: joinPath([folder, ...folders]) } }
+  }
+
+  function resolvedPath(adapter: AgentAdapter): string | null {
+    try {
+      return resolve(adapter)?.path ?? null
+    } catch (err) {
+      if (err instanceof AgentNotInstalledError) return null
+      throw err
+    }
+  }
+
+  return {
+    resolve,
+    find,
+    searchedFolders,
+    isInstalled: (adapter) => adapter.checkInstalled?.() ?? resolvedPath(adapter) !== null,
+    stamp(adapter) {
+      const path = resolvedPath(adapter)
+      const identity = path === null ? null : fileIdentity(path)
+      return identity === null ? noBinaryStamp : { path, identity }
+    },
+    refresh: () => void loginShell.captureLoginShellPath({ again: true }),
+  }
+}
+
+export const joinPath = (folders: readonly string[]) => [...new Set(folders)].join(delimiter)
+export const pathEntries = (env: NodeJS.ProcessEnv) => (env.PATH ?? env.Path ?? '').split(delimiter).filter(Boolean)
+
+/** Windows finds `agent.exe` by the name `agent`. */
+const withEndings = (path: string) =>
+  process.platform !== 'win32' || /\.(exe|com|cmd|bat)$/i.test(path)
+    ? [path]
+    : ['.exe', '.com', '.cmd', '.bat'].map((ending) => path + ending)
+
+/** The program behind the launcher script of an installed package. */
+function nativeProgram(adapter: AgentAdapter, script: string): string | undefined {
+  const entry = realpathSync(script)
+  let root = dirname(entry)
+  while (!existsSync(join(root, 'package.json'))) {
+    if (root === dirname(root)) return undefined
+    root = dirname(root)
+  }
+  return adapter.nativeBinary?.({ entry, root })?.find(isProgram)
+}

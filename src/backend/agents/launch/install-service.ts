@@ -1,0 +1,109 @@
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { agentSettingPrefix } from '#contract/settings/agent-keys.ts'
+import {
+  requireAdapter,
+  type AgentAdapter,
+  type AgentAdapterId,
+  type GetAdapterMap,
+} from '#backend/agents/adapters/agent-adapter.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { readAgentSettings } from './agent-settings.ts'
+import type { AgentPrograms } from './discovery/program-lookup.ts'
+import type { ProgramVersions } from './discovery/program-versions.ts'
+import { describeTerminalSupport } from './terminal-support.ts'
+
+/** Knows which agents there are and which of their programs are installed. */
+export interface AdapterInstallService {
+  listAdapters(): Promise<AgentListEntry[]>
+  /** Looks for the agent's program afresh, after a start found none. */
+  redetectAdapter(adapterId: AgentAdapterId): Promise<void>
+  /** The same for all agents; answers the new list. */
+  detectAdapters(): Promise<AgentListEntry[]>
+  dispose(): void
+}
+
+export interface AdapterInstallServiceOptions {
+  getAdapterMap: GetAdapterMap
+  programs: AgentPrograms
+  versions: ProgramVersions
+  db: Pick<AppDatabase, 'getSetting'>
+  events: BackendEventEmitter
+  logger: ScopedLogger
+  hooksActive?: (adapterId: AgentAdapterId) => boolean
+}
+
+/** Announces `adapters-changed` with the whole list whenever it is another one. */
+export function createAdapterInstallService({
+  getAdapterMap,
+  programs,
+  versions,
+  db,
+  events,
+  logger,
+  hooksActive = () => false,
+}: AdapterInstallServiceOptions): AdapterInstallService {
+  let announced: string | undefined
+
+  async function describe(adapter: AgentAdapter): Promise<AgentListEntry> {
+    const { id, name, planReview } = adapter
+    const terminal = describeTerminalSupport(adapter, {
+      version: await terminalVersion(adapter),
+      hooksActive: hooksActive(id),
+    })
+    return {
+      id,
+      name,
+      enabled: readAgentSettings(db, id).enabled,
+      installed: programs.isInstalled(adapter),
+      ...(terminal && { terminal }),
+      supportsMultiAccount: adapter.supportsMultiAccount === true,
+      supportsSharedHistory: adapter.supportsSharedHistory === true,
+      supportsUsage: Boolean(adapter.fetchUsage),
+      ...(planReview && { planReview }),
+    }
+  }
+
+  /** Asked only of programs whose descriptor says that it matters: a program may do anything when it is started. */
+  async function terminalVersion(adapter: AgentAdapter): Promise<string | null> {
+    if (!adapter.terminalVersionGate && !adapter.terminalCapabilities) return null
+    const { path } = programs.stamp(adapter)
+    return path === null ? null : versions.probeProgramVersion(path)
+  }
+
+  async function listAdapters() {
+    return Promise.all([...getAdapterMap().values()].map(describe))
+  }
+
+  async function announceChange(): Promise<AgentListEntry[]> {
+    const list = await listAdapters()
+    const text = JSON.stringify(list)
+    if (text !== announced) events.emit('adapters-changed', list)
+    announced = text
+    return list
+  }
+
+  async function detectAdapters() {
+    programs.refresh()
+    versions.forget()
+    return announceChange()
+  }
+
+  const onSettings = (settings: readonly { key: string }[]) => {
+    if (!settings.some(({ key }) => key === customAgentsKey || key.startsWith(agentSettingPrefix))) return
+    announceChange().catch((err: unknown) => logger.warn('failed to list the agents after a change', { err }))
+  }
+  events.on('settings-changed', onSettings)
+
+  return {
+    listAdapters,
+    detectAdapters,
+    async redetectAdapter(adapterId) {
+      requireAdapter(getAdapterMap(), adapterId)
+      await detectAdapters()
+    },
+    dispose: () => void events.off('settings-changed', onSettings),
+  }
+}

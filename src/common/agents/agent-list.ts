@@ -1,0 +1,40 @@
+import type { SessionStrategy } from '#common/session/state.ts'
+
+/** An agent as pages list it. */
+export interface AgentListEntry {
+  id: string
+  name: string
+  enabled: boolean
+  /** Its program was found on this computer. */
+  installed: boolean
+  /** Absent for agents that only chat. */
+  terminal?: TerminalSupport
+  supportsMultiAccount: boolean
+  supportsSharedHistory: boolean
+  supportsUsage: boolean
+  planReview?: unknown
+}
+
+/** What the installed version of an agent's program can do in a terminal. */
+export interface TerminalSupport {
+  command: string
+  strategies: SessionStrategy[]
+  defaultStrategy: SessionStrategy
+  resume: boolean
+  fork: boolean
+  pinSessionId: boolean
+  /** How the program's state is known: by the hooks that it runs, or by its silence. */
+  statusSource: 'hooks' | 'quiescence'
+  reportsWaiting?: false
+  liveTranscript?: true
+  /** What changes while the program runs and is followed. */
+  livePicks: { mode: boolean }
+  pickers: { model: boolean; mode: boolean; config: boolean }
+  freshLaunchPickers?: { model?: boolean; mode?: boolean }
+  configOptionIds?: readonly string[]
+  catalog?: unknown
+  knownDefaults: { model: boolean; mode: boolean; config: boolean }
+  initialPrompt?: string
+  workspaceMcp?: string
+  [member: string]: unknown
+}
