@@ -1,0 +1,54 @@
+import type { RequestGroupName, RequestHandlers } from '#contract/requests/calls.ts'
+import type { BackendServices } from '../services.ts'
+import { createSettingsHandlers } from './settings.ts'
+
+/** Some methods of one group of the request contract. */
+export type HandlerSet<Group extends RequestGroupName> = Partial<RequestHandlers[Group]>
+
+type HandlerSetFactories = {
+  readonly [Group in RequestGroupName]: readonly ((services: BackendServices) => HandlerSet<Group>)[]
+}
+
+/**
+ * Who answers the requests of pages. Desktop windows and served pages reach the same handlers.
+ *
+ * To add some, write in a file of this folder
+ *
+ *     export const createNAMEHandlers = ({ db, events }: Pick<BackendServices, 'db' | 'events'>) =>
+ *       ({ getSettings: () => …, setSetting(key, value) { … } }) satisfies HandlerSet<'app'>
+ *
+ * and name it here under its group. The methods' arguments and answers are those of the contract; a method that has no
+ * line in `RequestSignatures` yet gets one. Handlers check what their arguments hold: over HTTP anything can come.
+ * `currentRequestContext()` tells who is calling. A refusal that a page should recognise is a `CodedError`.
+ *
+ * No two sets of a group may offer the same method.
+ */
+export const handlerSets: HandlerSetFactories = {
+  app: [createSettingsHandlers],
+  git: [],
+  agent: [],
+  provider: [],
+  account: [],
+  aiTriggers: [],
+  terminal: [],
+  tunnel: [],
+  sync: [],
+  insights: [],
+}
+
+/**
+ * Groups of which some methods have no handler yet: those answer that they are not offered. Take a group off this list
+ * once it is whole; from then on the back end doesn't start when one of its methods is missing.
+ */
+export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGroupName>([
+  'app',
+  'git',
+  'agent',
+  'provider',
+  'account',
+  'aiTriggers',
+  'terminal',
+  'tunnel',
+  'sync',
+  'insights',
+])
