@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { Terminal, type Emulator } from './emulator.ts'
+import { Terminal, type Emulator, type ScreenBuffer } from './emulator.ts'
 import { Screen } from './screen.ts'
 
 const size = { cols: 20, rows: 6 }
@@ -12,26 +12,26 @@ function openTerminal(): Emulator {
 const write = (terminal: Emulator, output: string | Uint8Array) =>
   new Promise<void>((resolve) => terminal.write(output, resolve))
 
+function rowsOf(buffer: ScreenBuffer, length = buffer.length) {
+  return Array.from({ length }, (_, row) => {
+    const line = buffer.getLine(row)!
+    const cells = Array.from({ length: size.cols }, (__, column) => {
+      const cell = line.getCell(column)!
+      const colours = [cell.getFgColorMode(), cell.getFgColor(), cell.getBgColorMode(), cell.getBgColor()]
+      const looks = [cell.isBold(), cell.isItalic(), cell.isUnderline(), cell.isInverse()]
+      return `${cell.getChars() || ' '} ${[...colours, ...looks].join()}`
+    })
+    return { cells, isWrapped: line.isWrapped }
+  })
+}
+
 /** Everything that can be seen of a terminal: both screens cell by cell, the cursor and the modes. */
 function look({ buffer, modes }: Emulator) {
-  const rowsOf = ({ length, getLine }: typeof buffer.normal) =>
-    Array.from({ length }, (_, row) => {
-      const line = getLine(row)!
-      const cells = Array.from({ length: size.cols }, (__, column) => {
-        const cell = line.getCell(column)!
-        const colours = [cell.getFgColorMode(), cell.getFgColor(), cell.getBgColorMode(), cell.getBgColor()]
-        const looks = [cell.isBold(), cell.isItalic(), cell.isUnderline(), cell.isInverse()]
-        return `${cell.getChars() || ' '} ${[...colours, ...looks].join()}`
-      })
-      return { cells, isWrapped: line.isWrapped }
-    })
   const { active, normal, alternate } = buffer
   return {
     cursor: [active.cursorX, active.cursorY, active.type],
-    normal: rowsOf({ ...normal, length: normal.length, getLine: (row) => normal.getLine(row) }),
-    alternate:
-      active.type === 'alternate' &&
-      rowsOf({ ...alternate, length: size.rows, getLine: (row) => alternate.getLine(row) }),
+    normal: rowsOf(normal),
+    alternate: active.type === 'alternate' && rowsOf(alternate, size.rows),
     modes: { ...modes },
   }
 }
