@@ -31,6 +31,7 @@ import type { DispatchedPrompt, InFlightPrompt, QueuedPromptEntry, SteeringOpera
 import type { ChatSessionCallbacks, SessionFailure } from './session-callbacks.ts'
 import type { RestoredSession, SessionLaunchDescriptor, SourceSession } from './session-launch.ts'
 import type { ChatSessionServices, PreparedNativeHookLaunch, WorkspaceMcpServer } from './session-services.ts'
+import { publishState } from './stream.ts'
 
 export interface ChatSessionOptions {
   /** A fresh one when absent. */
@@ -166,8 +167,6 @@ export class ChatSession {
 
   /** Oldest first. */
   pendingPrompts: QueuedPromptEntry[] = []
-  /** Prompts that keep the session from coming to rest. */
-  pendingPromptCount = 0
   inFlightPrompt: InFlightPrompt | null = null
   /** All prompts that went into the running turn. */
   readonly turnPromptIds = new Set<string>()
@@ -282,6 +281,8 @@ export class ChatSession {
   readonly updates: SessionUpdateLog
   /** The entry that is being published stands in the stored log. */
   publishesStored = false
+  /** One and the same function, so that a batch of changes is announced once. */
+  readonly announceState = () => this.callbacks.onStateChange(this)
 
   constructor({ id, descriptor, services, callbacks, restored = {}, ephemeralProbe = false }: ChatSessionOptions) {
     this.id = id ?? randomUUID()
@@ -309,12 +310,19 @@ export class ChatSession {
     this.lastSentAt = timeOf(restored.lastSentAt)
     this.lastReceivedAt = timeOf(restored.lastReceivedAt)
     this.retainedConversationScope = restored.conversationScope
-    this.tracker = new BackgroundWorkTracker({ onChange: () => this.callbacks.onStateChange(this) })
+    this.tracker = new BackgroundWorkTracker({ onChange: () => publishState(this) })
     this.updates = createSessionUpdateLog(
       restored.logId,
       (update, stamp) => callbacks.onUpdate(this.id, update, { ...stamp, stored: this.publishesStored }),
       { durable: restored.logId !== undefined },
     )
+  }
+
+  /** Prompts that keep the session from coming to rest; those that wait for the user or for a usage limit don't. */
+  get pendingPromptCount(): number {
+    const waits = this.heldGate !== undefined || this.quotaHoldState !== null
+    const queued = waits ? 0 : this.pendingPrompts.filter(({ status }) => status === 'pending').length
+    return queued + (this.inFlightPrompt ? 1 : 0)
   }
 
   get acpExtensions(): AcpExtensions {

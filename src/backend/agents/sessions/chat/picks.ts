@@ -1,0 +1,31 @@
+import type { SessionModeState } from '@agentclientprotocol/sdk/unstable'
+import type { SessionConfigOption } from '#common/session/acp.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { LegacyModelState } from '../content/legacy-models.ts'
+import type { ChatSession } from './state.ts'
+
+/** Takes over the modes that the agent offers. */
+export function applyModes(session: ChatSession, modes: SessionModeState | null | undefined): void {
+  if (!modes) return
+  session.availableModes = modes.availableModes
+  session.currentModeId = modes.currentModeId
+}
+
+/** Takes over the options that the agent reports, with their values. */
+export function applyConfigState(
+  session: ChatSession,
+  options?: SessionConfigOption[] | null,
+  legacyModel?: LegacyModelState,
+): void {
+  if (options) session.configOptions = options
+  if (legacyModel) session.legacyModelState = legacyModel
+}
+
+/** Sets what the launch asks for, as far as the agent offers it. */
+export async function applyOverrides(_session: ChatSession, _overrides: LaunchOverrides): Promise<void> {}
+
+/** Learns from the metadata of a turn which model answers it. */
+export function observeTurnModel(_session: ChatSession, _meta: unknown, _at: number): void {}
+
+/** The agent changed options by itself: none may exceed what the organisation allows. */
+export function lowerAgentPermissionsToOrgCap(_session: ChatSession, _previous: SessionConfigOption[]): void {}

@@ -1,0 +1,39 @@
+import type { SessionState } from '#common/session/state.ts'
+import { closeStream, isBusy, isOver, isResting, publishState } from './stream.ts'
+import type { ChatSession } from './state.ts'
+
+export interface StateChangeOptions {
+  /** Nobody is told. */
+  silent?: boolean
+  /** The rest that follows is no news. */
+  quietLanding?: boolean
+}
+
+/** The one place where a session's state changes, with all that a change puts an end to. */
+export function setState(session: ChatSession, state: SessionState, options: StateChangeOptions = {}): void {
+  const before = session.state
+  if (state === before) return
+  if (state !== 'errored') session.restingOnFailedTurn = false
+  if (isBusy(before) && (isResting(state) || state === 'errored')) closeStream(session, 'turn')
+  if (isOver(state) || state === 'errored') {
+    session.recoveryPhase = undefined
+    session.pendingAttention.clear()
+    session.backgroundWork.clear()
+    session.tracker.endUnreadHold()
+  }
+  if (isOver(state) && (!session.orbiterBinding || session.orbiterAgentExited)) {
+    session.heldSubagentTasks.clear()
+    session.subagentLastSeenAt.clear()
+    session.tracker.reset()
+  }
+  if (isBusy(state)) {
+    session.tracker.endUnreadHold()
+  } else {
+    session.hostTurn.release()
+    session.quietHostTurn = null
+  }
+  session.quietLanding = options.quietLanding ?? (session.quietLanding && isResting(before) && isResting(state))
+  session.state = state
+  session.lastStateChangeAt = Date.now()
+  if (!options.silent) publishState(session)
+}

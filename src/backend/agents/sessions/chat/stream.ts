@@ -1,0 +1,89 @@
+import type { SessionState } from '#common/session/state.ts'
+import type { SessionUpdate, TurnOutcome } from '#common/session/updates.ts'
+import type { ChatSession } from './state.ts'
+
+/** All that a session adds to its stream goes through here, and all that it makes others do. */
+
+export function emitUpdate(session: ChatSession, update: SessionUpdate, at = Date.now()): void {
+  observeStreamBoundary(session, update)
+  if (session.transport.captureUpdate(update)) return
+  session.updates.emit(update, new Date(at).toISOString())
+}
+
+/** The same for what comes from the agent or tells of it. */
+export function emitAgentOutput(session: ChatSession, update: SessionUpdate, at = Date.now()): void {
+  session.lastReceivedAt = at
+  emitUpdate(session, update, at)
+}
+
+/** Runs what reaches beyond the session's own memory, as soon as that is stored. */
+export function runEffect(session: ChatSession, effect: () => void): void {
+  if (!session.transport.captureEffect(effect)) effect()
+}
+
+/** Completes when what the session has changed so far is stored. */
+export function afterCommit(session: ChatSession): Promise<void> {
+  return new Promise((resolve) => runEffect(session, resolve))
+}
+
+/** The session's record shows something new. */
+export function publishState(session: ChatSession): void {
+  runEffect(session, session.announceState)
+}
+
+export const isBusy = (state: SessionState) => state === 'running' || state === 'waiting'
+export const isResting = (state: SessionState) => state === 'idle' || state === 'unread'
+export const isOver = (state: SessionState) => state === 'terminated' || state === 'disconnected'
+
+const turnNotices: ReadonlySet<string> = new Set(['inbox_wake', 'limit_continue', 'turn_retry'])
+const turnWork: ReadonlySet<string> = new Set([
+  'user_message_chunk',
+  'agent_message_chunk',
+  'agent_thought_chunk',
+  'tool_call',
+  'tool_call_update',
+  'compaction_update',
+  'compaction_summary_chunk',
+])
+
+function opensTurn(update: SessionUpdate): boolean {
+  switch (update.type) {
+    case 'user_prompt':
+    case 'permission_request':
+    case 'elicitation_request':
+      return true
+    case 'status':
+      return turnNotices.has(update.notice?.kind ?? '')
+    case 'session_update':
+      return turnWork.has(update.update.sessionUpdate)
+    default:
+      return false
+  }
+}
+
+/** Follows whether the transcript stands within a turn. */
+export function observeStreamBoundary(session: ChatSession, update: SessionUpdate): void {
+  if (update.type === 'turn_closed' || update.type === 'turn_complete' || update.type === 'error') {
+    session.streamTurnOpen = false
+    const endsProcess = update.type === 'error' || (update.type === 'turn_closed' && update.scope === 'process')
+    if (endsProcess) session.streamProcessClosed = true
+  } else if (opensTurn(update)) {
+    session.streamTurnOpen = true
+    session.streamProcessClosed = false
+    session.hasTranscriptWork = true
+  }
+}
+
+/** Ends a turn, or all that the process left open, that the agent has not ended itself. */
+export function closeStream(session: ChatSession, scope: 'turn' | 'process', at = Date.now()): void {
+  const { historyPersistenceReady, ready, historyEpochPending, hasTranscriptWork } = session
+  if (!(historyPersistenceReady || ready) || historyEpochPending || !hasTranscriptWork) return
+  if (scope === 'process' ? session.streamProcessClosed : !session.streamTurnOpen) return
+  emitUpdate(session, { type: 'turn_closed', scope, outcome: outcomeOf(session, scope) }, at)
+}
+
+function outcomeOf({ lastError, lastStopReason }: ChatSession, scope: 'turn' | 'process'): TurnOutcome {
+  if (scope === 'process' || lastError) return 'failed'
+  if (lastStopReason === 'end_turn') return 'completed'
+  return lastStopReason === 'cancelled' ? 'interrupted' : 'failed'
+}
