@@ -3,10 +3,12 @@ import { createAgentRegistry } from '#backend/agents/adapters/registry.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { ownLoginsOnly, type AgentAccounts } from './accounts.ts'
 import { readAgentSettings } from './agent-settings.ts'
 import { createAgentAuthEnvStore, type AgentAuthEnvStore } from './auth-environment.ts'
 import { createAuthPreflight, type AuthPreflight } from './auth-preflight.ts'
 import { createBridgeBundles, type StagedRuntime } from './bridge-bundles.ts'
+import { nothingCached, type AgentCapabilities } from './capabilities.ts'
 import { createCustomAgentServerStore, type CustomAgentServerStore } from './custom-agent-store.ts'
 import { createCapturedEnvironment } from './discovery/captured-environment.ts'
 import { createLoginShell, type LoginShell } from './discovery/login-shell.ts'
@@ -14,7 +16,11 @@ import { createAgentPrograms, joinPath, pathEntries, type AgentPrograms } from '
 import { createProgramVersions, type ProgramVersions } from './discovery/program-versions.ts'
 import { createAdapterInstallService, type AdapterInstallService } from './install-service.ts'
 import { createLaunchCommands, type LaunchCommands } from './launch-command.ts'
+import { noLaunchMcp, type LaunchMcp } from './launch-mcp.ts'
+import { noOrganisation, type OrganisationCaps } from './organisation-caps.ts'
+import { noQuotaHolds, type QuotaHolds } from './quota-holds.ts'
 import type { SettingsCipher } from './settings-cipher.ts'
+import { createRememberedSignIns, type AgentSignIns } from './sign-ins.ts'
 
 /** Everything between the settings and a started agent program. */
 export interface AgentLaunching {
@@ -24,9 +30,15 @@ export interface AgentLaunching {
   loginShell: LoginShell
   programs: AgentPrograms
   versions: ProgramVersions
-  commands: LaunchCommands
+  launchCommands: LaunchCommands
   preflight: AuthPreflight
   installs: AdapterInstallService
+  signIns: AgentSignIns
+  accounts: AgentAccounts
+  capabilities: AgentCapabilities
+  organisation: OrganisationCaps
+  quotaHolds: QuotaHolds
+  launchMcp: LaunchMcp
 }
 
 export interface AgentLaunchingOptions {
@@ -68,7 +80,7 @@ export function createAgentLaunching({
     listCustomAgents: () => customAgents.list(),
     isInstalled: (command) => programs.find(command) !== null,
   })
-  const commands = createLaunchCommands({ programs, bridges: createBridgeBundles({ staged }), authEnv, env })
+  const launchCommands = createLaunchCommands({ programs, bridges: createBridgeBundles({ staged }), authEnv, env })
   return {
     getAdapterMap,
     customAgents,
@@ -76,8 +88,8 @@ export function createAgentLaunching({
     loginShell,
     programs,
     versions,
-    commands,
-    preflight: createAuthPreflight({ programs, commands }),
+    launchCommands,
+    preflight: createAuthPreflight({ programs, launchCommands }),
     installs: createAdapterInstallService({
       getAdapterMap,
       programs,
@@ -86,5 +98,11 @@ export function createAgentLaunching({
       events,
       logger: logger.child('agents'),
     }),
+    signIns: createRememberedSignIns(),
+    accounts: ownLoginsOnly,
+    capabilities: nothingCached,
+    organisation: noOrganisation,
+    quotaHolds: noQuotaHolds,
+    launchMcp: noLaunchMcp,
   }
 }

@@ -36,11 +36,11 @@ const cacheLifetimeMs = 3_600_000
 
 export function createAuthPreflight({
   programs,
-  commands,
+  launchCommands,
   now = Date.now,
 }: {
   programs: Pick<AgentPrograms, 'stamp' | 'searchedFolders'>
-  commands: LaunchCommands
+  launchCommands: LaunchCommands
   now?: () => number
 }): AuthPreflight {
   const passed = new Map<string, { expiresAt: number; stamp: BinaryStamp }>()
@@ -80,7 +80,7 @@ export function createAuthPreflight({
         return false
       }
       passed.delete(key)
-      const env = commands.buildAgentEnv(adapter, buildLaunch(adapter, logger), { accountId, extraEnv })
+      const env = launchCommands.buildAgentEnv(adapter, buildLaunch(adapter, logger), { accountId, extraEnv })
       const joined = running.get(key)
       const isSignedIn =
         joined && isSameStamp(joined.stamp, stamp)
@@ -103,7 +103,7 @@ export function createAuthPreflight({
 
   function buildLaunch(adapter: AgentAdapter, logger: ScopedLogger) {
     try {
-      return commands.buildLaunchCommand(adapter)
+      return launchCommands.buildLaunchCommand(adapter)
     } catch (err) {
       logger.warn('adapter-bin-resolution-failed', {
         adapterId: adapter.id,

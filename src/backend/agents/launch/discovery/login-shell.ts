@@ -55,7 +55,7 @@ const envMark = '__orvane_env__'
  * Handed to `sh` by whatever shell the user has, so that one script does for all. `exec` keeps the shell from printing
  * anything after it.
  */
-const script = `printf "%s" "${pathMark}$PATH${pathMark}${envMark}"; env -0 2>/dev/null || env`
+const script = `printf "%s" "${pathMark}\${PATH}${pathMark}${envMark}"; env -0 2>/dev/null || env`
 const shellCommand = `exec /bin/sh -c '${script}'`
 /** The C shells take no `-l` beside another flag. */
 const shellArgs = (shell: string) => (shell.endsWith('csh') ? ['-i', '-c'] : ['-i', '-l', '-c'])
