@@ -1,0 +1,50 @@
+import { isRecord } from '#common/json/read.ts'
+
+// What a server and whoever speaks HTTP with it agree on, beside the requests of the contract. The session token travels
+// in the header `Authorization: Bearer TOKEN`, and in the query of the socket's address alone, where no header can.
+
+/** Routes that are no requests of the contract. */
+export const serverPaths = {
+  /** POST `{ bootstrap, label }`: a code that the server printed. Answers `{ token }`, or 401. */
+  exchange: '/api/auth/exchange',
+  /** POST `{ connectToken, label }`: a code from the relay. Answers `{ token }`, or 401. */
+  connect: '/api/auth/connect',
+  version: '/api/version',
+  health: '/api/health',
+  usage: '/api/usage',
+  socket: '/ws',
+} as const
+
+/** Names the page that sends a request: the same id as in its socket's query. */
+export const clientIdHeader = 'x-orvane-client'
+
+export const isClientId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[A-Za-z0-9_-]{8,64}$/.test(value)
+
+export interface ServerVersion {
+  version?: string
+  /** Differs whenever the server's programs or pages do; null when the server runs from its sources. */
+  buildId?: string | null
+  /** Version of what the desktop offers to pages. */
+  nativeBridgeVersion?: string
+}
+
+/** A server of another version may leave anything out. Undefined when it is no such answer at all. */
+export function parseServerVersion(answer: unknown): ServerVersion | undefined {
+  if (!isRecord(answer)) return undefined
+  const { version, buildId, nativeBridgeVersion } = answer
+  return {
+    ...(typeof version === 'string' && { version }),
+    ...((typeof buildId === 'string' || buildId === null) && { buildId }),
+    ...(typeof nativeBridgeVersion === 'string' && { nativeBridgeVersion }),
+  }
+}
+
+/** The `meta` element of a served page that says which build it belongs to. */
+export const pageBuildMeta = 'orvane-build'
+
+/** Writes the mark into the page's text. */
+export function markPageBuild(html: string, buildId: string): string {
+  const content = buildId.replace(/[&"<>]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+  return html.replace(/<head[^>]*>/i, (head) => `${head}<meta name="${pageBuildMeta}" content="${content}">`)
+}
