@@ -1,0 +1,154 @@
+import {
+  isTimeDimension,
+  type MetricAnswer,
+  type MetricBucket,
+  type MetricGroup,
+  type MetricRequest,
+  type PreviousPeriod,
+  type TimeDimension,
+  type TimeRange,
+} from '#common/insights/metrics.ts'
+import { timeBucketOf } from '#common/insights/time-buckets.ts'
+import type { InsightsDatabase } from '../database/insights-database.ts'
+import { dayMs } from '../store/retention.ts'
+import { describeCoverage } from './coverage.ts'
+import { aggregationOf } from './metric-request.ts'
+import {
+  aggregateGroups,
+  metricWhereClause,
+  rowQuery,
+  sumGroups,
+  type Grouping,
+  type GroupTotal,
+} from './metric-rows.ts'
+import type { MetricDefinition } from './registry.ts'
+
+/** What answers depend on beside the rows. */
+export interface ComputeContext {
+  /** Milliseconds. */
+  now(): number
+  retentionDays(): number
+}
+
+export function computeMetricAnswer(
+  definition: MetricDefinition,
+  database: InsightsDatabase,
+  request: MetricRequest,
+  context: ComputeContext,
+  coverageRequest = request,
+): MetricAnswer {
+  const { id, unit, spec } = definition
+  const groupBy = request.groupBy ?? []
+  const time = groupBy.find(isTimeDimension)
+  const others = groupBy.filter((dim) => !isTimeDimension(dim))
+  const groupings: Grouping[] = [[], time ? [time] : [], others, time ? [time, ...others] : []]
+  const [totals, series, groups, cells] = computeGroups(definition, database, request, request.range, groupings)
+  const [total = { value: null, n: 0 }] = totals!
+  const aggregation = aggregationOf(definition, request)
+  const marks = time ? bucketMarks(time, request.range, context.now()) : () => ({})
+
+  return {
+    id,
+    unit: aggregation === 'count' || aggregation === 'distinct' ? 'count' : unit,
+    value: total.value,
+    aggregation,
+    ...(aggregation === 'distinct' && { distinctOf: request.distinctOf ?? definition.distinctOf![0]! }),
+    ...(time && { timeZone: new Intl.DateTimeFormat().resolvedOptions().timeZone }),
+    n: total.n,
+    coverage: describeCoverage(database, spec, coverageRequest),
+    computedAt: context.now(),
+    ...(time && { series: series!.map((row) => toBucket(row, marks)) }),
+    ...(others.length > 0 && { groups: groups!.map((row) => toGroup(row, others)) }),
+    ...(time &&
+      others.length > 0 && {
+        cells: cells!.map(({ values: [bucket, ...values], ...row }) => ({
+          bucket: bucket!,
+          ...toGroup({ ...row, values }, others),
+          ...marks(bucket!),
+        })),
+      }),
+  }
+}
+
+export function computePreviousPeriod(
+  definition: MetricDefinition,
+  database: InsightsDatabase,
+  request: MetricRequest,
+  context: ComputeContext,
+): PreviousPeriod {
+  const range = previousRange(request.range)
+  const time = request.groupBy?.find(isTimeDimension)
+  const [totals, series] = computeGroups(definition, database, request, range, [[], time ? [time] : []])
+  const [total = { value: null, n: 0 }] = totals!
+  const { since } = database.get<{ since: number | null }>('SELECT min(started_at) AS since FROM sessions')!
+  const oldestKept = context.now() - context.retentionDays() * dayMs
+  return {
+    value: total.value,
+    n: total.n,
+    partial: (since !== null && since > range.from) || range.from < oldestKept,
+    ...(time && { series: series!.map((row) => toBucket(row, bucketMarks(time, range, context.now()))) }),
+  }
+}
+
+export function findCurrencies(definition: MetricDefinition, database: InsightsDatabase, request: MetricRequest) {
+  const { spec } = definition
+  const where = metricWhereClause(spec, request, request.range)
+  const rows = rowQuery(spec, request, { further: { currency: spec.columns.currency! } })
+  return database
+    .all<{ currency: string }>(
+      `SELECT DISTINCT coalesce(x.currency, '') AS currency FROM (${rows}) AS x
+       WHERE ${where.sql} AND x.v IS NOT NULL ORDER BY 1`,
+      where.parameters,
+    )
+    .map(({ currency }) => currency)
+}
+
+/** As much time as the range has, right before it. A range of whole days has whole days before it, too. */
+export function previousRange({ from, to }: TimeRange): TimeRange {
+  const isMidnight = (time: number) => new Date(time).setHours(0, 0, 0, 0) === time
+  if (!isMidnight(from) || !isMidnight(to)) return { from: from - (to - from), to: from }
+  const start = new Date(from)
+  // Days on which clocks change are an hour shorter or longer.
+  start.setDate(start.getDate() - Math.round((to - from) / dayMs))
+  return { from: start.getTime(), to: from }
+}
+
+function computeGroups(
+  definition: MetricDefinition,
+  database: InsightsDatabase,
+  request: MetricRequest,
+  range: TimeRange,
+  groupings: Grouping[],
+): GroupTotal[][] {
+  const aggregation = aggregationOf(definition, request)
+  return aggregation === 'sum'
+    ? sumGroups(database, definition.spec, request, range, groupings)
+    : aggregateGroups(database, definition.spec, request, range, groupings, aggregation)
+}
+
+type BucketMarks = (bucket: string) => Pick<MetricBucket, 'incomplete'>
+
+const toBucket = ({ values: [bucket], value, n }: GroupTotal, marks: BucketMarks): MetricBucket => ({
+  bucket: bucket!,
+  value,
+  n,
+  ...marks(bucket!),
+})
+
+/** A value may hold the sign that joins them, so the parts are told as well. */
+const toGroup = ({ values, value, n }: GroupTotal, dims: readonly string[]): MetricGroup => ({
+  key: values.join('|'),
+  value,
+  n,
+  parts: values.map((label, index) => ({ dim: dims[index]!, label })),
+})
+
+/** Finds the buckets that are not over, or that the range cuts. */
+function bucketMarks(unit: TimeDimension, { from, to }: TimeRange, now: number): BucketMarks {
+  const first = timeBucketOf(unit, from)
+  const last = timeBucketOf(unit, to - 1)
+  const incomplete = new Set([timeBucketOf(unit, now).key])
+  if (timeBucketOf(unit, from - 1).key === first.key) incomplete.add(first.key)
+  if (last.end > to) incomplete.add(last.key)
+  return (bucket) => (incomplete.has(bucket) ? { incomplete: true } : {})
+}

@@ -1,0 +1,93 @@
+import type { AdapterCoverage, MetricCoverage, MetricRequest } from '#common/insights/metrics.ts'
+import type { InsightsDatabase } from '../database/insights-database.ts'
+import type { MetricSpec } from './definitions.ts'
+import { dimensionFilters } from './metric-request.ts'
+import { metricWhereClause, rowQuery } from './metric-rows.ts'
+import { sourceRows, turnRows } from './row-queries.ts'
+
+/** How many turns there are, and of how many the times are not known. */
+export interface TurnCounts {
+  total: number
+  missing: number
+  /** Their end was inferred. */
+  derived: number
+}
+
+/** `start`: a turn needs a start; `span`: it needs an end as well. */
+export function turnCoverageCounts(
+  database: InsightsDatabase,
+  mode: 'start' | 'span',
+  request: MetricRequest,
+): TurnCounts {
+  const filters = Object.fromEntries(dimensionFilters(request).filter(([name]) => Object.hasOwn(turnRows.dims, name)))
+  const ofTurns = { ...request, groupBy: [], filters }
+  const where = metricWhereClause({}, ofTurns, request.range)
+  const isMissing = mode === 'start' ? 't.started_at IS NULL' : 't.started_at IS NULL OR t.ended_at IS NULL'
+  const columns = { v: '1', gap: isMissing, kind: "t.end_kind = 'implicit' AND t.ended_at IS NOT NULL" }
+  const { total, missing, derived } = database.get<Record<keyof TurnCounts, number | null>>(
+    `SELECT count(*) AS total, sum(x.gap) AS missing, sum(x.kind) AS derived
+     FROM (${sourceRows(turnRows, columns, Object.keys(filters))}) AS x WHERE ${where.sql}`,
+    where.parameters,
+  )!
+  return { total: total ?? 0, missing: missing ?? 0, derived: derived ?? 0 }
+}
+
+export interface AdapterRows {
+  adapter: string | null
+  rows: number
+  gaps: number
+  approx: number
+  transcript: number
+  since: number | null
+  noValue: number
+}
+
+export function adapterCoverageRows(
+  database: InsightsDatabase,
+  spec: MetricSpec,
+  request: MetricRequest,
+): AdapterRows[] {
+  const whole = { ...request, groupBy: request.groupBy?.filter((name) => name === 'kind') }
+  const where = metricWhereClause(spec, whole, request.range, spec.spans)
+  return database.all<AdapterRows>(
+    `SELECT x.adapter AS adapter, count(*) AS rows, coalesce(sum(x.gap), 0) AS gaps,
+       coalesce(sum(x.approx), 0) AS approx, coalesce(sum(x.transcript), 0) AS transcript, min(x.since_at) AS since,
+       count(*) - count(x.v) AS noValue
+     FROM (${rowQuery(spec, whole, { withUnion: false })}) AS x WHERE ${where.sql}
+     GROUP BY x.adapter ORDER BY x.adapter`,
+    where.parameters,
+  )
+}
+
+/** Says how far the answer to a request can be trusted. */
+export function describeCoverage(database: InsightsDatabase, spec: MetricSpec, request: MetricRequest): MetricCoverage {
+  const found = adapterCoverageRows(database, spec, request)
+  const adapters = found.filter(({ adapter }) => adapter !== null).map((row) => describeAdapter(row, spec))
+  const sum = (member: 'rows' | 'approx') => found.reduce((total, row) => total + row[member], 0)
+  const starts = found.map(({ since }) => since).filter((since) => since !== null)
+  const turns = spec.ofTurns && turnCoverageCounts(database, spec.ofTurns, request)
+
+  const notes: string[] = []
+  if (turns?.missing) {
+    const what = spec.ofTurns === 'span' ? 'length' : 'start'
+    notes.push(`The ${what} of ${turns.missing} of ${turns.total} turns is not known.`)
+  }
+  if (turns?.derived && spec.ofTurns === 'span') {
+    notes.push(`The end of ${turns.derived} of ${turns.total} turns was taken from what came last in them.`)
+  }
+  return {
+    partial: adapters.some(({ status }) => status !== 'full') || Boolean(turns?.missing),
+    rows: sum('rows'),
+    approxRows: sum('approx'),
+    notes,
+    adapters,
+    since: starts.length > 0 ? Math.min(...starts) : null,
+  }
+}
+
+function describeAdapter({ adapter, rows, gaps, noValue }: AdapterRows, { missing }: MetricSpec): AdapterCoverage {
+  const counts = { adapterId: adapter!, rows, noValue }
+  if (gaps === 0) return { ...counts, status: 'full' }
+  if (noValue === rows) return { ...counts, status: 'none', ...(missing && { reason: missing }) }
+  return { ...counts, status: 'partial', reason: `${gaps} of ${rows} have no complete value.` }
+}

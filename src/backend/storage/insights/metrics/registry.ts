@@ -1,0 +1,61 @@
+import {
+  timeDimensions,
+  type MetricAnswer,
+  type MetricDescriptor,
+  type MetricRequest,
+  type PreviousPeriod,
+} from '#common/insights/metrics.ts'
+import type { InsightsDatabase } from '../database/insights-database.ts'
+import { computeMetricAnswer, computePreviousPeriod, findCurrencies, type ComputeContext } from './compute.ts'
+import { metricSpecs, type MetricSpec } from './definitions.ts'
+
+export interface MetricDefinition extends MetricDescriptor {
+  spec: MetricSpec
+  /** Answers a request without its comparison. */
+  compute(database: InsightsDatabase, request: MetricRequest): MetricAnswer
+  previous(database: InsightsDatabase, request: MetricRequest): PreviousPeriod
+  /** For amounts of money: in which currencies those of the range are. */
+  currencies?(database: InsightsDatabase, request: MetricRequest): string[]
+}
+
+export interface MetricRegistry {
+  /** Replaces a metric of the same id. */
+  add(definition: MetricDefinition): void
+  get(id: string): MetricDefinition | undefined
+  /** In the order in which they were added. */
+  list(): MetricDescriptor[]
+}
+
+export function createMetricRegistry(context: ComputeContext): MetricRegistry {
+  const definitions = new Map<string, MetricDefinition>()
+  const registry: MetricRegistry = {
+    add: (definition) => void definitions.set(definition.id, definition),
+    get: (id) => definitions.get(id),
+    list: () =>
+      [...definitions.values()].map(
+        ({ spec: _spec, compute: _compute, previous: _previous, currencies: _currencies, ...descriptor }) => descriptor,
+      ),
+  }
+  for (const spec of metricSpecs) registry.add(defineMetric(spec, context))
+  return registry
+}
+
+function defineMetric(spec: MetricSpec, context: ComputeContext): MetricDefinition {
+  const { id, unit, source, dims = {}, splits = {}, aggregations, distinctOf } = spec
+  const splitOnly = Object.keys(splits)
+  const definition: MetricDefinition = {
+    id,
+    unit,
+    dims: [...new Set([...Object.keys({ ...source.dims, ...dims }), ...splitOnly, ...timeDimensions])],
+    ...(splitOnly.length > 0 && { splitOnly }),
+    ...(aggregations && { aggregations }),
+    ...(distinctOf && { distinctOf: Object.keys(distinctOf) }),
+    spec,
+    compute: (database, request) => computeMetricAnswer(definition, database, request, context),
+    previous: (database, request) => computePreviousPeriod(definition, database, request, context),
+  }
+  if (unit === 'money') {
+    definition.currencies = (database, request) => findCurrencies(definition, database, request)
+  }
+  return definition
+}

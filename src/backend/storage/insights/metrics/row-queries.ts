@@ -1,0 +1,172 @@
+/** The queries under the metrics: one row for each thing that counts, with what it can be grouped and filtered by. */
+
+/** SQL expressions by the name of their column. A column that a row lacks is NULL. */
+export type RowColumns = Record<string, string>
+
+/** One kind of thing that agents did, or that was done with them. */
+export interface RowSource {
+  from: string
+  /** The time of a row, a plain column, so that its index serves. */
+  at: string
+  /** The time of the rows that have none of their own. */
+  atElse?: string
+  columns: RowColumns
+  /** What rows can be grouped and filtered by: columns too. */
+  dims: RowColumns
+}
+
+/** Columns that every row has, apart from its dimensions. */
+const fixedColumns = [
+  'at',
+  'clock',
+  'v',
+  'gap',
+  'adapter',
+  'approx',
+  'transcript',
+  'since_at',
+  'from_at',
+  'to_at',
+  'kind',
+]
+
+export function selectRows(columns: RowColumns, dims: Iterable<string>, rest: string): string {
+  const names = new Set([...fixedColumns, ...dims])
+  return `SELECT ${[...names].map((name) => `${columns[name] ?? 'NULL'} AS ${name}`).join(', ')} FROM ${rest}`
+}
+
+/** `where` picks some rows of the source. Rows with and without a time are two sets, or no index could serve. */
+export function sourceRows(source: RowSource, columns: RowColumns, dims: Iterable<string>, where = 'true'): string {
+  const { from, at, atElse } = source
+  const rowsAt = (time: string, condition: string) =>
+    selectRows(
+      { gap: `(${columns.v}) IS NULL`, ...source.dims, ...source.columns, at: time, since_at: time, ...columns },
+      dims,
+      `${from} WHERE ${condition} AND (${where})`,
+    )
+  const timed = rowsAt(at, `${at} IS NOT NULL`)
+  return atElse ? `${timed} UNION ALL ${rowsAt(atElse, `${at} IS NULL`)}` : timed
+}
+
+const taskRole = (task: string) => `CASE WHEN ${task} IS NOT NULL THEN coalesce(
+  (SELECT coalesce(relation, 'created') FROM task_relations WHERE task_id = ${task}),
+  CASE WHEN EXISTS (SELECT 1 FROM task_relations WHERE parent_task_id = ${task}) THEN 'parent' ELSE 'single' END) END`
+
+const sessionDims: RowColumns = {
+  adapter: 's.adapter_id',
+  task: 's.task_id',
+  task_role: taskRole('s.task_id'),
+  repo: 's.repo_id',
+  strategy: 's.strategy',
+  started_by: 's.origin',
+}
+const turnDims: RowColumns = {
+  model: 't.model_id',
+  model_family: 't.model_family',
+  model_version: 't.model_version',
+  model_source: 't.model_source',
+  mode: 't.mode_id',
+  effort: 't.effort',
+  account: 't.account_id',
+  prompt_origin: 't.prompt_origin',
+}
+const fromTranscript = "coalesce(s.source = 'transcript', 0)"
+
+export const sessionRows: RowSource = {
+  from: 'sessions AS s',
+  at: 's.started_at',
+  columns: { approx: '0', transcript: fromTranscript },
+  dims: sessionDims,
+}
+
+export const turnRows: RowSource = {
+  from: 'turns AS t JOIN sessions AS s USING (session_id)',
+  at: 't.started_at',
+  atElse: 's.started_at',
+  columns: { approx: 't.approx', transcript: fromTranscript },
+  dims: { ...sessionDims, ...turnDims, stop_reason: 't.stop_reason' },
+}
+
+/** Rows `c` of a table that belong to turns. */
+export function rowsOfTurns(table: string, at: string, dims: RowColumns): RowSource {
+  return {
+    from: `${table} AS c JOIN sessions AS s USING (session_id) LEFT JOIN turns AS t ON t.id = c.turn_id`,
+    at: `c.${at}`,
+    atElse: 'coalesce(t.started_at, s.started_at)',
+    columns: { approx: 'coalesce(t.approx, 0)', transcript: fromTranscript },
+    dims: { ...sessionDims, ...turnDims, ...dims },
+  }
+}
+
+export const subagentRunRows: RowSource = {
+  from: `subagent_runs AS r JOIN sessions AS s USING (session_id)
+    LEFT JOIN turns AS t ON t.session_id = r.session_id AND t.turn_key = r.turn_key`,
+  at: 'r.started_at',
+  atElse: 's.started_at',
+  columns: { approx: 'r.approx', transcript: '1' },
+  dims: {
+    ...sessionDims,
+    model: 'r.model_reported',
+    model_family: 'r.model_family',
+    model_version: 'r.model_version',
+    model_source: "CASE WHEN r.model_reported IS NOT NULL THEN 'reported' END",
+    subagent_type: 'r.subagent_type',
+    is_run: '1',
+  },
+}
+
+/** Closed tasks, at the time of their closing. */
+export const taskRows: RowSource = {
+  from: 'tasks AS k',
+  at: 'k.closed_at',
+  columns: { approx: 'k.approx', transcript: '0' },
+  dims: { adapter: 'k.adapter_id', task: 'k.task_id', task_role: taskRole('k.task_id'), repo: 'k.repo_id' },
+}
+
+/** Rows `c` of a table that belong to no session. */
+export function plainRows(table: string, at: string, dims: RowColumns): RowSource {
+  return { from: `${table} AS c`, at, columns: { approx: '0', transcript: '0' }, dims }
+}
+
+/** Adds all turns to the rows of something that only some turns have. */
+export function withTurnRows(rowQuery: string, dims: Iterable<string>, valueColumn = '1'): string {
+  const unknown = { model: 'NULL', model_family: 'NULL', model_version: 'NULL', model_source: 'NULL' }
+  const columns = { ...unknown, subagent_type: 'NULL', is_run: '0', approx: '0', v: valueColumn }
+  return `${rowQuery} UNION ALL ${sourceRows(turnRows, columns, dims)}`
+}
+
+/** Takes rows apart: what is joined to them, and the columns that come of it. */
+export interface RowSplit {
+  join: string
+  columns: RowColumns
+}
+
+/** One row for each of the first four commands of a chain, and one for anything that is no command. */
+export function commandStepSplit(subject: string): RowSplit {
+  const prefix = 'execute:'
+  const isCommand = `${subject} LIKE '${prefix}%'`
+  const steps = `'[' || replace(json_quote(substr(${subject}, ${prefix.length + 1})), ' | ', '","') || ']'`
+  return {
+    join: `JOIN (VALUES (1), (2), (3), (4)) AS steps
+      ON CASE WHEN ${isCommand} THEN steps.column1 <= json_array_length(${steps}) ELSE steps.column1 = 1 END`,
+    columns: { step: `CASE WHEN ${isCommand} THEN json_extract(${steps}, '$[' || (steps.column1 - 1) || ']') END` },
+  }
+}
+
+const tokenKinds = ['input', 'output', 'cache_read', 'cache_write']
+
+/** All tokens of a row of the alias, thinking included: agents count it as output. */
+export function tokenTotal(row: string): string {
+  const counts = tokenKinds.map((kind) => `${row}.${kind}_tokens`)
+  const isKnown = `coalesce(${counts.join(', ')}) IS NOT NULL`
+  return `CASE WHEN ${isKnown} THEN ${counts.map((count) => `coalesce(${count}, 0)`).join(' + ')} END`
+}
+
+/** One row for each kind of tokens. */
+export function tokenKindSplit(row: string): RowSplit {
+  const counts = tokenKinds.map((kind) => `WHEN '${kind}' THEN ${row}.${kind}_tokens`)
+  return {
+    join: `JOIN (VALUES ${tokenKinds.map((kind) => `('${kind}')`).join(', ')}) AS kinds`,
+    columns: { token_kind: 'kinds.column1', v: `CASE kinds.column1 ${counts.join(' ')} END` },
+  }
+}
