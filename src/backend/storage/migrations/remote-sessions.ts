@@ -16,4 +16,11 @@ export const remoteSessionMigrations: SqliteMigration[] = [
       revoked_at TEXT
     ) STRICT;`,
   },
+  {
+    name: 'remote-sessions-signing-key',
+    sql: `CREATE TABLE remote_session_key (
+      id INTEGER PRIMARY KEY CHECK (id = 1),
+      signing_key BLOB NOT NULL
+    ) STRICT;`,
+  },
 ]

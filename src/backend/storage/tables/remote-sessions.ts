@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import type { TableContext } from '../table-context.ts'
 import { createRecordTable, nullable, text } from './record-table.ts'
 
@@ -26,6 +27,11 @@ export interface RemoteSessionStore {
   revokeRemoteSession(sessionId: string, at: string): boolean
   /** Answers how many paired devices were shut out. */
   revokeClientRemoteSessions(at: string): number
+  /**
+   * Signs the tokens of this database's sessions; made at first use. It has a table of its own, because settings are
+   * read by pages, events and tools.
+   */
+  getRemoteSessionKey(): Uint8Array
 }
 
 export function createRemoteSessionStore(context: TableContext): RemoteSessionStore {
@@ -52,6 +58,8 @@ export function createRemoteSessionStore(context: TableContext): RemoteSessionSt
   const revokeClients = db.prepare(
     `UPDATE remote_sessions SET revoked_at = ? WHERE role = 'client' AND revoked_at IS NULL`,
   )
+  const insertKey = db.prepare('INSERT OR IGNORE INTO remote_session_key (id, signing_key) VALUES (1, ?)')
+  const selectKey = db.prepare<{ signing_key: Uint8Array }>('SELECT signing_key FROM remote_session_key')
 
   return {
     insertRemoteSession(session) {
@@ -64,5 +72,11 @@ export function createRemoteSessionStore(context: TableContext): RemoteSessionSt
       void sessions.update({ sessionId }, { lastConnectedAt }),
     revokeRemoteSession: (sessionId, revokedAt) => sessions.update({ sessionId, revokedAt: null }, { revokedAt }),
     revokeClientRemoteSessions: (at) => revokeClients.run(at).changes,
+    getRemoteSessionKey() {
+      const stored = selectKey.get()
+      if (stored) return stored.signing_key
+      insertKey.run(randomBytes(32))
+      return selectKey.get()!.signing_key
+    },
   }
 }
