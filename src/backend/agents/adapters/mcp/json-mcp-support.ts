@@ -1,0 +1,133 @@
+import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import type { Environment } from '../agent-adapter.ts'
+import { editJsonFile, readJsonFile, type JsonFileOptions } from '../shared/json-settings-file.ts'
+import type { McpContext, McpScope, McpServerAuth, McpServerRow, McpServerSpec, McpSupport } from './mcp-support.ts'
+
+/** How an agent keeps its MCP servers in JSON files. */
+export interface JsonMcpDefinition extends JsonFileOptions {
+  /** The member that holds the servers by name. */
+  key?: string
+  /** Undefined when the definition is none. */
+  describe?: (definition: unknown) => ServerDescription | undefined
+  encode?: (server: McpServerSpec) => unknown
+  user: (env: Environment) => string
+  /** In order of precedence. */
+  project?: (cwd: string) => string[]
+  /** Where new servers of a project go; without it, there can be none. */
+  projectAdd?: (folder: string) => string
+  /** More members for every listed server. */
+  row?: (context: McpContext) => JsonRecord
+  canSignIn?: (definition: unknown) => boolean
+  auth?: McpServerAuth
+  /** Members that a user file needs beside the servers. */
+  userDefaults?: JsonRecord
+  /** Fails to refuse what is about to be written. */
+  validateEdit?: (file: JsonRecord) => void
+}
+
+export interface ServerDescription {
+  enabled: boolean
+  spec?: McpServerSpec
+}
+
+/** For agents whose MCP settings are JSON files. */
+export function createJsonMcpSupport(
+  definition: JsonMcpDefinition,
+): JsonMcpDefinition & Required<Pick<McpSupport, 'addScopes' | 'list' | 'add' | 'remove'>> {
+  const { key = 'mcpServers', describe = describeServer, encode = encodeServer } = definition
+  const serversOf = (file: JsonRecord) => recordOf(file[key]) ?? {}
+  const projectFiles = ({ cwd }: McpContext) => (cwd === null ? [] : (definition.project?.(cwd) ?? []))
+
+  return {
+    ...definition,
+    addScopes: ({ cwd }) => (definition.projectAdd && cwd !== null ? ['user', 'project'] : ['user']),
+
+    async list(context) {
+      const files: [path: string, scope: McpScope][] = [
+        ...projectFiles(context).map((path): [string, McpScope] => [path, 'project']),
+        [definition.user(context.env), 'user'],
+      ]
+      const rows = new Map<string, McpServerRow | undefined>()
+      for (const [path, scope] of files) {
+        for (const [name, server] of Object.entries(serversOf(await readJsonFile(path, definition)))) {
+          if (!rows.has(name)) rows.set(name, toRow(name, scope, server, context))
+        }
+      }
+      return [...rows.values()].filter((row) => row !== undefined)
+    },
+
+    async add(context, { name, scope }, server) {
+      const isProject = scope === 'project' && context.cwd !== null && definition.projectAdd
+      const path = isProject ? isProject(context.cwd!) : definition.user(context.env)
+      const plan = (file: JsonRecord) => {
+        if (Object.hasOwn(serversOf(file), name)) throw new Error(`There is already an MCP server named "${name}"`)
+        const missing = isProject
+          ? []
+          : Object.entries(definition.userDefaults ?? {}).filter(([member]) => !(member in file))
+        return [
+          ...missing.map(([member, value]) => ({ path: [member], value })),
+          { path: [key, name], value: encode(server) },
+        ]
+      }
+      await editJsonFile(path, definition, plan, definition.validateEdit)
+    },
+
+    async remove(context, { name, scope }) {
+      for (const path of scope === 'project' ? projectFiles(context) : [definition.user(context.env)]) {
+        if (!Object.hasOwn(serversOf(await readJsonFile(path, definition)), name)) continue
+        return editJsonFile(path, definition, () => [{ path: [key, name] }], definition.validateEdit)
+      }
+      throw new Error(`There is no MCP server named "${name}"`)
+    },
+  }
+
+  function toRow(name: string, scope: McpScope, server: unknown, context: McpContext): McpServerRow | undefined {
+    const description = describe(server)
+    if (!description) return undefined
+    const { enabled, spec } = description
+    const canSignIn = definition.auth && definition.canSignIn?.(server) !== false
+    return {
+      server: {
+        name,
+        scope,
+        enabled,
+        toggleable: false,
+        toggleLevel: context.cwd === null ? 'global' : 'project',
+        ...definition.row?.(context),
+        ...(canSignIn && { auth: definition.auth }),
+      },
+      ...(spec && { spec }),
+    }
+  }
+}
+
+/** The form that most agents share. */
+export function describeServer(definition: unknown): ServerDescription | undefined {
+  if (!isRecord(definition)) return undefined
+  const enabled = definition.disabled !== true
+  const command = textOf(definition.command)
+  if (command) {
+    const args = Array.isArray(definition.args) ? definition.args.filter((arg) => typeof arg === 'string') : []
+    return { enabled, spec: { transport: 'stdio', command, args, env: textsOf(definition.env) } }
+  }
+  const url = textOf(definition.url)
+  if (!url) return { enabled }
+  return {
+    enabled,
+    spec: { transport: definition.type === 'sse' ? 'sse' : 'http', url, headers: textsOf(definition.headers) },
+  }
+}
+
+export function encodeServer(server: McpServerSpec): JsonRecord {
+  if (server.transport !== 'stdio')
+    return { type: server.transport, url: server.url, ...filled({ headers: server.headers }) }
+  return { command: server.command, args: server.args, ...filled({ env: server.env }) }
+}
+
+const textsOf = (value: unknown): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(recordOf(value) ?? {}).filter((entry): entry is [string, string] => typeof entry[1] === 'string'),
+  )
+
+const filled = (members: Record<string, Environment>) =>
+  Object.fromEntries(Object.entries(members).filter(([, value]) => Object.keys(value).length > 0))

@@ -1,0 +1,104 @@
+import { readFileSync, statSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { createJsonMcpSupport, type JsonMcpDefinition } from './json-mcp-support.ts'
+import { workspaceMcpServerNames } from './workspace-server-names.ts'
+
+const definition: JsonMcpDefinition = {
+  user: (env) => join(env.HOME!, 'settings.json'),
+  project: (cwd) => [join(cwd, '.mcp.json')],
+  projectAdd: (folder) => join(folder, '.mcp.json'),
+  userDefaults: { version: 1 },
+  auth: { canLogout: true },
+  canSignIn: (server) => 'url' in (server as object),
+  mode: 0o600,
+  jsonc: true,
+}
+const stdio = { transport: 'stdio' as const, command: 'run', args: ['-v'], env: {} }
+
+function openSupport(files: Record<string, string>, more: Partial<JsonMcpDefinition> = {}) {
+  const folder = temporaryFolder(files)
+  const context = { cwd: join(folder.path, 'project'), env: { HOME: folder.path } }
+  const read = (name: string) => readFileSync(join(folder.path, name), 'utf8')
+  return { folder, context, read, support: createJsonMcpSupport({ ...definition, ...more }) }
+}
+
+test('a server is listed once, with the definition that comes first', async () => {
+  const { support, context } = openSupport({
+    'project/.mcp.json': JSON.stringify({ mcpServers: { both: { command: 'p', disabled: true }, broken: 7 } }),
+    'settings.json': JSON.stringify({ mcpServers: { both: { command: 'u' }, far: { type: 'sse', url: 'https://a' } } }),
+  })
+  expect(await support.list(context)).toEqual([
+    {
+      server: { name: 'both', scope: 'project', enabled: false, toggleable: false, toggleLevel: 'project' },
+      spec: { transport: 'stdio', command: 'p', args: [], env: {} },
+    },
+    {
+      server: expect.objectContaining({ name: 'far', scope: 'user', auth: { canLogout: true } }),
+      spec: { transport: 'sse', url: 'https://a', headers: {} },
+    },
+  ])
+  expect(await support.list({ ...context, cwd: null })).toMatchObject([
+    { server: { name: 'both', scope: 'user' } },
+    { server: { name: 'far' } },
+  ])
+  expect([support.addScopes(context), support.addScopes({ ...context, cwd: null })]).toEqual([
+    ['user', 'project'],
+    ['user'],
+  ])
+})
+
+test('an edit leaves the rest of the file alone, also behind a link', async () => {
+  const { folder, support, context, read } = openSupport({
+    'dotfiles/mine.json': '{\n  // keep me\n  "theme": "dark",\n  "mcpServers": { "a": { "command": "a" } },\n}\n',
+  })
+  symlinkSync('dotfiles/mine.json', join(folder.path, 'settings.json'))
+  await Promise.all(['b', 'c'].map((name) => support.add(context, { name, scope: 'user' }, stdio)))
+  await support.remove(context, { name: 'a', scope: 'user' })
+  expect(read('dotfiles/mine.json')).toContain('// keep me')
+  expect(statSync(join(folder.path, 'settings.json')).mode & 0o777).toBe(0o600)
+  expect((await support.list(context)).map(({ server }) => server.name)).toEqual(['b', 'c'])
+  expect(read('settings.json')).toContain('"version": 1')
+})
+
+test.each([
+  {
+    name: 'a name that is taken',
+    file: '{"mcpServers":{"a":{"command":"a"}}}',
+    edit: 'add',
+    message: 'There is already an MCP server named "a"',
+  },
+  { name: 'a file that is no JSON', file: '{"mcpServers":', edit: 'add', message: 'is not valid JSON' },
+  { name: 'a file that holds a list', file: '[]', edit: 'add', message: 'is not valid JSON' },
+  { name: 'what the agent would not take', file: '{}', edit: 'add', message: 'too many' },
+  { name: 'removing what only the user has', file: '{}', edit: 'remove', message: 'There is no MCP server named "a"' },
+] as const)('a refused edit changes nothing: $name', async ({ file, edit, message }) => {
+  const { support, context, read } = openSupport(
+    { 'project/.mcp.json': file, 'settings.json': '{"mcpServers":{"a":{"command":"a"}}}' },
+    {
+      validateEdit() {
+        throw new Error('too many')
+      },
+    },
+  )
+  const ref = { name: 'a', scope: 'project' } as const
+  await expect(edit === 'add' ? support.add(context, ref, stdio) : support.remove(context, ref)).rejects.toThrow(
+    message,
+  )
+  expect(read('project/.mcp.json')).toBe(file)
+})
+
+test('the servers of a workspace are those of its folders up to the root, and of its user', async () => {
+  using folder = temporaryFolder({
+    'repo/package/.mcp.json': '{"mcpServers":{"b":{},"not a name":{}},}',
+    'repo/.github/mcp.json': '{"mcpServers":{"a":{},"b":{}}}',
+    'repo/.mcp.json': '{"mcpServers":{"cut":{}',
+    '.copilot/mcp-config.json': '{"mcpServers":{"user":{}}}',
+  })
+  expect(await workspaceMcpServerNames(join(folder.path, 'repo/package'), { HOME: folder.path })).toEqual([
+    'a',
+    'b',
+    'user',
+  ])
+})

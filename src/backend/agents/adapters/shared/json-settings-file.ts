@@ -1,0 +1,84 @@
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { applyEdits, modify, parse, type FormattingOptions, type ParseError } from 'jsonc-parser'
+import { isRecord, type JsonRecord } from '#common/json/read.ts'
+import { resolveSymbolicLinks } from './symbolic-links.ts'
+
+export interface JsonFileOptions {
+  /** Of a file that is written. */
+  mode: number
+  /** The file may hold comments. */
+  jsonc?: boolean
+}
+
+/** One member of the file, by the names on the way to it; without a value, it is removed. */
+export interface JsonFileEdit {
+  path: string[]
+  value?: unknown
+}
+
+const formattingOptions: FormattingOptions = { insertSpaces: true, tabSize: 2, eol: '\n' }
+const writes = new Map<string, Promise<unknown>>()
+
+/** An empty record for a file that doesn't exist or is empty. Fails when it holds anything but an object. */
+export async function readJsonFile(path: string, options: Pick<JsonFileOptions, 'jsonc'>): Promise<JsonRecord> {
+  return parseFile(path, await readText(path), options)
+}
+
+/**
+ * Changes single members of a file that an agent program writes too: it is read right before, and the rest of it stays
+ * as it is, comments and all. `plan` gets what the file holds and fails to refuse the change; `check` sees the result.
+ */
+export async function editJsonFile(
+  path: string,
+  options: JsonFileOptions,
+  plan: (file: JsonRecord) => JsonFileEdit[],
+  check?: (file: JsonRecord) => void,
+): Promise<void> {
+  const target = resolveSymbolicLinks(path)
+  const before = writes.get(target)
+  const write = (async () => {
+    await before?.catch(() => {})
+    let text = await readText(target)
+    for (const edit of plan(parseFile(path, text, options))) {
+      text = applyEdits(text, modify(text, edit.path, edit.value, { formattingOptions }))
+    }
+    check?.(parseFile(path, text, options))
+    await replaceFile(target, text.endsWith('\n') ? text : `${text}\n`, options.mode)
+  })()
+  writes.set(target, write)
+  try {
+    await write
+  } finally {
+    if (writes.get(target) === write) writes.delete(target)
+  }
+}
+
+async function readText(path: string): Promise<string> {
+  try {
+    return await readFile(path, 'utf8')
+  } catch (err) {
+    if ((err as NodeJS.ErrnoException).code === 'ENOENT') return ''
+    throw err
+  }
+}
+
+function parseFile(path: string, text: string, { jsonc = false }: Pick<JsonFileOptions, 'jsonc'>): JsonRecord {
+  if (text.trim() === '') return {}
+  const errors: ParseError[] = []
+  const file: unknown = parse(text, errors, { disallowComments: !jsonc, allowTrailingComma: jsonc })
+  if (errors.length > 0 || !isRecord(file)) throw new Error(`${path} is not valid JSON. Correct it, then try again.`)
+  return file
+}
+
+async function replaceFile(path: string, text: string, mode: number): Promise<void> {
+  const partial = `${path}.${process.pid}.tmp`
+  await mkdir(dirname(path), { recursive: true })
+  try {
+    await writeFile(partial, text, { mode, flag: 'wx' })
+    await rename(partial, path)
+  } catch (err) {
+    await rm(partial, { force: true })
+    throw err
+  }
+}

@@ -1,0 +1,30 @@
+import { posix, win32 } from 'node:path'
+
+const channels = ['', '-insiders', '-alpha']
+
+/** Where the `qm` command-line tool may be installed: released, insiders, alpha. */
+export function qmToolCandidates(env: NodeJS.ProcessEnv, baseFolder: string, platform: NodeJS.Platform): string[] {
+  const isWindows = platform === 'win32'
+  const { join, resolve } = isWindows ? win32 : posix
+  const folder = env.XDG_DATA_HOME || dataFolder(env, platform, join)
+  if (!folder) return []
+  return channels.map((channel) =>
+    resolve(baseFolder, folder, 'QuillmereCLI', `qm${channel}${isWindows ? '.exe' : ''}`),
+  )
+}
+
+function dataFolder(env: NodeJS.ProcessEnv, platform: NodeJS.Platform, join: typeof posix.join): string | undefined {
+  const windowsHome = env.USERPROFILE || (env.HOMEDRIVE && env.HOMEPATH && env.HOMEDRIVE + env.HOMEPATH)
+  const home = env.HOME || (platform === 'win32' ? windowsHome : undefined)
+  if (!home) return undefined
+  switch (platform) {
+    case 'darwin':
+      return join(home, 'Library/Application Support')
+    case 'linux':
+      return join(home, '.local/share')
+    case 'win32':
+      return env.LOCALAPPDATA || join(home, 'AppData/Local')
+    default:
+      return undefined
+  }
+}
