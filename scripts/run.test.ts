@@ -1,8 +1,9 @@
-import { spawn, spawnSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { chmodSync, cpSync, existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { startProgram } from '#test/kit/processes.ts'
 import { root } from './setup/packages.js'
 
 const parent = mkdtempSync(join(tmpdir(), 'orvane-run-'))
@@ -37,30 +38,25 @@ describe.skipIf(process.platform === 'win32')('a machine that lacks something', 
 })
 
 test('several people start at once in one unbuilt checkout, and Ctrl+C ends what each started', async () => {
-  const runs = ['one', 'two', 'three'].map((name) => {
-    const run = spawn('npm', ['run', 'serve', '--', '--data-dir', join(parent, name)], {
-      cwd: checkout,
-      detached: true,
-      shell: process.platform === 'win32',
-    })
-    const address = new Promise<string>((resolve, reject) => {
-      let output = ''
-      const read = (text: string) => {
-        output += text
-        const found = /http:\S+/.exec(output)
-        if (found) resolve(found[0])
-      }
-      run.stdout.setEncoding('utf8').on('data', read)
-      run.stderr.setEncoding('utf8').on('data', read)
-      run.on('exit', () => reject(new Error(`It ended without an address:\n${output}`)))
-    })
-    return { pid: run.pid ?? 0, address, ended: new Promise((resolve) => run.on('exit', resolve)) }
-  })
-  for (const { address } of runs)
-    expect(await fetch(await address, { redirect: 'manual' })).toMatchObject({ status: 303 })
+  await using people = new AsyncDisposableStack()
+  const programs = await Promise.all(
+    ['one', 'two', 'three'].map(async (name) =>
+      people.use(
+        await startProgram({
+          command: 'npm',
+          args: ['run', 'serve', '--', '--data-dir', join(parent, name)],
+          cwd: checkout,
+        }),
+      ),
+    ),
+  )
+  for (const program of programs) {
+    const [address] = await program.waitForOutput(/http:\S+/, 20_000)
+    expect(await fetch(address, { redirect: 'manual' })).toMatchObject({ status: 303 })
+  }
   expect(existsSync(join(checkout, 'dist/pages/index.html'))).toBe(true)
 
-  for (const { pid } of runs) process.kill(-pid, 'SIGINT')
-  await Promise.all(runs.map((run) => run.ended))
-  for (const { pid } of runs) expect(() => process.kill(-pid, 0)).toThrow('ESRCH')
+  for (const { pid } of programs) process.kill(-pid, 'SIGINT')
+  await Promise.all(programs.map((program) => program.exited))
+  for (const { pid } of programs) expect(() => process.kill(-pid, 0)).toThrow('ESRCH')
 })

@@ -11,7 +11,12 @@ const keptBuilds = 10
 const keptMs = 60 * 60_000
 
 process.chdir(root)
-await withLock(setupLock, async () => {
+await withLock(setupLock, buildWhatIsStale).catch((err: unknown) => {
+  console.error((err as Error).message)
+  process.exitCode = 1
+})
+
+async function buildWhatIsStale(): Promise<void> {
   const wanted = readFingerprints()
   if (isCurrent(wanted)) return
   const built = readBuilt()
@@ -35,7 +40,7 @@ await withLock(setupLock, async () => {
   }
   pointDistTo(folder)
   removeOldBuilds()
-})
+}
 
 function copyPart(part: PartName, folder: string): void {
   const names = readdirSync(dist).filter((name) => (name === 'pages') === (part === 'pages') && name !== 'build.json')

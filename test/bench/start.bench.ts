@@ -1,0 +1,112 @@
+import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { chromium } from 'playwright-core'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { openTestScreen } from '#platform/chromium/test-screen.ts'
+import { localOrigin } from '#platform/shell.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { startProgram, waitUntil } from '#test/kit/processes.ts'
+import type { BenchRow } from './bench.ts'
+
+const root = fileURLToPath(new URL('../../', import.meta.url))
+const rounds = 7
+const timeoutMs = 60_000
+/** A page without anything on it never reports a paint. */
+const emptyPage = 'data:text/html,<body style="background:silver">'
+
+/** From the command to the first painted page, everything being installed, built and started once before. */
+export default async function start(): Promise<BenchRow[]> {
+  const browser = findBrowser()
+  if (!browser) throw new Error('This benchmark needs a browser.')
+  const closeScreen = await openTestScreen()
+  using temporary = temporaryFolder()
+  const folder = temporary.path
+  // The browser tells when it painted, whoever else drives it.
+  const watchedBrowser = join(folder, 'watched-browser')
+  writeFileSync(watchedBrowser, `#!/bin/sh\nexec ${browser} --remote-debugging-port=0 "$@"\n`)
+  chmodSync(watchedBrowser, 0o755)
+
+  const ours: Start = {
+    command: ['npm', 'start', '--', `--user-data-dir=${join(folder, 'ours')}`],
+    profile: join(folder, 'ours/browser'),
+    page: `${localOrigin}/index.html`,
+  }
+  const bare = join(folder, 'bare')
+  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  const yardstick: Start = {
+    command: [watchedBrowser, `--user-data-dir=${bare}`, '--no-first-run', ...sandbox, `--app=${emptyPage}`],
+    profile: bare,
+    page: 'data:',
+  }
+  const env = { ORVANE_BROWSER: watchedBrowser }
+  const times = { ours: [] as number[], yardstick: [] as number[] }
+  try {
+    for (let round = 0; round <= rounds; round++) {
+      const [one, other] = [await timeFirstPaint(ours, env), await timeFirstPaint(yardstick, env)]
+      // The first round installs, builds and makes the profiles.
+      if (round === 0) continue
+      times.ours.push(one)
+      times.yardstick.push(other)
+    }
+  } finally {
+    closeScreen()
+  }
+  return [
+    {
+      what: 'a second `npm start` to the first painted page, against an empty page in a new application window',
+      ours: median(times.ours),
+      yardstick: median(times.yardstick),
+      unit: 'ms',
+      wanted: { atMost: 2 },
+    },
+  ]
+}
+
+interface Start {
+  command: string[]
+  profile: string
+  /** How the address of the awaited page begins. */
+  page: string
+}
+
+async function timeFirstPaint({ command, profile, page }: Start, env: NodeJS.ProcessEnv): Promise<number> {
+  const portFile = join(profile, 'DevToolsActivePort')
+  rmSync(portFile, { force: true })
+  const [file = '', ...args] = command
+  const started = Date.now()
+  await using program = await startProgram({ command: file, args, cwd: root, env })
+  let ended = false
+  void program.exited.then(() => (ended = true))
+  const waitFor = <T>(what: string, look: () => T | Promise<T>) =>
+    waitUntil(
+      () => {
+        if (ended) throw new Error(`It ended without ${what}:\n${program.output}`)
+        return Promise.try(look).catch(() => null)
+      },
+      { what, timeoutMs },
+    )
+
+  const port = await waitFor('a browser', () => readFileSync(portFile, 'utf8').split('\n')[0])
+  await waitFor('its page', async () => {
+    const answer = await fetch(`http://127.0.0.1:${port}/json/list`)
+    return ((await answer.json()) as { url: string }[]).some(({ url }) => url.startsWith(page))
+  })
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const pages = browser.contexts().flatMap((context) => context.pages())
+  const shown = pages.find((each) => each.url().startsWith(page))
+  const painted = await waitFor('a paint', () =>
+    shown?.evaluate(
+      () => performance.getEntriesByType('paint').map((paint) => performance.timeOrigin + paint.startTime)[0],
+    ),
+  )
+  await browser.close()
+  // The browser saves its profile, so that the next start finds it as a person's would.
+  process.kill(-program.pid, 'SIGINT')
+  await program.exited
+  return painted - started
+}
+
+function median(values: number[]): number {
+  return values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? Number.NaN
+}
