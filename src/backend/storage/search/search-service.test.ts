@@ -177,6 +177,8 @@ test('a transcript is followed turn by turn, and to its end when the process end
   write(user('word five'), agent('word six'))
   search.terminalProcessEnded('s')
   await waitForMatches(fixture, 'word', { s: 6 })
+  const { size } = statSync(fixture.transcriptPath('c'))
+  expect(search.listFileSources('s')).toMatchObject([{ platformSessionId: 'c', indexedTo: size }])
 })
 
 test('a transcript that was rewritten is read again, even at the same size and time', async () => {

@@ -27,16 +27,21 @@ export interface TestSearch extends AsyncDisposable {
 
 const createdAt = '2026-01-01T00:00:00.000Z'
 
-export function openTestSearch(options: Partial<TranscriptSearchOptions> = {}): TestSearch {
-  const folder = temporaryFolder()
-  const appDatabasePath = join(folder.path, 'app.db')
+/** Without a folder it makes one that goes with it. */
+export function openTestSearch({
+  folder,
+  ...options
+}: Partial<TranscriptSearchOptions> & { folder?: string } = {}): TestSearch {
+  const ownFolder = folder ? null : temporaryFolder()
+  const path = folder ?? ownFolder!.path
+  const appDatabasePath = join(path, 'app.db')
   const database = openAppDatabase(appDatabasePath)
   const { logger, lines } = createRecordingLogger()
   const events = new BackendEventEmitter()
-  const transcriptPath = (conversationId: string) => join(folder.path, `${conversationId}.jsonl`)
+  const transcriptPath = (conversationId: string) => join(path, `${conversationId}.jsonl`)
   const start = () => {
     const search = createTranscriptSearchService({
-      dataFolder: folder.path,
+      dataFolder: path,
       appDatabasePath,
       database,
       events,
@@ -57,7 +62,7 @@ export function openTestSearch(options: Partial<TranscriptSearchOptions> = {}): 
     search: start(),
     database,
     events,
-    folder: folder.path,
+    folder: path,
     lines,
     transcriptPath,
     addTerminalSession: (id, resumeHandle, lastActiveAt = new Date().toISOString()) =>
@@ -80,7 +85,7 @@ export function openTestSearch(options: Partial<TranscriptSearchOptions> = {}): 
     async [Symbol.asyncDispose]() {
       await fixture.search.close()
       database.close()
-      folder[Symbol.dispose]()
+      ownFolder?.[Symbol.dispose]()
     },
   }
   return fixture

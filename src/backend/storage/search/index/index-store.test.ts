@@ -58,11 +58,12 @@ test.each([
   { name: 'nothing left deletes everything', before: 'ab', after: '', changes: ['delete', 'delete'] },
 ])('$name', ({ before, after, changes }) => {
   using index = openIndex()
-  const sourceId = index.fill('s', ...before)
-  const docs = toDocs([...after])
+  const sourceId = index.fill('s', ...before.split(''))
+  const bodies = after.split('')
+  const docs = toDocs(bodies)
   expect(index.store.planSourceDocs(sourceId, docs, null).map(({ kind }) => kind)).toEqual(changes)
   index.store.createSourceDocsWriter('s', sourceId, docs, null).step(never)
-  expect(index.stored(sourceId)).toEqual([...after])
+  expect(index.stored(sourceId)).toEqual(bodies)
 })
 
 test('only messages from the given place on are replaced', () => {
