@@ -95,3 +95,20 @@ test.each([
   expect(toLaunchErrorWire(error)).toMatchObject({ code: 'binary_missing' })
   expect(await launching.installs.listAdapters()).toMatchObject([{ installed }])
 })
+
+test('pages hear of agents when they are added or their programs come, and not otherwise', async () => {
+  const launching = openLaunching()
+  const heard: unknown[] = []
+  launching.events.on('adapters-changed', (list) => heard.push(list))
+  launching.setAgents({ command: 'late', kind: 'terminal', env: { KEY: 'secret' } })
+  await expect.poll(() => heard).toMatchObject([[{ installed: false, terminal: { strategies: ['terminal'] } }]])
+  expect(JSON.stringify(heard)).not.toContain('secret')
+  launching.events.emit('settings-changed', [{ key: 'themeMode', value: 'dark' }])
+  launching.setAgents({ command: 'late', kind: 'terminal', env: { KEY: 'other' } })
+  await launching.installs.redetectAdapter('custom:a0')
+  expect(heard).toHaveLength(1)
+  symlinkSync(scriptedAgentCommand, join(launching.folder, 'late'))
+  await launching.installs.redetectAdapter('custom:a0')
+  expect(heard).toMatchObject([{}, [{ installed: true }]])
+  await expect(launching.installs.redetectAdapter('custom:none')).rejects.toThrow('Unknown adapter: custom:none')
+})

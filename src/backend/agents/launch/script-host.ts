@@ -45,6 +45,7 @@ export function scriptHost({
       if (!areThere()) throw new Error('node link artifacts missing after (re)create')
     }
   } catch {
+    remove()
     return { command: executable }
   }
   if (!removesOnExit) process.once('exit', remove)
