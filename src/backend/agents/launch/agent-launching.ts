@@ -18,6 +18,7 @@ import { createAdapterInstallService, type AdapterInstallService } from './insta
 import { createLaunchCommands, type LaunchCommands } from './launch-command.ts'
 import { noLaunchMcp, type LaunchMcp } from './launch-mcp.ts'
 import { noOrganisation, type OrganisationCaps } from './organisation-caps.ts'
+import { createPrepareAgent, type PrepareAgent } from './prepare-agent.ts'
 import { noQuotaHolds, type QuotaHolds } from './quota-holds.ts'
 import type { SettingsCipher } from './settings-cipher.ts'
 import { createRememberedSignIns, type AgentSignIns } from './sign-ins.ts'
@@ -39,6 +40,7 @@ export interface AgentLaunching {
   organisation: OrganisationCaps
   quotaHolds: QuotaHolds
   launchMcp: LaunchMcp
+  prepareAgent: PrepareAgent
 }
 
 export interface AgentLaunchingOptions {
@@ -104,5 +106,6 @@ export function createAgentLaunching({
     organisation: noOrganisation,
     quotaHolds: noQuotaHolds,
     launchMcp: noLaunchMcp,
+    prepareAgent: createPrepareAgent({ getAdapterMap, accounts: ownLoginsOnly, organisation: noOrganisation }),
   }
 }

@@ -2,26 +2,40 @@ import type { LaunchErrorCode, SessionError } from '#common/session/record.ts'
 import { OrbiterPeerGoneError, OrbiterSpawnError } from '#backend/terminals/orbiter-link/errors.ts'
 import { LaunchFailure, PreviousProcessRunningError } from './launch-errors.ts'
 
-type LaunchErrorWire = SessionError & { code: LaunchErrorCode }
-
 /** The error that a failed start, resume, restart or stop leaves with the session. Never fails. */
-export function toLaunchErrorWire(error: unknown): LaunchErrorWire {
+export function toLaunchErrorWire(error: unknown): SessionError & { code: LaunchErrorCode } {
   const message = error instanceof Error ? error.message : String(error)
-  if (error instanceof LaunchFailure) {
-    const hostBridged = error instanceof PreviousProcessRunningError && error.hostBridged
-    return { code: error.code, message, ...(hostBridged && { hostBridged }) }
-  }
-  if (error instanceof OrbiterPeerGoneError) return { code: 'session_link_lost', message }
-  if (isMissingProgram(error)) return { code: 'binary_missing', message }
-  return { code: 'spawn_failed', message }
+  const hostBridged = error instanceof PreviousProcessRunningError && error.hostBridged
+  return { code: launchErrorCodeOf(error), message, ...(hostBridged && { hostBridged }) }
 }
+
+function launchErrorCodeOf(error: unknown): LaunchErrorCode {
+  if (error instanceof LaunchFailure) return error.code
+  if (error instanceof OrbiterPeerGoneError) return 'session_link_lost'
+  if (isMissingProgram(error)) return 'binary_missing'
+  if (!(error instanceof Error) || !orbiterErrors.has(error.name)) return 'spawn_failed'
+  const isUnknown = (error as NodeJS.ErrnoException).code === 'orbiter-identity-unknown'
+  return isUnknown ? 'orbiter_identity_unknown' : 'orbiter_start_failed'
+}
+
+/** By which the host of agents says that it could not start one. */
+const orbiterErrors = new Set([
+  'OrbiterHostError',
+  'OrbiterExecError',
+  'OrbiterLaunchPreparationError',
+  'OrbiterSpawnError',
+  'OrbiterClosedBeforeWelcomeError',
+  'OrbiterRejectedError',
+])
 
 /** No such file, not ours to run, or nothing that this machine runs. */
 const missingProgramCodes = new Set(['ENOENT', 'EACCES', 'ENOTDIR', 'ENOEXEC'])
 
-/** Whether an agent's program could not be started at all, here or by its host process. */
+/** Whether an agent's own program could not be run, by us or by its Orbiter. */
 export function isMissingProgram(error: unknown): boolean {
-  const { code, syscall } = (error ?? {}) as NodeJS.ErrnoException
-  const isSpawn = error instanceof OrbiterSpawnError || (error instanceof Error && syscall?.startsWith('spawn'))
-  return Boolean(isSpawn) && missingProgramCodes.has(code ?? '')
+  if (!(error instanceof Error)) return false
+  const { code, syscall, cause } = error as NodeJS.ErrnoException
+  // A cause tells of the agent only when an Orbiter says so: the Orbiter itself is a program too.
+  if (error instanceof OrbiterSpawnError || syscall?.startsWith('spawn')) return missingProgramCodes.has(code ?? '')
+  return cause instanceof OrbiterSpawnError && isMissingProgram(cause)
 }

@@ -17,6 +17,8 @@ import {
 import { assertTerminalModeSupported } from './terminal-mode.ts'
 
 const spawnError = (code: string) => Object.assign(new Error(`spawn x ${code}`), { code, syscall: 'spawn x' })
+const hostError = (code: string, cause?: Error) =>
+  Object.assign(new Error(code, { cause }), { name: 'OrbiterHostError', code })
 
 test.each([
   [new SessionAccountUnknownError(), { code: 'account_unknown' }],
@@ -45,6 +47,10 @@ test.each([
   [new OrbiterSpawnError('not ours to run', 'EACCES'), { code: 'binary_missing' }],
   [Object.assign(new Error('no file'), { code: 'ENOENT', syscall: 'open' }), { code: 'spawn_failed' }],
   [new OrbiterPeerGoneError('gone'), { code: 'session_link_lost' }],
+  [new OrbiterSpawnError('no more processes', 'EAGAIN'), { code: 'orbiter_start_failed' }],
+  [hostError('spawn-failed', new OrbiterSpawnError('no such file', 'ENOENT')), { code: 'binary_missing' }],
+  [hostError('startup-failed', spawnError('ENOENT')), { code: 'orbiter_start_failed' }],
+  [hostError('orbiter-identity-unknown'), { code: 'orbiter_identity_unknown' }],
   ['just a text', { code: 'spawn_failed', message: 'just a text' }],
   [undefined, { code: 'spawn_failed' }],
 ])('%s is kept with the session as %o', (error, expected) => {

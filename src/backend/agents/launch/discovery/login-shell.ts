@@ -45,7 +45,8 @@ export interface LoginShellOptions {
   timeoutMs?: number
 }
 
-const captureTimeoutMs = 10_000
+/** The back end stands still meanwhile. */
+const captureTimeoutMs = 5000
 const slowCaptureMs = 2000
 const keptOutputLength = 512
 
