@@ -18,6 +18,10 @@ export interface BackfillProgress {
 export const taskRelationKinds = ['subtask', 'follow-up', 'related'] as const
 export type TaskRelationKind = (typeof taskRelationKinds)[number]
 
+export function isTaskRelationKind(value: unknown): value is TaskRelationKind {
+  return taskRelationKinds.includes(value as TaskRelationKind)
+}
+
 export interface TaskFamilyRecord {
   taskId: string
   parentTaskId: string | null

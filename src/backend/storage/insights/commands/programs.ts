@@ -155,7 +155,12 @@ export function skipOptions(
     const word = words[index]
     if (!word || word.quoted || !word.text.startsWith('-')) return { index, clear: true }
     const { text } = word
-    const isBundle = /^-[A-Za-z0-9]{2,}$/.test(text) && [...text.slice(1)].every((letter) => known.has(`-${letter}`))
+    const isBundle =
+      /^-[A-Za-z0-9]{2,}$/.test(text) &&
+      text
+        .slice(1)
+        .split('')
+        .every((letter) => known.has(`-${letter}`))
     const [name] = text.split('=', 1)
     if (takesValue.has(text)) index += 2
     else if (known.has(text) || isBundle || (text.includes('=') && takesValue.has(name!))) index += 1

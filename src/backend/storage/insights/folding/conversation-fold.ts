@@ -1,4 +1,4 @@
-import { recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { textOf, type JsonRecord } from '#common/json/read.ts'
 import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { PermissionRequestUpdate, SessionUpdate, StatusUpdate } from '#common/session/updates.ts'
@@ -22,9 +22,9 @@ import type { TurnFacts } from './turn-facts.ts'
 /** Tells what happened in a conversation, from the updates that show it and what its transcript says beside them. */
 export interface ConversationFold {
   /** `position`: from where the conversation can be read again, so that it begins with this update. */
-  update(update: SessionUpdate, at: number | null, position?: unknown): void
+  update: (update: SessionUpdate, at: number | null, position?: unknown) => void
   /** What a record says beside the conversation comes before the record's updates. */
-  facts(facts: TurnFacts, at: number | null): void
+  facts: (facts: TurnFacts, at: number | null) => void
   events(): InsightsEvent[]
 }
 
@@ -35,7 +35,7 @@ export interface ConversationFoldOptions extends CallContext {
   /** The first turn that is read gets this key. */
   firstTurnKey?: number
   /** What a failed tool call is counted as instead, such as `rejected`. */
-  toolErrorKind?(update: JsonRecord): string | undefined
+  toolErrorKind?: (update: JsonRecord) => string | undefined
 }
 
 interface OpenTurn {

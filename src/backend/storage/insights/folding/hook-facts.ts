@@ -58,9 +58,9 @@ const outcomesOfClearing: Record<string, string> = {
 
 export interface BlockRules {
   /** What a permission for a tool is counted under. */
-  subjectOf(tool: string): string | undefined
+  subjectOf: (tool: string) => string | undefined
   /** Whether the tool asks for a plan to be approved. */
-  isPlanTool(tool: string): boolean
+  isPlanTool: (tool: string) => boolean
 }
 
 export function blocksFromHookFacts(

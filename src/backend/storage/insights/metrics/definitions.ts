@@ -36,7 +36,7 @@ export interface MetricSpec {
   /** Other kinds count only when they are asked for. */
   defaultKind?: string
   /** Adds further rows to the query. They say nothing about how complete the data are. */
-  union?(rowQuery: string, dims: string[]): string
+  union?: (rowQuery: string, dims: string[]) => string
   /** What it means when an agent gives no value at all. */
   missing?: string
   /** How complete the turns are matters: that they have a start, or an end too. */

@@ -12,10 +12,10 @@ import { metricSpecs, type MetricSpec } from './definitions.ts'
 export interface MetricDefinition extends MetricDescriptor {
   spec: MetricSpec
   /** Answers a request without its comparison. */
-  compute(database: InsightsDatabase, request: MetricRequest): MetricAnswer
-  previous(database: InsightsDatabase, request: MetricRequest): PreviousPeriod
+  compute: (database: InsightsDatabase, request: MetricRequest) => MetricAnswer
+  previous: (database: InsightsDatabase, request: MetricRequest) => PreviousPeriod
   /** For amounts of money: in which currencies those of the range are. */
-  currencies?(database: InsightsDatabase, request: MetricRequest): string[]
+  currencies?: (database: InsightsDatabase, request: MetricRequest) => string[]
 }
 
 export interface MetricRegistry {

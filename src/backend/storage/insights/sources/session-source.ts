@@ -11,7 +11,10 @@ export interface SessionListing {
 }
 
 /** What a source needs to tell what a session did. */
-export type SessionReading = Pick<ConversationFoldOptions, 'vocabulary' | 'root' | 'paths'>
+export interface SessionReading extends Pick<ConversationFoldOptions, 'vocabulary' | 'root' | 'paths'> {
+  /** What the application stores of the session is deleted next: take it before the first wait. */
+  atOnce?: boolean
+}
 
 /** A turn from which on a session is read again. */
 export interface TailStart {

@@ -25,7 +25,7 @@ export interface TerminalSessions {
     onFacts: (facts: TurnFacts, at: number | null) => void,
   ): Promise<{ status: string; truncated: boolean }>
   /** What a failed tool call is counted as instead, such as `rejected`. */
-  toolErrorKind?(update: JsonRecord): string | undefined
+  toolErrorKind?: (update: JsonRecord) => string | undefined
 }
 
 export function createTerminalSessionSource(terminals: TerminalSessions): SessionSource {

@@ -43,6 +43,7 @@ export function createUpdateLogSource({
     for (let isFirst = true; ; isFirst = false) {
       const page = rows.after(sessionId, lastRowId, pageRows)
       if (isFirst && from && page[0]?.rowId !== from.rowId) return null
+      if (isFirst && page.length === 0) return []
       for (const row of page) {
         lastRowId = row.rowId
         const update = rows.parse(row)?.update
@@ -52,7 +53,7 @@ export function createUpdateLogSource({
         cost = reportedCost(update) ?? cost
       }
       if (page.length < pageRows) return fold.events()
-      await nextTurn()
+      if (!reading.atOnce) await nextTurn()
     }
   }
 

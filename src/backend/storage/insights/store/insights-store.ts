@@ -28,6 +28,8 @@ export interface StoredSessionFact {
 export interface CollectState {
   source: string
   fingerprint: string
+  /** When it was read, in milliseconds. */
+  collectedAt: number
   /** Where the last turn can be read from again, as its source wrote it. */
   tail: unknown
 }
@@ -45,7 +47,7 @@ export interface InsightsStore extends SessionRowStore, TaskRowStore, Vocabulary
   addFact(sessionId: string, fact: StoredSessionFact): void
 
   getCollectState(sessionId: string): CollectState | undefined
-  setCollectState(sessionId: string, state: CollectState, now: number): void
+  setCollectState(sessionId: string, state: CollectState): void
 
   addActionFired(action: ActionFired, now: number): void
   /** Forgets everything that was collected. */
@@ -101,19 +103,19 @@ export function createInsightsStore(database: InsightsDatabase, onChange: Insigh
       ),
 
     getCollectState(sessionId) {
-      const row = database.get<{ source: string; fingerprint: string; tail: string | null }>(
-        'SELECT source, fingerprint, tail FROM collect_state WHERE session_id = ?',
+      const row = database.get<Omit<CollectState, 'tail'> & { tail: string | null }>(
+        'SELECT source, fingerprint, collected_at AS collectedAt, tail FROM collect_state WHERE session_id = ?',
         [sessionId],
       )
       return row && { ...row, tail: row.tail === null ? null : parseJson(row.tail) }
     },
-    setCollectState: (sessionId, { source, fingerprint, tail }, now) =>
+    setCollectState: (sessionId, { source, fingerprint, collectedAt, tail }) =>
       void database.run(
         ...insertion(
           'collect_state',
           {
             session_id: sessionId,
-            collected_at: now,
+            collected_at: collectedAt,
             source,
             fingerprint,
             tail: tail === null ? null : JSON.stringify(tail),

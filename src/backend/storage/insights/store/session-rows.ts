@@ -6,11 +6,16 @@ import { sessionRowTimes, summaryRowTimes, turnTables, type RowTimes } from './s
 export interface SessionWriteOptions {
   /** What a file of the agent's tells of the whole session. Absent: what was stored of it stays. */
   fileEvents?: EventRow[]
+  /** When the conversation was rewound past the turns that are missing now. */
+  rewoundAt?: number
 }
 
 /** What agents did, session by session. */
 export interface SessionRowStore {
-  /** Writes everything that is known of a session in place of what was stored. */
+  /**
+   * Writes everything that is known of a session in place of what was stored. Turns that are missing now stay: the
+   * conversation has lost them, but they were worked and paid for.
+   */
   replaceSession(summary: SessionSummary, options?: SessionWriteOptions): void
   /**
    * Writes the turns from `fromTurnKey` on in place of the stored ones. False, with nothing written, when a stored row
@@ -74,14 +79,37 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
     return true
   }
 
-  function deleteRows(sessionId: string) {
-    database.run('UPDATE events SET turn_id = NULL WHERE session_id = ? AND from_file = 1', [sessionId])
-    for (const [table] of turnTables) {
-      const kept = table === 'events' ? 'AND from_file = 0' : ''
-      database.run(`DELETE FROM ${table} WHERE session_id = ? ${kept}`, [sessionId])
+  /** Kept turns get keys below 0, where no read of the session reaches them. */
+  function keepMissingTurns({ session, turns }: SessionSummary, rewoundAt: number | null) {
+    const { session_id: sessionId, source } = session
+    if (findSession(sessionId)?.source !== source) return
+    const prompts = new Set(turns.map((turn) => turn.prompt_id).filter((id) => id !== null))
+    const starts = new Set(turns.map((turn) => turn.started_at))
+    const stored = database.all<{ id: number; key: number; promptId: string | null; startedAt: number | null }>(
+      'SELECT id, turn_key AS key, prompt_id AS promptId, started_at AS startedAt FROM turns WHERE session_id = ?',
+      [sessionId],
+    )
+    let lowest = Math.min(0, ...stored.map(({ key }) => key))
+    for (const { id, key, promptId, startedAt } of stored) {
+      if (key < 0 || starts.has(startedAt) || (promptId !== null && prompts.has(promptId))) continue
+      lowest -= 1
+      database.run('UPDATE turns SET turn_key = ?, rewound_at = ? WHERE id = ?', [lowest, rewoundAt, id])
+      const ofRuns = [lowest, sessionId, key]
+      database.run('UPDATE subagent_runs SET turn_key = ? WHERE session_id = ? AND turn_key = ?', ofRuns)
     }
-    database.run('DELETE FROM turns WHERE session_id = ?', [sessionId])
-    database.run('DELETE FROM subagent_runs WHERE session_id = ?', [sessionId])
+  }
+
+  function deleteRows(sessionId: string) {
+    const replaced = `session_id = ?1 AND (turn_id IS NULL
+      OR turn_id IN (SELECT id FROM turns WHERE session_id = ?1 AND turn_key > 0))`
+    for (const [table] of turnTables) {
+      database.run(`DELETE FROM ${table} WHERE ${replaced} ${table === 'events' ? 'AND from_file = 0' : ''}`, [
+        sessionId,
+      ])
+    }
+    database.run(`UPDATE events SET turn_id = NULL WHERE ${replaced}`, [sessionId])
+    database.run('DELETE FROM turns WHERE session_id = ? AND turn_key > 0', [sessionId])
+    database.run('DELETE FROM subagent_runs WHERE session_id = ? AND coalesce(turn_key, 1) > 0', [sessionId])
   }
 
   /** Rows of turns before the tail, and rows without a turn from before `since`, are stored already. */
@@ -138,6 +166,7 @@ export function createSessionRowStore(database: InsightsDatabase, onChange: Insi
       const { session_id: sessionId } = summary.session
       const before = database.transaction(() => {
         const times = sessionRowTimes(database, sessionId)
+        keepMissingTurns(summary, options.rewoundAt ?? null)
         deleteRows(sessionId)
         writeRows(summary, -Infinity, 0, options)
         return times

@@ -1,0 +1,441 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { ActionFired, BackfillProgress, InsightsStatus, SessionLinks, TaskFamilyRecord } from '#common/insights/insights.ts' // prettier-ignore
+import type { MetricAnswer, MetricDescriptor, MetricRequest } from '#common/insights/metrics.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { InsightsDatabase } from './database/insights-database.ts'
+import { MetricQueryError, parseMetricRequest, validateMetricRequest } from './metrics/metric-request.ts'
+import type { MetricRegistry } from './metrics/registry.ts'
+import type { DeletedNamesRecorder } from './recorders/deleted-names.ts'
+import type { PrEventRecorder } from './recorders/pr-events.ts'
+import { parseActionFired } from './service/action-fired.ts'
+import type { MetricAnswerCache } from './service/answer-cache.ts'
+import { labelAnswer, type EntityNames } from './service/names.ts'
+import type { InsightsTiming } from './service/op-timing.ts'
+import type { FoundSession, SessionCollector, SessionRead } from './service/session-collector.ts'
+import { buildTaskRow, readTaskRelations, type TaskCollector } from './service/tasks.ts'
+import type { SessionListing, SessionSource } from './sources/session-source.ts'
+import type { InsightsStore, StoredSessionFact } from './store/insights-store.ts'
+import { retentionCutoff } from './store/retention.ts'
+
+/**
+ * Keeps count of what agents did, and answers questions about it. The hooks return at once, never fail, and do nothing
+ * once the insights are closed; counting happens in the background, one session at a time.
+ */
+export interface InsightsService {
+  status(): InsightsStatus
+  listMetrics(): MetricDescriptor[]
+  /** Takes a request as it came from a page or a tool. Fails with a `MetricQueryError` for what can't be asked. */
+  metric(request: unknown): MetricAnswer
+  taskRelations(taskId: string): TaskFamilyRecord | undefined
+  sessionLinks(sessionId: string): SessionLinks | undefined
+  recordActionFired(action: unknown): void
+  /** Reads what is new in all sessions. */
+  refresh(): Promise<void>
+  /** Forgets everything that was collected. Only what happens from now on counts again. */
+  clear(): void
+
+  /** Counts the sessions that were there before. `mustReadWhole` marks those to read anew from their beginning. */
+  runBackfill(mustReadWhole?: (session: FoundSession) => boolean): Promise<void>
+  turnCompleted(sessionId: string): void
+  /** The stored update log of a session was written anew. `rewound`: its conversation was taken back. */
+  sessionLogRewritten(sessionId: string, options?: { rewound?: boolean }): Promise<void>
+  /** Call it before the deletion of sessions or of their logs. What is needed of them was read when it returns. */
+  beforeSessionsDeleted(sessionIds: string[]): Promise<void>
+  /** Keeps what the hooks of an agent's program, its status line or the sending of a prompt told of a session. */
+  recordSessionFact(sessionId: string, fact: StoredSessionFact): void
+  refreshTaskSummary(taskId: string): Promise<void>
+  /** Takes over which tasks were closed or opened again, and how tasks belong together. */
+  syncTasks(): Promise<void>
+
+  prEvents: PrEventRecorder
+  deletedNames: DeletedNamesRecorder
+  close(): Promise<void>
+}
+
+export interface InsightsServiceOptions {
+  database: InsightsDatabase
+  store: InsightsStore
+  sources: readonly SessionSource[]
+  collector: SessionCollector
+  tasks: TaskCollector
+  registry: MetricRegistry
+  answers: MetricAnswerCache
+  names: EntityNames
+  prEvents: PrEventRecorder
+  deletedNames: DeletedNamesRecorder
+  logger: ScopedLogger
+  timing: InsightsTiming
+  now: () => number
+  retentionDays: () => number
+  /** Nothing from before this time is kept. */
+  purgeFloor: () => number
+  /** Tells pages that there are new figures; `now` doesn't wait for more. */
+  announce: (when?: 'now') => void
+  yieldToEventLoop?: () => Promise<unknown>
+}
+
+/** A chat's log gets the last updates of a turn a moment after its end. */
+const turnSettleMs = 1500
+const sessionsPerPause = 20
+const sessionsPerRelabelling = 50
+
+export function createInsightsService(options: InsightsServiceOptions): InsightsService {
+  const { database, store, sources, collector, tasks, registry, answers, names, logger, timing } = options
+  const { now, retentionDays, purgeFloor, announce, yieldToEventLoop = nextTurn } = options
+
+  let closing = false
+  let backfill: BackfillProgress = { done: false, sessionsTotal: 0, sessionsDone: 0 }
+  const counted = new Set<string>()
+  /** Null: the session is looked up when its turn comes. */
+  const queue = new Map<string, FoundSession | null>()
+  const timers = new Map<string, NodeJS.Timeout>()
+  let draining: Promise<void> | null = null
+  let lastJob: Promise<unknown> = Promise.resolve()
+
+  /** Sessions are written one after another. A failed job must not stop those behind it. */
+  function inTurn<T>(job: () => Promise<T>): Promise<T> {
+    const result = lastJob.then(job)
+    lastJob = result.catch(() => {})
+    return result
+  }
+
+  function forget(sessionId: string) {
+    clearTimeout(timers.get(sessionId))
+    timers.delete(sessionId)
+    queue.delete(sessionId)
+  }
+
+  async function listFrom(source: SessionSource, sessionId?: string): Promise<SessionListing[]> {
+    return timing.timeAsync('list', async () => source.listSessions(null, sessionId))
+  }
+
+  async function findSession(sessionId: string): Promise<FoundSession | undefined> {
+    for (const source of sources) {
+      try {
+        const listing = (await listFrom(source, sessionId)).find((entry) => entry.sessionId === sessionId)
+        const found = collector.find(source, listing)
+        if (found) return found
+      } catch (err) {
+        logger.warn('insights session lookup failed', { sessionId, err })
+      }
+    }
+    return undefined
+  }
+
+  /** Queues the sessions that have news. `force` and `whole` pick more of them, and those to read anew. */
+  async function listChangedSessions({
+    counting = false,
+    force = () => false,
+    whole = () => false,
+  }: {
+    counting?: boolean
+    force?: (session: FoundSession) => boolean
+    whole?: (session: FoundSession) => boolean
+  }) {
+    for (const source of sources) {
+      try {
+        for (const listing of await listFrom(source)) {
+          const found = collector.find(source, listing)
+          if (!found || queue.get(listing.sessionId)) continue
+          if (!force(found) && collector.isCurrent(listing)) continue
+          queue.set(listing.sessionId, { ...found, whole: whole(found) })
+          if (counting) counted.add(listing.sessionId)
+        }
+      } catch (err) {
+        logger.warn('insights session listing failed', { err })
+      }
+    }
+  }
+
+  /** Everyone who waits for the queue waits for the same run. */
+  function drainSessionQueue(): Promise<void> {
+    draining ??= drain().finally(() => (draining = null))
+    return draining
+  }
+
+  async function drain() {
+    let done = 0
+    while (queue.size > 0 && !closing) {
+      const [sessionId, job] = queue.entries().next().value!
+      queue.delete(sessionId)
+      const found = job ?? (await findSession(sessionId))
+      if (found) await inTurn(() => processSession(found))
+      if (counted.delete(sessionId)) backfill = { ...backfill, sessionsDone: backfill.sessionsDone + 1 }
+      done += 1
+      if (done % sessionsPerPause === 0 && queue.size > 0) {
+        announce()
+        await yieldToEventLoop()
+      }
+    }
+  }
+
+  async function processSession(found: FoundSession) {
+    if (closing) return
+    try {
+      await collector.process(found)
+    } catch (err) {
+      logger.warn('insights session read failed', { sessionId: found.listing.sessionId, err })
+    }
+  }
+
+  /** Sessions that were counted before the commands were known get their new names. */
+  async function learnCommands(): Promise<boolean> {
+    try {
+      collector.learn()
+      const relabellings = collector.takeRelabellings()
+      for (let from = 0; from < relabellings.length && !closing; from += sessionsPerRelabelling) {
+        if (from > 0) await yieldToEventLoop()
+        const batch = relabellings.slice(from, from + sessionsPerRelabelling)
+        timing.time(
+          'vocab-relabel',
+          () => store.relabelSubjects(batch),
+          () => ({ sessions: batch.length }),
+        )
+      }
+      return true
+    } catch (err) {
+      logger.warn('insights vocabulary not learned', { err })
+      return false
+    }
+  }
+
+  function runRetention(): Promise<void> {
+    return inTurn(async () => {
+      const time = now()
+      const limits = [purgeFloor(), retentionDays()] as const
+      const attempt = (step: () => boolean) => {
+        if (closing) return false
+        try {
+          return timing.time('retention', step)
+        } catch (err) {
+          logger.warn('insights retention failed', { err })
+          return false
+        }
+      }
+      const repeat = async (step: () => boolean) => {
+        while (attempt(step)) {
+          announce()
+          await yieldToEventLoop()
+        }
+      }
+      await repeat(() => store.purgeExpiredBatch(time, ...limits))
+      const isApplied = attempt(() => {
+        store.applyRetention(time, ...limits)
+        store.pruneTaskRelations()
+        return true
+      })
+      if (isApplied) announce()
+      await repeat(() => store.releaseFreePages())
+    })
+  }
+
+  async function refreshTaskSummary(taskId: string) {
+    try {
+      const task = tasks.collectTask(taskId)
+      if (!task || closing) return
+      const sessions = database.all<{ id: string }>(
+        'SELECT session_id AS id FROM sessions WHERE task_id = ? ORDER BY started_at, session_id',
+        [taskId],
+      )
+      const summaries = []
+      for (const { id } of sessions) {
+        const summary = await summarizeSession(taskId, id)
+        if (summary) summaries.push(summary)
+      }
+      if (!closing) store.upsertTask(buildTaskRow(task, summaries))
+    } catch (err) {
+      logger.warn('insights task summary failed', { taskId, err })
+    }
+  }
+
+  async function summarizeSession(taskId: string, sessionId: string) {
+    const stored = store.readSummaryRows(sessionId)
+    try {
+      const reference = collector.referenceOf(sessionId)
+      for (const source of reference ? sources : []) {
+        const events = await source.read(sessionId, collector.reading(reference!))
+        if (events.length === 0) continue
+        const fromHooks = events.some((event) => event.type === 'session' && event.source === 'hooks')
+        if (fromHooks && stored) return stored
+        const { summary } = collector.fold(reference!, events, 'task')
+        // Turns that the conversation has lost were worked on for the task, too.
+        summary.turns.push(...(stored?.turns.filter((turn) => turn.turn_key < 0) ?? []))
+        return summary
+      }
+    } catch (err) {
+      logger.warn('insights task session read failed', { taskId, sessionId, err })
+    }
+    return stored
+  }
+
+  async function syncTasks() {
+    try {
+      const known = tasks.listTasks()
+      store.replaceTaskRelations(known.map(({ relation }) => relation))
+      const closings = database.all<{ id: string; closedAt: number | null }>(
+        'SELECT task_id AS id, closed_at AS closedAt FROM tasks',
+      )
+      const stored = new Map(closings.map(({ id, closedAt }) => [id, closedAt]))
+      const oldest = retentionCutoff(now(), purgeFloor(), retentionDays())
+      // An open task has no summary until it is closed for the first time, and an expired one has none any more.
+      const changed = known
+        .map(({ task }) => task)
+        .filter(({ taskId, closedAt }) => (stored.get(taskId) ?? null) !== closedAt && (closedAt ?? oldest) >= oldest)
+      for (const { taskId } of changed) {
+        if (closing) return
+        await refreshTaskSummary(taskId)
+        await yieldToEventLoop()
+      }
+      if (changed.length > 0) announce()
+    } catch (err) {
+      logger.warn('insights task sync failed', { err })
+    }
+  }
+
+  /** Begins to read a session before anything is awaited that lets its deletion go on. */
+  async function readBeforeDeletion(sessionId: string) {
+    for (const source of sources) {
+      const reference = collector.referenceOf(sessionId)
+      const listed = source.listSessions(null, sessionId)
+      const listing = (Array.isArray(listed) ? listed : await listed).find((entry) => entry.sessionId === sessionId)
+      const found = reference && listing && collector.find(source, listing, reference)
+      if (!found) continue
+      return collector.isCurrent(listing) ? null : { found, read: collector.readWhole(found, { deleting: true }) }
+    }
+    return null
+  }
+
+  return {
+    status: () => ({ enabled: true, backfill }),
+    listMetrics: () => registry.list(),
+    metric(request) {
+      const parsed: MetricRequest = parseMetricRequest(request)
+      const definition = registry.get(parsed.id)
+      if (!definition) throw new MetricQueryError(`there is no metric '${parsed.id}'`)
+      validateMetricRequest(definition, parsed)
+      return labelAnswer(answers.read(definition, database, parsed), names, database)
+    },
+    taskRelations: (taskId) => readTaskRelations(database, taskId),
+    sessionLinks(sessionId) {
+      const session = database.get<{ taskId: string | null }>(
+        'SELECT task_id AS taskId FROM sessions WHERE session_id = ?',
+        [sessionId],
+      )
+      if (!session) return undefined
+      const created = database.all<{ id: string }>(
+        'SELECT task_id AS id FROM task_relations WHERE created_by_session_id = ? ORDER BY task_id',
+        [sessionId],
+      )
+      const { runs } = database.get<{ runs: number }>(
+        'SELECT count(*) AS runs FROM subagent_runs WHERE session_id = ?',
+        [sessionId],
+      )!
+      return { sessionId, taskId: session.taskId, subagentRuns: runs, createdTaskIds: created.map(({ id }) => id) }
+    },
+    recordActionFired(action) {
+      const parsed: ActionFired | undefined = parseActionFired(action)
+      if (!parsed || closing) return
+      store.addActionFired(parsed, now())
+      announce()
+    },
+    async refresh() {
+      await listChangedSessions({})
+      await drainSessionQueue()
+      await syncTasks()
+      if (!closing) announce('now')
+    },
+    clear() {
+      for (const sessionId of [...timers.keys(), ...queue.keys()]) forget(sessionId)
+      store.clear(now())
+      announce('now')
+      void runRetention()
+    },
+
+    async runBackfill(mustReadWhole = () => false) {
+      backfill = { done: false, sessionsTotal: 0, sessionsDone: 0 }
+      collector.noteSubjects(true)
+      // It ended before the commands were learned, so that nobody knows which sessions were named with them.
+      const wasInterrupted = store.getMeta('backfill_pending') === '1'
+      store.setMeta('backfill_pending', '1')
+      const force = wasInterrupted ? () => true : mustReadWhole
+      await listChangedSessions({ counting: true, force, whole: mustReadWhole })
+      backfill = { ...backfill, sessionsTotal: counted.size }
+      await drainSessionQueue()
+      collector.noteSubjects(false)
+      if (closing) return
+
+      const isLearned = await learnCommands()
+      if (closing) return
+      if (isLearned) store.setMeta('backfill_pending', '0')
+      counted.clear()
+      backfill = { ...backfill, done: true }
+      try {
+        store.setMeta('backfill_done_at', String(now()))
+      } catch (err) {
+        logger.warn('insights backfill mark not written', { err })
+      }
+      announce('now')
+      await syncTasks()
+      await runRetention()
+    },
+
+    turnCompleted(sessionId) {
+      if (closing) return
+      clearTimeout(timers.get(sessionId))
+      const timer = setTimeout(() => {
+        timers.delete(sessionId)
+        if (!queue.has(sessionId)) queue.set(sessionId, null)
+        void drainSessionQueue().then(() => announce())
+      }, turnSettleMs)
+      timers.set(sessionId, timer.unref())
+    },
+
+    async sessionLogRewritten(sessionId, { rewound = false } = {}) {
+      if (closing) return
+      forget(sessionId)
+      try {
+        const found = await findSession(sessionId)
+        if (!found) return
+        const read = collector.readWhole(found)
+        await inTurn(() => collector.process(found, read, rewound ? now() : undefined))
+        announce()
+      } catch (err) {
+        logger.warn('insights recount after rewrite failed', { sessionId, err })
+      }
+    },
+
+    async beforeSessionsDeleted(sessionIds) {
+      if (closing) return
+      for (const sessionId of sessionIds) forget(sessionId)
+      try {
+        const reads = await Promise.all(sessionIds.map(readBeforeDeletion))
+        const changed: { found: FoundSession; read: Promise<SessionRead> }[] = reads.filter((read) => read !== null)
+        for (const { found, read } of changed) await inTurn(() => collector.process(found, read))
+        if (changed.length > 0) announce()
+      } catch (err) {
+        logger.warn('insights recount before delete failed', { sessionIds, err })
+      }
+    },
+
+    recordSessionFact(sessionId, fact) {
+      if (closing) return
+      try {
+        store.addFact(sessionId, fact)
+      } catch (err) {
+        logger.warn('insights session fact not recorded', { sessionId, err })
+      }
+    },
+    refreshTaskSummary: (taskId) => refreshTaskSummary(taskId),
+    syncTasks,
+
+    prEvents: options.prEvents,
+    deletedNames: options.deletedNames,
+    async close() {
+      closing = true
+      for (const timer of timers.values()) clearTimeout(timer)
+      timers.clear()
+      await draining
+      await lastJob
+    },
+  }
+}

@@ -1,0 +1,27 @@
+type Operations = object
+type Operation = (...args: unknown[]) => unknown
+
+/** For some operations of an object: what becomes of their results. */
+export type ResultHooks<Handlers extends Operations> = {
+  [Name in keyof Handlers]?: Handlers[Name] extends (...args: never) => infer Result
+    ? (result: Awaited<Result>) => unknown
+    : never
+}
+
+/** The same operations, with each result passed through the hook of the operation's name. */
+export function chainResultHooks<Handlers extends Operations>(
+  handlers: Handlers,
+  hooks?: ResultHooks<Handlers>,
+): Handlers {
+  const operations = handlers as Record<string, unknown>
+  const hooked = Object.entries(hooks ?? {}).flatMap(([name, hook]) => {
+    const operation = operations[name]
+    if (typeof hook !== 'function' || typeof operation !== 'function') return []
+    const chained = (...args: unknown[]) => {
+      const result = (operation as Operation).apply(handlers, args)
+      return result instanceof Promise ? result.then(hook as Operation) : (hook as Operation)(result)
+    }
+    return [[name, chained] as const]
+  })
+  return hooked.length === 0 ? handlers : { ...handlers, ...Object.fromEntries(hooked) }
+}

@@ -1,0 +1,255 @@
+import { homedir } from 'node:os'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { CommandStep } from '../commands/command-steps.ts'
+import { commandSubject } from '../commands/command-steps.ts'
+import { countCommandVocabulary } from '../folding/command-words.ts'
+import type { InsightsEvent, SessionEventSource } from '../folding/events.ts'
+import { parseSessionFacts } from '../folding/session-facts.ts'
+import { foldSession, type FoldedSession, type SessionReference } from '../folding/session-fold.ts'
+import type { SessionListing, SessionReading, SessionSource, TailStart } from '../sources/session-source.ts'
+import type { InsightsStore } from '../store/insights-store.ts'
+import type { SessionSummary } from '../store/rows.ts'
+import type { SubjectRelabelling } from '../store/session-rows.ts'
+import type { CommandVocabulary } from '../store/vocabulary.ts'
+import type { InsightsTiming } from './op-timing.ts'
+
+/** What the sub-agents of a session did, from wherever their agent's program keeps it. */
+export type SubagentReader = (sessionId: string, source: SessionEventSource) => Promise<InsightsEvent[]>
+
+export interface CollectorOptions {
+  store: InsightsStore
+  /** Undefined for a session that was deleted. */
+  resolveReference: (sessionId: string) => SessionReference | undefined
+  readSubagents?: SubagentReader
+  /** Where the program of an agent keeps its settings. */
+  agentConfigDir?: (adapterId: string) => string | null
+  /** What is older is not kept. */
+  cutoff: () => number
+  logger: ScopedLogger
+  timing: InsightsTiming
+  now: () => number
+}
+
+export interface FoundSession {
+  source: SessionSource
+  listing: SessionListing
+  reference: SessionReference
+  /** A part of it would not do. */
+  whole?: boolean
+}
+
+export interface SessionRead {
+  events: InsightsEvent[]
+  /** The turn from which on it was read; null when it was read whole. */
+  tail: TailStart | null
+}
+
+/** Reads sessions from their sources and writes what they did. */
+export interface SessionCollector {
+  isCurrent(listing: SessionListing): boolean
+  referenceOf(sessionId: string): SessionReference | undefined
+  /** Undefined for a session that has nothing to count, or was deleted. */
+  find(
+    source: SessionSource,
+    listing: SessionListing | undefined,
+    reference?: SessionReference,
+  ): FoundSession | undefined
+  /** Begins to read at once. `deleting`: what the application stores of the session goes next. */
+  readWhole(found: FoundSession, options?: { deleting?: boolean }): Promise<SessionRead>
+  /** `read`: what was read of the session already. */
+  process(found: FoundSession, read?: Promise<SessionRead>, rewoundAt?: number): Promise<void>
+  /** Without a trace in the store. */
+  fold(reference: SessionReference, events: readonly InsightsEvent[], reason: string): FoldedSession
+  reading(reference: SessionReference): SessionReading
+
+  /** While this is on, it is noted what is to be named anew once more commands are known. */
+  noteSubjects(on: boolean): void
+  /** Learns from the commands that were counted. */
+  learn(): void
+  /** What is called differently since then. Answers it once. */
+  takeRelabellings(): SubjectRelabelling[]
+}
+
+/** Folders under the home folder whose files may be named. */
+const shownHomeFolders = ['.agents', '.config']
+
+interface NotedSubject {
+  key: string
+  steps: readonly CommandStep[]
+  subject: string | undefined
+}
+
+export function createSessionCollector(options: CollectorOptions): SessionCollector {
+  const { store, resolveReference, readSubagents, agentConfigDir, cutoff, logger, timing, now } = options
+  let vocabulary: CommandVocabulary = store.readVocabulary()
+  let isNoting = false
+  const noted = new Map<string, { calls: NotedSubject[]; blocks: NotedSubject[] }>()
+
+  const reading = ({ worktreePath, adapterId }: SessionReference): SessionReading => ({
+    vocabulary,
+    root: worktreePath,
+    paths: { home: homedir(), dirs: shownHomeFolders, configDir: agentConfigDir?.(adapterId) ?? null },
+  })
+
+  async function readSubagentEvents(sessionId: string, source: SessionEventSource): Promise<InsightsEvent[]> {
+    try {
+      return (await readSubagents?.(sessionId, source)) ?? []
+    } catch (err) {
+      logger.warn('insights sub-agent read failed', { sessionId, err })
+      return []
+    }
+  }
+
+  async function readSessionEvents(found: FoundSession, tail: TailStart | null, atOnce = false) {
+    const { source, listing, reference } = found
+    const { sessionId } = reference
+    const fields = () => ({ source: listing.source, tail: tail !== null })
+    return timing.timeAsync(
+      'read',
+      async () => {
+        const context = { ...reading(reference), atOnce }
+        const [events, ofSubagents] = await Promise.all([
+          tail ? source.readTail!(sessionId, context, tail) : source.read(sessionId, context),
+          readSubagentEvents(sessionId, listing.source),
+        ])
+        return events && [...events, ...ofSubagents]
+      },
+      fields,
+    )
+  }
+
+  async function readWhole(found: FoundSession, { deleting = false } = {}): Promise<SessionRead> {
+    const events = await readSessionEvents(found, null, deleting)
+    return { events: events ?? [], tail: null }
+  }
+
+  /** From the last turn that is stored: it may have gone on since. */
+  async function readNews(found: FoundSession): Promise<SessionRead> {
+    const state = store.getCollectState(found.listing.sessionId)
+    const tail = state?.source === found.listing.source ? (state.tail as TailStart | null) : null
+    if (found.whole || !tail || !found.source.readTail) return readWhole(found)
+    const events = await readSessionEvents(found, tail)
+    return events ? { events, tail } : readWhole(found)
+  }
+
+  /** What only the whole session tells of its first turn that was read. */
+  function carryTailValues(sessionId: string, summary: SessionSummary, fromTurnKey: number) {
+    const stored = store.readSummaryRows(sessionId)
+    if (!stored) return
+    summary.session.started_at = stored.session.started_at
+    const [first] = summary.turns
+    const before = stored.turns.find((turn) => turn.turn_key === fromTurnKey)
+    if (!before || first?.turn_key !== fromTurnKey) return
+    first.idle_before_ms = before.idle_before_ms
+    first.follows = before.follows
+    if (first.cost_amount === null) {
+      first.cost_amount = before.cost_amount
+      first.cost_currency ??= before.cost_currency
+    }
+  }
+
+  function countSessionVocabulary(sessionId: string, events: readonly InsightsEvent[], tail: TailStart | null) {
+    timing.time('vocab-count', () => {
+      const commands = events
+        .filter((event) => event.type === 'tool_call' || event.type === 'block')
+        // The turn from which the read began was counted before.
+        .filter((event) => !tail || (event.turnKey ?? 0) > tail.turnKey)
+        .flatMap((event) => (event.steps ? [{ ...event, steps: event.steps }] : []))
+      const counts = countCommandVocabulary(commands, vocabulary, now())
+      if (tail) store.addSessionVocab(sessionId, counts)
+      else store.replaceSessionVocab(sessionId, counts)
+      if (!isNoting || tail) return
+      const subjects = { calls: [] as NotedSubject[], blocks: [] as NotedSubject[] }
+      for (const event of commands) {
+        const { steps } = event
+        const subject = commandSubject(steps, vocabulary)
+        if (event.type === 'tool_call') subjects.calls.push({ key: event.callKey, steps, subject })
+        else subjects.blocks.push({ key: event.blockKey, steps, subject })
+      }
+      noted.set(sessionId, subjects)
+    })
+  }
+
+  function fold(reference: SessionReference, events: readonly InsightsEvent[], reason: string) {
+    const facts = parseSessionFacts(store.readFacts(reference.sessionId))
+    const fields = () => ({ events: events.length, for: reason })
+    return timing.time('fold', () => foldSession({ reference, events, facts, vocabulary }), fields)
+  }
+
+  return {
+    isCurrent({ sessionId, source, fingerprint, activeAt }) {
+      const state = store.getCollectState(sessionId)
+      if (state?.source !== source || state.fingerprint !== fingerprint) return false
+      // What hooks report does not change the fingerprint.
+      return source !== 'hooks' || state.collectedAt >= activeAt
+    },
+    referenceOf: resolveReference,
+    find(source, listing, known) {
+      if (!listing || listing.fingerprint === null || listing.activeAt < cutoff()) return undefined
+      const reference = known ?? resolveReference(listing.sessionId)
+      return reference && { source, listing, reference }
+    },
+    readWhole,
+    async process(found, read = readNews(found), rewoundAt) {
+      const { listing, reference } = found
+      const { sessionId, source } = listing
+      let { events, tail } = await read
+      const write = () => {
+        const { summary, fileEvents } = fold(reference, events, 'session')
+        dropExpired(summary, cutoff())
+        if (!tail) {
+          store.replaceSession(summary, { fileEvents, rewoundAt })
+          return true
+        }
+        carryTailValues(sessionId, summary, tail.turnKey)
+        return store.replaceSessionTail(sessionId, tail.turnKey, summary, { fileEvents })
+      }
+      if (!write()) {
+        ;({ events, tail } = await readWhole(found))
+        write()
+      }
+      countSessionVocabulary(sessionId, events, tail)
+      const last = events.findLast((event) => event.type === 'turn' && event.phase === 'start')
+      const position = last && 'position' in last ? last.position : undefined
+      store.setCollectState(sessionId, {
+        source,
+        fingerprint: listing.fingerprint!,
+        collectedAt: now(),
+        tail: last && position !== undefined ? { turnKey: last.turnKey, position } : null,
+      })
+    },
+    fold,
+    reading,
+
+    noteSubjects: (on) => void (isNoting = on),
+    learn() {
+      store.learnVocabulary(now())
+      vocabulary = store.readVocabulary()
+    },
+    takeRelabellings() {
+      const changed = (subjects: NotedSubject[]) =>
+        subjects.flatMap(({ key, steps, subject }): [string, string | null][] => {
+          const renamed = commandSubject(steps, vocabulary)
+          return renamed === subject ? [] : [[key, renamed ?? null]]
+        })
+      const relabellings = [...noted].map(([sessionId, { calls, blocks }]) => ({
+        sessionId,
+        calls: changed(calls),
+        blocks: changed(blocks),
+      }))
+      noted.clear()
+      return relabellings.filter(({ calls, blocks }) => calls.length + blocks.length > 0)
+    },
+  }
+}
+
+/** Sessions go on for long; what expired of one must not come back with the rest. */
+function dropExpired(summary: SessionSummary, cutoff: number): void {
+  const isKept = (time: number | null) => time === null || time >= cutoff
+  summary.turns = summary.turns.filter((turn) => isKept(turn.started_at))
+  summary.toolCalls = summary.toolCalls.filter(({ at }) => isKept(at))
+  summary.requests = summary.requests.filter(({ at }) => isKept(at))
+  summary.events = summary.events.filter(({ at }) => isKept(at))
+  summary.blocks = summary.blocks.filter((block) => isKept(block.asked_at))
+  summary.runs = summary.runs.filter((run) => isKept(run.started_at))
+}
