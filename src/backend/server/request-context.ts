@@ -10,6 +10,8 @@ export interface RequestContext {
   sessionId: string | null
   /** The remote sessions that are connected now; absent where no server runs. */
   connectedSessionIds?: () => ReadonlySet<string>
+  /** The page that calls, for what it holds only as long as it is connected, such as views of terminals. */
+  connection?: { connectionId: string; principal: string }
 }
 
 const desktopContext: RequestContext = { role: 'owner', ownerAccountDeviceUserId: null, sessionId: null }

@@ -1,7 +1,14 @@
 import { isRecord, parseJson } from '#common/json/read.ts'
 
 /** What sort of refusal it is; over HTTP it decides the status. */
-export type ErrorKind = 'invalid' | 'forbidden' | 'not-found' | 'conflict' | 'too-large' | 'unavailable'
+export type ErrorKind =
+  | 'invalid'
+  | 'unauthenticated'
+  | 'forbidden'
+  | 'not-found'
+  | 'conflict'
+  | 'too-large'
+  | 'unavailable'
 
 /** An error on its way to a page: the page chooses its words and its next step by the code. */
 export interface ErrorWire {
@@ -45,12 +52,16 @@ export const errorMarker = 'orvaneError'
 
 export const errorStatuses = {
   invalid: 400,
+  unauthenticated: 401,
   forbidden: 403,
   'not-found': 404,
   conflict: 409,
   'too-large': 413,
   unavailable: 503,
 } as const satisfies Record<ErrorKind, number>
+
+/** A conflict may also come from an error without a code, such as one of the storage. */
+export const isConflict = (error: unknown): boolean => isRecord(error) && error.kind === 'conflict'
 
 /** A refusal for a known reason that is of no particular kind. */
 export const plainCodedErrorStatus = 422

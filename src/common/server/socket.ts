@@ -42,16 +42,15 @@ export function writeSocketQuery(parameters: SocketParameters): string {
   return query.toString()
 }
 
-/** Null for a query that names no page. Whether the token is good, the server finds out. */
-export function readSocketQuery(query: URLSearchParams): SocketParameters | null {
+/** Whether the token is good, the server finds out. The client id is empty when the page gave none. */
+export function readSocketQuery(query: URLSearchParams): SocketParameters {
   const clientId = query.get(names.clientId)
-  if (!isClientId(clientId)) return null
   const generation = Number(query.get(names.deliveryGeneration) ?? 0)
   const hasGeneration = Number.isSafeInteger(generation) && generation > 0
   const isOn = (name: string) => query.get(name) === '1'
   return {
     token: query.get(names.token) ?? '',
-    clientId,
+    clientId: isClientId(clientId) ? clientId : '',
     ...(hasGeneration && { deliveryGeneration: generation }),
     countsEvents: hasGeneration && isOn(names.countsEvents),
     scopesSessionStreams: isOn(names.scopesSessionStreams),

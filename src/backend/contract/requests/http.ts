@@ -49,10 +49,10 @@ export class RequestBodyError extends Error {
 /** The arguments for the handler. Only their places are certain: the handler checks what they hold. */
 export function decodeRequestArguments(entry: RequestMethodSpec, query: URLSearchParams, body: string): unknown[] {
   if (entry.fromQuery) return entry.fromQuery(query)
-  return entry.fromBody?.(parseBody(body)) ?? []
+  return entry.fromBody?.(parseRequestBody(body)) ?? []
 }
 
-function parseBody(body: string): unknown {
+export function parseRequestBody(body: string): unknown {
   if (body === '') return undefined
   try {
     return JSON.parse(body)

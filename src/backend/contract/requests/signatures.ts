@@ -1,4 +1,5 @@
 import type { AttachmentUpload } from '#common/records/attachment-upload.ts'
+import type { ConnectionRole } from '#common/server/access.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { ResumeSource } from '#common/session/record.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
@@ -80,6 +81,12 @@ export interface RequestSignatures {
   'app.repairHooks': (adapterId?: string) => unknown
   'app.showSystemNotification': (input: SystemNotification) => { shown: boolean }
   'app.getThemeGallery': (options?: ForceRefresh) => unknown
+  'app.getSettings': () => { key: string; value: string }[]
+  /** The value is JSON text, except for the few keys of `isPlainTextSetting`. */
+  'app.setSetting': (key: string, value: string) => void
+  'app.clearSetting': (key: string) => void
+  'app.getConnectionRole': () => ConnectionRole
+  'app.getHomeDirectory': () => string
   'app.track': (event: UsageEventName, data?: Record<string, unknown>) => void
   'app.mergeOnboardingHostProjection': (projection: unknown) => {
     daemonId: string

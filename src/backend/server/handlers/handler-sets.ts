@@ -1,5 +1,6 @@
 import type { RequestGroupName, RequestHandlers } from '#contract/requests/calls.ts'
 import type { BackendServices } from '../services.ts'
+import { createPageStartHandlers } from './page-start.ts'
 import { createSettingsHandlers } from './settings.ts'
 
 /** Some methods of one group of the request contract. */
@@ -24,7 +25,7 @@ type HandlerSetFactories = {
  * No two sets of a group may offer the same method.
  */
 export const handlerSets: HandlerSetFactories = {
-  app: [createSettingsHandlers],
+  app: [createSettingsHandlers, createPageStartHandlers],
   git: [],
   agent: [],
   provider: [],

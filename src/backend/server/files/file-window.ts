@@ -1,0 +1,49 @@
+import { open, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, isAbsolute, normalize } from 'node:path'
+import { checkReadFileInput, type FileRange, type FileWindow } from '#contract/requests/file-bytes.ts'
+import { fileRefusal, toFileError } from './file-errors.ts'
+import { mimeTypeOf } from './mime-types.ts'
+
+/** Larger files are read in several calls. */
+const maxWindowBytes = 64 * 1024 * 1024
+
+/** Reads a part of a file. One that ends sooner, or shrinks meanwhile, gives what was there. */
+export async function readFileWindow(path: string, range: FileRange): Promise<FileWindow> {
+  checkReadFileInput(path, range)
+  const resolved = normalize(path.replace(/^~(?=$|[\\/])/, () => homedir()))
+  if (!isAbsolute(resolved)) throw fileRefusal(`readFile requires an absolute path, got: ${path}`)
+  // Opening a pipe or a device would wait for its other end.
+  const found = await stat(resolved).catch(refuse)
+  if (!found.isFile()) throw fileRefusal('Not a regular file')
+
+  const file = await open(resolved, 'r').catch(refuse)
+  try {
+    const { size, mtimeMs } = await file.stat()
+    const start = Math.min(range.start, size)
+    const bytes = new Uint8Array(Math.min(range.maxBytes, size - start, maxWindowBytes))
+    let length = 0
+    while (length < bytes.length) {
+      const { bytesRead } = await file.read(bytes, length, bytes.length - length, start + length)
+      if (bytesRead === 0) break
+      length += bytesRead
+    }
+    return {
+      name: basename(resolved),
+      mimeType: mimeTypeOf(resolved),
+      totalBytes: size,
+      start,
+      end: start + length,
+      mtimeMs,
+      bytes: bytes.subarray(0, length),
+    }
+  } catch (err) {
+    throw toFileError(err)
+  } finally {
+    await file.close().catch(() => {})
+  }
+}
+
+function refuse(err: unknown): never {
+  throw toFileError(err)
+}

@@ -1,0 +1,32 @@
+import { homedir } from 'node:os'
+import { recordOf, textOf } from '#common/json/read.ts'
+import { cleanUsageData, isUsageEventName } from '#contract/usage-events.ts'
+import { readFileWindow } from '../files/file-window.ts'
+import { currentRequestContext } from '../request-context.ts'
+import type { BackendServices } from '../services.ts'
+import type { HandlerSet } from './handler-sets.ts'
+
+const maxPageTextLength = 20_000
+
+/** What every page asks for or reports from its start on. */
+export const createPageStartHandlers = ({ logger, telemetry }: Pick<BackendServices, 'logger' | 'telemetry'>) => {
+  const pageLogger = logger.child('page')
+  return {
+    getConnectionRole: () => currentRequestContext().role,
+    getHomeDirectory: () => homedir(),
+    readFile: readFileWindow,
+    readFileForPreview: readFileWindow,
+    recordRendererError(payload) {
+      const { level, message, stack, url, source } = recordOf(payload) ?? {}
+      const read = (text: unknown) => textOf(text)?.slice(0, maxPageTextLength)
+      pageLogger[level === 'warn' ? 'warn' : 'error'](read(message) ?? 'a page failed', {
+        source: read(source),
+        url: read(url),
+        stack: read(stack),
+      })
+    },
+    track(event, data) {
+      if (isUsageEventName(event)) telemetry?.track(event, cleanUsageData(data))
+    },
+  } satisfies HandlerSet<'app'>
+}

@@ -1,0 +1,93 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { recordOf } from '#common/json/read.ts'
+import { mayCall, type ConnectionRole } from '#common/server/access.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { clientIdHeader, isClientId } from '#common/server/http.ts'
+import { handleRequest, type RequestHandlers, type RequestMethod } from '#contract/requests/calls.ts'
+import { encodeFileDescription, fileDescriptionHeader, type FileWindow } from '#contract/requests/file-bytes.ts'
+import { decodeRequestArguments } from '#contract/requests/http.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { runInRequestContext, type RequestContext } from '../request-context.ts'
+import { runJsonRoute } from './json-answers.ts'
+import { readBody } from './read-body.ts'
+import { verifyRemoteSessionToken, type VerifiedRemoteSession } from './remote-session-token.ts'
+
+export interface ContractRouteOptions {
+  db: AppDatabase
+  handlers: RequestHandlers
+  connectedSessionIds: () => ReadonlySet<string>
+}
+
+/** Serves one request of the contract to whoever brings a valid session token. */
+export function createContractRoute({ db, handlers, connectedSessionIds }: ContractRouteOptions) {
+  return async (
+    method: RequestMethod,
+    query: URLSearchParams,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> => {
+    const call = async (args: () => Promise<unknown[]>) => {
+      const session = authenticate(db, request)
+      if (!mayCall(session.role, method.name)) {
+        throw new CodedError('owner_only', 'Only the owner of this Orvane may do this.', { kind: 'forbidden' })
+      }
+      const context = contextOf(request, session, connectedSessionIds)
+      const given = await args()
+      return runInRequestContext(context, () => handleRequest(handlers, method, given))
+    }
+    const readArguments = async () => decodeRequestArguments(method.entry, query, await readBody(request))
+
+    if (!method.entry.ownHandler?.includes('http')) return runJsonRoute(() => call(readArguments), request, response)
+    // An upload: the query tells about the file, the body is the file.
+    if (method.entry.query) {
+      const readUpload = async () => [
+        { ...recordOf(decodeRequestArguments(method.entry, query, '')[0]), bytes: request },
+      ]
+      return runJsonRoute(() => call(readUpload), request, response)
+    }
+    let file: FileWindow
+    try {
+      file = (await call(readArguments)) as FileWindow
+    } catch (err) {
+      return runJsonRoute(() => Promise.reject(err), request, response)
+    }
+    const { bytes, ...description } = file
+    response
+      .writeHead(200, {
+        'Content-Type': 'application/octet-stream',
+        'Cache-Control': 'no-store',
+        [fileDescriptionHeader]: encodeFileDescription(description),
+      })
+      .end(bytes)
+  }
+}
+
+function authenticate(db: AppDatabase, { headers }: IncomingMessage): VerifiedRemoteSession {
+  const [, token = ''] = /^Bearer (\S+)$/i.exec(headers.authorization ?? '') ?? []
+  const session = verifyRemoteSessionToken(db, token)
+  if (session) return session
+  throw new CodedError('unauthenticated', 'This page is not signed in any more. Open the address that Orvane prints.', {
+    kind: 'unauthenticated',
+  })
+}
+
+function contextOf(
+  { headers }: IncomingMessage,
+  { sessionId, role, userId }: VerifiedRemoteSession,
+  connectedSessionIds: () => ReadonlySet<string>,
+): RequestContext {
+  const clientId = headers[clientIdHeader]
+  return {
+    role: role as ConnectionRole,
+    ownerAccountDeviceUserId: userId,
+    sessionId,
+    connectedSessionIds,
+    ...(isClientId(clientId) && { connection: connectionOf(clientId, sessionId) }),
+  }
+}
+
+/** The same for a page's requests and its socket. */
+export const connectionOf = (clientId: string, sessionId: string) => ({
+  connectionId: `ws:${clientId}`,
+  principal: `session:${sessionId}`,
+})

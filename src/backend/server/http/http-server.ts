@@ -1,0 +1,116 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { recordOf, textOf } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { serverPaths, type ServerVersion } from '#common/server/http.ts'
+import { findHttpMethod, parseRequestBody, type RequestVerb } from '#contract/requests/http.ts'
+import type { BackendRoot } from '../backend-root.ts'
+import { createEventSockets } from '../sockets/event-sockets.ts'
+import { createSocketUpgrade } from '../sockets/socket-upgrade.ts'
+import { createContractRoute } from './contract-route.ts'
+import { proxyDevServer } from './dev-proxy.ts'
+import { runJsonRoute, sendJson } from './json-answers.ts'
+import { readBody } from './read-body.ts'
+import { issueRemoteSessionToken } from './remote-session-token.ts'
+import { createSignInCodes } from './sign-in-codes.ts'
+import { serveStaticUi } from './static-ui.ts'
+
+/** Serves the pages, the requests and the events of one back end to browsers. */
+export interface BackendServer {
+  port: number
+  origin: string
+  /** Signs one browser in as the owner. Print it for the person, never log it. */
+  createSignInAddress(): string
+  clientCount(): number
+  close(): Promise<void>
+}
+
+export interface BackendServerOptions {
+  root: BackendRoot
+  /** The built pages. */
+  pagesFolder: string
+  /** 0 takes any free port of this machine's loopback. */
+  port: number
+  version: ServerVersion
+  /** Builds the pages while somebody works on them; they are taken from there. */
+  devServer?: URL
+}
+
+export async function startBackendServer(options: BackendServerOptions): Promise<BackendServer> {
+  const { root, pagesFolder, port, version, devServer } = options
+  const { db, events, handlers } = root
+  const logger = root.logger.child('server')
+  const started = new Date().toISOString()
+  const buildId = version.buildId ?? null
+  const codes = createSignInCodes()
+  const sockets = createEventSockets({ db, events, logger: logger.child('sockets'), buildId })
+  const serveContract = createContractRoute({ db, handlers, connectedSessionIds: sockets.connectedSessionIds })
+
+  const routes: Record<string, (request: IncomingMessage) => unknown> = {
+    [`GET ${serverPaths.version}`]: () => version,
+    [`GET ${serverPaths.health}`]: () => ({ started }),
+    async [`POST ${serverPaths.exchange}`](request) {
+      const { bootstrap, label } = recordOf(parseRequestBody(await readBody(request))) ?? {}
+      if (typeof bootstrap !== 'string' || !codes.use(bootstrap)) {
+        throw new CodedError('code_refused', 'This address was used already. Restart Orvane for a new one.', {
+          kind: 'unauthenticated',
+        })
+      }
+      const { token } = issueRemoteSessionToken(db, {
+        role: 'owner',
+        label: textOf(label)?.slice(0, 500),
+        userAgent: request.headers['user-agent'],
+        ipAddress: request.socket.remoteAddress,
+      })
+      events.emit('tunnel-devices-changed', {})
+      return { token }
+    },
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    response.setHeader('X-Content-Type-Options', 'nosniff')
+    response.setHeader('Referrer-Policy', 'no-referrer')
+    const address = URL.parse(request.url ?? '/', 'http://localhost')
+    if (!address) return void response.writeHead(400).end()
+    const { pathname, searchParams } = address
+    const verb = request.method ?? 'GET'
+
+    const route = routes[`${verb} ${pathname}`]
+    if (route) return runJsonRoute(() => route(request), request, response)
+    const method = findHttpMethod(verb as RequestVerb, pathname)
+    if (method) return serveContract(method, searchParams, request, response)
+    // Whoever brings a token or a body wants an answer, not a page.
+    if (request.headers.authorization || (verb !== 'GET' && verb !== 'HEAD') || pathname.startsWith('/api/')) {
+      return sendJson(response, { error: `This server does not offer ${pathname}.` }, request, 404)
+    }
+    if (devServer) return proxyDevServer(devServer, request, response)
+    return serveStaticUi(pagesFolder, pathname, request, response, { pageBuild: buildId })
+  }
+
+  const server = createServer((request, response) => {
+    answer(request, response).catch((err: unknown) => {
+      logger.error('request failed', { path: request.url?.split('?', 1)[0], err })
+      response.destroy()
+    })
+  })
+  server.on('upgrade', createSocketUpgrade({ db, logger, accept: sockets.accept, devServer }))
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(port, '127.0.0.1', resolve)
+  })
+  const { port: boundPort } = server.address() as AddressInfo
+  const origin = `http://127.0.0.1:${boundPort}`
+
+  return {
+    port: boundPort,
+    origin,
+    createSignInAddress: () => `${origin}/?bootstrap=${codes.create()}`,
+    clientCount: sockets.clientCount,
+    close() {
+      sockets.close()
+      const closed = new Promise<void>((resolve) => server.close(() => resolve()))
+      server.closeAllConnections()
+      return closed
+    },
+  }
+}

@@ -1,0 +1,61 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import {
+  errorMarker,
+  errorStatuses,
+  isCodedError,
+  isConflict,
+  plainCodedErrorStatus,
+} from '#common/server/coded-error.ts'
+import { RequestBodyError } from '#contract/requests/http.ts'
+import { acceptsGzip } from './gzip.ts'
+
+/** Smaller answers gain nothing from compression. */
+const compressedFromBytes = 1024
+const compress = promisify(gzip)
+
+/** Raised when the body of a request is not valid JSON. */
+export { RequestBodyError as InvalidRequestJsonError } from '#contract/requests/http.ts'
+
+export async function sendJson(
+  response: ServerResponse,
+  value: unknown,
+  request: IncomingMessage,
+  status = 200,
+): Promise<void> {
+  // A handler that answers nothing still answers JSON.
+  const body = Buffer.from(JSON.stringify(value) ?? 'null')
+  const headers = { 'Content-Type': 'application/json', Vary: 'Accept-Encoding', 'Cache-Control': 'no-store' }
+  const compressed =
+    body.length >= compressedFromBytes && acceptsGzip(request) ? await compress(body).catch(() => null) : null
+  if (compressed) response.writeHead(status, { ...headers, 'Content-Encoding': 'gzip' }).end(compressed)
+  else response.writeHead(status, headers).end(body)
+}
+
+/** Answers with what `handle` answers, or with its failure. */
+export async function runJsonRoute(
+  handle: () => unknown,
+  request: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
+  let outcome: [value: unknown, status?: number]
+  try {
+    outcome = [await handle()]
+  } catch (err) {
+    outcome = describeFailure(err)
+  }
+  await sendJson(response, outcome[0], request, outcome[1])
+}
+
+function describeFailure(err: unknown): [answer: Record<string, unknown>, status: number] {
+  if (err instanceof RequestBodyError) return [{ error: err.message }, 400]
+  if (isCodedError(err)) {
+    const { message, code, data } = err.toWire()
+    return [
+      { error: message, code, data, [errorMarker]: true },
+      err.kind ? errorStatuses[err.kind] : plainCodedErrorStatus,
+    ]
+  }
+  return [{ error: err instanceof Error ? err.message : 'Internal Server Error' }, isConflict(err) ? 409 : 500]
+}

@@ -1,0 +1,17 @@
+import type { IncomingMessage } from 'node:http'
+import { CodedError } from '#common/server/coded-error.ts'
+
+/** Files are uploaded as streams; a JSON body of this size is a mistake. */
+const maxBodyBytes = 32 * 1024 * 1024
+
+export async function readBody(request: IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = []
+  let size = 0
+  // Ending the loop early must leave the connection open for the refusal.
+  for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
+    size += chunk.length
+    if (size > maxBodyBytes) throw new CodedError('body_too_large', 'This request is too large.', { kind: 'too-large' })
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString()
+}

@@ -1,0 +1,90 @@
+import { createHmac, randomUUID, timingSafeEqual } from 'node:crypto'
+import { isRecord, parseJson } from '#common/json/read.ts'
+import type { ConnectionRole } from '#common/server/access.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+
+const defaultTtlMs = 90 * 24 * 60 * 60_000
+/** Every request verifies its token; the row is written this often at most. */
+const connectionRecordedEveryMs = 60_000
+
+export interface RemoteSessionRequest {
+  role: ConnectionRole
+  ttlMs?: number
+  userId?: string | null
+  /** Tells the person which device this is. */
+  label?: string | null
+  userAgent?: string | null
+  ipAddress?: string | null
+}
+
+export interface IssuedRemoteSession {
+  token: string
+  sessionId: string
+  role: string
+  expiresAt: string
+}
+
+export interface VerifiedRemoteSession {
+  sessionId: string
+  role: string
+  userId: string | null
+  label: string | null
+  expiresAt: string
+}
+
+/** Lets a browser or a device in. The stored row decides what the token may do, and for how long. */
+export function issueRemoteSessionToken(
+  db: AppDatabase,
+  request: RemoteSessionRequest,
+  now = Date.now(),
+): IssuedRemoteSession {
+  const { role, ttlMs = defaultTtlMs, userId = null, label = null, userAgent = null, ipAddress = null } = request
+  const sid = randomUUID()
+  const exp = now + ttlMs
+  const payload = Buffer.from(JSON.stringify({ v: 1, sid, role, iat: now, exp })).toString('base64url')
+  const expiresAt = new Date(exp).toISOString()
+  db.insertRemoteSession({
+    sessionId: sid,
+    role,
+    userId,
+    label,
+    userAgent,
+    ipAddress,
+    issuedAt: new Date(now).toISOString(),
+    expiresAt,
+    lastConnectedAt: null,
+    revokedAt: null,
+  })
+  return { token: `${payload}.${sign(db, payload).toString('base64url')}`, sessionId: sid, role, expiresAt }
+}
+
+/** Null for a token that is malformed, was not issued here, or whose session was revoked or has expired. */
+export function verifyRemoteSessionToken(
+  db: AppDatabase,
+  token: string,
+  now = Date.now(),
+): VerifiedRemoteSession | null {
+  const separator = token.indexOf('.')
+  const [payload, signature] = [token.slice(0, Math.max(separator, 0)), token.slice(separator + 1)]
+  if (!payload || !signature) return null
+  const [given, expected] = [Buffer.from(signature, 'base64url'), sign(db, payload)]
+  if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null
+
+  const content = parseJson(Buffer.from(payload, 'base64url').toString())
+  if (!isRecord(content) || content.v !== 1 || typeof content.sid !== 'string') return null
+  const session = findValidRemoteSession(db, content.sid, now)
+  if (!session) return null
+  const { sessionId, role, userId, label, expiresAt, lastConnectedAt } = session
+  if (!lastConnectedAt || now - Date.parse(lastConnectedAt) >= connectionRecordedEveryMs) {
+    db.recordRemoteSessionConnection(sessionId, new Date(now).toISOString())
+  }
+  return { sessionId, role, userId, label, expiresAt }
+}
+
+export function findValidRemoteSession(db: AppDatabase, sessionId: string, now = Date.now()) {
+  const session = db.getRemoteSession(sessionId)
+  return session && !session.revokedAt && Date.parse(session.expiresAt) > now ? session : undefined
+}
+
+const sign = (db: AppDatabase, payload: string) =>
+  createHmac('sha256', db.getRemoteSessionKey()).update(payload).digest()

@@ -1,0 +1,22 @@
+import { createHash, randomBytes } from 'node:crypto'
+
+/** Codes that let one browser in each. They live in memory: after a restart the server prints new ones. */
+export interface SignInCodes {
+  create(): string
+  /** True for a code that was created here and has not been used. */
+  use(code: string): boolean
+}
+
+export function createSignInCodes(): SignInCodes {
+  // Looked up by digest, so that the time it takes tells nothing of a code.
+  const unused = new Set<string>()
+  const digestOf = (code: string) => createHash('sha256').update(code).digest('base64')
+  return {
+    create() {
+      const code = randomBytes(24).toString('base64url')
+      unused.add(digestOf(code))
+      return code
+    },
+    use: (code) => unused.delete(digestOf(code)),
+  }
+}

@@ -1,0 +1,124 @@
+import { createHash } from 'node:crypto'
+import { readFile, stat } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { extname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import { markPageBuild } from '#common/server/http.ts'
+import { acceptsGzip } from './gzip.ts'
+
+const contentTypes: Record<string, string> = {
+  '.css': 'text/css; charset=utf-8',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.jpg': 'image/jpeg',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.txt': 'text/plain; charset=utf-8',
+  '.wasm': 'application/wasm',
+  '.webmanifest': 'application/manifest+json',
+  '.woff2': 'font/woff2',
+}
+const compressible = new Set(['.css', '.html', '.js', '.json', '.map', '.mjs', '.svg', '.txt', '.wasm', '.webmanifest'])
+
+/** The build names these files after what they hold, so they never change. */
+const hashedAsset = /^\/assets\/.+-[\w-]{8}\.\w+$/
+
+const compress = promisify(gzip)
+
+export interface StaticUiOptions {
+  /** Written into the first page, so that it can tell when the server has become another. */
+  pageBuild?: string | null
+  compress?: boolean
+}
+
+/** Answers with a file of the built pages. An address that is no file belongs to the pages, which resolve it themselves. */
+export async function serveStaticUi(
+  root: string,
+  requestPath: string,
+  request: Pick<IncomingMessage, 'headers'>,
+  response: ServerResponse,
+  { pageBuild, compress: mayCompress = true }: StaticUiOptions = {},
+): Promise<void> {
+  const path = resolvePagePath(requestPath)
+  if (path === null) return notFound(response)
+  let file: { path: string; content: Buffer } | null
+  try {
+    file = await readPageFile(root, path)
+  } catch {
+    response.writeHead(503, { 'Content-Type': 'text/plain; charset=utf-8' }).end('Service Unavailable')
+    return
+  }
+  if (!file) return notFound(response)
+
+  const isFirstPage = file.path === '/index.html'
+  const content =
+    isFirstPage && pageBuild ? Buffer.from(markPageBuild(file.content.toString(), pageBuild)) : file.content
+  const extension = extname(file.path)
+  const isHashed = hashedAsset.test(file.path)
+  const isCompressible = mayCompress && compressible.has(extension)
+  const headers: Record<string, string> = {
+    'Cache-Control': isHashed ? 'public, max-age=31536000, immutable' : 'no-cache',
+    ...(isCompressible && { Vary: 'Accept-Encoding' }),
+  }
+  if (!isHashed) {
+    headers.ETag = `W/"${createHash('sha1').update(content).digest('base64url')}"`
+    if (matchesTag(request.headers['if-none-match'], headers.ETag)) {
+      response.writeHead(304, headers).end()
+      return
+    }
+  }
+  headers['Content-Type'] = contentTypes[extension] ?? 'application/octet-stream'
+  if (isCompressible && acceptsGzip(request)) {
+    response.writeHead(200, { ...headers, 'Content-Encoding': 'gzip' }).end(await compress(content))
+  } else {
+    response.writeHead(200, headers).end(content)
+  }
+}
+
+/**
+ * The path inside the pages' folder, or null for one that must not be served. Looked at before the disk is: whether a
+ * hidden file exists is nobody's business, and one that does must not slip through.
+ */
+function resolvePagePath(requestPath: string): string | null {
+  let decoded: string
+  try {
+    decoded = decodeURIComponent(requestPath)
+  } catch {
+    return null
+  }
+  const segments = decoded.split(/[/\\]/)
+  if (decoded.includes('\0') || segments.some((segment) => segment.startsWith('.'))) return null
+  return `/${segments.filter(Boolean).join('/')}`
+}
+
+async function readPageFile(root: string, path: string): Promise<{ path: string; content: Buffer } | null> {
+  const found = await ifPresent(stat(join(root, path)))
+  if (!found && extname(path)) return null
+  let filePath = path
+  if (!found) filePath = '/index.html'
+  else if (found.isDirectory()) filePath = path === '/' ? '/index.html' : `${path}/index.html`
+  const content = await ifPresent(readFile(join(root, filePath)))
+  return content && { path: filePath, content }
+}
+
+async function ifPresent<Value>(reading: Promise<Value>): Promise<Value | null> {
+  try {
+    return await reading
+  } catch (err) {
+    const { code } = err as NodeJS.ErrnoException
+    if (code === 'ENOENT' || code === 'ENOTDIR') return null
+    throw err
+  }
+}
+
+const matchesTag = (wanted: string | undefined, tag: string) =>
+  wanted !== undefined && wanted.split(',').some((each) => each.trim() === tag || each.trim() === '*')
+
+function notFound(response: ServerResponse): void {
+  response.writeHead(404, { 'Content-Type': 'text/plain; charset=utf-8' }).end('Not Found')
+}

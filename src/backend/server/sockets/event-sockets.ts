@@ -1,0 +1,169 @@
+import type { WebSocket } from 'ws'
+import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import { mayCall } from '#common/server/access.ts'
+import { parseSocketMessage, socketCloseCodes } from '#common/server/socket.ts'
+import { createAckBatcher } from '#contract/desktop-channels/ack-batcher.ts'
+import { EventCatalog, eventNames, type EventName, type EventSpec } from '#contract/events.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { findValidRemoteSession } from '../http/remote-session-token.ts'
+import { FanOutFrame } from './fan-out-frame.ts'
+import type { SocketLinkHolders } from './link-holders.ts'
+import { PageSocket, type Loss, type SocketConnection } from './page-socket.ts'
+
+/** A page is asked for a sign of life this often, and its session looked at. */
+const checkEveryMs = 20_000
+/** A page that says nothing for so long is gone, or stands so still that it does better to start afresh. */
+const silentMs = 90_000
+
+/** The sockets of all served pages. */
+export interface EventSockets {
+  accept: (socket: WebSocket, connection: SocketConnection) => void
+  clientCount: () => number
+  connectedSessionIds: () => ReadonlySet<string>
+  /** Closes the sockets whose session was revoked or has expired. */
+  checkSessions(): void
+  /** Tells every page that the server is about to end, and closes the sockets. */
+  close(): void
+}
+
+export interface EventSocketsOptions {
+  db: AppDatabase
+  events: BackendEventEmitter
+  logger: ScopedLogger
+  /** Null when the server runs from its sources. */
+  buildId: string | null
+  linkHolders?: SocketLinkHolders
+}
+
+export function createEventSockets({ db, events, logger, buildId, linkHolders }: EventSocketsOptions): EventSockets {
+  const sockets = new Set<PageSocket>()
+  const acks = createAckBatcher<PageSocket>({
+    send(socket, ranges, answer) {
+      const frame = answer ? new FanOutFrame('terminal.action.answer', answer) : new FanOutFrame('terminal.action.acks')
+      socket.send(frame, ranges)
+    },
+  })
+
+  function broadcast(name: EventName, payload: unknown) {
+    const spec: EventSpec = EventCatalog[name]
+    let frame: FanOutFrame | undefined
+    for (const socket of sockets) {
+      if (!wants(socket, name, spec, payload)) continue
+      frame ??= new FanOutFrame(name, payload)
+      socket.deliver(frame, lossOf(name, spec, payload))
+    }
+  }
+
+  const unsubscribe = eventNames
+    .filter((name) => !('ipcOnly' in EventCatalog[name]))
+    .map((name) => {
+      const listener = (payload: unknown) => broadcast(name, payload)
+      events.on(name, listener)
+      return () => events.off(name, listener)
+    })
+
+  function checkSessions() {
+    for (const socket of sockets) {
+      if (findValidRemoteSession(db, socket.connection.session.sessionId)) continue
+      socket.close(socketCloseCodes.sessionEnded, 'session ended')
+      sockets.delete(socket)
+    }
+  }
+  events.on('tunnel-devices-changed', checkSessions)
+
+  const timer = setInterval(() => {
+    checkSessions()
+    const now = Date.now()
+    for (const socket of sockets) {
+      if (now - socket.lastHeardAt > silentMs) socket.terminate()
+      else socket.send(new FanOutFrame('ping'))
+    }
+  }, checkEveryMs)
+  timer.unref()
+
+  return {
+    accept(webSocket, connection) {
+      const { clientId, session } = connection
+      const log = logger.withFields({ clientId, sessionId: session.sessionId })
+      const socket = new PageSocket(webSocket, connection, { logger: log, takeAcks: (own) => acks.take(own) })
+      sockets.add(socket)
+      linkHolders?.connected(clientId, socket)
+      webSocket.on('message', (content: Buffer) => {
+        socket.lastHeardAt = Date.now()
+        const message = parseSocketMessage(content.toString())
+        if (message) hear(socket, message.type, message.data)
+      })
+      webSocket.on('error', (err) => log.debug('socket failed', { err }))
+      webSocket.on('close', (code) => {
+        sockets.delete(socket)
+        acks.drop(socket)
+        linkHolders?.disconnected(clientId, socket)
+        log.debug('socket closed', { code, counters: socket.counters })
+      })
+      socket.tell('server.hello', { buildId })
+    },
+    clientCount: () => new Set([...sockets].map(({ connection }) => connection.clientId)).size,
+    connectedSessionIds: () => new Set([...sockets].map(({ connection }) => connection.session.sessionId)),
+    checkSessions,
+    close() {
+      clearInterval(timer)
+      for (const stop of unsubscribe) stop()
+      events.off('tunnel-devices-changed', checkSessions)
+      acks.dispose()
+      for (const socket of sockets) {
+        socket.send(new FanOutFrame('server.shutdown', { at: Date.now() }))
+        socket.close(1001, 'server shutdown')
+      }
+      linkHolders?.releaseAll()
+    },
+  }
+}
+
+function wants(socket: PageSocket, name: EventName, spec: EventSpec, payload: unknown): boolean {
+  const { countsEvents, session, scopesSessionStreams, legacyOutputScoped } = socket.connection
+  if (!countsEvents) return false
+  if (spec.ownerOnly && session.role !== 'owner') return false
+  if (spec.forAudience === 'settings-readers' && !mayCall(session.role, 'app.getSettings')) return false
+  if (name === 'session-update' && scopesSessionStreams) return socket.sessionStreams.has(idOf(payload, 'sessionId'))
+  if (name === 'terminal-output' && legacyOutputScoped) return socket.terminalOutputs.has(idOf(payload, 'terminalId'))
+  return true
+}
+
+/** What a page that is behind can make good by itself may be left out. */
+function lossOf(name: EventName, spec: EventSpec, payload: unknown): Loss | undefined {
+  switch (spec.class) {
+    case 'session-stream':
+      return { sessionId: idOf(payload, 'sessionId') }
+    case 'terminal-output':
+      return { terminalId: idOf(payload, 'terminalId') }
+    case 'state':
+      return spec.droppable ? { event: name } : undefined
+    case 'control':
+      return undefined
+  }
+}
+
+const idOf = (payload: unknown, name: string) => (isRecord(payload) && textOf(payload[name])) || ''
+
+function hear(socket: PageSocket, type: string, content: unknown): void {
+  const data = recordOf(content) ?? {}
+  const change = (subscribed: Set<string>, ids: unknown, isWanted: boolean) => {
+    if (!Array.isArray(ids)) return
+    for (const id of ids) if (typeof id === 'string') subscribed[isWanted ? 'add' : 'delete'](id)
+  }
+  switch (type) {
+    case 'delivery.confirm':
+      if (typeof data.handled === 'number') socket.confirm(data.handled)
+      break
+    case 'session-stream.subscribe':
+    case 'session-stream.unsubscribe':
+      change(socket.sessionStreams, data.sessionIds, type.endsWith('.subscribe'))
+      break
+    case 'terminal-output.subscribe':
+    case 'terminal-output.unsubscribe':
+      change(socket.terminalOutputs, data.terminalIds, type.endsWith('.subscribe'))
+      break
+  }
+}

@@ -1,0 +1,40 @@
+/** Decides which window or page shows a link that opens Orvane. */
+export interface DeepLinkRouter {
+  /** Answers the links that came while nobody could take them. */
+  declare(holder: string, declaration: unknown): string[] | undefined
+  receives(holder: string, link: string): boolean
+  release(holder: string): void
+}
+
+/** Served pages as holders of links: a page holds its place for as long as it has a socket. */
+export interface SocketLinkHolders {
+  connected(clientId: string, socket: object): void
+  disconnected(clientId: string, socket: object): void
+  declare(clientId: string, declaration: unknown): { held: boolean; missed: string[] }
+  receives(clientId: string, link: string): boolean
+  releaseAll(): void
+}
+
+export function createSocketLinkHolders(router: DeepLinkRouter): SocketLinkHolders {
+  const sockets = new Map<string, Set<object>>()
+  const holderOf = (clientId: string) => `ws:${clientId}`
+
+  return {
+    connected: (clientId, socket) => void sockets.set(clientId, (sockets.get(clientId) ?? new Set()).add(socket)),
+    disconnected(clientId, socket) {
+      const open = sockets.get(clientId)
+      if (!open?.delete(socket) || open.size > 0) return
+      sockets.delete(clientId)
+      router.release(holderOf(clientId))
+    },
+    declare(clientId, declaration) {
+      if (!sockets.has(clientId)) return { held: false, missed: [] }
+      return { held: true, missed: router.declare(holderOf(clientId), declaration) ?? [] }
+    },
+    receives: (clientId, link) => router.receives(holderOf(clientId), link),
+    releaseAll() {
+      for (const clientId of sockets.keys()) router.release(holderOf(clientId))
+      sockets.clear()
+    },
+  }
+}
