@@ -4,7 +4,8 @@
  */
 import { spawn } from 'node:child_process'
 import { realpathSync } from 'node:fs'
-import { delimiter } from 'node:path'
+import nodeModule from 'node:module'
+import { delimiter, join } from 'node:path'
 import { preparePackages, binFolder, pinnedNode, root } from './setup/packages.js'
 import { SetupError, checkMachine } from './setup/machine.js'
 
@@ -16,6 +17,8 @@ try {
   if (installed || realpathSync(process.execPath) !== realpathSync(pinnedNode)) {
     process.exitCode = await continueOnPinnedNode()
   } else {
+    // Not a named import: the oldest Node.js that gets here lacks it.
+    nodeModule.enableCompileCache(join(root, '.cache/compiled'))
     const { default: run } = await import(`./commands/${command}.ts`)
     process.exitCode = (await run(args)) ?? process.exitCode
   }
