@@ -1,0 +1,44 @@
+export type OrbiterHostErrorCode =
+  /** A live process holds what the operation needs. */
+  | 'busy'
+  /** Another incarnation took the place of the one that was being claimed or retired. */
+  | 'owner-race'
+  | 'orbiter-dead'
+  /** Neither life nor death of a process could be proven. */
+  | 'orbiter-identity-unknown'
+  /** Another agent answers at the endpoint than the one that is recorded. */
+  | 'orbiter-identity-mismatch'
+  | 'startup-failed'
+  | 'unresponsive'
+  /** An agent may have been started, so no other may take its place. */
+  | 'spawn-unknown'
+  | 'spawn-failed'
+  | 'orbiter-lease-missing'
+  | 'stop-unconfirmed'
+
+export interface OrbiterHostErrorOptions {
+  cause?: unknown
+  /** Whose end is in doubt. */
+  unproven?: 'incarnation' | 'host-agent'
+  /** The Orbiter had been asked to start its agent. */
+  spawnRequested?: boolean
+}
+
+/** A premise of an operation on Orbiters does not hold, or could not be proven. */
+export class OrbiterHostError extends Error {
+  override name = 'OrbiterHostError'
+  readonly code: OrbiterHostErrorCode
+  readonly unproven?: 'incarnation' | 'host-agent'
+  readonly spawnRequested?: boolean
+
+  constructor(
+    code: OrbiterHostErrorCode,
+    message: string,
+    { cause, unproven, spawnRequested }: OrbiterHostErrorOptions = {},
+  ) {
+    super(message, cause === undefined ? undefined : { cause })
+    this.code = code
+    if (unproven) this.unproven = unproven
+    if (spawnRequested) this.spawnRequested = spawnRequested
+  }
+}
