@@ -20,7 +20,10 @@ export interface RunningOrbiter extends AsyncDisposable {
   ended(): Promise<unknown>
 }
 
-export const orbiterCommand = [process.execPath, entryFile('orbiter')]
+/** From source, or the built executable that ORVANE_ORBITER names. */
+export const orbiterCommand = process.env.ORVANE_ORBITER
+  ? [process.env.ORVANE_ORBITER]
+  : [process.execPath, entryFile('orbiter')]
 
 export async function startOrbiter({
   command = orbiterCommand,

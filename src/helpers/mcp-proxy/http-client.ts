@@ -1,7 +1,10 @@
-import { request, type IncomingMessage } from 'node:http'
+import type { IncomingMessage } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { createInterface } from 'node:readline'
 import { isRecord, parseJson, recordOf, textOf } from '#common/json/read.ts'
+
+// An import would load the WebSocket client with it, which takes more memory than this whole program.
+const { request } = process.getBuiltinModule('node:http')
 
 export interface McpServer {
   /** Completes when the server has taken the message and said all that it answers. */

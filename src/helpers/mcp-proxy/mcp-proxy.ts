@@ -23,19 +23,23 @@ const server = connectMcpServer({
   onMessage: say,
 })
 const underway = new Set<Promise<void>>()
+void talk()
 
-for await (const line of createInterface({ input: process.stdin })) {
-  const message = parseJson(line)
-  if (!isRecord(message)) continue
-  const answered = ask(message, line).finally(() => underway.delete(answered))
-  underway.add(answered)
-  // The server must have taken in the greeting, and each notification, before it gets what follows them.
-  if (message.method === 'initialize' || message.id === undefined) await answered
-  if (message.method === 'notifications/initialized') void listen()
+// A function, since a program that loads this file as a script can't wait for it.
+async function talk(): Promise<void> {
+  for await (const line of createInterface({ input: process.stdin })) {
+    const message = parseJson(line)
+    if (!isRecord(message)) continue
+    const answered = ask(message, line).finally(() => underway.delete(answered))
+    underway.add(answered)
+    // The server must have taken in the greeting, and each notification, before it gets what follows them.
+    if (message.method === 'initialize' || message.id === undefined) await answered
+    if (message.method === 'notifications/initialized') void listen()
+  }
+  await Promise.all(underway)
+  await server.leave().catch(() => {})
+  process.exit()
 }
-await Promise.all(underway)
-await server.leave().catch(() => {})
-process.exit()
 
 /** An agent waits for as long as it takes, so every request gets an answer. */
 async function ask({ id, method }: JsonRecord, line: string): Promise<void> {

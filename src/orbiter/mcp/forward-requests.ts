@@ -1,15 +1,11 @@
-import {
-  createServer,
-  request as ask,
-  type IncomingHttpHeaders,
-  type IncomingMessage,
-  type Server,
-  type ServerResponse,
-} from 'node:http'
+import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from 'node:http'
 import { MessageBuffer, MessageTooLargeError } from '#backend/foundation/files/line-buffer.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { log } from '../log.ts'
 import type { Upstream } from './upstream.ts'
+
+// An import would load the WebSocket client with it, which takes more memory than the whole Orbiter.
+const { createServer, request: ask } = process.getBuiltinModule('node:http')
 
 const maxBodyBytes = 64 * 1024 * 1024
 const sessionHeader = 'mcp-session-id'
