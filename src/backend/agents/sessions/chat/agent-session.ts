@@ -1,163 +1,248 @@
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import type { PlanDecision } from '#backend/agents/adapters/members/chat.ts'
-import type { UsageSnapshot } from '#common/agents/usage.ts'
-import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
-import type { SessionRecord } from '#common/session/record.ts'
 import type { PromptDroppedUpdate, SessionUpdate } from '#common/session/updates.ts'
-import type { ElicitationAnswers } from '../content/elicitation.ts'
-import type { NativeHookRunChange, NativeHookRunEvent } from '../tracking/native-hook-runs.ts'
-import type { CapabilitiesSnapshot } from './capabilities-snapshot.ts'
-import type { EarlyDelivery, TransferredPrompt } from './queued-prompt.ts'
-import type { PromptContextSources } from './prompt-sources.ts'
+import { DirectTransport } from '../acp/direct-transport.ts'
+import { callAuthenticate, requireAgent } from './agent-calls.ts'
+import { getCapabilitiesSnapshot, type CapabilitiesSnapshot } from './capabilities-snapshot.ts'
+import { inboxWakeAfterFailure, inboxWakeState } from './inbox-readiness.ts'
+import { createInjectedBlocks } from './injected-sources.ts'
+import { agentProcessStartedAt, hasAgentProcess, probeAgent } from './liveness.ts'
+import { parkMcpForDrain, type McpParking } from './mcp-forwarder.ts'
+import { detachOrbiter, stopOrbiter, type StopOrbiterOptions } from './orbiter-hosting.ts'
+import { resolvePermission } from './permissions.ts'
+import { readPlanUsage, type PlanUsageReading } from './plan-usage.ts'
+import { enqueuePrompt, scheduleNext, type SendPromptOptions, type SentPrompt } from './prompt-dispatch.ts'
+import { dropEntry, extractQueuedPrompts, parkedPrompts, retireHeldPrompts, reviveHeldPrompts } from './prompt-queue.ts'
+import type { TransferredPrompt } from './queued-prompt.ts'
+import { restoreQueue } from './restored-queue.ts'
 import type { ChatLaunchOptions } from './session-launch.ts'
-import { ChatSession } from './state.ts'
+import { toRecord, type LiveSessionRecord } from './session-record.ts'
+import { initializeSession } from './start-up.ts'
+import { setState } from './state-changes.ts'
+import { ChatSession, type ChatSessionOptions } from './state.ts'
+import { emitUpdate, publishState } from './stream.ts'
+import { terminate, type TerminateOptions } from './termination.ts'
+import { tryFetchTitle } from './titles.ts'
+import { transportHostOf } from './transport-host.ts'
+import { cancelTurn, interruptAndSend, type InterruptOptions } from './turn-cancel.ts'
+import {
+  applyQuotaHold,
+  cancelLimitContinuation,
+  queueLimitContinuation,
+  releaseQuotaHold,
+  type HoldRelease,
+  type LimitResumption,
+} from './usage-limits.ts'
+import { within } from './within.ts'
 
-export interface SendPromptOptions extends PromptContextSources {
-  /** Chosen by the page that sends it. */
-  promptId?: string
-  origin?: SessionOrigin
-  attachments?: PromptAttachment[]
-  /** Only points the agent at its inbox. */
-  inboxWake?: boolean
-  limitContinue?: boolean
-  limitResent?: boolean
-  limitResends?: number
-  turnRetry?: { attempt: number }
-  /** What the session shows of its last turn stays until the prompt is sent. */
-  deferSettledStateReset?: boolean
-}
+/**
+ * The live object of one chat session. The session manager makes it, keeps it and is told what becomes of it. This is
+ * all that others may ask of a session; each answer lies in the file of its subject.
+ */
+export class AcpAgentSession extends ChatSession {
+  constructor(options: ChatSessionOptions) {
+    super(options)
+    this.transport = new DirectTransport(transportHostOf(this))
+    this.injectedBlocks = createInjectedBlocks(this)
+    restoreQueue(this)
+  }
 
-export interface SentPrompt {
-  promptId: string
-  /** It waits in the queue. */
-  parked: boolean
-  /** Settles once its fate is known: at its delivery, however long its turn then takes. */
-  delivery: Promise<EarlyDelivery>
-  /** Completes with the end of its turn. */
-  settled: Promise<EarlyDelivery>
-}
-
-export interface InterruptOptions extends Omit<SendPromptOptions, 'attachments'> {
-  onAccepted?(): void
-  onSettled?(delivery: EarlyDelivery): void
-  onFailed?(error: unknown): void
-}
-
-export interface TerminateOptions {
-  /** Doesn't wait for the agent to end by itself. */
-  immediate?: boolean
-  /** Nobody is told of the change of state. */
-  silent?: boolean
-  /** The queued prompts stay stored for the next launch. */
-  retainQueue?: boolean
-  /** The session ends as `disconnected` instead of `terminated`. */
-  asDisconnected?: boolean
-  /** The back end itself is about to end. */
-  processExiting?: boolean
-}
-
-export type PlanUsageReading =
-  | { kind: 'unsupported' | 'failed' | 'unreadable' | 'none' }
-  | { kind: 'reading'; reading: UsageSnapshot }
-
-export type ElicitationDecision =
-  | { kind: 'cancel' }
-  | { kind: 'decline' }
-  | { kind: 'answer'; answers: ElicitationAnswers }
-
-/** The live object of one chat session. The session manager makes it, keeps it and is told what becomes of it. */
-export abstract class AcpAgentSession extends ChatSession {
   /* Start and end */
 
-  abstract initialize(adapter: AgentAdapter, options?: ChatLaunchOptions): Promise<void>
-  abstract terminate(options?: TerminateOptions): Promise<void>
-  abstract detachOrbiter(): Promise<void>
-  abstract stopOrbiter(options?: { retainQueue?: boolean; silent?: boolean }): Promise<void>
-  abstract callAuthenticate(methodId: string, meta?: Record<string, unknown>): Promise<void>
-  abstract parkMcpForDrain(): Promise<{ callerId: string; outcome: 'refused' | 'held' | 'unconfirmed' } | undefined>
+  initialize(adapter: AgentAdapter, options?: ChatLaunchOptions): Promise<void> {
+    return initializeSession(this, adapter, options)
+  }
+
+  terminate(options?: TerminateOptions): Promise<void> {
+    return terminate(this, options)
+  }
+
+  detachOrbiter(): Promise<void> {
+    return detachOrbiter(this)
+  }
+
+  stopOrbiter(options?: StopOrbiterOptions): Promise<void> {
+    return stopOrbiter(this, options)
+  }
+
+  callAuthenticate(methodId: string, meta?: Record<string, unknown>): Promise<void> {
+    return callAuthenticate(this, methodId, meta)
+  }
+
+  parkMcpForDrain(): Promise<McpParking | undefined> {
+    return parkMcpForDrain(this)
+  }
+
+  /** Any request of the agent's own. */
+  async extMethod(method: string, params: Record<string, unknown>): Promise<unknown> {
+    return requireAgent(this).connection.request(method, params)
+  }
 
   /* Prompts */
 
-  abstract sendPrompt(text: string, options?: SendPromptOptions): SentPrompt
-  abstract interruptAndSend(text: string, attachments: PromptAttachment[], options?: InterruptOptions): Promise<void>
-  abstract cancel(options?: { by?: string }): Promise<void>
-  abstract extractQueuedPrompts(): TransferredPrompt[]
-  abstract retireHeldPrompts(
+  sendPrompt(text: string, options?: SendPromptOptions): SentPrompt {
+    return enqueuePrompt(this, text, options)
+  }
+
+  interruptAndSend(text: string, attachments?: PromptAttachment[], options?: InterruptOptions): Promise<void> {
+    return interruptAndSend(this, text, attachments, options)
+  }
+
+  cancel(options?: { by?: string }): Promise<void> {
+    return cancelTurn(this, options)
+  }
+
+  hasParkedPrompts(): boolean {
+    return parkedPrompts(this).length > 0
+  }
+
+  extractQueuedPrompts(): TransferredPrompt[] {
+    return extractQueuedPrompts(this)
+  }
+
+  /** False when it is no longer in the queue. */
+  dropPrompt(promptId: string, reason: string): boolean {
+    const entry = parkedPrompts(this).find((parked) => parked.promptId === promptId)
+    if (entry) dropEntry(this, entry, reason)
+    return entry !== undefined
+  }
+
+  /** Sends a held batch again. */
+  resendHeldPrompts(restoreId: string): void {
+    for (const _entry of reviveHeldPrompts(this, restoreId)) scheduleNext(this)
+  }
+
+  retireHeldPrompts(
     restoreId: string,
     promptIds: string[],
     store: (rows: { update: PromptDroppedUpdate; at: string }[]) => void,
-  ): void
-  /** Sends a held batch again. */
-  abstract resendHeldPrompts(restoreId: string): void
-  abstract dropPrompt(promptId: string, reason: string): boolean
-  abstract hasParkedPrompts(): boolean
-  abstract applyQuotaHold(hold: QuotaHold): void
-  abstract releaseQuotaHold(options?: { onReset?: boolean; reason?: string }): void
-  abstract inboxWakeState(): 'closed' | 'starting' | 'idle' | 'busy'
-  abstract inboxWakeAfterFailure(): 'closed' | 'idle' | 'busy'
+  ): void {
+    retireHeldPrompts(this, restoreId, promptIds, store)
+  }
+
+  /* Usage limits and the inbox */
+
+  applyQuotaHold(hold: QuotaHold): void {
+    applyQuotaHold(this, hold)
+  }
+
+  releaseQuotaHold(release?: HoldRelease): void {
+    releaseQuotaHold(this, release)
+  }
+
+  queueLimitContinuation(): LimitResumption {
+    return queueLimitContinuation(this)
+  }
+
+  cancelLimitContinuation(): boolean {
+    return cancelLimitContinuation(this)
+  }
+
+  readPlanUsage(): Promise<PlanUsageReading> {
+    return readPlanUsage(this)
+  }
+
+  inboxWakeState(): ReturnType<typeof inboxWakeState> {
+    return inboxWakeState(this)
+  }
+
+  inboxWakeAfterFailure(): ReturnType<typeof inboxWakeAfterFailure> {
+    return inboxWakeAfterFailure(this)
+  }
 
   /* Questions of the agent */
 
-  abstract hasPendingPermission(): boolean
-  /** False when the request is no longer open or never offered the option. */
-  abstract resolvePermission(requestId: string, optionId: string): boolean
-  abstract resolveElicitation(requestId: string, decision: ElicitationDecision): boolean
-  abstract resolvePlanReview(requestId: string, decision: PlanDecision): boolean
+  hasPendingPermission(): boolean {
+    return this.permissions.size > 0
+  }
 
-  /* Modes, models, options and MCP servers */
-
-  abstract setMode(modeId: string): Promise<void>
-  abstract setConfigOption(optionId: string, value: string | boolean): Promise<void>
-  abstract getCapabilitiesSnapshot(): CapabilitiesSnapshot
-  abstract waitForAvailableCommandsUpdate(ms: number): Promise<void>
-  abstract setMcpSwitches(switches: Readonly<Record<string, boolean>>): void
-  /** False when the agent can't take changed MCP servers while it runs. */
-  abstract reapplyMcp(fallback: () => void): boolean
-  abstract hasWorkspaceMcp(): boolean
+  /** False when the request is no longer open, or never offered the option. */
+  resolvePermission(requestId: string, optionId: string): boolean {
+    return resolvePermission(this, requestId, optionId)
+  }
 
   /* What others see of it */
 
-  abstract toRecord(): SessionRecord
-  abstract getAcpSessionId(): string | undefined
-  abstract hasAgentProcess(): boolean
-  abstract agentProcessStartedAt(): number | undefined
-  abstract markRead(): void
-  abstract markUnread(): void
-  abstract recordUpdate(update: SessionUpdate, at?: string): void
-  abstract markPublishedArtifact(url: string): void
-  abstract unmarkPublishedArtifact(url: string): void
-  abstract tryFetchTitle(): Promise<boolean>
-  abstract readPlanUsage(options?: { now?: number }): Promise<PlanUsageReading>
+  toRecord(): LiveSessionRecord {
+    return toRecord(this)
+  }
+
+  getCapabilitiesSnapshot(): CapabilitiesSnapshot {
+    return getCapabilitiesSnapshot(this)
+  }
+
+  /** Completes when the agent has told its commands, or after this time. */
+  async waitForAvailableCommandsUpdate(ms: number): Promise<void> {
+    await within(ms, 'available commands', this.commandsTold.passed).catch(() => {})
+  }
+
+  getAcpSessionId(): string | undefined {
+    return this.acpSessionId
+  }
+
+  hasAgentProcess(): boolean {
+    return hasAgentProcess(this)
+  }
+
+  agentProcessStartedAt(): number | undefined {
+    return agentProcessStartedAt(this)
+  }
+
+  async probe(): Promise<'alive' | 'dead' | 'unknown'> {
+    return probeAgent(this)
+  }
+
+  hasWorkspaceMcp(): boolean {
+    return this.mcpServer !== null
+  }
+
+  markRead(): void {
+    if (this.state === 'unread') setState(this, 'idle')
+  }
+
+  markUnread(): void {
+    if (this.state === 'idle') setState(this, 'unread')
+  }
+
+  tryFetchTitle(): Promise<boolean> {
+    return tryFetchTitle(this)
+  }
+
+  /** Adds an entry of the manager's own to the stream. */
+  recordUpdate(update: SessionUpdate, at?: number): void {
+    emitUpdate(this, update, at)
+  }
+
+  markPublishedArtifact(url: string): void {
+    this.publishedArtifacts.add(url)
+    publishState(this)
+  }
+
+  unmarkPublishedArtifact(url: string): void {
+    if (this.publishedArtifacts.delete(url)) publishState(this)
+  }
 
   /* The stored log */
 
-  abstract readonly epoch: string
+  get epoch(): string {
+    return this.updates.currentEpoch()
+  }
+
   /** The stream goes on in the numbering of the stored log. */
-  abstract readonly isDurableEpoch: boolean
-  abstract readonly canPersistHistory: boolean
-  abstract disableHistoryPersistence(): void
-  abstract breakDurableEpoch(): boolean
+  get isDurableEpoch(): boolean {
+    return this.updates.isDurable()
+  }
 
-  /* Work that outlives a turn */
+  get canPersistHistory(): boolean {
+    return this.historyPersistenceReady && !this.ephemeralProbe
+  }
 
-  abstract flagHeldTurnForShutdown(): void
-  abstract probe(): Promise<'alive' | 'dead' | 'unknown'>
-  abstract hasBackgroundWork(): boolean
-  abstract probeableOutputPaths(): string[]
-  abstract reconcileDeferredWork(
-    checker: { check(path: string): Promise<'live' | 'done' | 'unknown'> },
-    now?: number,
-  ): Promise<void>
-  abstract noteSubagentHook(
-    child: { adapterId: string; adapterName: string },
-    event: NativeHookRunEvent,
-  ): NativeHookRunChange
-  abstract runSubagentStop(
-    toolCallId: string,
-    sendStopMessage: () => void,
-  ): Promise<{ outcome: 'requested' | 'stopped' | 'not-running' }>
-  abstract keepAwakeForIdleCompaction(now: number): Promise<boolean>
-  abstract hasScheduledWork(): Promise<boolean>
+  disableHistoryPersistence(): void {
+    this.historyPersistenceReady = false
+  }
+
+  breakDurableEpoch(): boolean {
+    return this.updates.breakDurableEpoch()
+  }
 }

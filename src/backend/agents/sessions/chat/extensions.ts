@@ -1,5 +1,6 @@
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
 import type { JsonRecord } from '#common/json/read.ts'
+import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { ChatSession } from './state.ts'
 
 /** What the agent tells beyond the protocol. */
@@ -16,4 +17,14 @@ export async function handleExtensionRequest(
   _params: JsonRecord,
 ): Promise<unknown> {
   throw RequestError.methodNotFound(method)
+}
+
+/** An update of a session that the agent started beside this one. */
+export function handleChildSessionUpdate(
+  session: ChatSession,
+  childSessionId: string,
+  _update: AcpSessionUpdate,
+  _at: number,
+): void {
+  session.logger.debug('update of an unknown session ignored', { childSessionId })
 }

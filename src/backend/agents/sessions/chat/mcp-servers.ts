@@ -1,4 +1,6 @@
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import { artifactsOptionId } from './capabilities-snapshot.ts'
 import type { ChatSession } from './state.ts'
 
 /** The MCP servers that the agent is given, the workspace's own first. */
@@ -13,4 +15,12 @@ export function getMcpServers(session: ChatSession): McpServer[] {
 /** Goes with every request that opens a conversation. */
 export function getSessionMeta(_session: ChatSession, _extraText?: string): Record<string, unknown> {
   return {}
+}
+
+/** Whether the agent may publish artifacts is settled when it starts. */
+export function decideArtifacts(
+  session: ChatSession,
+  { configOverrides, launchConfigOverrides }: LaunchOverrides,
+): void {
+  session.artifactsOn = (launchConfigOverrides?.[artifactsOptionId] ?? configOverrides?.[artifactsOptionId]) === true
 }

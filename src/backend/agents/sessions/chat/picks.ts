@@ -29,3 +29,12 @@ export function observeTurnModel(_session: ChatSession, _meta: unknown, _at: num
 
 /** The agent changed options by itself: none may exceed what the organisation allows. */
 export function lowerAgentPermissionsToOrgCap(_session: ChatSession, _previous: SessionConfigOption[]): void {}
+
+/** What the agent would do without the launch's own choices. */
+export function rememberAgentDefaults(session: ChatSession): void {
+  session.agentDefaultModeId = session.currentModeId
+  session.agentDefaultModelId = session.currentModelId
+  session.agentDefaultConfigValues = Object.fromEntries(
+    session.configOptions.map(({ id, currentValue }) => [id, currentValue]),
+  )
+}

@@ -2,9 +2,9 @@ import type { SharedContextItem } from '#common/session/updates.ts'
 
 /** Asked only when the prompt is written, so that the agent gets what holds then. */
 export interface PromptContextSources {
-  getSharedContext?(): SharedContextBlock | undefined
-  getTaskResources?(): TaskResourcesBlock | undefined
-  getInboxPointer?(): InboxPointer | undefined
+  getSharedContext?: () => SharedContextBlock | undefined
+  getTaskResources?: () => TaskResourcesBlock | undefined
+  getInboxPointer?: () => InboxPointer | undefined
 }
 
 /** The task's context items, as far as the agent doesn't know them. */

@@ -41,6 +41,8 @@ export interface QueuedPromptEntry {
   notSent?: PromptHoldDetail
   /** What is sent in place of its own content, when others go with it. */
   merged?: PromptContent
+  /** What the agent is told beside it, once that is known. */
+  injected?: InjectedReceipts
   /** What the context blocks are made from; a restored prompt has none. */
   sources?: PromptContextSources
 }
@@ -62,11 +64,18 @@ export interface DeliveredContext {
 export interface InFlightPrompt {
   entry: QueuedPromptEntry
   cancelRequested: boolean
+  /** Names its cancellation. */
+  cancelEpoch?: number
   /** Milliseconds. */
   sentAt: number
-  injected?: InjectedReceipts
+  /** The agent has said or done something since. */
+  producedOutput: boolean
   /** The ledger's id of the request, on a ledgered transport. */
   rpcId?: string | number
+  /** Settled when nobody waits for the agent's answer any more. */
+  givenUp: PromiseWithResolvers<undefined>
+  /** The agent ended before the prompt reached it. */
+  isUndelivered?(): boolean
 }
 
 /** Prompts that go to the agent as one turn. */
@@ -79,6 +88,8 @@ export interface MergedPromptBatch extends PromptContent {
 /** A prompt that is handed over into a running turn through the ledger. */
 export interface SteeringOperation {
   promptId: string
+  /** Prompts that go along inside it. */
+  absorbedIds: string[]
   /** `requested` once the request is in the ledger. */
   phase: 'parked' | 'requested'
   rpcId?: string | number

@@ -28,15 +28,21 @@ export interface ChatSessionCallbacks {
   onSubagentRunEnded?(session: ChatSession, run: NativeHookRun): void
   onHostProcessStarted?(sessionId: string): void
   /** A prompt waits for a usage limit, or no longer does. */
-  onQuotaHoldChange?(sessionId: string, change: QuotaHoldChange): void
+  onQuotaHoldChange?(sessionId: string, promptId: string, change: QuotaHoldChange): void
+  /** The link to the Orbiter broke. The agent may run on, for a new object that is attached to it. */
+  onLinkLost?(session: ChatSession): void
+  /** Whether the agent is to go on by itself once a usage limit has reset; yes without an answer. */
+  continuesAfterLimit?(session: ChatSession): boolean
   /** A turn failed. `resting`: nothing else is queued, so the session waits for what the manager does. */
   onTurnFailed?(session: ChatSession, failure: FailedTurn): void
 }
 
 /** A pull request that the agent's program says it has published. */
 export interface PublishedCodeChange {
+  provider: string
   url: string
-  [member: string]: unknown
+  repo: string
+  identifier: string
 }
 
 /** A turn that ended because the account has used up its plan. */
@@ -56,10 +62,9 @@ export interface LimitCutoff {
   limitResends?: number
 }
 
-export type QuotaHoldChange = { promptId: string } & (
+export type QuotaHoldChange =
   | { change: 'held'; releaseAt: number | null }
   | { change: 'released'; cause: 'reset' | 'manual' | 'delivered' | 'dropped' | (string & {}) }
-)
 
 export interface FailedTurn {
   error: SessionFailure

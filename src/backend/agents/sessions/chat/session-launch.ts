@@ -66,6 +66,8 @@ export interface ChatLaunchOptions {
   orbiterReattach?: boolean
   /** The agent never wrote the conversation, so a new one begins. */
   unwrittenConversation?: boolean
+  /** Signs the agent in before it opens the conversation. `meta` holds what the user typed. */
+  signIn?: { methodId: string; meta?: Record<string, unknown> }
 }
 
 /** How the process of an agent is started. */

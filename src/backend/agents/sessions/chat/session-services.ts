@@ -1,29 +1,21 @@
-import type { AgentAccounts } from '#backend/agents/launch/accounts.ts'
-import type { AgentCapabilities } from '#backend/agents/launch/capabilities.ts'
-import type { LaunchCommands } from '#backend/agents/launch/launch-command.ts'
-import type { LaunchMcp } from '#backend/agents/launch/launch-mcp.ts'
-import type { OrganisationCaps } from '#backend/agents/launch/organisation-caps.ts'
-import type { QuotaHolds } from '#backend/agents/launch/quota-holds.ts'
-import type { AgentSignIns } from '#backend/agents/launch/sign-ins.ts'
+import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { NativeHookLaunch, NativeHookRunRecord } from '../submissions/native-hook-launch.ts'
+import type { ChatLimits } from './limits.ts'
 import type { OrbiterAgentHost } from './orbiter-binding.ts'
 import type { PublishedCodeChange } from './session-callbacks.ts'
 import type { AgentProcessLaunch } from './session-launch.ts'
 
 /** What chat sessions work with; one set for all of them. */
-export interface ChatSessionServices {
+export interface ChatSessionServices extends Pick<
+  AgentLaunching,
+  'launchCommands' | 'accounts' | 'signIns' | 'capabilities' | 'organisation' | 'quotaHolds' | 'launchMcp'
+> {
   logger: ScopedLogger
   database: Pick<AppDatabase, 'replaceSessionPendingPrompts'>
-  launchCommands: LaunchCommands
-  accounts: AgentAccounts
-  signIns: AgentSignIns
-  capabilities: AgentCapabilities
-  organisation: OrganisationCaps
-  quotaHolds: QuotaHolds
-  launchMcp: LaunchMcp
+  limits?: Partial<ChatLimits>
   /** Absent: agents run as children of the back end and end with it. */
   orbiters?: OrbiterAgentHost
   /** Absent: agents get no workspace tools. */
@@ -48,7 +40,7 @@ export interface AgentPlace {
 
 /** The workspace tools, served to agents as an MCP server. */
 export interface WorkspaceMcp {
-  open(session: AgentPlace & { adapterId: string; token: string }): Promise<WorkspaceMcpServer>
+  open(session: AgentPlace & { adapterId: string }, token: string): Promise<WorkspaceMcpServer>
   /** The name under which the server knows the session's calls. */
   callerId(sessionId: string): string
   /** Another back end is about to take over the session's tools. */

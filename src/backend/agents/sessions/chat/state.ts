@@ -5,6 +5,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { AgentMode } from '#backend/storage/tables/adapter-capabilities.ts'
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
+import type { AgentRetry } from '#common/agents/retry-notice.ts'
 import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
@@ -24,6 +25,7 @@ import { PlanProposalTracker } from '../tracking/plan-proposals.ts'
 import { createSessionUpdateLog, type SessionUpdateLog } from '../update-log/session-update-log.ts'
 import type { AgentProcess } from './agent-process.ts'
 import { Gate } from './gate.ts'
+import { defaultChatLimits, type ChatLimits } from './limits.ts'
 import type { HeldPlanReview, OpenElicitation, OpenPermission } from './open-requests.ts'
 import type { HeldDuringStop, OrbiterAgentBinding } from './orbiter-binding.ts'
 import type { PromptCacheReading, PromptUsage } from './prompt-usage.ts'
@@ -31,6 +33,7 @@ import type { DispatchedPrompt, InFlightPrompt, QueuedPromptEntry, SteeringOpera
 import type { ChatSessionCallbacks, SessionFailure } from './session-callbacks.ts'
 import type { RestoredSession, SessionLaunchDescriptor, SourceSession } from './session-launch.ts'
 import type { ChatSessionServices, PreparedNativeHookLaunch, WorkspaceMcpServer } from './session-services.ts'
+import type { BufferedUpdate } from './steering-window.ts'
 import { publishState } from './stream.ts'
 
 export interface ChatSessionOptions {
@@ -58,6 +61,7 @@ export class ChatSession {
   readonly logger: ScopedLogger
   readonly ephemeralProbe: boolean
   readonly restored: RestoredSession
+  readonly limits: ChatLimits
   readonly adapterId: string
   readonly adapterName: string
   readonly accountId: string | null
@@ -101,6 +105,8 @@ export class ChatSession {
   agentSupportsFork = false
   agentSupportsResume = false
   agentSupportsLoad = false
+  agentListsSessions = false
+  agentTakesDirectories = false
   /** As the agent said first, and as it is believed since a refusal. */
   agentAdvertisedSteering = false
   agentSupportsSteering = false
@@ -109,6 +115,8 @@ export class ChatSession {
   readonly stderrNotices = new Set<string>()
   /** The end of the agent's error output. */
   stderrTail = ''
+  stderrLineEmit: ((bytes: Uint8Array) => void) | undefined
+  readonly startTiming: { launched: number; firstStderr?: number } = { launched: Date.now() }
 
   /* Life cycle */
 
@@ -138,9 +146,14 @@ export class ChatSession {
   lastReceivedAt: number | undefined
   /** The next end of a turn is no news. */
   quietLanding = false
-  unseenTitle = false
+
+  /** The agent tries a failed request of its model again. */
+  retrying: AgentRetry | undefined
 
   /* Hosting by an Orbiter */
+
+  /** What the session knows is incomplete, so nothing of it is stored for the next back end. */
+  holdsRecoveryWrites = true
 
   orbiterBinding: OrbiterAgentBinding | undefined
   orbiterStatus: { status: 'attached' | 'paused' } | undefined
@@ -169,7 +182,7 @@ export class ChatSession {
   pendingPrompts: QueuedPromptEntry[] = []
   inFlightPrompt: InFlightPrompt | null = null
   /** All prompts that went into the running turn. */
-  readonly turnPromptIds = new Set<string>()
+  turnPromptIds = new Set<string>()
   /** Prompts that were delivered inside another one. */
   readonly dispatchedPromptIds = new Map<string, DispatchedPrompt>()
   /** Prompts and MCP changes wait for each other here. */
@@ -178,6 +191,7 @@ export class ChatSession {
   heldGate: Gate | undefined
   heldRestoreId: string | undefined
   handOverInFlight = false
+  handOver: Promise<void> | undefined
   /** The agent took no prompt into this turn. */
   handOverDeclined = false
   orbiterSteeringOperations: SteeringOperation[] = []
@@ -185,7 +199,7 @@ export class ChatSession {
   orbiterOutgoingSteeringPromptId: string | undefined
   orbiterSteeringRecovery: Gate | undefined
   /** What the agent says while a prompt is handed over; null when none is. */
-  steeringUpdateBuffer: (() => void)[] | null = null
+  steeringUpdateBuffer: BufferedUpdate[] | null = null
   sourceSessions: SourceSession[]
   sourceSessionWarned = false
   injectedBlocks!: InjectedBlockRegistry<QueuedPromptEntry>
@@ -202,6 +216,8 @@ export class ChatSession {
   promptCache: PromptCacheReading = {}
   promptCacheStartsPartial = false
   planUsageUnsupported = false
+  /** How full the model's context is, as the agent told last. */
+  usage: unknown
   /** The transcript has something that a turn can be closed after. */
   hasTranscriptWork = false
   streamTurnOpen = false
@@ -222,6 +238,8 @@ export class ChatSession {
   /** The option that carries the model. */
   modelConfigId: string | undefined
   availableCommands: AvailableCommand[] = []
+  /** Passed once the agent has told its commands. */
+  readonly commandsTold = new Gate()
   agentDefaultModelId: string | undefined
   agentDefaultModeId: string | undefined
   agentDefaultConfigValues: Record<string, string | boolean> = {}
@@ -269,6 +287,8 @@ export class ChatSession {
   mcpToken = ''
   mcpRevision = 0
   mcpReapplyQueued = false
+  /** The Orbiter's forwarder waits for another back end. */
+  mcpKeptParked = false
   /** Picks that were made while the agent takes the MCP servers again. */
   mcpReapplyPicks: LaunchOverrides | null | undefined
   mcpSwitches: Readonly<Record<string, boolean>> = {}
@@ -292,6 +312,7 @@ export class ChatSession {
     this.logger = services.logger.child('chat')
     this.ephemeralProbe = ephemeralProbe
     this.restored = restored
+    this.limits = { ...defaultChatLimits, ...services.limits }
     this.adapterId = descriptor.adapterId
     this.adapterName = descriptor.adapterName
     this.accountId = descriptor.accountId
@@ -316,6 +337,7 @@ export class ChatSession {
       (update, stamp) => callbacks.onUpdate(this.id, update, { ...stamp, stored: this.publishesStored }),
       { durable: restored.logId !== undefined },
     )
+    this.updates.seed(restored.updates ?? [])
   }
 
   /** Prompts that keep the session from coming to rest; those that wait for the user or for a usage limit don't. */

@@ -1,0 +1,78 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import type { BackgroundTask } from '../tracking/background-work.ts'
+import type { ExposedAttention } from '../tracking/pending-attention.ts'
+import { hasAgentProcess } from './liveness.ts'
+import { isBusy } from './stream.ts'
+import type { ChatSession } from './state.ts'
+
+/** What only a live session can tell. */
+export interface LiveSessionRecord extends SessionRecord {
+  /** Questions that wait for the user, oldest first. */
+  pendingRequests?: ExposedAttention[]
+  /** Further ones that are not listed. */
+  morePendingRequests?: number
+  /** The tool call that holds the current plan. */
+  planSourceId?: string
+  backgroundTasks?: BackgroundTask[]
+  /** Its last rest was no news. */
+  quietLanding?: true
+  recoveryPhase?: 'reconnecting'
+}
+
+export function toRecord(session: ChatSession): LiveSessionRecord {
+  const { lastSentAt, lastReceivedAt, restored, customLabel, taskId, state, retrying, orbiterStatus } = session
+  const { listed, more } = session.pendingAttention.exposed()
+  const backgroundTasks = session.tracker.backgroundTasks()
+  const lastActive = Math.max(lastSentAt ?? 0, lastReceivedAt ?? 0)
+  const planSourceId = session.planProposals.sourceId
+  const pid = pidOf(session)
+  const optional = {
+    taskId,
+    lastError: session.lastError && { code: 'program_error', ...session.lastError },
+    lastStopReason: session.lastStopReason,
+    lastStoppedBy: session.stoppedBy,
+    orbiterStatus,
+    retrying: isBusy(state) || state === 'spawning' ? retrying : undefined,
+    conversationId: session.acpSessionId,
+    sourceSessionId: session.descriptor.sourceSessions?.[0]?.sessionId,
+    promptCache: Object.keys(session.promptCache).length > 0 ? session.promptCache : undefined,
+    usage: session.usage,
+    cliVersion: session.cliVersion,
+    planSourceId: planSourceId ?? undefined,
+    recoveryPhase: session.recoveryPhase,
+    lastSentAt: isoOf(lastSentAt),
+    lastReceivedAt: isoOf(lastReceivedAt),
+  }
+  return {
+    id: session.id,
+    adapterId: session.adapterId,
+    adapterName: session.adapterName,
+    strategy: 'acp',
+    accountId: session.accountId,
+    repoId: session.repoId,
+    worktreeId: session.worktreeId,
+    worktreePath: session.worktreePath,
+    label: customLabel ?? session.label,
+    state,
+    lastStateChangeAt: session.lastStateChangeAt,
+    createdAt: session.createdAt,
+    lastActiveAt: isoOf(lastActive || undefined) ?? restored.lastActiveAt ?? session.createdAt,
+    archived: false,
+    resumeSourceSelectionAvailable: false,
+    otherResumeCopyAvailable: false,
+    ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value !== undefined)),
+    ...(listed.length > 0 && { pendingRequests: listed }),
+    ...(more > 0 && { morePendingRequests: more }),
+    ...(backgroundTasks.length > 0 && { backgroundTasks }),
+    ...(session.quietLanding && { quietLanding: true }),
+    ...(hasAgentProcess(session) ? pid !== undefined && { process: { pid } } : { process: null }),
+  }
+}
+
+function pidOf({ agentProcess, orbiterBinding }: ChatSession): number | undefined {
+  return (
+    agentProcess?.pid ?? orbiterBinding?.record.agent?.pid ?? orbiterBinding?.connection.welcome.agentPid ?? undefined
+  )
+}
+
+const isoOf = (at: number | undefined) => (at === undefined ? undefined : new Date(at).toISOString())
