@@ -1,19 +1,26 @@
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import type { PlanDecision } from '#backend/agents/adapters/members/chat.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import type { PromptDroppedUpdate, SessionUpdate } from '#common/session/updates.ts'
 import { DirectTransport } from '../acp/direct-transport.ts'
+import type { NativeHookRunChange, NativeHookRunEvent } from '../tracking/native-hook-runs.ts'
 import { callAuthenticate, requireAgent } from './agent-calls.ts'
 import { getCapabilitiesSnapshot, type CapabilitiesSnapshot } from './capabilities-snapshot.ts'
+import { noteSubagentHook, probeableOutputPaths, reconcileDeferredWork, type OutputChecker } from './deferred-work.ts'
 import { inboxWakeAfterFailure, inboxWakeState } from './inbox-readiness.ts'
 import { createInjectedBlocks } from './injected-sources.ts'
+import { hasScheduledWork, keepAwakeForIdleCompaction } from './keep-awake.ts'
 import { agentProcessStartedAt, hasAgentProcess, probeAgent } from './liveness.ts'
 import { parkMcpForDrain, type McpParking } from './mcp-forwarder.ts'
+import { reapplyMcp } from './mcp-servers.ts'
 import { detachOrbiter, stopOrbiter, type StopOrbiterOptions } from './orbiter-hosting.ts'
 import { resolvePermission } from './permissions.ts'
+import { applyConfigOption, sendMode } from './picks.ts'
 import { readPlanUsage, type PlanUsageReading } from './plan-usage.ts'
 import { enqueuePrompt, scheduleNext, type SendPromptOptions, type SentPrompt } from './prompt-dispatch.ts'
 import { dropEntry, extractQueuedPrompts, parkedPrompts, retireHeldPrompts, reviveHeldPrompts } from './prompt-queue.ts'
+import { resolveElicitation, resolvePlanReview, type ElicitationDecision } from './questions.ts'
 import type { TransferredPrompt } from './queued-prompt.ts'
 import { restoreQueue } from './restored-queue.ts'
 import type { ChatLaunchOptions } from './session-launch.ts'
@@ -22,6 +29,7 @@ import { initializeSession } from './start-up.ts'
 import { setState } from './state-changes.ts'
 import { ChatSession, type ChatSessionOptions } from './state.ts'
 import { emitUpdate, publishState } from './stream.ts'
+import { runSubagentStop } from './subagent-relay.ts'
 import { terminate, type TerminateOptions } from './termination.ts'
 import { tryFetchTitle } from './titles.ts'
 import { transportHostOf } from './transport-host.ts'
@@ -162,6 +170,32 @@ export class AcpAgentSession extends ChatSession {
     return resolvePermission(this, requestId, optionId)
   }
 
+  resolveElicitation(requestId: string, decision: ElicitationDecision): boolean {
+    return resolveElicitation(this, requestId, decision)
+  }
+
+  resolvePlanReview(requestId: string, decision: PlanDecision): boolean {
+    return resolvePlanReview(this, requestId, decision)
+  }
+
+  /* Modes, options and MCP servers */
+
+  setMode(modeId: string): Promise<void> {
+    return sendMode(this, modeId)
+  }
+
+  setConfigOption(optionId: string, value: string | boolean): Promise<void> {
+    return applyConfigOption(this, optionId, value)
+  }
+
+  setMcpSwitches(switches: Readonly<Record<string, boolean>>): void {
+    this.mcpSwitches = switches
+  }
+
+  reapplyMcp(fallback: () => void): boolean {
+    return reapplyMcp(this, fallback)
+  }
+
   /* What others see of it */
 
   toRecord(): LiveSessionRecord {
@@ -221,6 +255,36 @@ export class AcpAgentSession extends ChatSession {
 
   unmarkPublishedArtifact(url: string): void {
     if (this.publishedArtifacts.delete(url)) publishState(this)
+  }
+
+  /* Work beside the turn */
+
+  hasBackgroundWork(): boolean {
+    return this.backgroundWork.size > 0
+  }
+
+  probeableOutputPaths(): string[] {
+    return probeableOutputPaths(this)
+  }
+
+  reconcileDeferredWork(checker: OutputChecker, now = Date.now()): Promise<void> {
+    return reconcileDeferredWork(this, checker, now)
+  }
+
+  noteSubagentHook(child: { adapterId: string; adapterName: string }, event: NativeHookRunEvent): NativeHookRunChange {
+    return noteSubagentHook(this, child, event)
+  }
+
+  runSubagentStop(toolCallId: string, sendStopMessage: () => void): ReturnType<typeof runSubagentStop> {
+    return runSubagentStop(this, toolCallId, sendStopMessage)
+  }
+
+  keepAwakeForIdleCompaction(now: number): Promise<boolean> {
+    return keepAwakeForIdleCompaction(this, now)
+  }
+
+  hasScheduledWork(): Promise<boolean> {
+    return hasScheduledWork(this)
   }
 
   /* The stored log */

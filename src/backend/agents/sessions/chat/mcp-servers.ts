@@ -24,3 +24,8 @@ export function decideArtifacts(
 ): void {
   session.artifactsOn = (launchConfigOverrides?.[artifactsOptionId] ?? configOverrides?.[artifactsOptionId]) === true
 }
+
+/** Lets the agent take changed MCP servers while it runs. False when it can't, and the caller has to start it anew. */
+export function reapplyMcp(_session: ChatSession, _fallback: () => void): boolean {
+  return false
+}

@@ -40,7 +40,7 @@ export interface OpenOrbiterAgent {
   adapterId: string
   launch?: AgentProcessLaunch
   /** Fails when the launch no longer holds; asked right before the process starts. */
-  assertLaunchCurrent?(launch: AgentProcessLaunch): void
+  assertLaunchCurrent?: (launch: AgentProcessLaunch) => void
   recovery?: { version: number; state: unknown }
   onSpawnDisposition?(disposition: NativeHookLaunchStatus): void
 }

@@ -2,7 +2,9 @@ import type { SessionModeState } from '@agentclientprotocol/sdk/unstable'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { LegacyModelState } from '../content/legacy-models.ts'
+import { requireAgent } from './agent-calls.ts'
 import type { ChatSession } from './state.ts'
+import { publishState } from './stream.ts'
 
 /** Takes over the modes that the agent offers. */
 export function applyModes(session: ChatSession, modes: SessionModeState | null | undefined): void {
@@ -37,4 +39,23 @@ export function rememberAgentDefaults(session: ChatSession): void {
   session.agentDefaultConfigValues = Object.fromEntries(
     session.configOptions.map(({ id, currentValue }) => [id, currentValue]),
   )
+}
+
+export async function sendMode(session: ChatSession, modeId: string): Promise<void> {
+  const { connection, acpSessionId } = requireAgent(session)
+  await connection.setSessionMode({ sessionId: acpSessionId, modeId })
+  session.currentModeId = modeId
+  publishState(session)
+}
+
+export async function applyConfigOption(
+  session: ChatSession,
+  configId: string,
+  value: string | boolean,
+): Promise<void> {
+  const { connection, acpSessionId: sessionId } = requireAgent(session)
+  const pick = typeof value === 'boolean' ? { type: 'boolean' as const, value } : { value }
+  const answer = await connection.setSessionConfigOption({ sessionId, configId, ...pick })
+  applyConfigState(session, answer.configOptions)
+  publishState(session)
 }

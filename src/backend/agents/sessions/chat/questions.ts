@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#common/json/read.ts'
-import type { ElicitationResponse } from '../content/elicitation.ts'
+import type { PlanDecision } from '#backend/agents/adapters/members/chat.ts'
+import type { ElicitationAnswers, ElicitationResponse } from '../content/elicitation.ts'
 import type { ChatSession } from './state.ts'
 
 /** Puts a form of the agent to the user, and completes with the answer. */
@@ -12,3 +13,18 @@ export function sweepPendingAttention(_session: ChatSession, _trigger: 'cancel-t
 
 /** A turn in the plan mode has ended: what the agent said last is its plan. */
 export function recordPlanModeTurnProposal(_session: ChatSession, _stopReason: string): void {}
+
+export type ElicitationDecision =
+  | { kind: 'cancel' }
+  | { kind: 'decline' }
+  | { kind: 'answer'; answers: ElicitationAnswers }
+
+/** False when the question is no longer open. */
+export function resolveElicitation(_session: ChatSession, _requestId: string, _decision: ElicitationDecision): boolean {
+  return false
+}
+
+/** False when the plan is no longer under review. */
+export function resolvePlanReview(_session: ChatSession, _requestId: string, _decision: PlanDecision): boolean {
+  return false
+}

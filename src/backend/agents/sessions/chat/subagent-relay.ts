@@ -8,3 +8,12 @@ export async function resolveRelay(_session: ChatSession, _entry: QueuedPromptEn
 export function relayBlockOf(_session: ChatSession, _entry: QueuedPromptEntry): string | undefined {
   return undefined
 }
+
+/** Stops a sub-agent, by asking the agent or by `sendStopMessage`. */
+export async function runSubagentStop(
+  _session: ChatSession,
+  _toolCallId: string,
+  _sendStopMessage: () => void,
+): Promise<{ outcome: 'requested' | 'stopped' | 'not-running' }> {
+  return { outcome: 'not-running' }
+}
