@@ -149,17 +149,27 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
 
   /** Everyone who waits for the queue waits for the same run. */
   function drainSessionQueue(): Promise<void> {
-    draining ??= drain().finally(() => (draining = null))
+    draining ??= drain()
     return draining
   }
 
   async function drain() {
+    // Whoever adds a session from now on must find this run, or none: it may not end before it is known.
+    await Promise.resolve()
+    try {
+      await processQueue()
+    } finally {
+      draining = null
+    }
+  }
+
+  async function processQueue() {
     let done = 0
     while (queue.size > 0 && !closing) {
       const [sessionId, job] = queue.entries().next().value!
       queue.delete(sessionId)
       const found = job ?? (await findSession(sessionId))
-      if (found) await inTurn(() => processSession(found))
+      if (found) await processSession(found, 'insights session read failed')
       if (counted.delete(sessionId)) backfill = { ...backfill, sessionsDone: backfill.sessionsDone + 1 }
       done += 1
       if (done % sessionsPerPause === 0 && queue.size > 0) {
@@ -169,12 +179,16 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     }
   }
 
-  async function processSession(found: FoundSession) {
-    if (closing) return
+  /** `read`: what was read of the session already. */
+  async function processSession(found: FoundSession, failure: string, read?: Promise<SessionRead>, rewoundAt?: number) {
+    // The read may fail while the session waits for its turn.
+    read?.catch(() => {})
     try {
-      await collector.process(found)
+      await inTurn(async () => {
+        if (!closing) await collector.process(found, read, rewoundAt)
+      })
     } catch (err) {
-      logger.warn('insights session read failed', { sessionId: found.listing.sessionId, err })
+      logger.warn(failure, { sessionId: found.listing.sessionId, err })
     }
   }
 
@@ -251,21 +265,20 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
   async function summarizeSession(taskId: string, sessionId: string) {
     const stored = store.readSummaryRows(sessionId)
     try {
-      const reference = collector.referenceOf(sessionId)
-      for (const source of reference ? sources : []) {
-        const events = await source.read(sessionId, collector.reading(reference!))
-        if (events.length === 0) continue
-        const fromHooks = events.some((event) => event.type === 'session' && event.source === 'hooks')
-        if (fromHooks && stored) return stored
-        const { summary } = collector.fold(reference!, events, 'task')
-        // Turns that the conversation has lost were worked on for the task, too.
-        summary.turns.push(...(stored?.turns.filter((turn) => turn.turn_key < 0) ?? []))
-        return summary
-      }
+      const found = await findSession(sessionId)
+      if (!found || (stored && collector.isCurrent(found.listing))) return stored
+      const { events } = await collector.readWhole(found)
+      if (events.length === 0) return stored
+      const fromHooks = events.some((event) => event.type === 'session' && event.source === 'hooks')
+      if (fromHooks && stored) return stored
+      const { summary } = collector.fold(found.reference, events, 'task')
+      // Turns that the conversation has lost were worked on for the task, too.
+      summary.turns.push(...(stored?.turns.filter((turn) => turn.turn_key < 0) ?? []))
+      return summary
     } catch (err) {
       logger.warn('insights task session read failed', { taskId, sessionId, err })
+      return stored
     }
-    return stored
   }
 
   async function syncTasks() {
@@ -290,6 +303,34 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     } catch (err) {
       logger.warn('insights task sync failed', { err })
     }
+  }
+
+  async function runBackfill(mustReadWhole: (session: FoundSession) => boolean) {
+    backfill = { done: false, sessionsTotal: 0, sessionsDone: 0 }
+    collector.noteSubjects(true)
+    // It ended before the commands were learned, so that nobody knows which sessions were named with them.
+    const wasInterrupted = store.getMeta('backfill_pending') === '1'
+    store.setMeta('backfill_pending', '1')
+    const force = wasInterrupted ? () => true : mustReadWhole
+    await listChangedSessions({ counting: true, force, whole: mustReadWhole })
+    backfill = { ...backfill, sessionsTotal: counted.size }
+    await drainSessionQueue()
+    collector.noteSubjects(false)
+    if (closing) return
+
+    const isLearned = await learnCommands()
+    if (closing) return
+    if (isLearned) store.setMeta('backfill_pending', '0')
+    counted.clear()
+    backfill = { ...backfill, done: true }
+    try {
+      store.setMeta('backfill_done_at', String(now()))
+    } catch (err) {
+      logger.warn('insights backfill mark not written', { err })
+    }
+    announce('now')
+    await syncTasks()
+    await runRetention()
   }
 
   /** Begins to read a session before anything is awaited that lets its deletion go on. */
@@ -352,31 +393,11 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     },
 
     async runBackfill(mustReadWhole = () => false) {
-      backfill = { done: false, sessionsTotal: 0, sessionsDone: 0 }
-      collector.noteSubjects(true)
-      // It ended before the commands were learned, so that nobody knows which sessions were named with them.
-      const wasInterrupted = store.getMeta('backfill_pending') === '1'
-      store.setMeta('backfill_pending', '1')
-      const force = wasInterrupted ? () => true : mustReadWhole
-      await listChangedSessions({ counting: true, force, whole: mustReadWhole })
-      backfill = { ...backfill, sessionsTotal: counted.size }
-      await drainSessionQueue()
-      collector.noteSubjects(false)
-      if (closing) return
-
-      const isLearned = await learnCommands()
-      if (closing) return
-      if (isLearned) store.setMeta('backfill_pending', '0')
-      counted.clear()
-      backfill = { ...backfill, done: true }
       try {
-        store.setMeta('backfill_done_at', String(now()))
+        await runBackfill(mustReadWhole)
       } catch (err) {
-        logger.warn('insights backfill mark not written', { err })
+        logger.warn('insights backfill failed', { err })
       }
-      announce('now')
-      await syncTasks()
-      await runRetention()
     },
 
     turnCompleted(sessionId) {
@@ -396,8 +417,8 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       try {
         const found = await findSession(sessionId)
         if (!found) return
-        const read = collector.readWhole(found)
-        await inTurn(() => collector.process(found, read, rewound ? now() : undefined))
+        const rewoundAt = rewound ? now() : undefined
+        await processSession(found, 'insights recount after rewrite failed', collector.readWhole(found), rewoundAt)
         announce()
       } catch (err) {
         logger.warn('insights recount after rewrite failed', { sessionId, err })
@@ -410,7 +431,9 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       try {
         const reads = await Promise.all(sessionIds.map(readBeforeDeletion))
         const changed: { found: FoundSession; read: Promise<SessionRead> }[] = reads.filter((read) => read !== null)
-        for (const { found, read } of changed) await inTurn(() => collector.process(found, read))
+        await Promise.all(
+          changed.map(({ found, read }) => processSession(found, 'insights recount before delete failed', read)),
+        )
         if (changed.length > 0) announce()
       } catch (err) {
         logger.warn('insights recount before delete failed', { sessionIds, err })

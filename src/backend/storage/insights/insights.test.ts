@@ -107,21 +107,46 @@ function turnWithApproval(at: number, promptId: string, cost: number): [number, 
 test('a chat is counted turn by turn, from its last turn on', async () => {
   await using fixture = openTestInsights()
   fixture.addSession('chat', { adapterId: 'custom:one' })
-  fixture.log('chat', turnWithApproval(start, 'p1', 0.5))
-  await fixture.insights.runBackfill()
-  fixture.log('chat', turnWithApproval(start + minute, 'p2', 0.75))
-  await fixture.insights.refresh()
+  const costs = [0.5, 0.75, 1.5]
+  for (const [turn, cost] of costs.entries()) {
+    const promptId = `p${turn}`
+    const at = start + turn * minute
+    const sent = { promptId, model: 'large', mode: 'plan', account: 'mine' }
+    fixture.insights.recordSessionFact('chat', { kind: 'turn_start', at, value: sent })
+    const answered = { promptId, input: 10, output: 20, cacheRead: 300, scope: 'turn_total', currency: 'USD', cost }
+    fixture.insights.recordSessionFact('chat', { kind: 'turn_end', at: at + 16_000, value: answered })
+    fixture.log('chat', turnWithApproval(at, promptId, cost))
+    await fixture.insights.refresh()
+  }
 
-  expect(ask(fixture, 'turns').value).toBe(2)
-  expect(ask(fixture, 'cost')).toMatchObject({ value: 0.75, currencies: ['USD'] })
-  expect(ask(fixture, 'approvals', { groupBy: ['subject', 'decision'] }).groups).toMatchObject([
-    { key: 'execute:git push|allow', value: 2 },
+  expect(fixture.stored.all('SELECT cost_amount AS cost FROM turns').map(({ cost }) => cost)).toEqual([0.5, 0.25, 0.75])
+  expect(ask(fixture, 'cost')).toMatchObject({ value: 1.5, currencies: ['USD'] })
+  expect(ask(fixture, 'tokens', { groupBy: ['model', 'mode', 'account'] }).groups).toMatchObject([
+    { key: 'large|plan|mine', value: 990 },
   ])
-  expect(ask(fixture, 'wait_ms')).toMatchObject({ value: 20_000, n: 2 })
-  expect(ask(fixture, 'blocked_ms').value).toBe(20_000)
-  expect(ask(fixture, 'idle_ms').value).toBe(44_000)
+  expect(ask(fixture, 'approvals', { groupBy: ['subject', 'decision'] }).groups).toMatchObject([
+    { key: 'execute:git push|allow', value: 3 },
+  ])
+  expect(ask(fixture, 'wait_ms')).toMatchObject({ value: 30_000, n: 3 })
+  expect(ask(fixture, 'blocked_ms').value).toBe(30_000)
+  expect(ask(fixture, 'idle_ms').value).toBe(88_000)
   const reads = fixture.lines.filter(({ fields }) => fields.op === 'read').map(({ fields }) => fields.tail)
-  expect(reads).toEqual([false, true])
+  expect(reads).toEqual([false, true, true])
+  // Each command was asked for once and run once.
+  const counts = fixture.stored.get("SELECT calls FROM command_vocab_counts WHERE prefix = 'git' AND word = ''")
+  expect(counts).toEqual({ calls: 6 })
+})
+
+test('a session without a transcript is counted by what its hooks reported', async () => {
+  await using fixture = openTestInsights()
+  fixture.addSession('hooked', { strategy: 'terminal' })
+  const hook = (after: number, type: string) =>
+    fixture.insights.recordSessionFact('hooked', { kind: 'hook', at: start + after * 1000, value: { type } })
+  hook(0, 'prompt_submitted')
+  hook(30, 'idle')
+  await fixture.insights.runBackfill()
+  expect(ask(fixture, 'agent_ms')).toMatchObject({ value: 30_000, n: 1 })
+  expect(ask(fixture, 'cost').coverage.adapters).toMatchObject([{ status: 'none' }])
 })
 
 test('turns that a conversation has lost still count', async () => {

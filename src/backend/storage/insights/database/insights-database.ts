@@ -1,6 +1,4 @@
 import { LruCache } from '#common/collections/lru-cache.ts'
-import type { TimeDimension } from '#common/insights/metrics.ts'
-import { timeBucketOf, type TimeBucket } from '#common/insights/time-buckets.ts'
 import {
   openSqliteDatabase,
   type SqliteConnection,
@@ -35,8 +33,6 @@ export function openInsightsDatabase(path: string): InsightsDatabase {
   const { db } = database
   db.exec(`PRAGMA journal_size_limit = ${journalSizeLimitBytes}`)
   releaseSpaceInSteps(db)
-  const bucketOf = createBucketLookup()
-  db.function('time_bucket', (unit, time) => bucketOf(unit as TimeDimension, Number(time)))
 
   const statements = new LruCache<string, SqliteStatement<never>>({ maxEntries: maxPreparedStatements })
   function prepare<Row>(sql: string): SqliteStatement<Row> {
@@ -64,17 +60,5 @@ function releaseSpaceInSteps(db: SqliteConnection): void {
     if (mode !== incrementalVacuum) db.exec('PRAGMA auto_vacuum = INCREMENTAL; VACUUM')
   } catch {
     // A full disk, for one. The file works without it, and the next start tries again.
-  }
-}
-
-/** Rows come mostly in order, so that the bucket of one is that of the next, and dates need not be taken apart. */
-function createBucketLookup(): (unit: TimeDimension, time: number) => string {
-  const latest = new Map<TimeDimension, TimeBucket & { from: number }>()
-  return (unit, time) => {
-    const known = latest.get(unit)
-    if (known && known.from <= time && time < known.end) return known.key
-    const bucket = timeBucketOf(unit, time)
-    latest.set(unit, { ...bucket, from: time })
-    return bucket.key
   }
 }

@@ -1,3 +1,4 @@
+import { finiteNumberOf } from '#common/json/read.ts'
 import type { BlockRow, EventRow, SessionSummary, TurnRow } from '../store/rows.ts'
 import type { CommandVocabulary } from '../store/vocabulary.ts'
 import type { InsightsEvent, TurnEndEvent, TurnStartEvent } from './events.ts'
@@ -44,8 +45,6 @@ export interface FoldInput {
   events: readonly InsightsEvent[]
   facts: SessionFacts
   vocabulary: CommandVocabulary
-  /** What the session had cost before the first turn of the events. */
-  costBefore?: number
 }
 
 export interface FoldedSession {
@@ -57,7 +56,7 @@ export interface FoldedSession {
 const planTools: readonly string[] = ['ExitPlanMode', 'exit_plan_mode']
 
 /** Turns what a session did into the rows by which it is counted. */
-export function foldSession({ reference, events, facts, vocabulary, costBefore }: FoldInput): FoldedSession {
+export function foldSession({ reference, events, facts, vocabulary }: FoldInput): FoldedSession {
   const ofType = <Type extends InsightsEvent['type']>(type: Type) =>
     events.filter((event): event is Extract<InsightsEvent, { type: Type }> => event.type === type)
   const [session] = ofType('session')
@@ -72,14 +71,14 @@ export function foldSession({ reference, events, facts, vocabulary, costBefore }
   }
   statuses.sort((one, other) => one.at - other.at)
 
+  const costBefore = findCostBefore(turnEvents[0], statuses, facts)
   const turns = foldTurns(turnEvents, reference, facts, costBefore)
   const blocks: BlockRow[] = ofType('block').map((event) => blockRow(event, turnKeyOf(event, turns)))
   const rules = {
     subjectOf: (tool: string) => toolCallSubject({ name: tool }, vocabulary),
     isPlanTool: (tool: string) => planTools.includes(tool),
   }
-  const before = costBefore ?? costUpTo(statuses, turns[0]?.turn_key === 1 ? null : (turns[0]?.started_at ?? null))
-  mergeHookFactsIntoTurns(turns, blocks, { hooks: facts.hooks, statuses }, rules, before)
+  mergeHookFactsIntoTurns(turns, blocks, { hooks: facts.hooks, statuses }, rules, costBefore)
   resolveTurnModels(turns)
 
   const toolCalls = ofType('tool_call').map((event) => toolCallRow(event, turns))
@@ -136,7 +135,7 @@ function foldTurns(
   events: readonly (TurnStartEvent | TurnEndEvent)[],
   { settings }: SessionReference,
   { marks }: SessionFacts,
-  costBefore: number | undefined,
+  costBefore: number,
 ): TurnRow[] {
   const starts = events.filter((event) => event.phase === 'start')
   const ends = new Map(events.filter((event) => event.phase === 'end').map((event) => [event.turnKey, event]))
@@ -157,10 +156,24 @@ function foldTurns(
   return turns
 }
 
-/** The cost that was reported last before a time; nothing without one. */
-function costUpTo(statuses: SessionFacts['statuses'], time: number | null): number {
-  if (time === null) return 0
-  return statuses.reduce((cost, status) => (status.at < time ? (statusCost(status)?.amount ?? cost) : cost), 0)
+/** What the session had cost before the first turn, when that isn't the first one of the session. */
+function findCostBefore(
+  first: TurnStartEvent | TurnEndEvent | undefined,
+  statuses: SessionFacts['statuses'],
+  { marks }: SessionFacts,
+): number {
+  if (!first || first.turnKey === 1 || first.at === null) return 0
+  const start = first.at
+  const answers = [...marks.values()].flatMap(({ end }) => {
+    const amount = finiteNumberOf(end?.value.cost)
+    return end && amount !== undefined ? [{ at: end.at, amount }] : []
+  })
+  const reported = statuses.flatMap((status) => {
+    const cost = statusCost(status)
+    return cost ? [{ at: status.at, amount: cost.amount }] : []
+  })
+  const before = [...answers, ...reported].filter(({ at }) => at < start)
+  return before.toSorted((one, other) => one.at - other.at).at(-1)?.amount ?? 0
 }
 
 /** How long the agent waited; waits that overlap count once. One without an answer lasted as long as the turn. */

@@ -19,6 +19,7 @@ import {
   rowQuery,
   sumGroups,
   type Grouping,
+  type GroupSums,
   type GroupTotal,
 } from './metric-rows.ts'
 import type { MetricDefinition } from './registry.ts'
@@ -42,7 +43,8 @@ export function computeMetricAnswer(
   const time = groupBy.find(isTimeDimension)
   const others = groupBy.filter((dim) => !isTimeDimension(dim))
   const groupings: Grouping[] = [[], time ? [time] : [], others, time ? [time, ...others] : []]
-  const [totals, series, groups, cells] = computeGroups(definition, database, request, request.range, groupings)
+  const found = computeGroups(definition, database, request, request.range, groupings)
+  const [totals, series, groups, cells] = found.groups
   const [total = { value: null, n: 0 }] = totals!
   const aggregation = aggregationOf(definition, request)
   const marks = time ? bucketMarks(time, request.range, context.now()) : () => ({})
@@ -55,7 +57,12 @@ export function computeMetricAnswer(
     ...(aggregation === 'distinct' && { distinctOf: request.distinctOf ?? definition.distinctOf![0]! }),
     ...(time && { timeZone: new Intl.DateTimeFormat().resolvedOptions().timeZone }),
     n: total.n,
-    coverage: describeCoverage(database, spec, coverageRequest),
+    coverage: describeCoverage(
+      database,
+      spec,
+      coverageRequest,
+      coverageRequest === request ? found.coverage : undefined,
+    ),
     computedAt: context.now(),
     ...(time && { series: series!.map((row) => toBucket(row, marks)) }),
     ...(others.length > 0 && { groups: groups!.map((row) => toGroup(row, others)) }),
@@ -78,7 +85,7 @@ export function computePreviousPeriod(
 ): PreviousPeriod {
   const range = previousRange(request.range)
   const time = request.groupBy?.find(isTimeDimension)
-  const [totals, series] = computeGroups(definition, database, request, range, [[], time ? [time] : []])
+  const [totals, series] = computeGroups(definition, database, request, range, [[], time ? [time] : []]).groups
   const [total = { value: null, n: 0 }] = totals!
   const { since } = database.get<{ since: number | null }>('SELECT min(started_at) AS since FROM sessions')!
   const oldestKept = context.now() - context.retentionDays() * dayMs
@@ -119,11 +126,11 @@ function computeGroups(
   request: MetricRequest,
   range: TimeRange,
   groupings: Grouping[],
-): GroupTotal[][] {
+): GroupSums {
   const aggregation = aggregationOf(definition, request)
   return aggregation === 'sum'
     ? sumGroups(database, definition.spec, request, range, groupings)
-    : aggregateGroups(database, definition.spec, request, range, groupings, aggregation)
+    : { groups: aggregateGroups(database, definition.spec, request, range, groupings, aggregation) }
 }
 
 type BucketMarks = (bucket: string) => Pick<MetricBucket, 'incomplete'>

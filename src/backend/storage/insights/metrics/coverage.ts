@@ -2,7 +2,7 @@ import type { AdapterCoverage, MetricCoverage, MetricRequest } from '#common/ins
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import type { MetricSpec } from './definitions.ts'
 import { dimensionFilters } from './metric-request.ts'
-import { metricWhereClause, rowQuery } from './metric-rows.ts'
+import { coverageColumns, coverageSums, metricWhereClause, rowQuery, type AdapterRows } from './metric-rows.ts'
 import { sourceRows, turnRows } from './row-queries.ts'
 
 /** How many turns there are, and of how many the times are not known. */
@@ -26,20 +26,10 @@ export function turnCoverageCounts(
   const columns = { v: '1', gap: isMissing, kind: "t.end_kind = 'implicit' AND t.ended_at IS NOT NULL" }
   const { total, missing, derived } = database.get<Record<keyof TurnCounts, number | null>>(
     `SELECT count(*) AS total, sum(x.gap) AS missing, sum(x.kind) AS derived
-     FROM (${sourceRows(turnRows, columns, Object.keys(filters))}) AS x WHERE ${where.sql}`,
+     FROM (${sourceRows(turnRows, columns, ['at', 'gap', 'kind', ...Object.keys(filters)])}) AS x WHERE ${where.sql}`,
     where.parameters,
   )!
   return { total: total ?? 0, missing: missing ?? 0, derived: derived ?? 0 }
-}
-
-export interface AdapterRows {
-  adapter: string | null
-  rows: number
-  gaps: number
-  approx: number
-  transcript: number
-  since: number | null
-  noValue: number
 }
 
 export function adapterCoverageRows(
@@ -50,18 +40,19 @@ export function adapterCoverageRows(
   const whole = { ...request, groupBy: request.groupBy?.filter((name) => name === 'kind') }
   const where = metricWhereClause(spec, whole, request.range, spec.spans)
   return database.all<AdapterRows>(
-    `SELECT x.adapter AS adapter, count(*) AS rows, coalesce(sum(x.gap), 0) AS gaps,
-       coalesce(sum(x.approx), 0) AS approx, coalesce(sum(x.transcript), 0) AS transcript, min(x.since_at) AS since,
-       count(*) - count(x.v) AS noValue
-     FROM (${rowQuery(spec, whole, { withUnion: false })}) AS x WHERE ${where.sql}
-     GROUP BY x.adapter ORDER BY x.adapter`,
+    `SELECT ${coverageSums} FROM (${rowQuery(spec, whole, { columns: coverageColumns, withUnion: false })}) AS x
+     WHERE ${where.sql} GROUP BY x.adapter ORDER BY x.adapter`,
     where.parameters,
   )
 }
 
 /** Says how far the answer to a request can be trusted. */
-export function describeCoverage(database: InsightsDatabase, spec: MetricSpec, request: MetricRequest): MetricCoverage {
-  const found = adapterCoverageRows(database, spec, request)
+export function describeCoverage(
+  database: InsightsDatabase,
+  spec: MetricSpec,
+  request: MetricRequest,
+  found = adapterCoverageRows(database, spec, request),
+): MetricCoverage {
   const adapters = found.filter(({ adapter }) => adapter !== null).map((row) => describeAdapter(row, spec))
   const sum = (member: 'rows' | 'approx') => found.reduce((total, row) => total + row[member], 0)
   const starts = found.map(({ since }) => since).filter((since) => since !== null)

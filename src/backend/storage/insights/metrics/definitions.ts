@@ -14,6 +14,7 @@ import {
   type RowColumns,
   type RowSource,
   type RowSplit,
+  type ValueParts,
 } from './row-queries.ts'
 
 /** A measure, in the terms of the rows that it counts. */
@@ -28,6 +29,8 @@ export interface MetricSpec {
   dims?: RowColumns
   /** Dimensions that take rows apart when they are asked for. */
   splits?: Record<string, RowSplit>
+  /** Dimensions whose values stand for several. */
+  parts?: Record<string, ValueParts>
   aggregations?: MetricAggregation[]
   /** By name: the values that can be counted. */
   distinctOf?: RowColumns
@@ -36,7 +39,7 @@ export interface MetricSpec {
   /** Other kinds count only when they are asked for. */
   defaultKind?: string
   /** Adds further rows to the query. They say nothing about how complete the data are. */
-  union?: (rowQuery: string, dims: string[]) => string
+  union?: (rowQuery: string, names: string[]) => string
   /** What it means when an agent gives no value at all. */
   missing?: string
   /** How complete the turns are matters: that they have a start, or an end too. */
@@ -224,7 +227,7 @@ export const metricSpecs: MetricSpec[] = [
     unit: 'count',
     source: toolCallRows,
     columns: { v: '1' },
-    splits: { step: commandStepSplit('c.subject') },
+    parts: { step: commandStepSplit('c.subject') },
     aggregations: counted,
     distinctOf: ofSubject,
   },
@@ -234,7 +237,7 @@ export const metricSpecs: MetricSpec[] = [
     source: toolCallRows,
     columns: { v: '1' },
     where: "c.status = 'failed'",
-    splits: { step: commandStepSplit('c.subject') },
+    parts: { step: commandStepSplit('c.subject') },
   },
   {
     id: 'commands',
@@ -242,7 +245,7 @@ export const metricSpecs: MetricSpec[] = [
     source: toolCallRows,
     columns: { v: '1' },
     where: "c.subject LIKE 'execute:%'",
-    splits: { step: commandStepSplit('c.subject') },
+    parts: { step: commandStepSplit('c.subject') },
     aggregations: counted,
     distinctOf: ofSubject,
   },
@@ -263,7 +266,7 @@ export const metricSpecs: MetricSpec[] = [
     columns: calledSkill,
     dims: { name: calledSkill.name!, how: calledSkill.how!, plugin: calledSkill.plugin! },
     where: "c.subject LIKE 'skill:%'",
-    union: (rows, dims) => `${rows} UNION ALL ${sourceRows(eventRows, typedSkill, dims, "c.kind = 'command'")}`,
+    union: (rows, names) => `${rows} UNION ALL ${sourceRows(eventRows, typedSkill, names, "c.kind = 'command'")}`,
   },
   {
     id: 'file_touches',
@@ -290,7 +293,7 @@ export const metricSpecs: MetricSpec[] = [
     unit: 'count',
     source: blockRows,
     columns: { v: '1', kind: 'c.kind' },
-    splits: { step: commandStepSplit('c.subject') },
+    parts: { step: commandStepSplit('c.subject') },
     defaultKind: 'permission',
   },
   { id: 'waits', unit: 'count', source: blockRows, columns: { v: '1', kind: 'c.kind' } },
@@ -332,7 +335,7 @@ export const metricSpecs: MetricSpec[] = [
     unit: 'count',
     source: subagentRunRows,
     columns: { v: '1' },
-    union: (rows, dims) => withTurnRows(rows, dims),
+    union: (rows, names) => withTurnRows(rows, names),
   },
 
   // Context, trouble and limits

@@ -36,28 +36,46 @@ export function metricWhereClause(
 
 const timeColumn = (columns: RowColumns = {}) => (columns.clock ? 'x.clock' : 'x.at')
 
-/** The value of a dimension as it stands in the key of a group. Names of dimensions come from the metric itself. */
-export function dimensionKey(dimension: string, time = 'x.at'): string {
-  return isTimeDimension(dimension)
-    ? `time_bucket('${dimension}', ${time})`
-    : `coalesce(CAST(x.${dimension} AS TEXT), '')`
+/** Every time zone is some quarters of an hour off, so that no bucket begins within one. */
+const quarterMs = 15 * 60_000
+
+/** The value of a dimension; for times the quarter of an hour. Names of dimensions come from the metric itself. */
+function dimensionKey(dimension: string, time = 'x.at'): string {
+  return isTimeDimension(dimension) ? `${time} / ${quarterMs}` : `coalesce(CAST(x.${dimension} AS TEXT), '')`
 }
 
-/** The query for the rows of a metric, with the columns that the request needs. */
+export interface RowQueryOptions {
+  /** What is read of the rows beside their time, value and dimensions. */
+  columns?: string[]
+  /** Columns that only this query has. */
+  further?: RowColumns
+  withUnion?: boolean
+}
+
+/** The query for the rows of a metric, with no more columns than the request needs: some of them cost a join. */
 export function rowQuery(
   spec: MetricSpec,
   request: MetricRequest,
-  { further = {}, withUnion = true }: { further?: RowColumns; withUnion?: boolean } = {},
+  { columns = [], further = {}, withUnion = true }: RowQueryOptions = {},
 ): string {
-  const { source, union, splits = {} } = spec
+  const { source, union, splits = {}, parts = {} } = spec
   const groupBy = request.groupBy ?? []
-  const asked = new Set([...groupBy, ...dimensionFilters(request).map(([name]) => name)])
-  const dims = [...asked].filter((name) => !isTimeDimension(name))
-  const names = [...dims, ...Object.keys(further)]
+  const asked = [...groupBy, ...dimensionFilters(request).map(([name]) => name)].filter(
+    (name) => !isTimeDimension(name),
+  )
   const used = groupBy.flatMap((name) => (Object.hasOwn(splits, name) ? [splits[name]!] : []))
+  const own = ['clock', 'kind', 'from_at', 'to_at'].filter((name) => spec.columns[name])
+  const names = [...new Set(['at', 'v', ...own, ...asked, ...columns, ...Object.keys(further)])]
+  const wholes = Object.fromEntries(Object.entries(parts).map(([name, { column }]) => [name, column]))
   const rows = sourceRows(
     { ...source, from: [source.from, ...used.map(({ join }) => join)].join(' ') },
-    { ...spec.dims, ...spec.columns, ...further, ...Object.assign({}, ...used.map(({ columns }) => columns)) },
+    {
+      ...spec.dims,
+      ...wholes,
+      ...spec.columns,
+      ...further,
+      ...Object.assign({}, ...used.map((split) => split.columns)),
+    },
     names,
     spec.where,
   )
@@ -77,11 +95,35 @@ export type Grouping = readonly string[]
 
 /** Sums that can be added up further: rows alike in all dimensions that were asked for. */
 interface PartialSum {
-  keys: Record<string, string>
+  keys: DimensionValues
   value: number | null
   n: number
   /** How many of the rows count here for the first time: a span counts in each bucket, but once in the total. */
   begun: number
+}
+
+type DimensionValues = Record<string, string>
+
+/** How complete the rows of one agent are. */
+export interface AdapterRows {
+  adapter: string | null
+  rows: number
+  gaps: number
+  approx: number
+  transcript: number
+  since: number | null
+  noValue: number
+}
+
+export const coverageColumns = ['adapter', 'gap', 'approx', 'transcript', 'since_at']
+export const coverageSums = `x.adapter AS adapter, count(*) AS rows, coalesce(sum(x.gap), 0) AS gaps,
+  coalesce(sum(x.approx), 0) AS approx, coalesce(sum(x.transcript), 0) AS transcript, min(x.since_at) AS since,
+  count(*) - count(x.v) AS noValue`
+
+export interface GroupSums {
+  groups: GroupTotal[][]
+  /** What the same pass tells of the agents; absent when its rows are not those that tell. */
+  coverage?: AdapterRows[]
 }
 
 /** One pass over the rows serves all groupings. */
@@ -91,12 +133,12 @@ export function sumGroups(
   request: MetricRequest,
   range: TimeRange,
   groupings: readonly Grouping[],
-): GroupTotal[][] {
+): GroupSums {
   const dims = [...new Set(groupings.flat())]
-  const sums = spec.spans
-    ? spanSums(database, spec, request, range, dims)
+  const { sums, coverage } = spec.spans
+    ? { sums: spanSums(database, spec, request, range, dims) }
     : pointSums(database, spec, request, range, dims)
-  return groupings.map((grouping) => {
+  const groups = groupings.map((grouping) => {
     const isTimed = grouping.some(isTimeDimension)
     const totals = new Map<string, GroupTotal>()
     for (const { keys, value, n, begun } of sums) {
@@ -109,6 +151,7 @@ export function sumGroups(
     }
     return order([...totals.values()], grouping)
   })
+  return { groups, coverage }
 }
 
 function pointSums(
@@ -117,18 +160,38 @@ function pointSums(
   request: MetricRequest,
   range: TimeRange,
   dims: string[],
-): PartialSum[] {
+): { sums: PartialSum[]; coverage?: AdapterRows[] } {
+  // A union and a split add rows that say nothing about how complete the others are.
+  const tellsCoverage = !spec.union && !dims.some((dim) => Object.hasOwn(spec.splits ?? {}, dim))
   const where = metricWhereClause(spec, request, range)
-  const keys = dims.map((dim, index) => `${dimensionKey(dim, timeColumn(spec.columns))} AS d${index}, `).join('')
-  const groups = dims.map((_, index) => `d${index}`).join(', ')
-  return database
-    .all<Record<string, string> & { value: number | null; n: number }>(
-      `SELECT ${keys} sum(x.v) AS value, count(*) AS n FROM (${rowQuery(spec, request)}) AS x WHERE ${where.sql}
-       ${groups && `GROUP BY ${groups}`}`,
-      where.parameters,
-    )
-    .filter(({ n }) => n > 0)
-    .map(({ value, n, ...row }) => ({ keys: keysOf(dims, row), value, n, begun: n }))
+  const groups = [...dims.map((_, index) => `d${index}`), ...(tellsCoverage ? ['x.adapter'] : [])].join(', ')
+  const rows = database.all<DimensionValues & AdapterRows & { value: number | null }>(
+    `SELECT ${keyColumns(dims, spec)} sum(x.v) AS value, ${tellsCoverage ? coverageSums : 'count(*) AS rows'}
+     FROM (${rowQuery(spec, request, { columns: tellsCoverage ? coverageColumns : [] })}) AS x
+     WHERE ${where.sql} ${groups && `GROUP BY ${groups}`}`,
+    where.parameters,
+  )
+  const found = rows.filter((row) => row.rows > 0)
+  return {
+    sums: found.flatMap((row) =>
+      valuesOf(dims, row, spec).map((keys) => ({ keys, value: row.value, n: row.rows, begun: row.rows })),
+    ),
+    ...(tellsCoverage && { coverage: addUp(found) }),
+  }
+}
+
+function addUp(rows: readonly AdapterRows[]): AdapterRows[] {
+  const byAdapter = new Map<string | null, AdapterRows>()
+  for (const { adapter, since, ...counts } of rows) {
+    const sum = byAdapter.get(adapter)
+    if (!sum) {
+      byAdapter.set(adapter, { adapter, since, ...counts })
+      continue
+    }
+    for (const member of ['rows', 'gaps', 'approx', 'transcript', 'noValue'] as const) sum[member] += counts[member]
+    if (since !== null) sum.since = Math.min(sum.since ?? since, since)
+  }
+  return [...byAdapter.values()].toSorted((one, other) => ((one.adapter ?? '') < (other.adapter ?? '') ? -1 : 1))
 }
 
 /** Cuts each span at the ends of the range, and at those of the buckets. */
@@ -142,35 +205,39 @@ function spanSums(
   const unit = dims.find(isTimeDimension)
   const others = dims.filter((dim) => dim !== unit)
   const where = metricWhereClause(spec, request, range, true)
-  const keys = others.map((dim, index) => `${dimensionKey(dim)} AS d${index}, `).join('')
-  const rows = database.all<Record<string, string> & { fromAt: number; toAt: number }>(
-    `SELECT ${keys} x.from_at AS fromAt, x.to_at AS toAt FROM (${rowQuery(spec, request)}) AS x WHERE ${where.sql}`,
+  const rows = database.all<DimensionValues & { fromAt: number; toAt: number }>(
+    `SELECT ${keyColumns(others, spec)} x.from_at AS fromAt, x.to_at AS toAt FROM (${rowQuery(spec, request)}) AS x
+     WHERE ${where.sql}`,
     where.parameters,
   )
   const sums = new Map<string, PartialSum>()
-  for (const { fromAt, toAt, ...row } of rows) {
-    const ofRow = keysOf(others, row)
-    const begin = Math.max(fromAt, range.from)
-    for (const { bucket, ms, at } of cutSpan(begin, Math.min(toAt, range.to), unit)) {
-      const allKeys = unit ? { ...ofRow, [unit]: bucket } : ofRow
-      const id = JSON.stringify(allKeys)
-      const sum = sums.get(id) ?? { keys: allKeys, value: 0, n: 0, begun: 0 }
-      sums.set(id, sum)
-      sum.value! += ms
-      sum.n += 1
-      if (at === begin) sum.begun += 1
+  for (const row of rows) {
+    const begin = Math.max(row.fromAt, range.from)
+    const pieces = cutSpan(begin, Math.min(row.toAt, range.to), unit)
+    for (const ofRow of valuesOf(others, row, spec)) {
+      for (const { bucket, ms, at } of pieces) {
+        const keys = unit ? { ...ofRow, [unit]: bucket } : ofRow
+        const id = JSON.stringify(keys)
+        const sum = sums.get(id) ?? { keys, value: 0, n: 0, begun: 0 }
+        sums.set(id, sum)
+        sum.value! += ms
+        sum.n += 1
+        if (at === begin) sum.begun += 1
+      }
     }
   }
   return [...sums.values()]
 }
 
-function* cutSpan(from: number, to: number, unit: TimeDimension | undefined) {
+function cutSpan(from: number, to: number, unit: TimeDimension | undefined) {
+  const pieces: { bucket: string; ms: number; at: number }[] = []
   for (let at = from; at < to;) {
     const { key, end } = unit ? timeBucketOf(unit, at) : { key: '', end: to }
     const next = Math.min(end, to)
-    yield { bucket: key, ms: next - at, at }
+    pieces.push({ bucket: key, ms: next - at, at })
     at = next
   }
+  return pieces
 }
 
 /** The aggregations that need every single value. */
@@ -187,22 +254,21 @@ export function aggregateGroups(
   const further = aggregation === 'distinct' ? { counted_value: spec.distinctOf![counted]! } : undefined
   const value = further ? 'x.counted_value' : 'x.v'
   const where = metricWhereClause(spec, request, range)
-  const keys = dims.map((dim, index) => `${dimensionKey(dim, timeColumn(spec.columns))} AS d${index}, `).join('')
-  const rows = database.all<Record<string, string> & { value: string | number }>(
-    `SELECT ${keys} ${value} AS value FROM (${rowQuery(spec, request, { further })}) AS x
+  const found = database.all<DimensionValues & { value: string | number }>(
+    `SELECT ${keyColumns(dims, spec)} ${value} AS value FROM (${rowQuery(spec, request, { further })}) AS x
      WHERE ${where.sql} AND ${value} IS NOT NULL`,
     where.parameters,
   )
+  const rows = found.flatMap((row) => valuesOf(dims, row, spec).map((keys) => ({ keys, value: row.value })))
   return groupings.map((grouping) => {
-    const places = grouping.map((dim) => `d${dims.indexOf(dim)}`)
-    const groups = Map.groupBy(rows, (row) => JSON.stringify(places.map((place) => row[place])))
-    const totals = [...groups].map(([id, found]) => ({
+    const groups = Map.groupBy(rows, ({ keys }) => JSON.stringify(grouping.map((dim) => keys[dim])))
+    const totals = [...groups].map(([id, members]) => ({
       values: JSON.parse(id) as string[],
       value: aggregate(
-        found.map((row) => row.value),
+        members.map((row) => row.value),
         aggregation,
       ),
-      n: found.length,
+      n: members.length,
     }))
     return order(totals, grouping)
   })
@@ -216,15 +282,29 @@ function aggregate(values: (string | number)[], aggregation: 'count' | 'distinct
 }
 
 /** Between two values it takes what lies between them. */
-export function quantile(sorted: readonly number[], share: number): number {
+function quantile(sorted: readonly number[], share: number): number {
   const place = (sorted.length - 1) * share
   const below = sorted[Math.floor(place)]!
   const above = sorted[Math.ceil(place)]!
   return below + (above - below) * (place - Math.floor(place))
 }
 
-const keysOf = (dims: readonly string[], row: Record<string, string>) =>
-  Object.fromEntries(dims.map((dim, index) => [dim, row[`d${index}`]!]))
+/** The dimensions of a row, as `d0`, `d1` and so on. */
+const keyColumns = (dims: readonly string[], { columns }: MetricSpec) =>
+  dims.map((dim, index) => `${dimensionKey(dim, timeColumn(columns))} AS d${index}, `).join('')
+
+/** What a row counts for: one set of values, or one for each part of a value that stands for several. */
+function valuesOf(dims: readonly string[], row: DimensionValues, { parts = {} }: MetricSpec): DimensionValues[] {
+  let found: DimensionValues[] = [{}]
+  for (const [index, dim] of dims.entries()) {
+    const value = row[`d${index}`]!
+    let all = [value]
+    if (isTimeDimension(dim)) all = [timeBucketOf(dim, Number(value) * quarterMs).key]
+    else if (Object.hasOwn(parts, dim)) all = parts[dim]!.of(value)
+    found = found.flatMap((values) => all.map((part) => ({ ...values, [dim]: part })))
+  }
+  return found
+}
 
 /** Buckets as time goes, other groups from the largest to the smallest. */
 function order(totals: GroupTotal[], grouping: Grouping): GroupTotal[] {

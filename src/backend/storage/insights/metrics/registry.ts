@@ -41,8 +41,8 @@ export function createMetricRegistry(context: ComputeContext): MetricRegistry {
 }
 
 function defineMetric(spec: MetricSpec, context: ComputeContext): MetricDefinition {
-  const { id, unit, source, dims = {}, splits = {}, aggregations, distinctOf } = spec
-  const splitOnly = Object.keys(splits)
+  const { id, unit, source, dims = {}, splits, parts, aggregations, distinctOf } = spec
+  const splitOnly = Object.keys({ ...splits, ...parts })
   const definition: MetricDefinition = {
     id,
     unit,

@@ -1,3 +1,5 @@
+import { stepSeparator } from '../commands/command-steps.ts'
+
 /** The queries under the metrics: one row for each thing that counts, with what it can be grouped and filtered by. */
 
 /** SQL expressions by the name of their column. A column that a row lacks is NULL. */
@@ -15,33 +17,17 @@ export interface RowSource {
   dims: RowColumns
 }
 
-/** Columns that every row has, apart from its dimensions. */
-const fixedColumns = [
-  'at',
-  'clock',
-  'v',
-  'gap',
-  'adapter',
-  'approx',
-  'transcript',
-  'since_at',
-  'from_at',
-  'to_at',
-  'kind',
-]
-
-export function selectRows(columns: RowColumns, dims: Iterable<string>, rest: string): string {
-  const names = new Set([...fixedColumns, ...dims])
-  return `SELECT ${[...names].map((name) => `${columns[name] ?? 'NULL'} AS ${name}`).join(', ')} FROM ${rest}`
+export function selectRows(columns: RowColumns, names: readonly string[], rest: string): string {
+  return `SELECT ${names.map((name) => `${columns[name] ?? 'NULL'} AS ${name}`).join(', ')} FROM ${rest}`
 }
 
 /** `where` picks some rows of the source. Rows with and without a time are two sets, or no index could serve. */
-export function sourceRows(source: RowSource, columns: RowColumns, dims: Iterable<string>, where = 'true'): string {
+export function sourceRows(source: RowSource, columns: RowColumns, names: readonly string[], where = 'true'): string {
   const { from, at, atElse } = source
   const rowsAt = (time: string, condition: string) =>
     selectRows(
       { gap: `(${columns.v}) IS NULL`, ...source.dims, ...source.columns, at: time, since_at: time, ...columns },
-      dims,
+      names,
       `${from} WHERE ${condition} AND (${where})`,
     )
   const timed = rowsAt(at, `${at} IS NOT NULL`)
@@ -93,7 +79,7 @@ export function rowsOfTurns(table: string, at: string, dims: RowColumns): RowSou
     from: `${table} AS c JOIN sessions AS s USING (session_id) LEFT JOIN turns AS t ON t.id = c.turn_id`,
     at: `c.${at}`,
     atElse: 'coalesce(t.started_at, s.started_at)',
-    columns: { approx: 'coalesce(t.approx, 0)', transcript: fromTranscript },
+    columns: { approx: '0', transcript: fromTranscript },
     dims: { ...sessionDims, ...turnDims, ...dims },
   }
 }
@@ -129,10 +115,10 @@ export function plainRows(table: string, at: string, dims: RowColumns): RowSourc
 }
 
 /** Adds all turns to the rows of something that only some turns have. */
-export function withTurnRows(rowQuery: string, dims: Iterable<string>, valueColumn = '1'): string {
+export function withTurnRows(rowQuery: string, names: readonly string[], valueColumn = '1'): string {
   const unknown = { model: 'NULL', model_family: 'NULL', model_version: 'NULL', model_source: 'NULL' }
   const columns = { ...unknown, subagent_type: 'NULL', is_run: '0', approx: '0', v: valueColumn }
-  return `${rowQuery} UNION ALL ${sourceRows(turnRows, columns, dims)}`
+  return `${rowQuery} UNION ALL ${sourceRows(turnRows, columns, names)}`
 }
 
 /** Takes rows apart: what is joined to them, and the columns that come of it. */
@@ -141,15 +127,22 @@ export interface RowSplit {
   columns: RowColumns
 }
 
-/** One row for each of the first four commands of a chain, and one for anything that is no command. */
-export function commandStepSplit(subject: string): RowSplit {
-  const prefix = 'execute:'
-  const isCommand = `${subject} LIKE '${prefix}%'`
-  const steps = `'[' || replace(json_quote(substr(${subject}, ${prefix.length + 1})), ' | ', '","') || ']'`
+/** A dimension whose value stands for several: a row counts once for each of them. */
+export interface ValueParts {
+  column: string
+  of(value: string): string[]
+}
+
+const maxSteps = 4
+
+/** Each of the first four commands of a chain; what is no command has none. */
+export function commandStepSplit(subject: string): ValueParts {
   return {
-    join: `JOIN (VALUES (1), (2), (3), (4)) AS steps
-      ON CASE WHEN ${isCommand} THEN steps.column1 <= json_array_length(${steps}) ELSE steps.column1 = 1 END`,
-    columns: { step: `CASE WHEN ${isCommand} THEN json_extract(${steps}, '$[' || (steps.column1 - 1) || ']') END` },
+    column: subject,
+    of: (value) => {
+      if (!value.startsWith('execute:')) return ['']
+      return value.slice('execute:'.length).split(stepSeparator, maxSteps)
+    },
   }
 }
 

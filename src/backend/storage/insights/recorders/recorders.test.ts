@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { openInsightsDatabase } from '../database/insights-database.ts'
+import { createRolloutLinkCache } from '../sources/rollout-links.ts'
 import { createDeletedNamesRecorder, findDeletedEntity } from './deleted-names.ts'
 import { createPrEventRecorder, type PrChange, type PrPush } from './pr-events.ts'
 import { createInsightsPushObserver } from './push-observer.ts'
@@ -30,7 +31,7 @@ function openRecorders() {
     closed,
     written: () => written,
     /** A pull request as it was seen next. */
-    see(at: number, after: Partial<Snapshot> = {}, repoId: string | null = 'repo') {
+    see: (at: number, after: Partial<Snapshot> = {}, repoId: string | null = 'repo') => {
       const snapshot = { state: 'open', merged: false, draft: false, createdAt: iso(10), closedAt: null, ...after }
       const address = { provider: 'github', url: 'https://github.com/me/app/pull/7', identifier: null }
       prEvents.linkChanged({
@@ -133,4 +134,19 @@ test('the last name of a deleted task is remembered', () => {
   names.remember([{ kind: 'task', id: 't', name: 'New' }])
   expect(findDeletedEntity(recorders.database, 'task', 't')).toEqual({ id: 't', name: 'New', deletedAt: 2 })
   expect(findDeletedEntity(undefined, 'task', 't')).toBeUndefined()
+})
+
+test('a thread link counts for the version of the file it was read from', () => {
+  using recorders = openRecorders()
+  const links = createRolloutLinkCache(() => recorders.database)
+  const link = { threadId: 'a', parentThreadId: null, agentType: 'explorer' }
+  links.set('/f', 10, 1.5, link)
+  expect([links.get('/f', 10, 1.5), links.get('/f', 11, 1.5), links.get('/f', 10, 2)]).toEqual([
+    link,
+    undefined,
+    undefined,
+  ])
+  const closed = createRolloutLinkCache(() => undefined)
+  closed.set('/f', 10, 1.5, link)
+  expect(closed.get('/f', 10, 1.5)).toBeUndefined()
 })

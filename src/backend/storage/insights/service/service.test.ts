@@ -16,7 +16,7 @@ function createCache({ days = 30, maxEntries = 10 } = {}) {
   const definition = (id: string) =>
     ({
       id,
-      compute: ({}, request: MetricRequest) => {
+      compute: (_database: unknown, request: MetricRequest) => {
         computed.push(`${id} ${request.range.from / dayMs}`)
         return { id } as MetricAnswer
       },
@@ -25,7 +25,7 @@ function createCache({ days = 30, maxEntries = 10 } = {}) {
     }) as unknown as MetricDefinition
   return {
     cache,
-    ask(id: string, from: number, request: Partial<MetricRequest> = {}) {
+    ask: (id: string, from: number, request: Partial<MetricRequest> = {}) => {
       const range = { from: from * dayMs, to: (from + 5) * dayMs }
       return cache.read(definition(id), {} as InsightsDatabase, { id, range, ...request })
     },

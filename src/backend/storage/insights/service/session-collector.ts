@@ -60,7 +60,6 @@ export interface SessionCollector {
   process(found: FoundSession, read?: Promise<SessionRead>, rewoundAt?: number): Promise<void>
   /** Without a trace in the store. */
   fold(reference: SessionReference, events: readonly InsightsEvent[], reason: string): FoldedSession
-  reading(reference: SessionReference): SessionReading
 
   /** While this is on, it is noted what is to be named anew once more commands are known. */
   noteSubjects(on: boolean): void
@@ -194,6 +193,8 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
       const { listing, reference } = found
       const { sessionId, source } = listing
       let { events, tail } = await read
+      // It was deleted since it was listed. What is known of it stays.
+      if (events.length === 0) return
       const write = () => {
         const { summary, fileEvents } = fold(reference, events, 'session')
         dropExpired(summary, cutoff())
@@ -219,7 +220,6 @@ export function createSessionCollector(options: CollectorOptions): SessionCollec
       })
     },
     fold,
-    reading,
 
     noteSubjects: (on) => void (isNoting = on),
     learn() {

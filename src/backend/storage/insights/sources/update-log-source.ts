@@ -39,11 +39,16 @@ export function createUpdateLogSource({
   ): Promise<InsightsEvent[] | null> {
     const fold = createConversationFold({ ...reading, sessionId, source: 'log', firstTurnKey })
     let cost = from?.cost ?? 0
+    const before: InsightsEvent[] = []
     let lastRowId = from ? from.rowId - 1 : 0
     for (let isFirst = true; ; isFirst = false) {
       const page = rows.after(sessionId, lastRowId, pageRows)
       if (isFirst && from && page[0]?.rowId !== from.rowId) return null
       if (isFirst && page.length === 0) return []
+      if (isFirst && from) {
+        const at = (Date.parse(page[0]!.at) || 0) - 1
+        before.push({ type: 'status', sessionId, at, value: { cost: { amount: from.cost } } })
+      }
       for (const row of page) {
         lastRowId = row.rowId
         const update = rows.parse(row)?.update
@@ -52,7 +57,7 @@ export function createUpdateLogSource({
         fold.update(update, Date.parse(row.at) || null, position)
         cost = reportedCost(update) ?? cost
       }
-      if (page.length < pageRows) return fold.events()
+      if (page.length < pageRows) return [...before, ...fold.events()]
       if (!reading.atOnce) await nextTurn()
     }
   }
