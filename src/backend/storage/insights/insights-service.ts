@@ -181,8 +181,6 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
 
   /** `read`: what was read of the session already. */
   async function processSession(found: FoundSession, failure: string, read?: Promise<SessionRead>, rewoundAt?: number) {
-    // The read may fail while the session waits for its turn.
-    read?.catch(() => {})
     try {
       await inTurn(async () => {
         if (!closing) await collector.process(found, read, rewoundAt)
@@ -333,15 +331,26 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
     await runRetention()
   }
 
+  function readAhead(found: FoundSession, how?: { deleting: boolean }): Promise<SessionRead> {
+    const read = collector.readWhole(found, how)
+    // It may fail before the session's turn has come. Whoever awaits it then still hears of that.
+    read.catch(() => {})
+    return read
+  }
+
   /** Begins to read a session before anything is awaited that lets its deletion go on. */
   async function readBeforeDeletion(sessionId: string) {
-    for (const source of sources) {
-      const reference = collector.referenceOf(sessionId)
-      const listed = source.listSessions(null, sessionId)
-      const listing = (Array.isArray(listed) ? listed : await listed).find((entry) => entry.sessionId === sessionId)
-      const found = reference && listing && collector.find(source, listing, reference)
-      if (!found) continue
-      return collector.isCurrent(listing) ? null : { found, read: collector.readWhole(found, { deleting: true }) }
+    const reference = collector.referenceOf(sessionId)
+    for (const source of reference ? sources : []) {
+      try {
+        const listed = source.listSessions(null, sessionId)
+        const listing = (Array.isArray(listed) ? listed : await listed).find((entry) => entry.sessionId === sessionId)
+        const found = collector.find(source, listing, reference)
+        if (found)
+          return collector.isCurrent(found.listing) ? null : { found, read: readAhead(found, { deleting: true }) }
+      } catch (err) {
+        logger.warn('insights session lookup failed', { sessionId, err })
+      }
     }
     return null
   }
@@ -418,7 +427,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
         const found = await findSession(sessionId)
         if (!found) return
         const rewoundAt = rewound ? now() : undefined
-        await processSession(found, 'insights recount after rewrite failed', collector.readWhole(found), rewoundAt)
+        await processSession(found, 'insights recount after rewrite failed', readAhead(found), rewoundAt)
         announce()
       } catch (err) {
         logger.warn('insights recount after rewrite failed', { sessionId, err })
@@ -430,7 +439,7 @@ export function createInsightsService(options: InsightsServiceOptions): Insights
       for (const sessionId of sessionIds) forget(sessionId)
       try {
         const reads = await Promise.all(sessionIds.map(readBeforeDeletion))
-        const changed: { found: FoundSession; read: Promise<SessionRead> }[] = reads.filter((read) => read !== null)
+        const changed = reads.filter((read) => read !== null)
         await Promise.all(
           changed.map(({ found, read }) => processSession(found, 'insights recount before delete failed', read)),
         )

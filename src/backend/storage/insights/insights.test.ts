@@ -137,6 +137,25 @@ test('a chat is counted turn by turn, from its last turn on', async () => {
   expect(counts).toEqual({ calls: 6 })
 })
 
+test('history that an agent tells when it loads a conversation has its turns', async () => {
+  await using fixture = openTestInsights()
+  fixture.addSession('chat')
+  const asking = agent({ sessionUpdate: 'user_message_chunk', content: { type: 'text', text: 'And?' } })
+  fixture.log('chat', [
+    [start, asking],
+    [start + 1, saying],
+    [start + 2, asking],
+    [start + 3, saying],
+    [start + minute, chat('p1', 'And?')],
+    // The agent repeats what it was sent.
+    [start + minute + 1, asking],
+    [start + minute + 2, saying],
+    [start + minute + 3, complete],
+  ])
+  await fixture.insights.runBackfill()
+  expect(ask(fixture, 'turns').value).toBe(3)
+})
+
 test('a session without a transcript is counted by what its hooks reported', async () => {
   await using fixture = openTestInsights()
   fixture.addSession('hooked', { strategy: 'terminal' })

@@ -79,7 +79,9 @@ function compose(insightsDatabase: InsightsDatabase, options: InsightsOptions): 
   const announceSoon = debounce(() => void events.emit('insights-changed', {}), announceAfterMs, {
     maxWait: announceAtLeastMs,
   })
+  let isOpen = true
   const announce = (when?: 'now') => {
+    if (!isOpen) return
     announceSoon()
     if (when === 'now') announceSoon.flush()
   }
@@ -121,7 +123,6 @@ function compose(insightsDatabase: InsightsDatabase, options: InsightsOptions): 
 
   const syncTasks = debounce(() => void service.syncTasks(), syncTasksAfterMs, { maxWait: syncTasksAtLeastMs })
   events.on('tasks-changed', syncTasks)
-  let isOpen = true
   return {
     ...service,
     openDatabase: () => (isOpen ? insightsDatabase : undefined),
@@ -129,8 +130,8 @@ function compose(insightsDatabase: InsightsDatabase, options: InsightsOptions): 
       events.off('tasks-changed', syncTasks)
       syncTasks.cancel()
       await service.close()
-      announceSoon.cancel()
       isOpen = false
+      announceSoon.cancel()
       logs.close()
       insightsDatabase.close()
     },

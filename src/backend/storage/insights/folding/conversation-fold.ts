@@ -44,6 +44,8 @@ interface OpenTurn {
   modelId?: string
   /** Nothing has happened in it yet. */
   isBare: boolean
+  /** The prompt is known as it was sent. The agent may then repeat it. */
+  isSent: boolean
 }
 
 const outcomeStopReasons = { completed: 'end_turn', interrupted: 'cancelled', failed: 'error' }
@@ -52,7 +54,6 @@ const wakingNotices: readonly unknown[] = ['inbox_wake', 'limit_continue', 'turn
 export function createConversationFold(options: ConversationFoldOptions): ConversationFold {
   const { sessionId, source, root, paths, firstTurnKey = 1, toolErrorKind } = options
   const base: EventBase = { sessionId }
-  const isLog = source === 'log'
   const loads = createContextLoadCollector({ startKnown: firstTurnKey === 1, base })
   const requests = createModelRequestCollector({ base })
   const events: InsightsEvent[] = [{ ...base, type: 'session', at: null, source }]
@@ -89,7 +90,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
     requests.endTurn()
   }
 
-  function openTurn(at: number | null, start: Partial<TurnStart>) {
+  function openTurn(at: number | null, start: Partial<TurnStart>, isSent = false) {
     closeTurn(open?.lastActivityAt ?? null, { implicit: true })
     turnKey += 1
     const event: TurnStartEvent = {
@@ -105,7 +106,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
       ...start,
     }
     events.push(event)
-    open = { start: event, lastActivityAt: at, isBare: true }
+    open = { start: event, lastActivityAt: at, isBare: true, isSent }
   }
 
   /** Agents also work without a prompt: on what comes back from the background, or on their own schedule. */
@@ -157,7 +158,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
 
   function onNotice({ notice }: StatusUpdate, at: number | null, position: unknown) {
     if (!notice) return
-    if (wakingNotices.includes(notice.kind) && !open) openTurn(at, { promptOrigin: notice.kind, position })
+    if (wakingNotices.includes(notice.kind) && !open) openTurn(at, { promptOrigin: notice.kind, position }, true)
     if (notice.kind === 'turn_retry') events.push({ ...base, type: 'event', kind: 'turn_retry', at, name: null })
     if (notice.kind === 'account_moved') {
       events.push({ ...base, type: 'event', kind: 'account_move', at, name: notice.trigger })
@@ -165,8 +166,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
   }
 
   function onUserText(text: string, at: number | null, position: unknown) {
-    // A stored log has the prompt as it was sent; the agent may then repeat it.
-    if (isLog ? open : notPromptAt !== undefined && notPromptAt === at) return
+    if (open?.isSent || (notPromptAt !== undefined && notPromptAt === at)) return
     if (inPromptText && open) open.start.promptChars = (open.start.promptChars ?? 0) + text.length
     else openTurn(at, { promptChars: text.length, position })
     inPromptText = true
@@ -185,11 +185,14 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
         if (!inSubagent) noteActivity(at, position)
         break
       case 'tool_call':
-      case 'tool_call_update':
-        // News of a call from before may come long after its turn.
-        if (open || !calls.has(update.toolCallId)) noteActivity(at, position)
+      case 'tool_call_update': {
+        // News of a call may come long after its turn, which was read before when this read began later.
+        const isKnown = calls.has(update.toolCallId)
+        if (!isKnown && firstTurnKey > 1 && update.sessionUpdate === 'tool_call_update') break
+        if (open || !isKnown) noteActivity(at, position)
         noteCall({ ...update }, at)
         break
+      }
       case 'compaction_update':
         if (update.status !== 'completed') break
         events.push({ ...base, type: 'compaction', at, contextBefore: context.used ?? null, mode: null, ...ofTurn() })
@@ -212,13 +215,13 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
       switch (update.type) {
         case 'user_prompt': {
           const { promptId, text, origin, steered } = update
-          const prompt = { promptId, promptChars: text.length, promptOrigin: origin?.kind ?? 'user' }
+          const promptOrigin = (origin?.kind === 'orvane' ? origin.reason : origin?.kind) ?? 'user'
+          const prompt = { promptId, promptChars: text.length, promptOrigin }
           if (steered && open) events.push({ ...base, type: 'steer', at, turnKey })
           // A note that the turn begins may come before the prompt that begins it.
           else if (open?.isBare && open.start.promptId === undefined) {
-            const promptOrigin = open.start.promptOrigin ?? prompt.promptOrigin
-            Object.assign(open.start, { ...prompt, promptOrigin })
-          } else openTurn(at, { ...prompt, position })
+            Object.assign(open.start, { ...prompt, promptOrigin: open.start.promptOrigin ?? promptOrigin })
+          } else openTurn(at, { ...prompt, position }, true)
           break
         }
         case 'turn_complete':
@@ -281,7 +284,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
 
     events() {
       // A transcript doesn't say that a turn is over. Another read finds it longer if it is not.
-      if (!isLog) closeTurn(open?.lastActivityAt ?? null, { implicit: true })
+      if (source === 'transcript') closeTurn(open?.lastActivityAt ?? null, { implicit: true })
       const found = requests.events()
       const requestsOfTurn = Map.groupBy(found, (request) => request.turnKey)
       for (const end of ends) {
