@@ -350,3 +350,15 @@ test('cleared figures do not come back', async () => {
   await fixture.insights.runBackfill(() => true)
   expect(ask(fixture, 'turns')).toMatchObject({ value: null, n: 0 })
 })
+
+test('insights that are off or broken say so, and bother nobody', async () => {
+  await using fixture = openTestInsights()
+  await fixture.restart({ enabled: false })
+  expect(fixture.insights.status()).toMatchObject({ enabled: false })
+
+  await fixture.restart({ dataFolder: '/dev/null' })
+  expect(fixture.insights.status()).toMatchObject({ enabled: true, openError: expect.any(String) })
+  expect(() => ask(fixture, 'turns')).toThrow("The insights can't be opened")
+  fixture.insights.turnCompleted('chat')
+  await fixture.insights.beforeSessionsDeleted(['chat'])
+})
