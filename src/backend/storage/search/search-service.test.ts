@@ -258,14 +258,20 @@ test('an index that cannot be opened answers everything with nothing', async () 
   expect(() => search.turnLanded('s')).not.toThrow()
 })
 
-test('a transcript that cannot be read is noted and does not stop the others', async () => {
+test('transcripts that cannot be read are noted and do not stop the others', async () => {
   await using fixture = openTestSearch()
+  const { search } = fixture
   mkdirSync(fixture.transcriptPath('folder'))
+  writeFileSync(fixture.transcriptPath('fatal'), toTranscript([{ fatal: true }]))
   writeFileSync(fixture.transcriptPath('c'), toTranscript([user('readable')]))
-  fixture.addTerminalSession('bad', 'folder')
-  fixture.addTerminalSession('good', 'c')
-  await fixture.search.opened()
+  fixture.addTerminalSession('bad', 'folder', '2026-01-03T00:00:00Z')
+  fixture.addTerminalSession('worse', 'fatal', '2026-01-02T00:00:00Z')
+  fixture.addTerminalSession('good', 'c', '2026-01-01T00:00:00Z')
+  await search.opened()
   await waitForMatches(fixture, 'readable', { good: 1 })
-  await waitUntil(() => fixture.search.status().backfill.sessionsDone === 2, { what: 'the end of the first reading' })
-  expect(fixture.lines).toMatchObject([{ message: 'transcript search file not read', fields: { sessionId: 'bad' } }])
+  await waitUntil(() => search.status().backfill.sessionsDone === 3, { what: 'the end of the first reading' })
+  expect(fixture.lines).toMatchObject([
+    { message: 'transcript search file not read', fields: { sessionId: 'bad' } },
+    { message: 'transcript search file not read', fields: { sessionId: 'worse' } },
+  ])
 })

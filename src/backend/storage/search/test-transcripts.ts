@@ -9,6 +9,8 @@ export interface TestLine {
   tool?: string
   timestamp?: string | number
   summary?: true
+  /** Ends the thread that reads it, as a file that is too much for it would. */
+  fatal?: true
 }
 
 export const toTranscript = (lines: TestLine[]) => lines.map((line) => `${JSON.stringify(line)}\n`).join('')
@@ -20,6 +22,7 @@ export const tool = (name = 'ls'): TestLine => ({ tool: name })
 export const testReader: TranscriptReader = {
   translateLine(record) {
     if (!isRecord(record)) throw new Error('not a record')
+    if ((record as TestLine).fatal) process.exit(1)
     return toUpdates(record as TestLine)
   },
   observeTurnFacts: (record) => ({ notPrompt: (record as TestLine).summary === true }),

@@ -93,7 +93,7 @@ export function createMessageBuilder(hostBlockTags: readonly string[] = []): Mes
 /** Takes out `<tag …>…</tag>`. A block that is not closed is the user's own text. */
 function withoutBlocks(text: string, tags: readonly string[]): string {
   if (tags.length === 0) return text
-  const opening = new RegExp(`<(${tags.map((tag) => RegExp.escape(tag)).join('|')})(?:\\s[^>]*)?>`, 'g')
+  const opening = new RegExp(`<(${tags.map((tag) => RegExp.escape(tag)).join('|')})(?:\\s[^<>]*)?>`, 'g')
   const unclosed = new Set<string>()
   let kept = ''
   let from = 0

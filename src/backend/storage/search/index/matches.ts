@@ -74,6 +74,9 @@ export function createTranscriptMatches(db: SqliteConnection): TranscriptMatches
 
   const toMap = (rows: SessionCount[]) => new Map(rows.map(({ sessionId, matches }) => [sessionId, matches]))
 
+  const countMatchesInSessions = (fts: string, sessionIds: string[]) =>
+    sessionIds.length === 0 ? new Map<string, number>() : toMap(countListed.all(JSON.stringify(sessionIds), fts))
+
   function snippetsForDocs(fts: string, docIds: number[]): Map<number, string> {
     if (docIds.length === 0) return new Map()
     return new Map(selectSnippets.all(fts, JSON.stringify(docIds)).map(({ docId, snippet }) => [docId, snippet]))
@@ -87,10 +90,8 @@ export function createTranscriptMatches(db: SqliteConnection): TranscriptMatches
         limit,
         skipTombstoned: skipTombstoned ? 1 : 0,
       }),
-    matchSessions(fts, sessionIds) {
-      if (!sessionIds) return toMap(countAll.all(fts))
-      return sessionIds.length === 0 ? new Map() : toMap(countListed.all(JSON.stringify(sessionIds), fts))
-    },
+    matchSessions: (fts, sessionIds) =>
+      sessionIds ? countMatchesInSessions(fts, sessionIds) : toMap(countAll.all(fts)),
     bestMatchesPerSession(fts, sessionIds, perSession) {
       if (sessionIds.length === 0 || perSession <= 0) return []
       const best = selectBest.all(fts, JSON.stringify(sessionIds), perSession)

@@ -1,7 +1,9 @@
 import type { TranscriptSearchStatus } from '#common/transcript-search/records.ts'
 import type { TranscriptIndexReads } from '../index/index-reads.ts'
+import type { IndexCandidate } from '../worker/protocol.ts'
 import type { SearchWorker } from '../worker/worker-client.ts'
 import type { ListCandidates } from './candidates.ts'
+import { inSlices } from './in-slices.ts'
 
 export interface BackfillOptions {
   worker: SearchWorker
@@ -36,7 +38,10 @@ export function createBackfill({ worker, reads, listCandidates, indexWhole, onPr
     async start() {
       if (unread.size > 0 || reads().getMeta('backfilled_at') !== undefined) return
       const { candidates, complete } = await listCandidates()
-      const missing = candidates.filter(({ sessionId, current }) => !current && !reads().sessionIndexedAt(sessionId))
+      const missing: IndexCandidate[] = []
+      for await (const candidate of inSlices(candidates)) {
+        if (!candidate.current && !reads().sessionIndexedAt(candidate.sessionId)) missing.push(candidate)
+      }
       isListComplete = complete
       total = missing.length
       for (const { sessionId } of missing) unread.add(sessionId)

@@ -1,6 +1,7 @@
 import type { TranscriptIndexReads } from '../index/index-reads.ts'
 import type { IndexOperation } from '../worker/protocol.ts'
 import type { ListCandidates } from './candidates.ts'
+import { inSlices } from './in-slices.ts'
 import type { SessionIndexer } from './session-indexer.ts'
 
 export interface CatchUpOptions {
@@ -42,7 +43,7 @@ export function createCatchUp(options: CatchUpOptions): CatchUp {
     const since = horizon === undefined ? undefined : Number(horizon) - marginMs
     const { candidates, complete } = await listCandidates(since)
     if (isClosed()) return
-    for (const { sessionId, activeAt, current } of candidates) {
+    for await (const { sessionId, activeAt, current } of inSlices(candidates)) {
       if (current || activeAt < (since ?? 0)) continue
       const indexedAt = reads().sessionIndexedAt(sessionId)
       if (indexedAt === null || activeAt > indexedAt) indexTail(sessionId)

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { ResumeSource } from '#common/session/record.ts'
 import { isCompressedTranscript } from '#backend/foundation/files/file-lines.ts'
@@ -10,6 +11,7 @@ import type { FileReadRequest } from '../documents/transcript-slice.ts'
 import type { FileSource, TranscriptIndexReads } from '../index/index-reads.ts'
 import type { TerminalConversation } from '../transcript-search.ts'
 import type { SearchWorker } from '../worker/worker-client.ts'
+import { inSlices } from './in-slices.ts'
 import type { SessionIndexer } from './session-indexer.ts'
 
 /** Finds the transcript files of one agent program. */
@@ -70,7 +72,7 @@ interface PlannedRead {
 
 type ReadAnswer = 'ok' | 'changed' | 'gone'
 
-const retryFailedAfterMs = 10 * 60_000
+const retryFailedAfterMs = 30 * 60_000
 const candidatesAtOnce = 8
 
 export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexer {
@@ -94,6 +96,11 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
 
   const isHeldBy = ({ conversation }: TerminalSession, source: FileSource) => keyOf(conversation) === keyOf(source)
 
+  const findCurrentSource = (session: TerminalSession) =>
+    reads()
+      .listFileSources(session.id)
+      .find((source) => isHeldBy(session, source))
+
   /** Nobody will add to what the file holds now. */
   function isFinished(session: TerminalSession, source: FileSource, size: number): boolean {
     const { boundKey, processEnd } = followed.get(session.id) ?? {}
@@ -101,10 +108,11 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     return processEnd?.size !== undefined && size <= processEnd.size
   }
 
-  function findTurnEnd(session: TerminalSession, source: FileSource, from: number) {
+  /** The file's size when the last turn ended, if that is not read yet. */
+  function findTurnEnd(session: TerminalSession, source: FileSource, from: number): number | undefined {
     const turnEnd = followed.get(session.id)?.turnEnd
     const isOfSource = isHeldBy(session, source) && turnEnd?.platformSessionId === source.platformSessionId
-    return isOfSource && turnEnd.size > from ? turnEnd : undefined
+    return isOfSource && turnEnd.size > from ? turnEnd.size : undefined
   }
 
   const mayRetry = ({ indexedAt }: FileSource) => now() - (indexedAt ?? 0) >= retryFailedAfterMs
@@ -116,13 +124,12 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     path: string,
     from: number,
   ): Promise<PlannedRead | null> {
-    if (isCompressedTranscript(path)) throw new Error('Compressed transcripts cannot be searched')
     const file = await openTranscript(path)
     if (!file) return null
     try {
       const { size, mtimeMs } = await file.stat()
       const toEnd = isFinished(session, source, size)
-      const turnEndedAt = findTurnEnd(session, source, from)?.size
+      const turnEndedAt = findTurnEnd(session, source, from)
       const isUnchanged = source.status === 'ok' && size === source.size && mtimeMs === source.mtimeMs
       const hasNews = !isUnchanged || (from < size && (toEnd || turnEndedAt !== undefined))
       const { adapterId, platformSessionId } = source
@@ -156,8 +163,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     request: FileReadRequest,
     { whole, isCurrent }: { whole: boolean; isCurrent: () => boolean },
   ): Promise<ReadAnswer> {
-    const { from, path, size, mtimeMs } = request
-    const turnEnd = findTurnEnd(session, source, from)
+    const { from, path, size, mtimeMs, turnEndedAt } = request
     const { outcome, readId } = await worker.query('file-read', request, isCurrent)
     if (outcome.kind === 'missing') return 'ok'
     if (outcome.kind === 'changed' && isCurrent()) return 'changed'
@@ -176,8 +182,8 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     })
     if (!committed) return whole && isCurrent() ? 'changed' : 'gone'
     pendingSources.delete(source.id)
-    const { turnEnd: newest } = follow(session.id)
-    if (newest === turnEnd) delete follow(session.id).turnEnd
+    const known = follow(session.id)
+    if (known.turnEnd?.size === turnEndedAt) delete known.turnEnd
     return 'ok'
   }
 
@@ -192,6 +198,10 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     const isResumed = metadata.resumeHandle === platformSessionId
     const resumeSource = isResumed ? metadata.resumeSource : undefined
     const found = await locator.locate(platformSessionId, metadata.worktreePath, accountId, resumeSource)
+    if (found && isCompressedTranscript(found)) {
+      await noteFailure(source, 'Compressed transcripts cannot be read')
+      return null
+    }
     if (!found && !path) await noteNotFound(source)
     return found ?? null
   }
@@ -277,10 +287,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
   /** The size of the transcript of the session's conversation, when it is known where it lies. */
   async function measureTranscript(session: TerminalSession): Promise<number | undefined> {
     const { platformSessionId } = session.conversation
-    const source = reads()
-      .listFileSources(session.id)
-      .find((each) => isHeldBy(session, each))
-    const path = source?.path ?? tailedPath(session.id, platformSessionId)
+    const path = findCurrentSource(session)?.path ?? tailedPath(session.id, platformSessionId)
     return path ? (await statFile(path))?.size : undefined
   }
 
@@ -355,16 +362,15 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
         .listSearchTerminalSessions()
         .flatMap((metadata) => toTerminalSession(metadata) ?? [])
         .filter(({ metadata }) => activeAt(metadata) >= since)
-      const unbound = sessions.filter(
-        (session) =>
-          !reads()
-            .listFileSources(session.id)
-            .some((source) => isHeldBy(session, source)),
-      )
-      if (unbound.length > 0) {
-        await worker.run('file-bind', { keys: unbound.map(({ conversation }) => conversation), boundAt: now() })
+      const unbound: TerminalConversation[] = []
+      for await (const session of inSlices(sessions)) {
+        if (!findCurrentSource(session)) unbound.push(session.conversation)
       }
-      const answers = await mapSettledWithConcurrency(sessions, candidatesAtOnce, isSessionCurrent)
+      if (unbound.length > 0) await worker.run('file-bind', { keys: unbound, boundAt: now() })
+      const answers = await mapSettledWithConcurrency(sessions, candidatesAtOnce, async (session) => {
+        await nextTurn()
+        return isSessionCurrent(session)
+      })
       return sessions.map(({ id, metadata }, index) => {
         const answer = answers[index]
         return { sessionId: id, activeAt: activeAt(metadata), current: answer?.status === 'fulfilled' && answer.value }

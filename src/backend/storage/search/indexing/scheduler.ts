@@ -38,7 +38,7 @@ export interface TranscriptIndexScheduler {
   close(): Promise<void>
 }
 
-const catchUpEveryMs = 15 * 60_000
+const catchUpEveryMs = 60 * 60_000
 /** Sessions whose agents outlived the restart are attached again by then. */
 const startDelayMs = 10_000
 const checkedAtOnce = 200
