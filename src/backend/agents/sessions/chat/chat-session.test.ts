@@ -1,18 +1,155 @@
-import { expect, test } from 'vitest'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, test, vi } from 'vitest'
+import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
+import type { ChatSessionCallbacks } from './session-callbacks.ts'
 import { openBackEnd, settled, transcriptOf, type Road } from './test-session.ts'
 
-test.each<Road>(['child', 'Orbiter'])('a conversation with an agent in a %s', async (road) => {
-  const { start, log } = openBackEnd({ road })
-  const session = await start()
-  expect(session.state).toBe('initialized')
-  const prompt = promptOf({ do: 'say', text: 'Hello there.' }, { do: 'tool', call: { title: 'Look' }, permission: {} })
-  session.sendPrompt(prompt)
-  await settled(session, 'waiting')
-  const { pendingRequests: [request] = [] } = session.toRecord()
-  expect(request).toMatchObject({ kind: 'permission', title: 'Look' })
-  expect(session.resolvePermission(request!.requestId, 'allow')).toBe(true)
-  expect(session.resolvePermission(request!.requestId, 'allow')).toBe(false)
-  await settled(session, 'unread')
-  expect(transcriptOf(log())).toEqual([])
+describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
+  test('talks, asks, and writes files', async () => {
+    const { start, log, folder, adapter } = openBackEnd({ road })
+    const onFileWrite = vi.fn<NonNullable<ChatSessionCallbacks['onFileWrite']>>()
+    const session = await start({ callbacks: { onFileWrite } })
+    expect(session.toRecord()).toMatchObject({ state: 'initialized', adapterName: adapter.name, conversationId: /./ })
+    const path = join(folder, 'new.txt')
+    const steps = promptOf(
+      { do: 'say', text: 'Hello there. ' },
+      { do: 'tool', call: { title: 'Look' }, permission: { startsEarly: true } },
+      { do: 'request', method: 'fs/write_text_file', params: { path, content: 'one\ntwo\nthree\n' } },
+      { do: 'request', method: 'fs/read_text_file', params: { path, line: 2, limit: 1 } },
+      { do: 'say', text: '{answer}' },
+    )
+    session.sendPrompt(steps, { promptId: 'p' })
+    // The agent reports progress while its question is open; the question stands all the same.
+    await waitUntil(() => transcriptOf(log()).some((line) => line.endsWith('in_progress')), { what: 'progress' })
+    await settled(session, 'waiting')
+    const { pendingRequests: [request] = [] } = session.toRecord()
+    expect(request).toMatchObject({ kind: 'permission', title: 'Look' })
+    expect(session.resolvePermission(request!.requestId, 'no such option')).toBe(false)
+    expect(session.resolvePermission(request!.requestId, 'allow')).toBe(true)
+    expect(session.resolvePermission(request!.requestId, 'allow')).toBe(false)
+    await settled(session, 'unread')
+    expect(transcriptOf(log())).toEqual([
+      `user: ${steps}`,
+      'agent: Hello there. ',
+      'tool_call pending',
+      'permission_request',
+      'tool_call_update in_progress',
+      'permission: allow',
+      'tool_call_update in_progress',
+      'tool_call_update completed',
+      String.raw`agent: {"content":"two\n"}`,
+      'ended: end_turn',
+    ])
+    expect(readFileSync(path, 'utf8')).toBe('one\ntwo\nthree\n')
+    expect(onFileWrite).toHaveBeenCalledExactlyOnceWith(session, 'new.txt', 'new.txt')
+    session.markRead()
+    expect(session.state).toBe('idle')
+  })
+
+  test('gets what waits together, and each sender for itself', async () => {
+    const { start, log, agent } = openBackEnd({ road })
+    const session = await start()
+    session.sendPrompt(promptOf({ do: 'say', text: 'Busy.' }, { do: 'wait', ms: 300 }))
+    await settled(session, 'running')
+    const origin = { kind: 'session', sessionId: 'other', via: 'session_send' } as const
+    const sent = ['say one', 'say two', 'say three'].map((text) => session.sendPrompt(text))
+    const fromOther = session.sendPrompt('say four', { origin })
+    expect(sent.every(({ parked }) => parked)).toBe(true)
+    await expect(fromOther.delivery).resolves.toMatchObject({ dispatched: true })
+    await Promise.all(sent.map(({ delivery }) => delivery))
+    await settled(session, 'unread')
+    const prompts = agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
+    expect(prompts).toHaveLength(3)
+    expect(prompts[1]).toContain(String.raw`say one\n\nsay two\n\nsay three`)
+    expect(prompts[2]).toContain('session:other')
+    expect(transcriptOf(log()).filter((line) => line.startsWith('user'))).toHaveLength(3)
+  })
+
+  test('is stopped once, also when it does not listen', async () => {
+    const { start, log } = openBackEnd({ road })
+    const session = await start({ services: { limits: { cancelMs: 200 } } })
+    for (const deaf of [false, true]) {
+      session.sendPrompt(promptOf({ do: 'hang', deaf }))
+      await settled(session, 'running')
+      await waitUntil(() => session.inFlightPrompt !== null, { what: 'the prompt' })
+      await Promise.all([session.cancel(), session.cancel({ by: 'other' })])
+      await settled(session, 'idle')
+    }
+    expect(transcriptOf(log()).filter((line) => line.startsWith('ended'))).toEqual([
+      'ended: cancelled',
+      'ended: cancelled',
+    ])
+    expect(session.toRecord()).toMatchObject({ lastStopReason: 'cancelled', lastStoppedBy: 'other' })
+  })
+
+  test('is interrupted for what is more urgent', async () => {
+    const { start, log } = openBackEnd({ road })
+    const session = await start()
+    await session.interruptAndSend('say at once')
+    await settled(session, 'unread')
+    session.sendPrompt(promptOf({ do: 'hang' }))
+    await settled(session, 'running')
+    await session.interruptAndSend('say instead')
+    await waitUntil(() => transcriptOf(log()).includes('agent: instead'), { what: 'the urgent answer' })
+    expect(transcriptOf(log()).filter((line) => line.startsWith('ended'))).toEqual([
+      'ended: end_turn',
+      'ended: cancelled',
+    ])
+    await settled(session, 'unread')
+    session.sendPrompt(promptOf({ do: 'hang' }))
+    await settled(session, 'running')
+    session.sendPrompt('say next')
+    await session.interruptAndSend('')
+    await waitUntil(() => transcriptOf(log()).includes('agent: next'), { what: 'what waited' })
+  })
+
+  test('takes prompts into its running turn where it can', async () => {
+    const script = { initialize: { _meta: { steering: true } }, steering: { _meta: { outcome: 'injected' } } }
+    const { start, log, agent } = openBackEnd({ road, script })
+    const session = await start()
+    session.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait', ms: 500 }))
+    await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+    const { delivery } = session.sendPrompt('say more')
+    await expect(delivery).resolves.toMatchObject({ dispatched: true })
+    await settled(session, 'unread')
+    expect(transcriptOf(log()).slice(1)).toEqual([
+      'agent: Begin.',
+      'queued: say more',
+      'dropped: delivered',
+      'steered: say more',
+      'user_message_chunk',
+      'agent: more',
+      'ended: end_turn',
+    ])
+    expect(agent.received('session/prompt')).toHaveLength(2)
+    expect(session.agentSupportsSteering).toBe(true)
+  })
+
+  test('fails at a prompt and goes on with the next, or is gone and leaves what waits', async () => {
+    const { start, log, database } = openBackEnd({ road })
+    const onTurnFailed = vi.fn<NonNullable<ChatSessionCallbacks['onTurnFailed']>>()
+    const session = await start({ callbacks: { onTurnFailed } })
+    session.sendPrompt(promptOf({ do: 'wait', ms: 200 }, { do: 'fail', message: 'HTTP error 529: try later' }))
+    await settled(session, 'running')
+    session.sendPrompt('say still here')
+    await settled(session, 'unread')
+    session.sendPrompt(promptOf({ do: 'fail', message: 'No idea' }))
+    await settled(session, 'errored')
+    expect(onTurnFailed.mock.calls.map(([, failure]) => failure)).toMatchObject([
+      { error: { code: 'overloaded' }, resting: false },
+      { error: { code: 'program_error', message: /No idea/ }, resting: true },
+    ])
+    expect(session.inboxWakeAfterFailure()).toBe('idle')
+
+    session.sendPrompt(promptOf({ do: 'wait', ms: 200 }, { do: 'die', code: 3 }))
+    await settled(session, 'running')
+    session.sendPrompt('say later')
+    await settled(session, 'errored')
+    expect(session.toRecord()).toMatchObject({ process: null, lastError: { code: 'process_gone' } })
+    expect(transcriptOf(log()).at(-1)).toContain('error: Agent process exited (code 3). Resume to start')
+    expect(session.inboxWakeAfterFailure()).toBe('closed')
+    expect(database.getSessionPendingPrompts(session.id)).toMatchObject([{ text: 'say later', position: 0 }])
+  })
 })

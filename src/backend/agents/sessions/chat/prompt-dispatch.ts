@@ -102,7 +102,8 @@ async function sendNext(session: ChatSession): Promise<void> {
     await session.quotaHoldState?.gate.passed
     if (session.heldGate || session.quotaHoldState) continue
     const head = session.pendingPrompts.find(({ status }) => status === 'pending')
-    if (!head || isOver(session.state) || !session.connection) return
+    // An agent that is gone leaves the queue to the one that is started next.
+    if (!head || isOver(session.state) || session.connection?.signal.aborted !== false) return
     if (!passUsageCheck(session, head)) continue
     const batch = await prepareBatch(session, head)
     if (!batch || session.heldGate || session.quotaHoldState) continue
@@ -164,8 +165,7 @@ async function sendBatch(session: ChatSession, { batch, prepared, unreadable }: 
   await followTurn(session, turn, answer)
 }
 
-function whyNotSent({ connection, transport }: ChatSession, params: { prompt: unknown[] }): string | undefined {
-  if (connection?.signal.aborted) return 'The agent is not running.'
+function whyNotSent({ transport }: ChatSession, params: { prompt: unknown[] }): string | undefined {
   if (params.prompt.length === 0) return 'There is nothing left to send.'
   return transport.oversizeRequest(methods.agent.session.prompt, params)
     ? 'The prompt is too large for the agent.'

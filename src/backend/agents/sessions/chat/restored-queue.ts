@@ -29,7 +29,12 @@ export function restoreQueue(session: ChatSession): void {
   const hold = session.pendingPrompts.find(({ quotaHold }) => quotaHold)?.quotaHold
   const isOver = hold?.releaseAt != null && hold.releaseAt <= Date.now()
   if (hold && !isOver) session.quotaHoldState = { gate: new Gate(), value: hold }
-  for (const { status } of session.pendingPrompts) if (status === 'pending') scheduleNext(session)
+}
+
+/** Lets the restored prompts have their turn, behind a turn that may still run. */
+export function scheduleRestored(session: ChatSession): void {
+  // Whatever came since has somebody who waits for it, and its own place on the chain.
+  for (const { earlyDelivery } of session.pendingPrompts) if (!earlyDelivery) scheduleNext(session)
 }
 
 /** Stored prompts don't say that they are held; the log does, as long as it tells neither of their sending nor of their end. */

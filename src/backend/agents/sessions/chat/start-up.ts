@@ -35,6 +35,7 @@ import { applyConfigState, applyModes, applyOverrides, rememberAgentDefaults } f
 import { runOnPromptChain } from './prompt-dispatch.ts'
 import type { InFlightPrompt } from './queued-prompt.ts'
 import { readRecoverySnapshot, recoverySnapshotOf, restoreSession } from './recovery-snapshot.ts'
+import { scheduleRestored } from './restored-queue.ts'
 import type { ChatLaunchOptions } from './session-launch.ts'
 import { setState } from './state-changes.ts'
 import type { ChatSession } from './state.ts'
@@ -136,6 +137,7 @@ async function resumeRunningAgent(session: ChatSession, { ledger, attach }: Orbi
     const answer = recoverTurnAnswer(session, ledger, turn)
     void runOnPromptChain(session, () => followTurn(session, turn, answer))
   }
+  scheduleRestored(session)
   resumeOrbiterSteering(session)
   const { requestPermission } = methods.client.session
   const asked = [requestPermission, methods.client.elicitation.create, ...Object.keys(session.acpExtensions.requests)]
@@ -296,6 +298,7 @@ function becomeReady(session: ChatSession, state: 'initialized' | 'idle'): void 
     ...(firstStderr && { firstStderrMs: firstStderr - launched }),
   })
   setState(session, state)
+  scheduleRestored(session)
   session.readyGate.open()
 }
 

@@ -222,9 +222,9 @@ function createTestOrbiters(database: AppDatabase) {
         mcpPort: connection.welcome.mcpPort ?? 0,
         mcpToken: 'mcp',
         mcpHandoverKeepsPairs: true,
-        setMcpUpstream: (port) => connection.setMcpUpstream(port).then(() => undefined),
+        setMcpUpstream: (port) => connection.setMcpUpstream(port),
         detach: async () => connection.close(),
-        stop: () => connection.stop().then(() => undefined),
+        stop: () => connection.stop(),
         async redial() {
           connection = await orbiter!.connect()
         },

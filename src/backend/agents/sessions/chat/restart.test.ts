@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest'
+import { waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
+import { openBackEnd, settled, transcriptOf } from './test-session.ts'
+
+test.each(['lets go of', 'loses'])(
+  'a back end that %s an agent finds it at work, and nothing is lost or said twice',
+  async (how) => {
+    const { start, log, agent } = openBackEnd({ road: 'Orbiter' })
+    const first = await start()
+    const steps = promptOf(
+      { do: 'say', text: 'Before. ' },
+      { do: 'tool', call: { title: 'Look' }, permission: {} },
+      { do: 'say', text: 'One two three four five six seven eight nine ten. ', everyMs: 30 },
+      { do: 'say', text: 'After.' },
+    )
+    first.sendPrompt(steps, { promptId: 'p' })
+    await settled(first, 'waiting')
+    first.sendPrompt('say next')
+    const question = first.toRecord().pendingRequests![0]!
+
+    const letGo = async () => {
+      if (how === 'lets go of') return first.detachOrbiter()
+      first.orbiterBinding!.connection.close()
+      await settled(first, 'disconnected')
+    }
+    await letGo()
+    const second = await start({ orbiterReattach: true })
+    expect(second.state).toBe('waiting')
+    expect(second.toRecord().pendingRequests).toEqual([{ ...question, restored: true }])
+    expect(second.resolvePermission(question.requestId, 'allow')).toBe(true)
+    await waitUntil(() => transcriptOf(log()).at(-1)?.startsWith('agent: One two'), { what: 'the agent to go on' })
+
+    await second.detachOrbiter()
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    const third = await start({ orbiterReattach: true })
+    await waitUntil(() => transcriptOf(log()).at(-1) === 'ended: end_turn', { what: 'the end' })
+    await settled(third, 'unread')
+    await waitUntil(() => transcriptOf(log()).includes('agent: next'), { what: 'the queued prompt' })
+    await settled(third, 'unread')
+    expect(transcriptOf(log())).toEqual([
+      `user: ${steps}`,
+      'agent: Before. ',
+      'tool_call pending',
+      'permission_request',
+      'queued: say next',
+      'permission: allow',
+      'tool_call_update in_progress',
+      'tool_call_update completed',
+      'agent: One two three four five six seven eight nine ten. After.',
+      'ended: end_turn',
+      'user: say next',
+      'agent: next',
+      'ended: end_turn',
+    ])
+    expect(agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(1)
+    expect(agent.received('session/prompt')).toHaveLength(2)
+  },
+)
