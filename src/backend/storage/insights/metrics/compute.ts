@@ -38,7 +38,7 @@ export function computeMetricAnswer(
   context: ComputeContext,
   coverageRequest = request,
 ): MetricAnswer {
-  const { id, unit, spec } = definition
+  const { id, unit, measure } = definition
   const groupBy = request.groupBy ?? []
   const time = groupBy.find(isTimeDimension)
   const others = groupBy.filter((dim) => !isTimeDimension(dim))
@@ -59,7 +59,7 @@ export function computeMetricAnswer(
     n: total.n,
     coverage: describeCoverage(
       database,
-      spec,
+      measure,
       coverageRequest,
       coverageRequest === request ? found.coverage : undefined,
     ),
@@ -98,9 +98,9 @@ export function computePreviousPeriod(
 }
 
 export function findCurrencies(definition: MetricDefinition, database: InsightsDatabase, request: MetricRequest) {
-  const { spec } = definition
-  const where = metricWhereClause(spec, request, request.range)
-  const rows = rowQuery(spec, request, { further: { currency: spec.columns.currency! } })
+  const { measure } = definition
+  const where = metricWhereClause(measure, request, request.range)
+  const rows = rowQuery(measure, request, { further: { currency: measure.columns.currency! } })
   return database
     .all<{ currency: string }>(
       `SELECT DISTINCT coalesce(x.currency, '') AS currency FROM (${rows}) AS x
@@ -129,8 +129,8 @@ function computeGroups(
 ): GroupSums {
   const aggregation = aggregationOf(definition, request)
   return aggregation === 'sum'
-    ? sumGroups(database, definition.spec, request, range, groupings)
-    : { groups: aggregateGroups(database, definition.spec, request, range, groupings, aggregation) }
+    ? sumGroups(database, definition.measure, request, range, groupings)
+    : { groups: aggregateGroups(database, definition.measure, request, range, groupings, aggregation) }
 }
 
 type BucketMarks = (bucket: string) => Pick<MetricBucket, 'incomplete'>

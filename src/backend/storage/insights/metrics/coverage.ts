@@ -1,6 +1,6 @@
 import type { AdapterCoverage, MetricCoverage, MetricRequest } from '#common/insights/metrics.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
-import type { MetricSpec } from './definitions.ts'
+import type { Measure } from './measures.ts'
 import { dimensionFilters } from './metric-request.ts'
 import { coverageColumns, coverageSums, metricWhereClause, rowQuery, type AdapterRows } from './metric-rows.ts'
 import { sourceRows, turnRows } from './row-queries.ts'
@@ -34,13 +34,13 @@ export function turnCoverageCounts(
 
 export function adapterCoverageRows(
   database: InsightsDatabase,
-  spec: MetricSpec,
+  measure: Measure,
   request: MetricRequest,
 ): AdapterRows[] {
   const whole = { ...request, groupBy: request.groupBy?.filter((name) => name === 'kind') }
-  const where = metricWhereClause(spec, whole, request.range, spec.spans)
+  const where = metricWhereClause(measure, whole, request.range, measure.spans)
   return database.all<AdapterRows>(
-    `SELECT ${coverageSums} FROM (${rowQuery(spec, whole, { columns: coverageColumns, withUnion: false })}) AS x
+    `SELECT ${coverageSums} FROM (${rowQuery(measure, whole, { columns: coverageColumns, withUnion: false })}) AS x
      WHERE ${where.sql} GROUP BY x.adapter ORDER BY x.adapter`,
     where.parameters,
   )
@@ -49,21 +49,21 @@ export function adapterCoverageRows(
 /** Says how far the answer to a request can be trusted. */
 export function describeCoverage(
   database: InsightsDatabase,
-  spec: MetricSpec,
+  measure: Measure,
   request: MetricRequest,
-  found = adapterCoverageRows(database, spec, request),
+  found = adapterCoverageRows(database, measure, request),
 ): MetricCoverage {
-  const adapters = found.filter(({ adapter }) => adapter !== null).map((row) => describeAdapter(row, spec))
+  const adapters = found.filter(({ adapter }) => adapter !== null).map((row) => describeAdapter(row, measure))
   const sum = (member: 'rows' | 'approx') => found.reduce((total, row) => total + row[member], 0)
   const starts = found.map(({ since }) => since).filter((since) => since !== null)
-  const turns = spec.ofTurns && turnCoverageCounts(database, spec.ofTurns, request)
+  const turns = measure.ofTurns && turnCoverageCounts(database, measure.ofTurns, request)
 
   const notes: string[] = []
   if (turns?.missing) {
-    const what = spec.ofTurns === 'span' ? 'length' : 'start'
+    const what = measure.ofTurns === 'span' ? 'length' : 'start'
     notes.push(`The ${what} of ${turns.missing} of ${turns.total} turns is not known.`)
   }
-  if (turns?.derived && spec.ofTurns === 'span') {
+  if (turns?.derived && measure.ofTurns === 'span') {
     notes.push(`The end of ${turns.derived} of ${turns.total} turns was taken from what came last in them.`)
   }
   return {
@@ -76,7 +76,7 @@ export function describeCoverage(
   }
 }
 
-function describeAdapter({ adapter, rows, gaps, noValue }: AdapterRows, { missing }: MetricSpec): AdapterCoverage {
+function describeAdapter({ adapter, rows, gaps, noValue }: AdapterRows, { missing }: Measure): AdapterCoverage {
   const counts = { adapterId: adapter!, rows, noValue }
   if (gaps === 0) return { ...counts, status: 'full' }
   if (noValue === rows) return { ...counts, status: 'none', ...(missing && { reason: missing }) }

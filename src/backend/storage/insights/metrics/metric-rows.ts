@@ -2,7 +2,7 @@ import { isTimeDimension, type MetricRequest, type TimeDimension, type TimeRange
 import { timeBucketOf } from '#common/insights/time-buckets.ts'
 import type { SqliteValue } from '#backend/storage/sqlite.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
-import type { MetricSpec } from './definitions.ts'
+import type { Measure } from './measures.ts'
 import { dimensionFilters } from './metric-request.ts'
 import { sourceRows, type RowColumns } from './row-queries.ts'
 
@@ -13,7 +13,7 @@ export interface SqlPart {
 }
 
 export function metricWhereClause(
-  { columns, defaultKind }: Partial<Pick<MetricSpec, 'columns' | 'defaultKind'>>,
+  { columns, defaultKind }: Partial<Pick<Measure, 'columns' | 'defaultKind'>>,
   request: MetricRequest,
   range: TimeRange,
   spans = false,
@@ -54,30 +54,30 @@ export interface RowQueryOptions {
 
 /** The query for the rows of a metric, with no more columns than the request needs: some of them cost a join. */
 export function rowQuery(
-  spec: MetricSpec,
+  measure: Measure,
   request: MetricRequest,
   { columns = [], further = {}, withUnion = true }: RowQueryOptions = {},
 ): string {
-  const { source, union, splits = {}, parts = {} } = spec
+  const { source, union, splits = {}, parts = {} } = measure
   const groupBy = request.groupBy ?? []
   const asked = [...groupBy, ...dimensionFilters(request).map(([name]) => name)].filter(
     (name) => !isTimeDimension(name),
   )
   const used = groupBy.flatMap((name) => (Object.hasOwn(splits, name) ? [splits[name]!] : []))
-  const own = ['clock', 'kind', 'from_at', 'to_at'].filter((name) => spec.columns[name])
+  const own = ['clock', 'kind', 'from_at', 'to_at'].filter((name) => measure.columns[name])
   const names = [...new Set(['at', 'v', ...own, ...asked, ...columns, ...Object.keys(further)])]
   const wholes = Object.fromEntries(Object.entries(parts).map(([name, { column }]) => [name, column]))
   const rows = sourceRows(
     { ...source, from: [source.from, ...used.map(({ join }) => join)].join(' ') },
     {
-      ...spec.dims,
+      ...measure.dims,
       ...wholes,
-      ...spec.columns,
+      ...measure.columns,
       ...further,
       ...Object.assign({}, ...used.map((split) => split.columns)),
     },
     names,
-    spec.where,
+    measure.where,
   )
   return union && withUnion ? union(rows, names) : rows
 }
@@ -129,15 +129,15 @@ export interface GroupSums {
 /** One pass over the rows serves all groupings. */
 export function sumGroups(
   database: InsightsDatabase,
-  spec: MetricSpec,
+  measure: Measure,
   request: MetricRequest,
   range: TimeRange,
   groupings: readonly Grouping[],
 ): GroupSums {
   const dims = [...new Set(groupings.flat())]
-  const { sums, coverage } = spec.spans
-    ? { sums: spanSums(database, spec, request, range, dims) }
-    : pointSums(database, spec, request, range, dims)
+  const { sums, coverage } = measure.spans
+    ? { sums: spanSums(database, measure, request, range, dims) }
+    : pointSums(database, measure, request, range, dims)
   const groups = groupings.map((grouping) => {
     const isTimed = grouping.some(isTimeDimension)
     const totals = new Map<string, GroupTotal>()
@@ -156,25 +156,25 @@ export function sumGroups(
 
 function pointSums(
   database: InsightsDatabase,
-  spec: MetricSpec,
+  measure: Measure,
   request: MetricRequest,
   range: TimeRange,
   dims: string[],
 ): { sums: PartialSum[]; coverage?: AdapterRows[] } {
   // A union and a split add rows that say nothing about how complete the others are.
-  const tellsCoverage = !spec.union && !dims.some((dim) => Object.hasOwn(spec.splits ?? {}, dim))
-  const where = metricWhereClause(spec, request, range)
+  const tellsCoverage = !measure.union && !dims.some((dim) => Object.hasOwn(measure.splits ?? {}, dim))
+  const where = metricWhereClause(measure, request, range)
   const groups = [...dims.map((_, index) => `d${index}`), ...(tellsCoverage ? ['x.adapter'] : [])].join(', ')
   const rows = database.all<DimensionValues & AdapterRows & { value: number | null }>(
-    `SELECT ${keyColumns(dims, spec)} sum(x.v) AS value, ${tellsCoverage ? coverageSums : 'count(*) AS rows'}
-     FROM (${rowQuery(spec, request, { columns: tellsCoverage ? coverageColumns : [] })}) AS x
+    `SELECT ${keyColumns(dims, measure)} sum(x.v) AS value, ${tellsCoverage ? coverageSums : 'count(*) AS rows'}
+     FROM (${rowQuery(measure, request, { columns: tellsCoverage ? coverageColumns : [] })}) AS x
      WHERE ${where.sql} ${groups && `GROUP BY ${groups}`}`,
     where.parameters,
   )
   const found = rows.filter((row) => row.rows > 0)
   return {
     sums: found.flatMap((row) =>
-      valuesOf(dims, row, spec).map((keys) => ({ keys, value: row.value, n: row.rows, begun: row.rows })),
+      valuesOf(dims, row, measure).map((keys) => ({ keys, value: row.value, n: row.rows, begun: row.rows })),
     ),
     ...(tellsCoverage && { coverage: addUp(found) }),
   }
@@ -197,16 +197,16 @@ function addUp(rows: readonly AdapterRows[]): AdapterRows[] {
 /** Cuts each span at the ends of the range, and at those of the buckets. */
 function spanSums(
   database: InsightsDatabase,
-  spec: MetricSpec,
+  measure: Measure,
   request: MetricRequest,
   range: TimeRange,
   dims: string[],
 ): PartialSum[] {
   const unit = dims.find(isTimeDimension)
   const others = dims.filter((dim) => dim !== unit)
-  const where = metricWhereClause(spec, request, range, true)
+  const where = metricWhereClause(measure, request, range, true)
   const rows = database.all<DimensionValues & { fromAt: number; toAt: number }>(
-    `SELECT ${keyColumns(others, spec)} x.from_at AS fromAt, x.to_at AS toAt FROM (${rowQuery(spec, request)}) AS x
+    `SELECT ${keyColumns(others, measure)} x.from_at AS fromAt, x.to_at AS toAt FROM (${rowQuery(measure, request)}) AS x
      WHERE ${where.sql}`,
     where.parameters,
   )
@@ -214,7 +214,7 @@ function spanSums(
   for (const row of rows) {
     const begin = Math.max(row.fromAt, range.from)
     const pieces = cutSpan(begin, Math.min(row.toAt, range.to), unit)
-    for (const ofRow of valuesOf(others, row, spec)) {
+    for (const ofRow of valuesOf(others, row, measure)) {
       for (const { bucket, ms, at } of pieces) {
         const keys = unit ? { ...ofRow, [unit]: bucket } : ofRow
         const id = JSON.stringify(keys)
@@ -243,23 +243,23 @@ function cutSpan(from: number, to: number, unit: TimeDimension | undefined) {
 /** The aggregations that need every single value. */
 export function aggregateGroups(
   database: InsightsDatabase,
-  spec: MetricSpec,
+  measure: Measure,
   request: MetricRequest,
   range: TimeRange,
   groupings: readonly Grouping[],
   aggregation: 'count' | 'distinct' | 'max' | 'p90' | 'median',
 ): GroupTotal[][] {
   const dims = [...new Set(groupings.flat())]
-  const counted = request.distinctOf ?? Object.keys(spec.distinctOf ?? {})[0]!
-  const further = aggregation === 'distinct' ? { counted_value: spec.distinctOf![counted]! } : undefined
+  const counted = request.distinctOf ?? Object.keys(measure.distinctOf ?? {})[0]!
+  const further = aggregation === 'distinct' ? { counted_value: measure.distinctOf![counted]! } : undefined
   const value = further ? 'x.counted_value' : 'x.v'
-  const where = metricWhereClause(spec, request, range)
+  const where = metricWhereClause(measure, request, range)
   const found = database.all<DimensionValues & { value: string | number }>(
-    `SELECT ${keyColumns(dims, spec)} ${value} AS value FROM (${rowQuery(spec, request, { further })}) AS x
+    `SELECT ${keyColumns(dims, measure)} ${value} AS value FROM (${rowQuery(measure, request, { further })}) AS x
      WHERE ${where.sql} AND ${value} IS NOT NULL`,
     where.parameters,
   )
-  const rows = found.flatMap((row) => valuesOf(dims, row, spec).map((keys) => ({ keys, value: row.value })))
+  const rows = found.flatMap((row) => valuesOf(dims, row, measure).map((keys) => ({ keys, value: row.value })))
   return groupings.map((grouping) => {
     const groups = Map.groupBy(rows, ({ keys }) => JSON.stringify(grouping.map((dim) => keys[dim])))
     const totals = [...groups].map(([id, members]) => ({
@@ -290,11 +290,11 @@ function quantile(sorted: readonly number[], share: number): number {
 }
 
 /** The dimensions of a row, as `d0`, `d1` and so on. */
-const keyColumns = (dims: readonly string[], { columns }: MetricSpec) =>
+const keyColumns = (dims: readonly string[], { columns }: Measure) =>
   dims.map((dim, index) => `${dimensionKey(dim, timeColumn(columns))} AS d${index}, `).join('')
 
 /** What a row counts for: one set of values, or one for each part of a value that stands for several. */
-function valuesOf(dims: readonly string[], row: DimensionValues, { parts = {} }: MetricSpec): DimensionValues[] {
+function valuesOf(dims: readonly string[], row: DimensionValues, { parts = {} }: Measure): DimensionValues[] {
   let found: DimensionValues[] = [{}]
   for (const [index, dim] of dims.entries()) {
     const value = row[`d${index}`]!

@@ -7,10 +7,10 @@ import {
 } from '#common/insights/metrics.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import { computeMetricAnswer, computePreviousPeriod, findCurrencies, type ComputeContext } from './compute.ts'
-import { metricSpecs, type MetricSpec } from './definitions.ts'
+import { measures, type Measure } from './measures.ts'
 
 export interface MetricDefinition extends MetricDescriptor {
-  spec: MetricSpec
+  measure: Measure
   /** Answers a request without its comparison. */
   compute: (database: InsightsDatabase, request: MetricRequest) => MetricAnswer
   previous: (database: InsightsDatabase, request: MetricRequest) => PreviousPeriod
@@ -33,15 +33,16 @@ export function createMetricRegistry(context: ComputeContext): MetricRegistry {
     get: (id) => definitions.get(id),
     list: () =>
       [...definitions.values()].map(
-        ({ spec: _spec, compute: _compute, previous: _previous, currencies: _currencies, ...descriptor }) => descriptor,
+        ({ measure: _spec, compute: _compute, previous: _previous, currencies: _currencies, ...descriptor }) =>
+          descriptor,
       ),
   }
-  for (const spec of metricSpecs) registry.add(defineMetric(spec, context))
+  for (const measure of measures) registry.add(defineMetric(measure, context))
   return registry
 }
 
-function defineMetric(spec: MetricSpec, context: ComputeContext): MetricDefinition {
-  const { id, unit, source, dims = {}, splits, parts, aggregations, distinctOf } = spec
+function defineMetric(measure: Measure, context: ComputeContext): MetricDefinition {
+  const { id, unit, source, dims = {}, splits, parts, aggregations, distinctOf } = measure
   const splitOnly = Object.keys({ ...splits, ...parts })
   const definition: MetricDefinition = {
     id,
@@ -50,7 +51,7 @@ function defineMetric(spec: MetricSpec, context: ComputeContext): MetricDefiniti
     ...(splitOnly.length > 0 && { splitOnly }),
     ...(aggregations && { aggregations }),
     ...(distinctOf && { distinctOf: Object.keys(distinctOf) }),
-    spec,
+    measure,
     compute: (database, request) => computeMetricAnswer(definition, database, request, context),
     previous: (database, request) => computePreviousPeriod(definition, database, request, context),
   }

@@ -17,8 +17,8 @@ import {
   type ValueParts,
 } from './row-queries.ts'
 
-/** A measure, in the terms of the rows that it counts. */
-export interface MetricSpec {
+/** What a metric measures, in the terms of the rows that it counts. */
+export interface Measure {
   id: string
   unit: MetricUnit
   source: RowSource
@@ -97,7 +97,7 @@ const funnelSplit: RowSplit = {
   columns: { stage: 'stages.column1' },
 }
 
-export const metricSpecs: MetricSpec[] = [
+export const measures: Measure[] = [
   // Sessions and turns
   { id: 'sessions', unit: 'count', source: sessionRows, columns: { v: '1' } },
   {
