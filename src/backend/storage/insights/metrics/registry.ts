@@ -33,7 +33,7 @@ export function createMetricRegistry(context: ComputeContext): MetricRegistry {
     get: (id) => definitions.get(id),
     list: () =>
       [...definitions.values()].map(
-        ({ measure: _spec, compute: _compute, previous: _previous, currencies: _currencies, ...descriptor }) =>
+        ({ measure: _measure, compute: _compute, previous: _previous, currencies: _currencies, ...descriptor }) =>
           descriptor,
       ),
   }
