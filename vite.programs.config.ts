@@ -1,5 +1,6 @@
+import http from 'node:http'
 import { entries } from '#backend/foundation/entries.ts'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 
 /** Packages that load a binary lying beside their own files, and so have to stay where they are. */
 const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring', '@parcel/watcher']
@@ -7,6 +8,7 @@ const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring', '@parcel/watcher
 /** The main program, the server, and every worker and helper that they start by file. */
 export default defineConfig({
   publicDir: false,
+  plugins: [lightHttp()],
   ssr: { noExternal: true, external: nativePackages },
   build: {
     ssr: true,
@@ -19,3 +21,25 @@ export default defineConfig({
     },
   },
 })
+
+/**
+ * An import of `node:http` reads every member, also the ones that load a whole second HTTP client when they are read.
+ * That costs each start of each program 40 ms, so ours get the module without them.
+ */
+function lightHttp(): Plugin {
+  const name = 'orvane:light-http'
+  const members = Object.entries(Object.getOwnPropertyDescriptors(http))
+    .filter(([, member]) => 'value' in member)
+    .map(([member]) => member)
+  return {
+    name,
+    enforce: 'pre',
+    resolveId: (id) => (id === 'node:http' ? `\0${name}` : null),
+    load: (id) =>
+      id === `\0${name}`
+        ? `const http = process.getBuiltinModule('node:http')
+           export default http
+           export const { ${members.join()} } = http`
+        : null,
+  }
+}
