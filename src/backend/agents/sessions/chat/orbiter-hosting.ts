@@ -194,6 +194,8 @@ export async function detachOrbiter(session: ChatSession): Promise<void> {
       logger.warn('detachOrbiter: setMcpUpstream failed', { sessionId: session.id, err })
     })
   } finally {
+    session.isLetGo = true
+    session.updates.reset()
     session.connection = null
     session.transport.detach()
     session.orbiterBinding = undefined

@@ -156,6 +156,8 @@ export class ChatSession {
   holdsRecoveryWrites = true
 
   orbiterBinding: OrbiterAgentBinding | undefined
+  /** The agent runs on without this object. */
+  isLetGo = false
   orbiterStatus: { status: 'attached' | 'paused' } | undefined
   orbiterPauseReason: string | null = null
   /** The agent in the Orbiter has exited. */

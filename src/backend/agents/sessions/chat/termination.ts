@@ -20,6 +20,8 @@ export interface TerminateOptions {
 
 /** Ends the session's object and the agent that runs as its child. An agent in an Orbiter is stopped by `stopOrbiter`. */
 export async function terminate(session: ChatSession, options: TerminateOptions = {}): Promise<void> {
+  // The conversation and its queue belong to another object now, or to the next back end.
+  if (session.isLetGo) return
   const { immediate, silent, retainQueue, asDisconnected, processExiting } = options
   session.stopRequested = true
   if (!isOver(session.state)) {

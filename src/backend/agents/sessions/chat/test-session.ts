@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { onTestFinished } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { ownLoginsOnly } from '#backend/agents/launch/accounts.ts'
 import { nothingCached } from '#backend/agents/launch/capabilities.ts'
@@ -106,6 +106,8 @@ export function openBackEnd({
         ...callbacks,
         onUpdate(id, update, stamp) {
           if (!stamp.stored) database.appendSessionUpdate(id, update, stamp.at)
+          // Pages find their place by this number, live and in the stored log alike.
+          expect.soft(database.getSessionUpdates(id)[stamp.seq - 1]?.update).toEqual(update)
           callbacks?.onUpdate?.(id, update, stamp)
         },
       },
