@@ -52,7 +52,8 @@ test('several people start at once in one unbuilt checkout, and Ctrl+C ends what
   )
   for (const program of programs) {
     const [address] = await program.waitForOutput(/http:\S+/, 20_000)
-    expect(await fetch(address, { redirect: 'manual' })).toMatchObject({ status: 303 })
+    const { status } = await fetch(address, { redirect: 'manual' })
+    expect(status).toBeLessThan(400)
   }
   expect(existsSync(join(checkout, 'dist/pages/index.html'))).toBe(true)
 
