@@ -5,6 +5,7 @@ import type { OrbiterLedgerStore } from '#backend/storage/ledger/orbiter-ledger.
 import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
 import type { OrbiterConnection } from '../orbiter-link/connection.ts'
 import type { GarbageReport } from '../runtimes/garbage-report.ts'
+import type { Liveness } from '../runtimes/lease-owner.ts'
 
 /**
  * Agents and shells that outlive the back end: each runs in an Orbiter of its own. An operation that could let two
@@ -39,8 +40,6 @@ export interface OrbiterLifecycle {
   readonly survivalSupport: { survivesBackend: boolean }
   disposeTerminalPool(): Promise<void>
 }
-
-export type Liveness = 'alive' | 'dead' | 'unknown'
 
 /** An Orbiter, while this back end drives it. */
 export interface OrbiterBinding {

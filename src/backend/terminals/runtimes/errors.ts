@@ -1,0 +1,35 @@
+/** A published runtime isn't what its name and manifest say, so nothing is started from it. */
+export class RuntimeVerificationError extends Error {
+  override name = 'RuntimeVerificationError'
+}
+
+/** What the application brings for a runtime isn't what its manifest says. */
+export class RuntimeSourceMismatchError extends Error {
+  override name = 'RuntimeSourceMismatchError'
+}
+
+export class RuntimeLockTimeoutError extends Error {
+  override name = 'RuntimeLockTimeoutError'
+  readonly lockName: string
+  readonly timeoutMs: number
+
+  constructor(lockName: string, timeoutMs: number) {
+    super(`The runtime lock ${lockName} was not free within ${timeoutMs} ms`)
+    this.lockName = lockName
+    this.timeoutMs = timeoutMs
+  }
+}
+
+const maxCauses = 16
+
+/** A failure and what it wraps, outermost first. */
+export function failureChain(error: unknown): unknown[] {
+  const chain: unknown[] = []
+  for (let next = error; next != null && chain.length < maxCauses; next = (next as Error).cause) chain.push(next)
+  return chain
+}
+
+export const codeOf = (error: unknown) => (error as NodeJS.ErrnoException | null | undefined)?.code
+
+export const isDiskFull = (error: unknown) =>
+  failureChain(error).some((each) => ['ENOSPC', 'EDQUOT'].includes(codeOf(each) ?? ''))

@@ -1,0 +1,81 @@
+import { constants } from 'node:fs'
+import { lstat, mkdir, open, realpath, type FileHandle } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+
+/** Windows has but the first; in a sum of flags the others then count as 0. */
+const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants
+
+export const isMissing = (err: unknown) => (err as NodeJS.ErrnoException | undefined)?.code === 'ENOENT'
+
+/** The answer of a read, or undefined for what isn't there. */
+export async function unlessMissing<T>(read: Promise<T>): Promise<T | undefined> {
+  try {
+    return await read
+  } catch (err) {
+    if (isMissing(err)) return undefined
+    throw err
+  }
+}
+
+/** Opens a file that isn't a link. A pipe in its place must not hold the caller up, nor a link lead it elsewhere. */
+export async function openRegularFile(path: string, describeOther: () => string): Promise<FileHandle> {
+  if (!(await lstat(path)).isFile()) throw new Error(describeOther())
+  const file = await open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
+  if ((await file.stat()).isFile()) return file
+  await file.close()
+  throw new Error(describeOther())
+}
+
+/** A whole small file; one that is larger, or that somebody is writing, is refused. */
+export async function readBoundedMetadata(path: string, maxBytes: number): Promise<Buffer> {
+  const file = await open(path, O_RDONLY | O_NONBLOCK)
+  try {
+    const facts = await file.stat()
+    if (!facts.isFile() || facts.size > maxBytes) throw new Error('Invalid orbiter metadata size')
+    const bytes = Buffer.alloc(facts.size + 1)
+    let length = 0
+    for (;;) {
+      const { bytesRead } = await file.read(bytes, length, bytes.length - length)
+      length += bytesRead
+      if (length > facts.size) throw new Error('Orbiter metadata changed while it was read')
+      if (bytesRead === 0) return bytes.subarray(0, length)
+    }
+  } finally {
+    await file.close()
+  }
+}
+
+/** Without links in it, so that nothing below lies somewhere else. */
+export async function isRealFolder(path: string): Promise<boolean> {
+  return (await lstat(path)).isDirectory() && (await realpath(path)) === path
+}
+
+/** Real, and closed to everybody but the current user. */
+export async function isPrivateFolder(path: string): Promise<boolean> {
+  const facts = await lstat(path)
+  if (!facts.isDirectory()) return false
+  const uid = process.getuid?.()
+  return uid === undefined || (facts.uid === uid && (facts.mode & 0o077) === 0)
+}
+
+/** Makes the names in a folder survive a loss of power. */
+export async function syncFolder(path: string): Promise<void> {
+  if (process.platform === 'win32') return
+  const folder = await open(path)
+  await folder.sync().finally(() => folder.close())
+}
+
+/** The real path of a runtime root, which is made when it is not there: a home may lie behind a link. */
+export async function openRuntimeRoot(runtimeRoot: string): Promise<string> {
+  await mkdir(runtimeRoot, { recursive: true, mode: 0o700 })
+  return realpath(runtimeRoot)
+}
+
+/** Fails when a folder between `root` and the file is a link, or no folder. */
+export async function requireRealFolders(root: string, relativePath: string): Promise<void> {
+  for (let folder = dirname(relativePath); folder !== '.'; folder = dirname(folder)) {
+    if (!(await lstat(join(root, folder))).isDirectory()) {
+      throw new Error(`runtime source lies behind something else than a folder: ${folder}`)
+    }
+  }
+}

@@ -1,0 +1,23 @@
+import { lstat, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { unlessMissing } from './files.ts'
+
+/** Says which data folder's Orbiter a folder belongs to. */
+export const ownerMarkerName = 'owner'
+
+export interface OwnerMarker {
+  owner: 'ours' | 'theirs' | 'unmarked'
+  /** 0 without a marker. */
+  mtimeMs: number
+}
+
+export async function readOwnerMarker(folder: string, installId: string): Promise<OwnerMarker> {
+  const path = join(folder, ownerMarkerName)
+  const facts = await unlessMissing(lstat(path))
+  if (!facts) return { owner: 'unmarked', mtimeMs: 0 }
+  const isOurs = facts.isFile() && (await readFile(path, 'utf8')) === installId
+  return { owner: isOurs ? 'ours' : 'theirs', mtimeMs: facts.mtimeMs }
+}
+
+export const writeOwnerMarker = (folder: string, installId: string) =>
+  writeFile(join(folder, ownerMarkerName), installId, { flag: 'wx', mode: 0o600 })

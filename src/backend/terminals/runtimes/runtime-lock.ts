@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto'
+import { link, open, readFile, rename, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { isRecord, parseJson, textOf } from '#common/json/read.ts'
+import {
+  checkProcessLiveness,
+  isForeignPidNamespace,
+  readOwnIdentity,
+  type RecordedProcess,
+} from '#backend/foundation/processes/identity.ts'
+import { ownPidNamespace } from '#backend/foundation/processes/process-table.ts'
+import { RuntimeLockTimeoutError } from './errors.ts'
+import { unlessMissing } from './files.ts'
+
+/** Long enough for another back end to unpack a runtime on a slow disk. */
+const lockTimeoutMs = 120_000
+const firstPauseMs = 25
+const longestPauseMs = 1000
+/** After so long a lock is free whose holder can't be told. */
+const abandonedMs = 600_000
+
+export interface RuntimeLock {
+  release(): Promise<void>
+}
+
+/** Locks that this process holds. One of its own files with another token is left from a process of the same id. */
+const held = new Set<string>()
+
+export const lockFileOf = (runtimeRoot: string, name: string) => join(runtimeRoot, `.lock-${name}`)
+
+/** One holder at a time among all processes that share the root. A holder that is gone gives way. */
+export async function acquireRuntimeLock(
+  runtimeRoot: string,
+  name: string,
+  { timeoutMs = lockTimeoutMs }: { timeoutMs?: number } = {},
+): Promise<RuntimeLock> {
+  const path = lockFileOf(runtimeRoot, name)
+  const token = randomUUID()
+  held.add(token)
+  try {
+    const own = (await readOwnIdentity()) ?? { pid: process.pid, startIdentity: '' }
+    const record = `${JSON.stringify({ ...own, pidNamespace: ownPidNamespace(), token })}\n`
+    const deadline = performance.now() + timeoutMs
+    for (let pauseMs = firstPauseMs; !(await createLock(path, record));) {
+      if (performance.now() >= deadline) throw new RuntimeLockTimeoutError(name, timeoutMs)
+      const found = await inspectLock(path)
+      if (found.state === 'abandoned') await removeAbandoned(path, found.bytes)
+      if (found.state !== 'held') continue
+      await sleep(pauseMs)
+      pauseMs = Math.min(pauseMs * 2, longestPauseMs)
+    }
+  } catch (err) {
+    held.delete(token)
+    throw err
+  }
+  return {
+    async release() {
+      if (!held.delete(token)) return
+      const bytes = await unlessMissing(readFile(path, 'utf8'))
+      if (bytes !== undefined && readHolder(bytes)?.token === token) await rm(path, { force: true })
+    },
+  }
+}
+
+export async function withRuntimeLock<T>(
+  runtimeRoot: string,
+  name: string,
+  work: () => Promise<T>,
+  options?: { timeoutMs?: number },
+): Promise<T> {
+  const lock = await acquireRuntimeLock(runtimeRoot, name, options)
+  try {
+    return await work()
+  } finally {
+    await lock.release()
+  }
+}
+
+async function createLock(path: string, record: string): Promise<boolean> {
+  try {
+    const file = await open(path, 'wx', 0o600)
+    await file.writeFile(record).finally(() => file.close())
+    return true
+  } catch (err) {
+    if ((err as NodeJS.ErrnoException).code === 'EEXIST') return false
+    throw err
+  }
+}
+
+type FoundLock = { state: 'gone' | 'held' } | { state: 'abandoned'; bytes: string; ageMs: number }
+
+export async function inspectLock(path: string): Promise<FoundLock> {
+  const facts = await unlessMissing(stat(path))
+  const bytes = facts && (await unlessMissing(readFile(path, 'utf8')))
+  if (!facts || bytes === undefined) return { state: 'gone' }
+  const ageMs = Date.now() - facts.mtimeMs
+  const isAbandoned = await isHolderGone(readHolder(bytes), ageMs > abandonedMs)
+  return isAbandoned ? { state: 'abandoned', bytes, ageMs } : { state: 'held' }
+}
+
+async function isHolderGone(holder: Holder | undefined, isOld: boolean): Promise<boolean> {
+  if (!holder || isForeignPidNamespace(holder.pidNamespace)) return isOld
+  const own = await readOwnIdentity()
+  const isOwn = holder.pid === process.pid && (!holder.startIdentity || holder.startIdentity === own?.startIdentity)
+  if (isOwn) return !held.has(holder.token)
+  if (!holder.startIdentity) return isOld
+  return (await checkProcessLiveness(holder)).liveness === 'dead'
+}
+
+interface Holder extends RecordedProcess {
+  token: string
+}
+
+function readHolder(bytes: string): Holder | undefined {
+  const value = parseJson(bytes)
+  if (!isRecord(value)) return undefined
+  const { pid, startIdentity, pidNamespace } = value
+  const token = textOf(value.token)
+  if (typeof pid !== 'number' || typeof startIdentity !== 'string' || !token) return undefined
+  return { pid, startIdentity, token, pidNamespace: textOf(pidNamespace) ?? null }
+}
+
+/**
+ * Two processes may find the same lock abandoned. Whoever moves the file aside first looks at what it moved, so that the
+ * other doesn't take away the lock that the first has made since.
+ */
+async function removeAbandoned(path: string, bytes: string): Promise<void> {
+  const aside = `${path}.${randomUUID()}`
+  if ((await unlessMissing(readFile(path, 'utf8'))) !== bytes) return
+  const wasMoved = await unlessMissing(rename(path, aside).then(() => true))
+  if (!wasMoved) return
+  if ((await readFile(aside, 'utf8')) !== bytes) await link(aside, path).catch(() => {})
+  await rm(aside, { force: true })
+}

@@ -1,0 +1,64 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join, relative, sep } from 'node:path'
+import { canonicalManifest, digestOfManifest, parseManifest, type RuntimeEntry } from './manifest.ts'
+import { runtimeIndexFileName, type RuntimeIndexFile, type RuntimeRef } from './runtime-index.ts'
+
+/** What a runtime is for, as its manifest says it, when it isn't for one agent. */
+export const shellRuntimeName = 'shell'
+export const scriptRuntimeName = 'script'
+
+export interface RuntimeSource {
+  /** Every file of the runtime, as it is published. */
+  entries: RuntimeEntry[]
+  /** Paths of entries. */
+  orbiter: string
+  mcpProxy: string
+  packed?: RuntimeIndexFile['packed']
+}
+
+/** Describes the files below a folder. The Orbiter also runs scripts, so that there is one large program and not two. */
+export function describeRuntimeFiles(folder: string, orbiter: string): RuntimeEntry[] {
+  const found = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  const paths = found.map((entry) => relative(folder, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
+  return paths.toSorted().map((path) => {
+    const file = join(folder, path)
+    const isProgram = path === orbiter || (statSync(file).mode & 0o100) !== 0
+    return {
+      path,
+      mode: isProgram ? '755' : '644',
+      sha256: createHash('sha256').update(readFileSync(file)).digest('hex'),
+      kind: path === orbiter ? 'node' : 'file',
+    }
+  })
+}
+
+/** Writes the index and the manifests beside the files that they tell of. */
+export function writeRuntimeIndex(sourceRoot: string, { entries, packed, ...names }: RuntimeSource): void {
+  const writeManifest = (adapter: string): RuntimeRef => {
+    // What can't be published must not be delivered either.
+    const manifest = parseManifest({ adapter, entries })
+    const text = `${canonicalManifest(manifest)}\n`
+    const path = `manifests/${adapter}.json`
+    mkdirSync(join(sourceRoot, 'manifests'), { recursive: true })
+    writeFileSync(join(sourceRoot, path), text)
+    return {
+      manifest: path,
+      manifestSha256: createHash('sha256').update(text).digest('hex'),
+      runtimeDigest: digestOfManifest(manifest),
+    }
+  }
+  const index: RuntimeIndexFile = {
+    version: 1,
+    platform: process.platform,
+    arch: process.arch,
+    node: names.orbiter,
+    ...names,
+    preloads: [],
+    adapters: {},
+    terminal: writeManifest(shellRuntimeName),
+    nodeRuntime: writeManifest(scriptRuntimeName),
+    ...(packed && { packed }),
+  }
+  writeFileSync(join(sourceRoot, runtimeIndexFileName), `${JSON.stringify(index, null, 2)}\n`)
+}
