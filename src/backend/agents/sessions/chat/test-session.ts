@@ -192,6 +192,7 @@ function createTestOrbiters(database: AppDatabase) {
       const isNew = launch !== undefined
       if (isNew) {
         orbiter = await startOrbiter()
+        database.deleteOrbiterSession(sessionId, incarnationId)
         database.insertOrbiterSession({
           sessionId,
           incarnationId,
