@@ -1,0 +1,30 @@
+import { QueryClient } from '@tanstack/react-query'
+import { queryKeys } from './query-keys.ts'
+
+/**
+ * The page's one cache of what it read. The event bridge brings reads up to date as soon as the back end says that they
+ * changed; that an old read is also made anew when it is shown again, or the window gets the focus, is for changes that
+ * nobody announced.
+ *
+ * Cancel with `{ revert: false }`: a cancelled read must not bring back what was there before it.
+ */
+export function createPageQueryClient(): QueryClient {
+  const queryClient = new QueryClient({
+    defaultOptions: {
+      queries: {
+        staleTime: 30_000,
+        // The back end has answered for good, or the connection is lost: then everything is read anew once it is back.
+        retry: false,
+        refetchOnReconnect: false,
+        // The back end is reached without the internet.
+        networkMode: 'always',
+      },
+      mutations: { networkMode: 'always' },
+    },
+  })
+  // Their rows are compared by identity, and walking through thousands of them on each frame costs more than it saves.
+  for (const family of ['sessionStream', 'sessionStreamAnchored', 'subagentPanels', 'transcriptFileWindows'] as const) {
+    queryClient.setQueryDefaults(queryKeys[family]('').slice(0, -1), { structuralSharing: false })
+  }
+  return queryClient
+}

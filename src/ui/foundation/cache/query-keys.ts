@@ -1,0 +1,354 @@
+import type { EventCatalog, StateEventSpec } from '#contract/events.ts'
+import { keyFamily as family, toKeyPart, type CacheKey, type KeyFamily, type KeyPart } from './key-family.ts'
+
+export type DiffTarget =
+  | { kind: 'working' }
+  | { kind: 'base'; baseSha: string }
+  | { kind: 'commit'; hash: string }
+  | { kind: 'range'; from: string; to: string }
+
+export interface DiffFile {
+  path: string
+  /** Where a renamed file was. */
+  oldPath?: string
+}
+
+export interface DiffSearchOptions {
+  matchCase: boolean
+  wholeWord: boolean
+  regex: boolean
+}
+
+type Id = string | null | undefined
+
+/** Reads about one checkout begin with "git" and its path. */
+const git = <Arguments extends readonly unknown[] = []>(...name: (string | null)[]) =>
+  family<[repoPath: string, ...Arguments]>('git', null, ...name)
+
+/**
+ * The keys of everything that pages have read from the back end. Readers, writers and the event bridge name the same data
+ * by the same key. A name that ends in `Root`, `Prefix`, `All` or `Provider` answers what many keys begin with: operations
+ * of the cache on it reach them all.
+ */
+export const queryKeys = {
+  // Agents, their programs and accounts
+  agentAdapters: family('agentAdapters'),
+  adapterBinaries: family<[adapterId?: string]>('adapterBinaries'),
+  adapterUpdates: family('adapterUpdates'),
+  adapterCapabilities: family<[adapterId: string]>('adapterCapabilities'),
+  adapterAuthMethods: family<[adapterId: string]>('adapterAuthMethods'),
+  adapterAuthEnvNames: family<[adapterId: string, accountId: Id]>('adapterAuthEnvNames'),
+  adapterAuthFormValues: family<[adapterId: string, methodId: string, accountId: Id]>('adapterAuthFormValues'),
+  adapterAuthStatus: family<[adapterId: string, accountId: Id]>('adapterAuthStatus'),
+  adapterAuthStatusRoot: family<[adapterId?: string]>('adapterAuthStatus'),
+  adapterIsAuthenticatedRoot: family<[adapterId?: string]>('adapterIsAuthenticated'),
+  agentDefaults: family<[adapterId: string, accountId?: Id, repoId?: Id]>('agentDefaults'),
+  agentUsage: family<[adapterId: string, accountId: Id]>('agentUsage'),
+  claudeAccounts: family('claudeAccounts'),
+  claudeAccountRemovalImpact: family<[accountId: string]>('claudeAccountRemovalImpact'),
+  repoAdapterCommands: family<[adapterId: string, cwd: string]>('repoAdapterCommands'),
+  mcpServers: family<[adapterId?: string, cwd?: Id, accountId?: Id]>('mcpServers'),
+  mcpTools: family<[adapterId?: string, cwd?: Id, accountId?: Id, server?: string, tool?: string]>('mcpTools'),
+  mcpAuthStatus: family<[adapterId?: string, cwd?: Id, accountId?: Id]>('mcpAuthStatus'),
+
+  // Agent sessions
+  agentSessions: family('agentSessions'),
+  taskSessions: family<[taskId: string]>('taskSessions'),
+  archivedSessions: Object.assign(family('archivedSessions'), {
+    forTask: family<[taskId: string]>('archivedSessions', 'task'),
+    panel: family('archivedSessions', 'panel'),
+    all: family('archivedSessions', 'all'),
+  }),
+  discoveredSessions: family<[folder: string, forSessionId?: string]>('discoveredSessions'),
+  discoveredSessionHistory: family<[adapterId: string, sessionId: string]>('discoveredSessionHistory'),
+  resumableSessions: family('resumableSessions'),
+  sessionStream: family<[sessionId: string]>('sessionStream'),
+  sessionStreamAnchored: family<[sessionId: string]>('sessionStreamAnchored'),
+  subagentPanels: family<[sessionId: string]>('subagentPanels'),
+  subagentPanel: family<[sessionId: string, toolCallId: string]>('subagentPanels', null, null),
+  sessionCommands: family<[sessionId: string, version?: number]>('sessionCommands'),
+  sessionSnippetRuns: family<[sessionId: string]>('sessionSnippetRuns'),
+  sessionTask: family<[sessionId: string]>('sessionTask'),
+  sessionVitals: family<[sessionId: string]>('sessionVitals'),
+  transcriptFileWindows: family<[sessionId: string]>('transcriptFileWindows'),
+  pendingApprovals: family('pendingApprovals'),
+  approvalGrants: family('approvalGrants'),
+  terminalProgramStatus: family<[terminalId: string]>('terminalProgramStatus'),
+
+  // Search of transcripts
+  transcriptSearchStatus: family('transcriptSearchStatus'),
+  transcriptMatches: family<[request: unknown]>('transcriptMatches'),
+  transcriptMatchesRoot: family('transcriptMatches'),
+  transcriptSearchResultsRoot: family('transcriptSearchResults'),
+  sessionTranscriptMatches: family<[sessionId: string, text: string]>('sessionTranscriptMatches'),
+  sessionTranscriptMatchesRoot: family<[sessionId?: string]>('sessionTranscriptMatches'),
+
+  // Tasks. One task's key adds its id to that of the list.
+  tasks: family('tasks'),
+  taskStages: family('taskStages'),
+  taskGroups: family('taskGroups'),
+  taskShares: family('taskShares'),
+  taskContext: family<[taskId: string]>('taskContext'),
+  taskCreatorAgent: family<[taskId: string]>('taskCreatorAgent'),
+  taskLaunchPhase: family<[taskId: string]>('taskLaunchPhase'),
+  taskLinkRefreshGroups: family<[taskId: string]>('taskLinkRefreshGroups'),
+  taskRelatedRefresh: family<[taskId: string]>('taskRelatedRefresh'),
+  taskResources: family<[taskId: string]>('taskResources'),
+  taskResourcesRoot: family('taskResources'),
+  taskSessionPending: family<[taskId?: string]>('taskSessionPending'),
+  taskSessionSpawnFailure: family<[taskId: string]>('taskSessionSpawnFailure'),
+  taskStartFailures: family<[taskId: string]>('taskStartFailures'),
+  taskTextMatches: family<[text: string]>('taskTextMatches'),
+  taskIssueCorrelations: family<[taskId: string]>('taskIssueCorrelations'),
+  taskIssueCorrelationsRoot: family('taskIssueCorrelations'),
+  taskPrCorrelations: family<[taskId: string]>('taskPrCorrelations'),
+  taskPrCorrelationsRoot: family('taskPrCorrelations'),
+  taskPrLinkCheckouts: family<[taskId: string]>('taskPrLinkCheckouts'),
+  taskWorktreeGuards: family<[taskId: string]>('taskWorktreeGuards'),
+  tasksWorktreeGuards: family<[taskIds: readonly string[]]>('tasksWorktreeGuards'),
+  tasksForWorktree: family<[worktreeId: string]>('tasksForWorktree'),
+  tasksForWorktreeRoot: family('tasksForWorktree'),
+  linkedTaskHistoryPrefix: family('linkedTaskHistory'),
+  panelLinkedTaskHistory: family<[kind: 'pr' | 'issue', panelId: string]>('linkedTaskHistory', 'panel'),
+  reviewItems: family<[taskId: string]>('reviewItems'),
+  dashboardViews: family('dashboardViews'),
+  dashboardViewTaskOrders: family('dashboardViewTaskOrders'),
+
+  // Automations
+  aiTriggers: family('aiTriggers'),
+  aiTriggerRunsFor: family<[triggerId: string]>('aiTriggerRuns'),
+  aiTriggerLaunchedTasks: family('aiTriggerLaunchedTasks'),
+  automationRuns: family('automationRuns'),
+
+  // Repositories, folders and worktrees
+  repos: family('repos'),
+  projects: family('projects'),
+  fsResources: family('fsResources'),
+  trustedFolders: family('trustedFolders'),
+  catalogRemotes: family('catalogRemotes'),
+  branchConflicts: family<[repoPath: string, branch: string]>('branchConflicts'),
+  batchUpdatePlan:
+    family<[repoId: string, worktreeIds: readonly string[], operation: string, publish: boolean]>('batchUpdatePlan'),
+  repositoriesRootMissing: family<[path: string]>('repositoriesRootMissing'),
+  worktreeInventory: family('worktreeInventory'),
+  worktreeSignals: family<[worktreePath: string]>('worktreeSignals'),
+  worktreeCorrelations: family<[repoId: string, worktreeId: string, askedBy: Id]>('worktreeCorrelations'),
+  worktreeCorrelationsRoot: family('worktreeCorrelations'),
+  worktreeDeletionGuard: family<[worktreePath: string, excludeTaskId: Id]>('worktreeDeletionGuard'),
+  branchInventoryRoot: family('branchInventory'),
+  prLaunchStatesBatchPrefix: family('prLaunchStatesBatch'),
+
+  // Git
+  gitRoot: git(),
+  gitStatus: git('status'),
+  gitOperation: git('operation'),
+  gitWorktrees: git('worktrees'),
+  gitBranches: git('branches'),
+  gitDefaultBranch: git('defaultBranch'),
+  gitRemotes: git('remotes'),
+  gitStashes: git('stashes'),
+  gitPublishTarget: git('publishTarget'),
+  gitHeadPushed: git('headPushed'),
+  gitLastCommit: git('lastCommit'),
+  gitLogScopedRoot: git('log'),
+  gitLogScoped:
+    git<
+      [
+        maxCount: number | undefined,
+        targetBranch: Id,
+        includeStats: boolean,
+        baseSha: Id,
+        localOnly: boolean,
+        headSha: Id,
+      ]
+    >('log'),
+  gitMergeBaseRoot: git('mergeBase'),
+  gitMergeTargetStateRoot: git('mergeTargetState'),
+  gitIgnoredEntries: git('ignoredEntries'),
+  gitFolderHoldsIgnoredRoot: git('folderHoldsIgnored'),
+  gitFolderHoldsIgnored: git<[folder: string]>('folderHoldsIgnored'),
+  gitFileContentsRoot: git<[kind?: string]>('fileContents'),
+  gitFileContents: git<[kind: string, files: string]>('fileContents'),
+  gitTrackedRoot: git('tracked'),
+  gitTrackedSummary: git('tracked', 'summary'),
+  gitTrackedLevel: git<[folder: string]>('tracked', 'level'),
+  gitTrackedFilter: git<[filter: string]>('tracked', 'filter'),
+  gitTrackedLookup: git<[paths: readonly string[]]>('tracked', 'lookup'),
+  gitTrackedRank: git<[paths: readonly string[]]>('tracked', 'rank'),
+  gitDiffStaged: git('diff', 'staged'),
+  gitDiffUnstaged: git('diff', 'unstaged'),
+  gitDiffWorking: git('diff', 'working'),
+  gitDiffBaseRoot: git('diff', 'base'),
+  gitDiffBaseSummary: git<[baseSha: Id]>('diff', 'base', 'summary'),
+  gitDiffCommitSummary: git<[hash: string]>('diff', 'commit', null, 'summary'),
+  gitDiffRangeSummary: git<[from: string, to: string]>('diff', 'range', null, null, 'summary'),
+  gitDiffFile: (repoPath: string, target: DiffTarget, { path, oldPath }: DiffFile) =>
+    diffKey(repoPath, target, 'file', oldPath === undefined ? path : `${path}\0${oldPath}`),
+  gitDiffSearch: (
+    repoPath: string,
+    target: DiffTarget,
+    query: string,
+    { matchCase, wholeWord, regex }: DiffSearchOptions,
+    scope: 'changes' | 'files' = 'changes',
+  ) => diffKey(repoPath, target, 'search', query, matchCase, wholeWord, regex, scope),
+
+  // Bringing a branch up to date
+  syncDetect: family<[repoPath: string, target: Id]>('syncDetect'),
+  syncDetectRoot: family<[repoPath?: string]>('syncDetect'),
+  syncLandedRoot: family<[repoPath?: string]>('syncLanded'),
+  syncLandedOnTarget: family<[repoPath: string, target: Id]>('syncLandedOnTarget'),
+  syncLandedOnTargetRoot: family<[repoPath?: string]>('syncLandedOnTarget'),
+  syncConflictPreview: family<[repoPath: string, target: Id]>('syncConflictPreview'),
+  syncConflictPreviewRoot: family<[repoPath?: string]>('syncConflictPreview'),
+  syncStatus: family<[repoPath: string, branch: Id]>('syncStatus'),
+  syncStatusRoot: family<[repoPath?: string]>('syncStatus'),
+  syncBaseCandidates: family<[repoPath: string]>('syncBaseCandidates'),
+  syncUndoPushRetry: family<[repoPath: string, branch: string]>('syncUndoPushRetry'),
+
+  // Files
+  fileView: family<[path: string, request?: unknown]>('fileView'),
+  fileViewOf: family<[path: string]>('fileView'),
+  fileLocation: family<[path: string]>('fileLocation'),
+  filePreviewLocation: family<[path: string]>('filePreviewLocation'),
+  filePreviewImage: family<[path: string, sizeBytes: number, mtimeMs: number]>('filePreviewImage'),
+  fileThumbnail: family<[path: string, request?: unknown]>('fileThumbnail'),
+  directoryHome: family('directoryHome'),
+  directoryListings: family<[path: string]>('directoryListings'),
+
+  // Git hosts and issue trackers
+  providers: family('providers'),
+  providerVisibility: family('providerVisibility'),
+  providerWarnings: family('providerWarnings'),
+  providerReadFaults: family('providerReadFaults'),
+  todoReadHealth: family('todoReadHealth'),
+  orgs: family('orgs'),
+  providerOrgs: family<[providerId: string]>('providerOrgs'),
+  /** The last part is the connections' fingerprint: what other connections had read is no longer true. */
+  providerProjects: family<[providerId: string, org: Id, fingerprint: string]>('providerProjects'),
+  providerProjectsRoot: family('providerProjects'),
+  providerRepos: family<[providerId: string, request?: unknown]>('providerRepos'),
+  providerReposRoot: family('providerRepos'),
+  providerAutolinks: family<[provider: unknown, input: unknown]>('providerAutolinks'),
+  providerAutolinksRoot: family('providerAutolinks'),
+  providerAvatar: family<[tokenKey: string, url: string]>('providerAvatar'),
+  providerImage: family<[reference: unknown]>('providerImage'),
+  providerImageRoot: family('providerImage'),
+  providerItemRoot: family('providerItem'),
+  providerIssue: family<[lookup: unknown]>('providerIssue'),
+  providerPullRequest: family<[lookup: unknown]>('providerPullRequest'),
+  linearProjects: family<[connectionId: string]>('linearProjects'),
+  linearProjectsRoot: family('linearProjects'),
+
+  issuesRoot: family('issues'),
+  allIssues: family('issues', 'all'),
+  allVisibleIssues: family('issues', 'visible'),
+  allIssuesFiltered: (filterKey: string, providerId: string): CacheKey => ['issues', 'filtered', providerId, filterKey],
+  allIssuesFilteredRoot: family<[providerId?: string]>('issues', 'filtered'),
+  repoIssues: family<[request: unknown]>('repoIssues'),
+  repoIssuesRoot: family('repoIssues'),
+  issueComments: family<[providerId: string, issueUrl: string, nodeId: Id]>('issueComments'),
+  issueCommentsRoot: family('issueComments'),
+  issueSearch: (search: { providerId: string }): CacheKey => ['issueSearch', search.providerId, toKeyPart(search)],
+  issueSearchProvider: family<[providerId: string]>('issueSearch'),
+  issueSearchCapabilitiesRoot: family('issueSearchCapabilities'),
+  issueCountsRoot: family('issueCounts'),
+  issueCountsProvider: family<[providerId: string]>('issueCounts'),
+
+  pullRequestsRoot: family('pullRequests'),
+  allPullRequests: family('pullRequests', 'all'),
+  repoPullRequests: family<[request: unknown]>('repoPullRequests'),
+  pullRequestSearchCapabilities: family<[providerId: string]>('pullRequestSearchCapabilities'),
+  pullRequestSearchCapabilitiesRoot: family('pullRequestSearchCapabilities'),
+  prCounts: family<[providerId: string, scopeSetKey: string]>('prCounts'),
+  prCountsRoot: family('prCounts'),
+
+  // The person's account
+  authState: family('authState'),
+  whoami: family('whoami'),
+  qmUser: family('qmUser'),
+  aiCredits: family<[organizationId: Id]>('aiCredits'),
+  aiCreditsRoot: family('aiCredits'),
+  aiUsageBreakdown: family<[organizationId: Id, usageId: string]>('aiUsageBreakdown'),
+  experimentArms: family('experimentArms'),
+
+  // Insights
+  insightsStatus: family('insightsStatus'),
+  insightsMetrics: family('insightsMetrics'),
+  insightsMetricList: family('insightsMetrics', 'list'),
+  insightsMetricRequest: family<[request: unknown]>('insightsMetrics', 'request'),
+
+  // Settings, themes and the host
+  settings: family('settings'),
+  hostCapabilities: family('hostCapabilities'),
+  hostOnboardingSettings: family('hostOnboardingSettings'),
+  shellCapabilities: family<[configId: Id]>('shellCapabilities'),
+  sleepBlockingStatus: family('sleepBlockingStatus'),
+  userThemes: family('userThemes'),
+  themeCapabilities: family('themeCapabilities'),
+  themeGallery: family('themeGallery'),
+  hostOwnedThemes: family('hostOwnedThemes'),
+  boundHostThemes: family<[connectionId: string]>('boundHostThemes'),
+  boundHostThemesAll: family('boundHostThemes'),
+  importSources: family('importSources'),
+  importableCount: family<[sourceId: string]>('importableCount'),
+  importWorkspaces: family<[sourceId: string]>('importWorkspaces'),
+  importRun: family('importRun'),
+
+  // Access from elsewhere
+  connectionRole: family('connectionRole'),
+  tunnelState: family('tunnelState'),
+  tunnelDevices: family('tunnelDevices'),
+  phonePush: family('phonePush'),
+} as const
+
+type Events = typeof EventCatalog
+/** The families that a lost event names; `string` stands for those of events that need none. */
+export type RecoveryFamily = {
+  [Name in keyof Events]: Events[Name] extends StateEventSpec<infer Family>
+    ? string extends Family
+      ? never
+      : Family
+    : never
+}[keyof Events]
+
+/** A family that is missing above fails to compile here. */
+export const recoveryFamilies: Record<RecoveryFamily, Pick<KeyFamily, 'match'>> = queryKeys
+
+/** Recognise the keys of some families, and read back what they were made from. */
+export const queryKeyMatchers = {
+  sessionStream: matcher(queryKeys.sessionStream, 'sessionId'),
+  subagentPanel: matcher(queryKeys.subagentPanel, 'sessionId', 'toolCallId'),
+  sessionCommands: matcher(queryKeys.sessionCommands, 'sessionId'),
+  worktreeCorrelationsRoot: matcher(queryKeys.worktreeCorrelationsRoot, 'repoId', 'worktreeId', 'askedBy'),
+  issueCommentsRoot: matcher(queryKeys.issueCommentsRoot, 'providerId'),
+  issueSearch: matcher(queryKeys.issueSearchProvider, 'providerId'),
+  directoryListings: matcher(queryKeys.directoryListings, 'path'),
+}
+
+function matcher<const Names extends readonly string[]>(
+  { match, parse }: Pick<KeyFamily, 'match' | 'parse'>,
+  ...names: Names
+) {
+  return {
+    match,
+    parse(key: readonly unknown[]): Record<Names[number], KeyPart> | undefined {
+      const parts = parse(key)
+      return parts && (Object.fromEntries(names.map((name, index) => [name, parts[index]])) as never)
+    },
+  }
+}
+
+/** What names a commit stands before the kind of read, except for a base: all its reads are made anew together. */
+function diffKey(repoPath: string, target: DiffTarget, read: 'file' | 'search', ...rest: KeyPart[]): CacheKey {
+  const start = ['git', repoPath, 'diff', target.kind]
+  switch (target.kind) {
+    case 'working':
+      return [...start, read, ...rest]
+    case 'base':
+      return [...start, read, target.baseSha, ...rest]
+    case 'commit':
+      return [...start, target.hash, read, ...rest]
+    case 'range':
+      return [...start, target.from, target.to, read, ...rest]
+  }
+}

@@ -1,0 +1,68 @@
+import { createContext, useContext, useEffect, useMemo, useState, type ReactNode } from 'react'
+import type { MessageCatalog } from '#contract/messages/catalog.ts'
+import { loadLocale, type LocaleTag } from '#contract/messages/locales.ts'
+import { createTranslator, translateToEnglish, type Translator } from '#contract/messages/translator.ts'
+import { settings } from '#contract/settings/values.ts'
+import { logFailure } from '../diagnostics/page-log.ts'
+import { useAppSetting, useSetSetting } from './app-settings.ts'
+
+interface Locale {
+  locale: LocaleTag
+  /** The texts that replace the English ones. */
+  translations: MessageCatalog
+  setLocale(locale: LocaleTag): void
+  translate: Translator
+}
+
+const LocaleContext = createContext<Locale>({
+  locale: 'en',
+  translations: {},
+  setLocale: () => {},
+  translate: translateToEnglish,
+})
+
+let pageTranslator = translateToEnglish
+
+/** Texts for code outside of components, which ask for each text when they show it. Components use `useTranslation`. */
+export const translate: Translator = Object.defineProperty(
+  ((key, ...values) => pageTranslator(key, ...values)) as Translator,
+  'locale',
+  { get: () => pageTranslator.locale },
+)
+
+/** `const t = useTranslation()`, then `t('common.close')`; `t.locale` goes to the formatting of numbers and dates. */
+export const useTranslation = (): Translator => useContext(LocaleContext).translate
+
+export const useLocale = (): Omit<Locale, 'translate'> => useContext(LocaleContext)
+
+/** Keeps the page in the person's language. English until another one's texts are there. */
+export function LocaleProvider({ children }: { children: ReactNode }) {
+  const { key } = settings['general.language']
+  const { value: stored } = useAppSetting(key)
+  const { mutate } = useSetSetting()
+  const [{ overrides, translate }, setActive] = useState({ overrides: {} as MessageCatalog, translate: pageTranslator })
+
+  useEffect(() => {
+    let isCurrent = true
+    const load = async () => {
+      const active = await loadLocale(stored)
+      if (!isCurrent) return
+      pageTranslator = createTranslator(active)
+      document.documentElement.lang = active.locale
+      setActive({ overrides: active.overrides, translate: pageTranslator })
+    }
+    logFailure('loading texts', load())
+    return () => void (isCurrent = false)
+  }, [stored])
+
+  const value = useMemo<Locale>(
+    () => ({
+      locale: translate.locale,
+      translations: overrides,
+      setLocale: (locale) => mutate({ key, value: JSON.stringify(locale) }),
+      translate,
+    }),
+    [overrides, translate, key, mutate],
+  )
+  return <LocaleContext value={value}>{children}</LocaleContext>
+}
