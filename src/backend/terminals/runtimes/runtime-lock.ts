@@ -16,7 +16,7 @@ import { unlessMissing } from './files.ts'
 /** Long enough for another back end to unpack a runtime on a slow disk. */
 const lockTimeoutMs = 120_000
 const firstPauseMs = 25
-const longestPauseMs = 1000
+const longestPauseMs = 250
 /** After so long a lock is free whose holder can't be told. */
 const abandonedMs = 600_000
 

@@ -1,0 +1,52 @@
+import { existsSync, utimesSync, writeFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { startProgram } from '#test/kit/processes.ts'
+import { acquireRuntimeLock, lockFileOf, withRuntimeLock } from './runtime-lock.ts'
+
+const elevenMinutesAgo = () => Date.now() / 1000 - 660
+
+test('one holder at a time, also when all find a lock whose holder has died', async () => {
+  using root = temporaryFolder()
+  const path = lockFileOf(root.path, 'x')
+  writeFileSync(path, JSON.stringify({ pid: 2 ** 22 + 1, startIdentity: 'linux:gone', token: 'theirs' }))
+  let holders = 0
+  let most = 0
+  const work = () =>
+    withRuntimeLock(root.path, 'x', async () => {
+      most = Math.max(most, (holders += 1))
+      await sleep(1)
+      holders -= 1
+    })
+  await Promise.all(Array.from({ length: 6 }, work))
+  expect([most, existsSync(path)]).toEqual([1, false])
+})
+
+test('a lock is free when its holder is gone, and only then', async () => {
+  using root = temporaryFolder()
+  await using other = await startProgram({ command: 'sleep', args: ['60'] })
+  const probe = await probeProcessIdentity(other.pid)
+  const living = probe.status === 'found' ? probe.identity : null
+  const own = { pid: process.pid, startIdentity: '', token: 'of an earlier process with our id' }
+  const cases: [string, object | string, { old?: boolean }, 'free' | 'held'][] = [
+    ['a living holder', { ...living, token: 't' }, { old: true }, 'held'],
+    ['its pid with another start', { ...living, startIdentity: 'linux:other', token: 't' }, {}, 'free'],
+    ['ourselves without its token', own, {}, 'free'],
+    ['another PID namespace', { ...living, pidNamespace: '1', token: 't' }, {}, 'held'],
+    ['another PID namespace, long ago', { ...living, pidNamespace: '1', token: 't' }, { old: true }, 'free'],
+    ['half a record', '{"pid":', {}, 'held'],
+    ['half a record, long ago', '{"pid":', { old: true }, 'free'],
+  ]
+  for (const [name, record, { old }, expected] of cases) {
+    const path = lockFileOf(root.path, 'x')
+    writeFileSync(path, typeof record === 'string' ? record : JSON.stringify(record))
+    if (old) utimesSync(path, elevenMinutesAgo(), elevenMinutesAgo())
+    const outcome = await acquireRuntimeLock(root.path, 'x', { timeoutMs: 60 }).then(
+      (lock) => lock.release().then(() => 'free'),
+      (err: Error) => (err.name === 'RuntimeLockTimeoutError' ? 'held' : err),
+    )
+    expect([name, outcome]).toEqual([name, expected])
+  }
+})
