@@ -57,11 +57,13 @@ export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistr
     },
     commit() {},
   }
-  const inbox: Source<{ throughId: number }> = {
+  const inbox: Source<{ throughId: number; unread: number }> = {
     key: 'inbox',
     offer({ sources }) {
       const pointer = sources?.getInboxPointer?.()
-      return pointer && { block: pointer.block, receipt: { throughId: pointer.throughId } }
+      if (!pointer) return null
+      const { block, throughId, unread } = pointer
+      return { block, receipt: { throughId, unread } }
     },
     commit({ throughId }, { mark }) {
       if (mark) runEffect(session, () => session.services.inboxTold?.(session.id, throughId))

@@ -13,7 +13,7 @@ import type { ChatSession } from './state.ts'
 import { resolveRelay } from './subagent-relay.ts'
 import { settleUndispatched } from './turn-settlement.ts'
 import { beginTurn, followTurn, forgetLastTurn } from './turns.ts'
-import { applyQuotaHold, currentHold } from './usage-limits.ts'
+import { holdForLimit, passUsageCheck } from './usage-limits.ts'
 
 export interface SendPromptOptions extends PromptContextSources {
   /** Chosen by the page that sends it. */
@@ -57,24 +57,16 @@ export function enqueuePrompt(session: ChatSession, text: string, options: SendP
     ...(marks.origin?.kind === 'subagent' && { relay: {} }),
   }
   const parked = session.pendingPromptCount > 0 || parkedPrompts(session).length > 0 || !session.ready
-  takeIn(session, entry)
+  session.pendingPrompts.push(entry)
+  holdForLimit(session, entry)
   if (!deferSettledStateReset) forgetLastTurn(session)
-  if (parked || entry.quotaHold) announceQueued(session, entry)
+  if (parked && !entry.queueRow) announceQueued(session, entry)
   session.transport.persistRecovery()
   publishState(session)
   if (entry.relay) void resolveRelay(session, entry)
   scheduleNext(session)
   maybeHandOverParkedQueue(session)
   return { promptId, parked, delivery: earlyDelivery.promise }
-}
-
-function takeIn(session: ChatSession, entry: QueuedPromptEntry): void {
-  session.pendingPrompts.push(entry)
-  const hold = session.quotaHoldState?.value ?? currentHold(session)
-  if (!hold) return
-  entry.quotaHold = hold
-  entry.awaitingOwnQuotaCheck = true
-  if (!session.quotaHoldState) applyQuotaHold(session, hold)
 }
 
 /** Runs after all that was asked of the agent before, and before all that comes later. */
@@ -110,19 +102,6 @@ async function sendNext(session: ChatSession): Promise<void> {
     await sendBatch(session, batch)
     return
   }
-}
-
-/** A prompt that waited for a usage limit is sent only when the account may really work again. */
-function passUsageCheck(session: ChatSession, head: QueuedPromptEntry): boolean {
-  if (!head.awaitingOwnQuotaCheck) return true
-  const hold = currentHold(session)
-  if (hold) {
-    applyQuotaHold(session, hold)
-    return false
-  }
-  // They all wait for the same account.
-  for (const entry of parkedPrompts(session)) entry.awaitingOwnQuotaCheck = false
-  return true
 }
 
 interface PreparedBatch {

@@ -57,3 +57,39 @@ test.each(['lets go of', 'loses'])(
     expect(agent.received('session/prompt')).toHaveLength(2)
   },
 )
+
+test('a back end that ends while an agent starts leaves the start to the next one', async () => {
+  const { create, start, adapter, agent } = openBackEnd({
+    road: 'Orbiter',
+    script: { start: [{ do: 'wait', ms: 300 }] },
+  })
+  const first = create()
+  const starting = first.initialize(adapter)
+  await waitUntil(() => agent.log().length > 0 && first.transport.ledger?.live, { what: 'the agent' })
+  await first.detachOrbiter()
+  await expect(starting).rejects.toThrow('Session detached')
+  const second = await start({ orbiterReattach: true })
+  second.sendPrompt('say here')
+  await settled(second, 'unread')
+  expect(agent.received('initialize')).toHaveLength(1)
+  expect(agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(1)
+})
+
+test('a prompt that the agent took before a restart is not sent again', async () => {
+  const script = { initialize: { _meta: { steering: true } }, steering: { _meta: { outcome: 'injected' } } }
+  const { start, log, agent } = openBackEnd({ road: 'Orbiter', script })
+  const first = await start()
+  first.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait', ms: 600 }))
+  await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+  first.sendPrompt('say more')
+  // The agent has it, and the back end ends before the answer is back.
+  await waitUntil(() => first.orbiterSteeringOperations.some(({ phase }) => phase === 'requested'), {
+    what: 'the offer',
+  })
+  first.orbiterBinding!.connection.close()
+  const second = await start({ orbiterReattach: true })
+  await settled(second, 'unread')
+  expect(transcriptOf(log())).toContain('steered: say more')
+  expect(agent.received('session/prompt')).toHaveLength(2)
+  expect(second.hasParkedPrompts()).toBe(false)
+})

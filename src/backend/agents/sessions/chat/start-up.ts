@@ -10,6 +10,7 @@ import {
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { LaunchConversationMissingError } from '#backend/agents/launch/launch-errors.ts'
+import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { DurableOrbiterRpc } from '#backend/terminals/orbiter-link/durable-rpc.ts'
 import { toRpcId } from '#backend/terminals/orbiter-link/rpc-lines.ts'
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
@@ -96,6 +97,9 @@ async function startAsChild(session: ChatSession, options: ChatLaunchOptions): P
   }
   session.nativeHookLaunch?.observe({ status: 'spawned' })
   session.agentProcess = agent
+  void probeProcessIdentity(agent.pid).then((probe) => {
+    if (probe.status === 'found') session.reportedAgentProcess = probe.identity
+  })
   agent.onStderr(stderrLines(session))
   session.connection = connectAcpAgent(createClient(session), agent)
   watchAgentProcess(session, agent)
@@ -118,6 +122,7 @@ async function startInOrbiter(session: ChatSession, options: ChatLaunchOptions):
     onSpawnDisposition: (disposition) => session.nativeHookLaunch?.observe(disposition),
   })
   session.orbiterBinding = binding
+  session.reportedAgentProcess = binding.record.agent
   await openWorkspaceMcp(session, binding.mcpToken)
   session.mcpPort = binding.mcpPort
   if (session.mcpServer) await pointReattachedMcpUpstream(session, binding, session.mcpServer.port)
@@ -304,6 +309,7 @@ function becomeReady(session: ChatSession, state: 'initialized' | 'idle'): void 
 
 /** Nothing of a failed start is left running. An agent that ran before it goes on. */
 async function giveUpStart(session: ChatSession, err: unknown, isReattach: boolean): Promise<void> {
+  if (session.isLetGo) return
   const { orbiterBinding: binding, logger, id: sessionId } = session
   session.readyGate.fail(err as Error)
   session.connection = null

@@ -24,18 +24,41 @@ export function applyQuotaHold(session: ChatSession, hold: QuotaHold): void {
   session.quotaHoldState = { gate: before?.gate ?? new Gate(), value: hold }
   if (before?.value.releaseAt === hold.releaseAt) return
 
-  const touched = parkedPrompts(session).filter(({ awaitingOwnQuotaCheck, quotaHold }) => {
-    return !awaitingOwnQuotaCheck || quotaHold
-  })
-  const newlyHeld = touched.filter(({ quotaHold }) => !quotaHold)
-  for (const entry of touched) {
+  holdPrompts(
+    session,
+    parkedPrompts(session).filter(({ awaitingOwnQuotaCheck, quotaHold }) => !awaitingOwnQuotaCheck || quotaHold),
+    hold,
+  )
+}
+
+function holdPrompts(session: ChatSession, entries: QueuedPromptEntry[], hold: QuotaHold): void {
+  const newlyHeld = entries.filter(({ quotaHold }) => !quotaHold)
+  for (const entry of entries) {
     entry.quotaHold = hold
     entry.awaitingOwnQuotaCheck = true
   }
   session.transport.persistRecovery()
   reportHoldChanges(session, newlyHeld, { change: 'held', releaseAt: hold.releaseAt })
-  for (const entry of touched) announceQueued(session, entry)
+  for (const entry of entries) announceQueued(session, entry)
   publishState(session)
+}
+
+/** A prompt came into the queue while its account may have nothing left. */
+export function holdForLimit(session: ChatSession, entry: QueuedPromptEntry): void {
+  const { quotaHoldState } = session
+  if (quotaHoldState) return holdPrompts(session, [entry], quotaHoldState.value)
+  const hold = currentHold(session)
+  if (hold) applyQuotaHold(session, hold)
+}
+
+/** Prompts that waited for a usage limit are sent only when the account can really work again. */
+export function passUsageCheck(session: ChatSession, head: QueuedPromptEntry): boolean {
+  if (!head.awaitingOwnQuotaCheck) return true
+  const hold = currentHold(session)
+  // They all wait for the same account, so one check does for all.
+  for (const entry of parkedPrompts(session)) entry.awaitingOwnQuotaCheck = false
+  if (hold) applyQuotaHold(session, hold)
+  return !hold
 }
 
 export interface HoldRelease {
