@@ -1,0 +1,17 @@
+import { bootColors, builtInPalettes, type BuiltInThemeId } from './palettes.ts'
+
+const selectors: Readonly<Record<BuiltInThemeId, string>> = { midnight: ':root', dark: '.dark', light: '.light' }
+
+const formatRule = (id: BuiltInThemeId) => {
+  const variables = Object.entries({ ...builtInPalettes[id], ...bootColors[id] })
+  return [
+    `${selectors[id]} {`,
+    `  color-scheme: ${id === 'light' ? 'light' : 'dark'};`,
+    ...variables.map(([token, value]) => `  --${token}: ${value.replaceAll(/(?<!\d)\./g, '0.')};`),
+    '}',
+  ].join('\n')
+}
+
+/** Every class repeats the whole palette: a token that refers to another must find it in its own theme. */
+export const formatPaletteCss = (): string =>
+  `/* Made from palettes.ts: `node print-palette-css.ts > palette.css`. */\n${(['midnight', 'dark', 'light'] as const).map(formatRule).join('\n\n')}\n`

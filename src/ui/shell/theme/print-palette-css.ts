@@ -1,0 +1,3 @@
+import { formatPaletteCss } from './palette-css.ts'
+
+process.stdout.write(formatPaletteCss())
