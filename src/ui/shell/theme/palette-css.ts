@@ -14,4 +14,4 @@ const formatRule = (id: BuiltInThemeId) => {
 
 /** Every class repeats the whole palette: a token that refers to another must find it in its own theme. */
 export const formatPaletteCss = (): string =>
-  `/* Made from palettes.ts: `node print-palette-css.ts > palette.css`. */\n${(['midnight', 'dark', 'light'] as const).map(formatRule).join('\n\n')}\n`
+  `/* Made from palettes.ts by print-palette-css.ts. */\n${(['midnight', 'dark', 'light'] as const).map(formatRule).join('\n\n')}\n`
