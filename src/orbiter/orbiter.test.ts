@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import { OrbiterConnection } from '#backend/terminals/orbiter-link/connection.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { launchOf, replay, startOrbiter } from './running-orbiter.ts'
@@ -45,6 +46,16 @@ test('a stop ends all that the program started, also what left its process group
   expect(alive).toEqual([false, false, false, false])
 })
 
+test('a stop also ends a program that was only being started', async () => {
+  await using orbiter = await startOrbiter()
+  const connection = await orbiter.connect()
+  const spawned = connection.spawn(launchOf('sleep', '304.5')).catch(() => {})
+  await connection.stop()
+  await orbiter.ended()
+  await spawned
+  expect((await readProcessTable()).filter(({ args }) => args === 'sleep 304.5')).toEqual([])
+})
+
 test('an Orbiter ends itself when nobody comes for too long, or when it holds nothing', async () => {
   await using left = await startOrbiter({ maxDetachedMs: 300 })
   const connection = await left.connect()
@@ -56,6 +67,7 @@ test('an Orbiter ends itself when nobody comes for too long, or when it holds no
   await using empty = await startOrbiter()
   const visitor = await empty.connect()
   await expect(visitor.spawn(launchOf('/no/such/program'))).rejects.toMatchObject({ code: 'ENOENT' })
+  await expect(visitor.spawn({ ...launchOf('sh'), cwd: '/no/such/folder' })).rejects.toMatchObject({ code: 'ENOTDIR' })
   visitor.close()
   await empty.ended()
 })

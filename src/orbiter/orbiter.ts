@@ -1,4 +1,4 @@
-import { chmodSync } from 'node:fs'
+import { chmodSync, existsSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import {
@@ -38,7 +38,7 @@ export class Orbiter {
   /** The back end that drives this Orbiter. */
   #link: BackEndLink | null = null
   #program: HostedProgram | null = null
-  #isSpawning = false
+  #spawning: Promise<OrbiterReport> | null = null
   #isStopping = false
   #cancelFarewell = callAfter(firstVisitMs, () => this.stop())
 
@@ -63,9 +63,15 @@ export class Orbiter {
     if (this.#isStopping) return
     this.#isStopping = true
     this.#server.close()
-    Promise.resolve(this.#program?.end())
+    void this.#endProgram()
       .catch((err: unknown) => log('could not end the program', err))
       .finally(() => process.exit())
+  }
+
+  async #endProgram(): Promise<void> {
+    // A program that is being started would be left behind.
+    await this.#spawning
+    await this.#program?.end()
   }
 
   async #admit(link: BackEndLink, isProbe: boolean): Promise<CommandTaker> {
@@ -96,7 +102,7 @@ export class Orbiter {
 
   #awaitBackEnd(): void {
     this.#cancelFarewell()
-    const limitMs = this.#program || this.#isSpawning ? this.#settings.maxDetachedMs : emptyGraceMs
+    const limitMs = this.#program || this.#spawning ? this.#settings.maxDetachedMs : emptyGraceMs
     if (limitMs !== undefined) this.#cancelFarewell = callAfter(limitMs, () => this.stop())
   }
 
@@ -137,10 +143,17 @@ export class Orbiter {
   }
 
   async #spawn(launch: HostedLaunch): Promise<OrbiterReport> {
-    if (this.#program || this.#isSpawning || this.#isStopping) {
+    if (this.#program || this.#spawning || this.#isStopping) {
       return { t: 'spawn_result', error: 'This Orbiter takes no further program' }
     }
-    this.#isSpawning = true
+    this.#spawning = this.#start(launch)
+    const report = await this.#spawning
+    this.#spawning = null
+    if (!this.#link) this.#awaitBackEnd()
+    return report
+  }
+
+  async #start(launch: HostedLaunch): Promise<OrbiterReport> {
     try {
       this.#program = await startProgram(launch, this.#settings.folder)
       const { pid, identity } = this.#program
@@ -148,9 +161,6 @@ export class Orbiter {
     } catch (err) {
       const { message, code } = err as NodeJS.ErrnoException
       return { t: 'spawn_result', error: message, ...(code && { code }) }
-    } finally {
-      this.#isSpawning = false
-      if (!this.#link) this.#awaitBackEnd()
     }
   }
 
@@ -168,6 +178,8 @@ export class Orbiter {
 
 /** Each kind of program is loaded when it is needed: there are many Orbiters, and each holds one. */
 async function startProgram(launch: HostedLaunch, folder: string): Promise<HostedProgram> {
+  // The system would say that the program is missing.
+  if (!existsSync(launch.cwd)) throw Object.assign(new Error(`No folder ${launch.cwd}`), { code: 'ENOTDIR' })
   if (launch.pty) {
     const { HostedTerminal } = await import('./terminal/hosted-terminal.ts')
     return HostedTerminal.start(launch, launch.pty)
