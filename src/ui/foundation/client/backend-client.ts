@@ -16,6 +16,9 @@ export interface BackendClient extends RequestClient {
   /** Events that carry a `callerId` name the page whose call caused them. */
   getCallerId(): Promise<string>
 
+  /** Missing where the back end lives in the application that shows the page. */
+  readonly connection?: ServerConnection
+
   /** `session-update` comes only for sessions that somebody holds here. */
   readonly sessionStreams: SessionStreamChannel
 
@@ -36,7 +39,15 @@ export interface BackendClient extends RequestClient {
   onTerminalOutput(terminalId: string, listener: (payload: unknown) => void): Unsubscribe
 }
 
-export type ConnectionState = 'connected' | 'reconnecting' | 'closed'
+/** The last two are for good: the page's session has ended, or its server has. */
+export type ConnectionState = 'connecting' | 'connected' | 'reconnecting' | 'revoked' | 'server-shutdown'
+
+export interface ServerConnection {
+  state(): ConnectionState
+  onState(listener: (state: ConnectionState) => void): Unsubscribe
+  /** Hears which build serves the page, on each connection; null when the server runs from its sources. */
+  onServerBuild(listener: (build: { buildId: string | null }) => void): Unsubscribe
+}
 
 export type BackendEvents = {
   /** `onSessionUpdate` hears `session-update`, and so on for every event of the catalogue. */

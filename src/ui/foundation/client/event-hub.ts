@@ -1,0 +1,43 @@
+import { eventNames, type BackendEventPayloads, type EventName } from '#contract/events.ts'
+import type { BackendEvents, Unsubscribe } from './backend-client.ts'
+
+interface EmitEvent {
+  <Name extends EventName>(name: Name, payload: BackendEventPayloads[Name]): void
+  (name: 'reconnect'): void
+  (name: 'delivery-gap', gap: { all: boolean; events: readonly EventName[] }): void
+}
+
+/** Builds one subscription function for each event of the catalogue. */
+export function createEventHub(): { events: BackendEvents; emit: EmitEvent } {
+  const listeners = new Map<string, ListenerSet>(
+    [...eventNames, 'reconnect', 'delivery-gap'].map((name) => [name, new ListenerSet()]),
+  )
+  const upperCamel = (name: string) => name.replace(/(?:^|-)(\w)/g, (_, letter: string) => letter.toUpperCase())
+  const subscriptions = [...listeners].map(([name, set]) => [`on${upperCamel(name)}`, set.add])
+  return {
+    events: Object.fromEntries(subscriptions) as BackendEvents,
+    emit: (name: string, payload?: unknown) => listeners.get(name)?.call(payload),
+  }
+}
+
+/** One listener's failure is reported as the page's own, and never keeps anything from the others. */
+export class ListenerSet<Value = unknown> {
+  /** Replaced by each change, so that a call reaches those who listened when it began. */
+  #listeners: readonly { listener: (value: Value) => void }[] = []
+
+  readonly add = (listener: (value: Value) => void): Unsubscribe => {
+    const entry = { listener }
+    this.#listeners = [...this.#listeners, entry]
+    return () => void (this.#listeners = this.#listeners.filter((each) => each !== entry))
+  }
+
+  call(value: Value): void {
+    for (const { listener } of this.#listeners) {
+      try {
+        listener(value)
+      } catch (err) {
+        reportError(err)
+      }
+    }
+  }
+}

@@ -1,0 +1,130 @@
+import { isRecord, parseJson } from '#common/json/read.ts'
+import { readErrorAnswer } from '#common/server/coded-error.ts'
+import { clientIdHeader } from '#common/server/http.ts'
+import type { RequestMethod } from '#contract/requests/calls.ts'
+import {
+  checkAttachmentUploadInput,
+  checkReadFileInput,
+  fileDescriptionHeader,
+  readFileAnswer,
+} from '#contract/requests/file-bytes.ts'
+import { buildRequestCall, requestHeaders } from '#contract/requests/http.ts'
+import { takeCallersSignal } from './abort-signal.ts'
+import { ConnectionLostError } from './errors.ts'
+import type { RequestLanes } from './request-lanes.ts'
+
+export interface HttpRequestsOptions {
+  baseUrl: string
+  token: string | undefined
+  clientId: string
+  lanes: RequestLanes
+  /** Requests wait for it. */
+  ready: Promise<unknown>
+  /** The server does not take the token any more. */
+  refused: () => void
+}
+
+/** Carries calls of the contract as HTTP requests. */
+export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, refused }: HttpRequestsOptions) {
+  const identity = { [clientIdHeader]: clientId }
+
+  function refusal(status: number, body: string): Error {
+    if (status === 401) refused()
+    const answer = parseJson(body)
+    // An answer in other words is that of somebody on the way, who could not reach the back end.
+    const isOurs = isRecord(answer) && typeof answer.error === 'string'
+    return status >= 502 && !isOurs
+      ? new ConnectionLostError(new Error(`HTTP ${status}`))
+      : readErrorAnswer(status, body)
+  }
+
+  async function request<Answer>(
+    { entry }: RequestMethod,
+    args: unknown[],
+    signal: AbortSignal | undefined,
+    read: (response: Response) => Promise<Answer>,
+  ): Promise<Answer> {
+    const call = buildRequestCall(entry, args)
+    const send = async () => {
+      await ready
+      signal?.throwIfAborted()
+      const headers = { ...requestHeaders(call, token), ...identity }
+      try {
+        const response = await fetch(new URL(call.path, baseUrl), {
+          method: call.method,
+          headers,
+          body: call.body ?? null,
+          signal: signal ?? null,
+        })
+        if (!response.ok) throw refusal(response.status, await response.text())
+        return await read(response)
+      } catch (err) {
+        signal?.throwIfAborted()
+        throw err instanceof TypeError ? new ConnectionLostError(err) : err
+      }
+    }
+    return lanes.run(entry.lane, send, signal)
+  }
+
+  async function readFile(method: RequestMethod, args: unknown[], signal: AbortSignal | undefined) {
+    const [path, range] = args
+    checkReadFileInput(path, range)
+    const { header, bytes } = await request(method, [path, range], signal, async (response) => ({
+      header: response.headers.get(fileDescriptionHeader),
+      bytes: new Uint8Array(await response.arrayBuffer()),
+    }))
+    return readFileAnswer(header, bytes)
+  }
+
+  async function uploadAttachment({ entry }: RequestMethod, args: unknown[]): Promise<unknown> {
+    const [input, options] = args
+    checkAttachmentUploadInput(input)
+    const onProgress = isRecord(options) && typeof options.onProgress === 'function' ? options.onProgress : undefined
+    const { path } = buildRequestCall(entry, args)
+    const { bytes } = input
+    // A view may be a small part of a large buffer.
+    const body = ArrayBuffer.isView(bytes)
+      ? new Uint8Array(bytes.buffer, bytes.byteOffset, bytes.byteLength).slice()
+      : bytes
+    await ready
+
+    // `fetch` does not tell how much of a body has gone out.
+    const upload = new XMLHttpRequest()
+    upload.open('POST', new URL(path, baseUrl))
+    const headers = {
+      ...requestHeaders({ method: 'POST', path }, token),
+      ...identity,
+      'Content-Type': 'application/octet-stream',
+    }
+    for (const [name, value] of Object.entries(headers)) upload.setRequestHeader(name, value)
+    return new Promise((resolve, reject) => {
+      upload.upload.onprogress = ({ lengthComputable, loaded, total }) => {
+        if (lengthComputable && total > 0) onProgress?.(loaded / total)
+      }
+      upload.onerror = () => reject(new Error('Attachment upload failed'))
+      upload.onload = () => {
+        const { status, responseText } = upload
+        if (status < 200 || status > 299) return reject(refusal(status, responseText))
+        try {
+          resolve(JSON.parse(responseText))
+        } catch (err) {
+          reject(err as Error)
+        }
+      }
+      upload.send(body)
+    })
+  }
+
+  return async function send(method: RequestMethod, args: unknown[]): Promise<unknown> {
+    const signal = takeCallersSignal()
+    switch (method.name) {
+      case 'agent.uploadAttachment':
+        return uploadAttachment(method, args)
+      case 'app.readFile':
+      case 'app.readFileForPreview':
+        return readFile(method, args, signal)
+      default:
+        return request(method, args, signal, (response) => response.json())
+    }
+  }
+}

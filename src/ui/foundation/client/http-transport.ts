@@ -1,0 +1,197 @@
+import { isRecord } from '#common/json/read.ts'
+import { serverPaths } from '#common/server/http.ts'
+import {
+  parseSocketMessage,
+  viewOperations,
+  writeSocketQuery,
+  type DeliveryGap,
+  type PageMessage,
+} from '#common/server/socket.ts'
+import { isEventName } from '#contract/events.ts'
+import { createRequestClient, type RequestMethod } from '#contract/requests/calls.ts'
+import type { BackendClient, ConnectionState, ServerConnection } from './backend-client.ts'
+import { BackendSocket } from './backend-socket.ts'
+import { createDeliveryConfirmation } from './delivery-confirmation.ts'
+import { createEventHub, ListenerSet } from './event-hub.ts'
+import { createHttpRequests } from './http-requests.ts'
+import { createPageLanes } from './page-lanes.ts'
+import { isSessionTokenValid, readSessionToken } from './session-token.ts'
+import { createSessionStreamChannel, createSubscriptions } from './subscriptions.ts'
+import { createReplyCorrelator } from './terminal-replies.ts'
+import { createTerminalTraffic } from './terminal-traffic.ts'
+
+export interface HttpTransportOptions {
+  /** By default the page's own origin, and the token that is stored for it. */
+  baseUrl?: string
+  token?: string
+}
+
+export interface HttpTransport extends BackendClient {
+  readonly connection: ServerConnection
+  close(): void
+}
+
+/**
+ * The road of served pages: a request for each call, and one socket for what the back end says by itself, for terminals
+ * and for the sessions whose streams the page follows.
+ */
+export function createHttpTransport({
+  baseUrl = location.origin,
+  token = readSessionToken(),
+}: HttpTransportOptions = {}): HttpTransport {
+  const clientId = crypto.getRandomValues(new Uint8Array(16)).toHex()
+  const { events, emit } = createEventHub()
+
+  // What happens between a read and the first socket would never be heard of, so requests wait for that socket; but not
+  // where requests get through and sockets don't.
+  const ready = Promise.withResolvers<void>()
+  let missedEvents = false
+
+  const states = new ListenerSet<ConnectionState>()
+  const builds = new ListenerSet<{ buildId: string | null }>()
+  let state: ConnectionState = 'connecting'
+  const enter = (next: ConnectionState) => {
+    if (state === next) return
+    state = next
+    states.call(next)
+  }
+
+  let deliveryGeneration = 0
+  const socket = new BackendSocket({
+    address() {
+      const query = writeSocketQuery({
+        token: token ?? '',
+        clientId,
+        deliveryGeneration: ++deliveryGeneration,
+        countsEvents: true,
+        scopesSessionStreams: true,
+        offersViewRequests: true,
+        legacyOutputScoped: true,
+      })
+      return `${baseUrl.replace(/^http/, 'ws')}${serverPaths.socket}?${query}`
+    },
+    isSessionValid: () => isSessionTokenValid(baseUrl, token),
+    opened(isFirst) {
+      confirmation.restart()
+      tellVisibility()
+      streams.renew()
+      terminalOutputs.renew()
+      enter('connected')
+      ready.resolve()
+      if (!isFirst) emit('reconnect')
+      else if (missedEvents) emit('delivery-gap', { all: true, events: [] })
+    },
+    received(text) {
+      try {
+        const message = parseSocketMessage(text)
+        if (!message) throw new Error('frame without a string type')
+        receive(message.type, message.data)
+        terminals.acknowledged(message.acks)
+      } catch (err) {
+        console.warn('[http-transport] dropped malformed WS message:', err)
+      }
+      confirmation.handled(text.length)
+    },
+    lost(end) {
+      missedEvents = true
+      confirmation.stop()
+      terminals.interrupted()
+      viewReplies.rejectAll()
+      enter(end ?? 'reconnecting')
+      ready.resolve()
+    },
+  })
+
+  const post = (message: PageMessage) => socket.send(JSON.stringify(message))
+  const mustPost = (message: PageMessage) => {
+    if (!post(message)) throw new Error('Terminal connection interrupted. Delivery is unconfirmed.')
+  }
+  const confirmation = createDeliveryConfirmation((handled) => post({ type: 'delivery.confirm', data: { handled } }))
+  const tellVisibility = () => post({ type: 'window.hidden', data: { hidden: document.hidden } })
+  document.addEventListener('visibilitychange', tellVisibility)
+
+  const streams = createSessionStreamChannel((sessionIds, isWanted) =>
+    post({ type: `session-stream.${isWanted ? 'subscribe' : 'unsubscribe'}`, data: { sessionIds } }),
+  )
+  const terminalOutputs = createSubscriptions((terminalIds, isWanted) =>
+    post({ type: `terminal-output.${isWanted ? 'subscribe' : 'unsubscribe'}`, data: { terminalIds } }),
+  )
+
+  const request = createHttpRequests({
+    baseUrl,
+    token,
+    clientId,
+    lanes: createPageLanes(baseUrl),
+    ready: ready.promise,
+    refused: () => socket.end('revoked'),
+  })
+  const viewReplies = createReplyCorrelator('result')
+  /** What is asked about a view must not overtake what was typed in it. */
+  const askView = ({ method }: RequestMethod, args: unknown[]) =>
+    viewReplies.request(
+      (requestId) => mustPost({ type: 'view.request', data: { requestId, op: method, args } }),
+      (value): value is unknown => value !== undefined,
+    )
+  const requests = createRequestClient('http', (method, args) =>
+    socket.isOpen && isViewOperation(method) ? askView(method, args) : request(method, args),
+  )
+  const terminals = createTerminalTraffic({
+    attach: (data) => mustPost({ type: 'terminal.attachView', data }),
+    act: (action) => mustPost({ type: 'terminal.action', data: { action } }),
+    closeView: (view) => requests.terminal.closeView(view),
+  })
+
+  function receive(type: string, data: unknown): void {
+    if (isEventName(type)) return emit(type, data as never)
+    switch (type) {
+      case 'server.hello':
+        if (isRecord(data)) builds.call({ buildId: typeof data.buildId === 'string' ? data.buildId : null })
+        break
+      case 'server.shutdown':
+        if (isRecord(data)) socket.expectShutdown(Number(data.at))
+        break
+      case 'ping':
+        post({ type: 'pong' })
+        break
+      case 'delivery.gap': {
+        const gap = data as DeliveryGap
+        emit('delivery-gap', gap)
+        streams.missed(gap.sessionIds)
+        break
+      }
+      case 'view.request.result':
+        viewReplies.receive(data)
+        break
+      default:
+        terminals.receive(type, data)
+    }
+  }
+
+  return {
+    ...requests,
+    events,
+    getCallerId: () => Promise.resolve(clientId),
+    sessionStreams: streams.channel,
+    attachTerminalView: terminals.attachTerminalView,
+    sendTerminalAction: terminals.sendTerminalAction,
+    onTerminalConnectionState: states.add,
+    onTerminalOutput(terminalId, listener) {
+      const release = terminalOutputs.acquire(terminalId)
+      const unsubscribe = events.onTerminalOutput((payload) => {
+        if (isRecord(payload) && payload.terminalId === terminalId) listener(payload)
+      })
+      return () => {
+        unsubscribe()
+        release()
+      }
+    },
+    connection: { state: () => state, onState: states.add, onServerBuild: builds.add },
+    close() {
+      document.removeEventListener('visibilitychange', tellVisibility)
+      socket.close()
+    },
+  }
+}
+
+const isViewOperation = ({ group, method }: RequestMethod) =>
+  group === 'terminal' && (viewOperations as readonly string[]).includes(method)

@@ -1,0 +1,40 @@
+import type { BackendClient } from './backend-client.ts'
+import { createDesktopClient, findDesktopLink } from './desktop-client.ts'
+import { createHttpTransport } from './http-transport.ts'
+import { isServedPage, readSessionToken, filterAddressQuery, storeSessionToken } from './session-token.ts'
+
+/** Chooses the page's road to the back end, once. */
+export function selectBackendTransport(): BackendClient {
+  const token = new URLSearchParams(location.search).get('token')
+  if (token && isServedPage()) {
+    storeSessionToken(token)
+    filterAddressQuery((name) => name === 'mode')
+    return createHttpTransport({ baseUrl: location.origin, token })
+  }
+  const link = findDesktopLink()
+  if (!link || (isServedPage() && readSessionToken() !== undefined)) return createHttpTransport()
+  return createDesktopClient(link)
+}
+
+type Mutable<Group> = { -readonly [Method in keyof Group]: Group[Method] }
+
+/** Lets each call that starts something in a terminal say how this window is connected. Changes the client itself. */
+export function stampStartCalls<Client extends Pick<BackendClient, 'agent' | 'app' | 'terminal'>>(
+  client: Client,
+  describeConnection: () => Promise<unknown>,
+): Client {
+  const stamp =
+    <Request, Answer>(call: (request: Request) => Promise<Answer>) =>
+    async (request: Request) =>
+      call({ ...request, connectionTransport: await describeConnection() })
+
+  const agent: Mutable<BackendClient['agent']> = client.agent
+  const app: Mutable<BackendClient['app']> = client.app
+  const terminal: Mutable<BackendClient['terminal']> = client.terminal
+  agent.startSession = stamp(agent.startSession)
+  app.runRepoCommand = stamp(app.runRepoCommand)
+  app.launchTask = stamp(app.launchTask)
+  app.expandTask = stamp(app.expandTask)
+  terminal.start = stamp(terminal.start)
+  return client
+}

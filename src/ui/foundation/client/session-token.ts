@@ -1,0 +1,81 @@
+import { isRecord, textOf } from '#common/json/read.ts'
+import { serverPaths } from '#common/server/http.ts'
+import { RequestContract } from '#contract/index.ts'
+import { requestHeaders } from '#contract/requests/http.ts'
+
+/** What lets a served page into the back end; a browser keeps one for each server. */
+const storageKey = 'orvane.sessionToken'
+
+export const readSessionToken = (): string | undefined => localStorage.getItem(storageKey) ?? undefined
+
+export const storeSessionToken = (token: string): void => localStorage.setItem(storageKey, token)
+
+export const isServedPage = (): boolean => location.protocol === 'http:' || location.protocol === 'https:'
+
+/** False only when the server says so: without an answer the token may still be good. */
+export async function isSessionTokenValid(baseUrl: string, token: string | undefined): Promise<boolean> {
+  const { path } = RequestContract.app.getConnectionRole
+  try {
+    const { status } = await fetch(new URL(path, baseUrl), { headers: requestHeaders({ method: 'GET', path }, token) })
+    return status !== 401
+  } catch {
+    return true
+  }
+}
+
+/** Takes parameters out of the page's address, where they would be shared, bookmarked and sent again. */
+export function filterAddressQuery(isKept: (name: string) => boolean): void {
+  const address = new URL(location.href)
+  const kept = [...address.searchParams].filter(([name]) => isKept(name))
+  address.search = new URLSearchParams(kept).toString()
+  history.replaceState(history.state, '', address)
+}
+
+export type PairingKind = 'connect' | 'bootstrap'
+
+let pairingRefusal: PairingKind | undefined
+
+/** The kind of the code in the page's address, when the server refused it and the page has no other way in. */
+export const readPairingRefusal = (): PairingKind | undefined => pairingRefusal
+
+const retryDelaysMs = [300, 1000, 3000]
+
+/**
+ * Signs the browser in with the code in the page's address, if there is one, and takes the code out of it. A code that
+ * could not be handed in stays, so that loading the page again tries again.
+ */
+export async function exchangeUrlAuthParams(): Promise<boolean> {
+  if (!isServedPage()) return false
+  const query = new URLSearchParams(location.search)
+  const kind = (['connect', 'bootstrap'] as const).find((name) => query.has(name))
+  if (!kind) return false
+  const code = query.get(kind)
+
+  const label = navigator.userAgent
+  const request =
+    kind === 'connect'
+      ? { path: serverPaths.connect, body: { connectToken: code, label } }
+      : { path: serverPaths.exchange, body: { bootstrap: code, label } }
+  const response = await postPatiently(new URL(request.path, location.origin), JSON.stringify(request.body))
+  if (!response) return false
+
+  const answer: unknown = response.ok ? await response.json().catch(() => null) : null
+  const token = isRecord(answer) ? textOf(answer.token) : undefined
+  if (token) storeSessionToken(token)
+  else if (response.status === 401 && readSessionToken() === undefined) pairingRefusal = kind
+  filterAddressQuery((name) => name !== 'connect' && name !== 'bootstrap')
+  return true
+}
+
+async function postPatiently(address: URL, body: string): Promise<Response | null> {
+  for (const delayMs of [0, ...retryDelaysMs]) {
+    await new Promise((resolve) => setTimeout(resolve, delayMs))
+    const response = await fetch(address, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body,
+    }).catch(() => null)
+    if (response) return response
+  }
+  return null
+}
