@@ -1,11 +1,6 @@
-import { StrictMode } from 'react'
-import { createRoot } from 'react-dom/client'
-import { Welcome } from './welcome.tsx'
+import { startPage } from './foundation/start/start-page.tsx'
+import { createPageRouter } from './routes.tsx'
 
-const root = document.querySelector('#root')
-if (!root) throw new Error('The page has no element to draw in')
-createRoot(root).render(
-  <StrictMode>
-    <Welcome />
-  </StrictMode>,
-)
+const element = document.querySelector('#root')
+if (!element) throw new Error('The page has no element to draw in')
+await startPage(element, createPageRouter)
