@@ -1,15 +1,20 @@
 import { join } from 'node:path'
 import { probeLogFile } from '#backend/foundation/logging/log-file.ts'
 import { configureLogFile } from '#backend/foundation/logging/log.ts'
+import { openBackendRoot } from '#backend/server/backend-root.ts'
+import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
+import { startBackendServer } from '#backend/server/http/http-server.ts'
+import { serveStaticUi } from '#backend/server/http/static-ui.ts'
 import { createChromiumShell } from '#platform/chromium/chromium-shell.ts'
 import { userDataFolder } from '#platform/app.ts'
-import { pagesFolder, servePageFile } from '#server/page-files.ts'
-import { startPagesServer } from '#server/pages-server.ts'
+import { localOrigin } from '#platform/shell.ts'
+import { pagesFolder, readBuildId } from '#server/page-files.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 
 /** Orvane on the desktop: one instance for each user-data folder, in windows of the machine's browser. */
 const { version } = packageJson
-const logPath = join(userDataFolder(), 'logs', 'orvane.log')
+const dataDir = userDataFolder()
+const logPath = join(dataDir, 'logs', 'orvane.log')
 const { logger } = configureLogFile(
   { filePath: logPath, level: 'info', mirrorConsoleLevel: false, channel: 'source', version },
   probeLogFile(logPath),
@@ -17,7 +22,8 @@ const { logger } = configureLogFile(
 const shell = createChromiumShell({
   version,
   logger: logger.child('shell'),
-  servePage: (pathname, response) => servePageFile(pagesFolder, pathname, response),
+  servePage: (pathname, response) =>
+    serveStaticUi(pagesFolder, pathname, { headers: {} }, response, { compress: false }),
 })
 
 const isFirst = await shell.app.claimInstance(() => (shell.windows()[0] ?? openWindow()).focus())
@@ -25,16 +31,33 @@ if (!isFirst) {
   console.log('Orvane is already running; its window comes to the front.')
   process.exit()
 }
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void shell.app.exit())
-shell.onAllWindowsClosed(() => shell.app.quit())
+
+// The browser starts while the back end does.
+const started = shell.start()
+started.catch(() => {})
+const root = openBackendRoot({ dataDir, logger, secrets: shell.secrets })
+const end = async () => {
+  await root.shutdown()
+  await shell.app.exit()
+}
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void end())
+shell.onAllWindowsClosed(() => void end())
+connectDesktopPages({
+  root,
+  channels: shell.ipc,
+  pages: () => shell.windows().map(({ page }) => page),
+  isRemote: (window) => URL.parse(window.page.url)?.origin !== localOrigin,
+})
 
 try {
-  await shell.start()
+  await started
   openWindow()
 } catch (err) {
   logger.warn('no window can open', { err })
-  const { signInAddress } = await startPagesServer({ folder: pagesFolder, port: 0 })
-  console.log(`${(err as Error).message}\nOpen this address in a browser instead; it works once:\n${signInAddress}`)
+  const server = await startBackendServer({ root, pagesFolder, port: 0, version: { version, buildId: readBuildId() } })
+  console.log(
+    `${(err as Error).message}\nOpen this address in a browser instead; it works once:\n${server.createSignInAddress()}`,
+  )
 }
 
 function openWindow() {

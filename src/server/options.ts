@@ -1,12 +1,14 @@
-import { homedir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
+import { userDataFolder } from '#platform/app.ts'
 
 export interface ServerOptions {
   /** 0 takes any free port. */
   port: number
+  /** By default the one of the desktop application, which then can't run beside the server. */
   dataDir: string
-  idleShutdownMs: number | null
+  /** Null keeps the server running. */
+  idleShutdownMinutes: number | null
 }
 
 export class ServerOptionsError extends Error {}
@@ -15,11 +17,10 @@ const usage = 'Usage: npm run serve -- [--port PORT] [--data-dir FOLDER] [--idle
 
 export function readServerOptions(args: string[]): ServerOptions {
   const values = parse(args)
-  const minutes = readNumber('--idle-shutdown', values['idle-shutdown'], { from: 1, to: 525_600 })
   return {
     port: readNumber('--port', values.port, { from: 0, to: 65_535 }) ?? 0,
-    dataDir: resolve(values['data-dir'] || join(homedir(), '.orvane')),
-    idleShutdownMs: minutes === null ? null : minutes * 60_000,
+    dataDir: values['data-dir'] ? resolve(values['data-dir']) : userDataFolder(),
+    idleShutdownMinutes: readNumber('--idle-shutdown', values['idle-shutdown'], { from: 1, to: 525_600 }),
   }
 }
 

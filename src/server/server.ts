@@ -1,33 +1,64 @@
-import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { acquireBackendDatabaseLock, BackendDatabaseOwnedError } from '#backend/storage/app-database.ts'
+import { probeLogFile } from '#backend/foundation/logging/log-file.ts'
+import { configureLogFile } from '#backend/foundation/logging/log.ts'
+import { openBackendRoot } from '#backend/server/backend-root.ts'
+import { startBackendServer } from '#backend/server/http/http-server.ts'
+import { createIdleWatchdog } from '#backend/server/http/idle-watchdog.ts'
+import { BackendDatabaseOwnedError } from '#backend/storage/app-database.ts'
+import { createSecrets } from '#platform/secrets.ts'
+import packageJson from '../../package.json' with { type: 'json' }
 import { ServerOptionsError, readServerOptions } from './options.ts'
-import { pagesFolder } from './page-files.ts'
-import { startPagesServer } from './pages-server.ts'
+import { pagesFolder, readBuildId } from './page-files.ts'
 
-/** The back end without a window: serves the pages until it is told to stop or nobody has used it for long enough. */
+/** A server whose agents keep working without anybody looking stops after so long. */
+const maxActiveHours = 24
+
+/** The back end without a window: serves it until it is told to stop or nobody has used it for long enough. */
 async function serve(): Promise<void> {
-  const { port, dataDir, idleShutdownMs } = readServerOptions(process.argv.slice(2))
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 })
-  const lock = acquireBackendDatabaseLock(join(dataDir, 'orvane.db'))
-
-  let lastUse = Date.now()
-  const server = await startPagesServer({ folder: pagesFolder, port, onRequest: () => (lastUse = Date.now()) })
-  console.log(`Orvane is running. Open this address in a browser; it works once:\n${server.signInAddress}`)
+  const { port, dataDir, idleShutdownMinutes } = readServerOptions(process.argv.slice(2))
+  const { version } = packageJson
+  const logPath = join(dataDir, 'logs', 'server.log')
+  const { logger } = configureLogFile(
+    { filePath: logPath, level: 'info', mirrorConsoleLevel: false, channel: 'source', version },
+    probeLogFile(logPath),
+  )
+  const root = openBackendRoot({ dataDir, logger, secrets: createSecrets({ folder: dataDir }) })
+  const devServer = process.env.ORVANE_PAGES_SERVER
+  const server = await startBackendServer({
+    root,
+    pagesFolder,
+    port,
+    version: { version, buildId: readBuildId() },
+    ...(devServer && { devServer: new URL(devServer) }),
+  }).catch(async (err: unknown) => {
+    await root.shutdown()
+    throw err
+  })
+  console.log(`Orvane is running. Open this address in a browser; it works once:\n${server.createSignInAddress()}`)
 
   const stop = async () => {
     await server.close()
-    lock.release()
+    await root.shutdown()
+    await logger.flush()
     process.exit()
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void stop())
-  if (idleShutdownMs) {
-    setInterval(() => {
-      if (Date.now() - lastUse < idleShutdownMs) return
+  createIdleWatchdog({
+    getClientCount: () => server.clientCount(),
+    hasActiveAgents: () => false,
+    hasBusyTerminals: () => false,
+    hasRemoteAccess: () => false,
+    getSettings: () => ({
+      enabled: idleShutdownMinutes !== null,
+      timeoutMinutes: idleShutdownMinutes ?? Infinity,
+      maxActiveHours,
+    }),
+    shutdown() {
       console.log('Nobody has used Orvane for a while, so it stops.')
-      void stop()
-    }, 1000)
-  }
+      return stop()
+    },
+    logger,
+  })
 }
 
 await serve().catch((err: unknown) => {

@@ -29,8 +29,13 @@ export async function sendJson(
   const headers = { 'Content-Type': 'application/json', Vary: 'Accept-Encoding', 'Cache-Control': 'no-store' }
   const compressed =
     body.length >= compressedFromBytes && acceptsGzip(request) ? await compress(body).catch(() => null) : null
-  if (compressed) response.writeHead(status, { ...headers, 'Content-Encoding': 'gzip' }).end(compressed)
-  else response.writeHead(status, headers).end(body)
+  response
+    .writeHead(status, {
+      ...headers,
+      ...(compressed && { 'Content-Encoding': 'gzip' }),
+      'Content-Length': (compressed ?? body).length,
+    })
+    .end(compressed ?? body)
 }
 
 /** Answers with what `handle` answers, or with its failure. */

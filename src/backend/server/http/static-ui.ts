@@ -73,11 +73,10 @@ export async function serveStaticUi(
     }
   }
   headers['Content-Type'] = contentTypes[extension] ?? 'application/octet-stream'
-  if (isCompressible && acceptsGzip(request)) {
-    response.writeHead(200, { ...headers, 'Content-Encoding': 'gzip' }).end(await compress(content))
-  } else {
-    response.writeHead(200, headers).end(content)
-  }
+  const isCompressed = isCompressible && acceptsGzip(request)
+  if (isCompressed) headers['Content-Encoding'] = 'gzip'
+  const body = isCompressed ? await compress(content) : content
+  response.writeHead(200, { ...headers, 'Content-Length': body.length }).end(body)
 }
 
 /**

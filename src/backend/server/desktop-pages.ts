@@ -1,0 +1,59 @@
+import { encodeErrorText } from '#common/server/coded-error.ts'
+import { registerContractChannels, type ChannelHandlerMap } from '#contract/desktop-channels/contract-channels.ts'
+import type { ChannelPage, IsRemote, ShellChannels } from '#contract/desktop-channels/shell-channels.ts'
+import { eventNames } from '#contract/events.ts'
+import { handleRequest, isOffered, requestMethods } from '#contract/requests/calls.ts'
+import type { BackendRoot } from './backend-root.ts'
+import { runInRequestContext } from './request-context.ts'
+
+export interface DesktopPagesOptions<Page extends ChannelPage> {
+  root: Pick<BackendRoot, 'handlers' | 'events'>
+  channels: ShellChannels<Page>
+  /** Every page that a window shows now. */
+  pages: () => Page[]
+  isRemote: IsRemote<Page>
+}
+
+/**
+ * Joins the desktop's windows to the back end in their own process: their requests come over the invoke channel, each on
+ * the channel of its dotted name, and every event reaches them on the channel of its name. Answers what parts them.
+ */
+export function connectDesktopPages<Page extends ChannelPage>({
+  root,
+  channels,
+  pages,
+  isRemote,
+}: DesktopPagesOptions<Page>): () => void {
+  const { handlers, events } = root
+  const requests: ChannelHandlerMap<Page> = Object.fromEntries(
+    requestMethods
+      .filter(({ entry }) => isOffered(entry, 'ipc') && !entry.ownHandler?.includes('ipc'))
+      .map((method) => [
+        method.name,
+        async (page, ...args) => {
+          const connection = { connectionId: `window:${page.id}`, principal: 'desktop' }
+          const context = { role: 'owner', ownerAccountDeviceUserId: null, sessionId: null, connection } as const
+          try {
+            return await runInRequestContext(context, () => handleRequest(handlers, method, args))
+          } catch (err) {
+            // Only a message crosses the channel; the page reads the code and the data out of it.
+            throw new Error(encodeErrorText(err), { cause: err })
+          }
+        },
+      ]),
+  )
+  const unregister = registerContractChannels(channels, [requests], isRemote)
+
+  const unsubscribe = eventNames.map((name) => {
+    const forward = (payload: unknown) => {
+      for (const page of pages()) if (!page.destroyed && !isRemote(page.window)) page.send(name, payload)
+    }
+    events.on(name, forward)
+    return () => events.off(name, forward)
+  })
+
+  return () => {
+    unregister()
+    for (const stop of unsubscribe) stop()
+  }
+}
