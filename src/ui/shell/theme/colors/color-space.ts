@@ -52,17 +52,27 @@ export function oklchToSrgbBytes(lightness: number, chroma: number, hue: number)
   return toBytes(linear)
 }
 
-export function displayP3ToSrgbBytes(red: number, green: number, blue: number): SrgbBytes {
+/** Lightness, chroma and hue. */
+function oklabToOklch([lightness, a, b]: Triple): Triple {
+  const chroma = Math.hypot(a, b)
+  return chroma < 0.0001 ? [lightness, 0, 0] : [lightness, chroma, ((Math.atan2(b, a) * 180) / Math.PI + 360) % 360]
+}
+
+export function displayP3ToOklch(red: number, green: number, blue: number): Triple {
   const [r, g, b] = [red, green, blue].map((component) => linearize(clampUnit(component))) as Triple
-  const [lightness, a, bAxis] = linearSrgbToOklab([
-    1.2249401763 * r - 0.2249401763 * g,
-    -0.0420569547 * r + 1.0420569547 * g,
-    -0.0196375546 * r - 0.0786360456 * g + 1.0982736002 * b,
-  ])
-  const length = Math.hypot(a, bAxis)
-  const chroma = length < 0.0001 ? 0 : length
-  const hue = chroma === 0 ? 0 : (Math.atan2(bAxis, a) * 180) / Math.PI
-  const at = (candidate: number) => oklchToLinearSrgb(clampUnit(lightness), candidate, hue)
+  const [lightness, chroma, hue] = oklabToOklch(
+    linearSrgbToOklab([
+      1.2249401763 * r - 0.2249401763 * g,
+      -0.0420569547 * r + 1.0420569547 * g,
+      -0.0196375546 * r - 0.0786360456 * g + 1.0982736002 * b,
+    ]),
+  )
+  return [clampUnit(lightness), chroma, hue]
+}
+
+export function displayP3ToSrgbBytes(red: number, green: number, blue: number): SrgbBytes {
+  const [lightness, chroma, hue] = displayP3ToOklch(red, green, blue)
+  const at = (candidate: number) => oklchToLinearSrgb(lightness, candidate, hue)
   if (isWithin(at(chroma), 0.000001)) return toBytes(at(chroma))
 
   let inside = 0
@@ -75,9 +85,5 @@ export function displayP3ToSrgbBytes(red: number, green: number, blue: number): 
   return toBytes(at(inside))
 }
 
-/** The reverse way, for colours that a file gives in screen bytes. */
-export function srgbBytesToOklch(bytes: SrgbBytes): [lightness: number, chroma: number, hue: number] {
-  const [lightness, a, b] = linearSrgbToOklab(bytes.map((byte) => linearize(byte / 255)) as Triple)
-  const chroma = Math.hypot(a, b)
-  return [lightness, chroma, chroma < 0.0001 ? 0 : ((Math.atan2(b, a) * 180) / Math.PI + 360) % 360]
-}
+export const srgbBytesToOklch = (red: number, green: number, blue: number): Triple =>
+  oklabToOklch(linearSrgbToOklab([red, green, blue].map((byte) => linearize(byte / 255)) as Triple))

@@ -37,7 +37,7 @@ const groupRows = Object.entries(groupHues).flatMap(([name, [chroma, hue]]): [st
 
 /**
  * Every colour of the pages, for the three built-in themes. The pages read them from
- * `palette.css`, which `node print-palette-css.ts > palette.css` writes again after a change here.
+ * `palette.css`, which `node print-palette-css.ts > ../palette.css` writes again after a change here.
  */
 const rows: Readonly<Record<string, Row>> = {
   'surface-canvas': ['.17 .006 264', '.232 .006 264', '.958 .004 264'],

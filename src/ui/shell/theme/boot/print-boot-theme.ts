@@ -1,0 +1,3 @@
+import { bundleBootTheme } from './bundle-boot-theme.ts'
+
+process.stdout.write(await bundleBootTheme())
