@@ -7,13 +7,21 @@ interface EmitEvent {
   (name: 'delivery-gap', gap: { all: boolean; events: readonly EventName[] }): void
 }
 
+const subscriptionName = (event: string) =>
+  `on${event.replace(/(?:^|-)(\w)/g, (_, letter: string) => letter.toUpperCase())}`
+
+/** Subscribes to an event by its name in the catalogue. */
+export function hearEvent(events: BackendEvents, name: EventName, listener: (payload: never) => void): Unsubscribe {
+  const subscriptions = events as unknown as Record<string, (heard: typeof listener) => Unsubscribe>
+  return subscriptions[subscriptionName(name)]!(listener)
+}
+
 /** Builds one subscription function for each event of the catalogue. */
 export function createEventHub(): { events: BackendEvents; emit: EmitEvent } {
   const listeners = new Map<string, ListenerSet>(
     [...eventNames, 'reconnect', 'delivery-gap'].map((name) => [name, new ListenerSet()]),
   )
-  const upperCamel = (name: string) => name.replace(/(?:^|-)(\w)/g, (_, letter: string) => letter.toUpperCase())
-  const subscriptions = [...listeners].map(([name, set]) => [`on${upperCamel(name)}`, set.add])
+  const subscriptions = [...listeners].map(([name, set]) => [subscriptionName(name), set.add])
   return {
     events: Object.fromEntries(subscriptions) as BackendEvents,
     emit: (name: string, payload?: unknown) => listeners.get(name)?.call(payload),

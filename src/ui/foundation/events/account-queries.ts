@@ -1,0 +1,44 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { queryKeys, type RecoveryFamily, recoveryFamilies } from '../cache/query-keys.ts'
+
+export const REFRESH_ACCOUNT_MUTATION_KEY = ['refreshAccount']
+
+/** Reads again what the person's account decides. */
+export async function refreshAccountQueries(queryClient: QueryClient): Promise<void> {
+  const keys = [queryKeys.whoami(), queryKeys.qmUser(), queryKeys.authState(), queryKeys.aiCreditsRoot()]
+  await Promise.all(keys.map((queryKey) => queryClient.invalidateQueries({ queryKey })))
+}
+
+/** What was read with the account's or its connections' credentials, and is nobody else's to see. */
+const credentialScoped: readonly RecoveryFamily[] = [
+  'aiCreditsRoot',
+  'allIssues',
+  'allIssuesFilteredRoot',
+  'issueCommentsRoot',
+  'issueCountsRoot',
+  'linearProjectsRoot',
+  'orgs',
+  'prCountsRoot',
+  'providerAutolinksRoot',
+  'providerImageRoot',
+  'providerIssue',
+  'providerItemRoot',
+  'providerProjectsRoot',
+  'providerPullRequest',
+  'providerReposRoot',
+  'providerVisibility',
+  'providerWarnings',
+  'providers',
+  'repoIssues',
+  'repoPullRequests',
+  'taskShares',
+  'todoReadHealth',
+]
+const accountKeys = [queryKeys.whoami, queryKeys.qmUser, queryKeys.aiUsageBreakdown]
+
+/** Somebody else may have signed in: drops what the one before could see, and reads anew what is on screen. */
+export function applyAuthState(queryClient: QueryClient, authState: unknown): void {
+  const families = [...credentialScoped.map((family) => recoveryFamilies[family]), ...accountKeys]
+  void queryClient.resetQueries({ predicate: ({ queryKey }) => families.some(({ match }) => match(queryKey)) })
+  queryClient.setQueryData(queryKeys.authState(), authState)
+}
