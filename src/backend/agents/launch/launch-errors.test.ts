@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { OrbiterHostError, type OrbiterHostErrorCode } from '#backend/terminals/orbiter-host/errors.ts'
 import { OrbiterPeerGoneError, OrbiterSpawnError } from '#backend/terminals/orbiter-link/errors.ts'
 import { isAuthFailure } from './auth-failure.ts'
 import { toLaunchErrorWire } from './launch-error-wire.ts'
@@ -17,8 +18,7 @@ import {
 import { assertTerminalModeSupported } from './terminal-mode.ts'
 
 const spawnError = (code: string) => Object.assign(new Error(`spawn x ${code}`), { code, syscall: 'spawn x' })
-const hostError = (code: string, cause?: Error) =>
-  Object.assign(new Error(code, { cause }), { name: 'OrbiterHostError', code })
+const hostError = (code: OrbiterHostErrorCode, cause?: Error) => new OrbiterHostError(code, code, { cause })
 
 test.each([
   [new SessionAccountUnknownError(), { code: 'account_unknown' }],
@@ -49,7 +49,10 @@ test.each([
   [new OrbiterPeerGoneError('gone'), { code: 'session_link_lost' }],
   [new OrbiterSpawnError('no more processes', 'EAGAIN'), { code: 'orbiter_start_failed' }],
   [hostError('spawn-failed', new OrbiterSpawnError('no such file', 'ENOENT')), { code: 'binary_missing' }],
-  [hostError('startup-failed', spawnError('ENOENT')), { code: 'orbiter_start_failed' }],
+  [
+    hostError('startup-failed', spawnError('ENOENT')),
+    { code: 'orbiter_start_failed', orbiter: { stage: 'orbiter-spawn', code: 'startup-failed' } },
+  ],
   [hostError('orbiter-identity-unknown'), { code: 'orbiter_identity_unknown' }],
   ['just a text', { code: 'spawn_failed', message: 'just a text' }],
   [undefined, { code: 'spawn_failed' }],

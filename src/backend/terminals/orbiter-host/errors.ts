@@ -42,3 +42,44 @@ export class OrbiterHostError extends Error {
     if (spawnRequested) this.spawnRequested = spawnRequested
   }
 }
+
+/** The Orbiter executable could not be run; the system's own error is the cause. */
+export class OrbiterExecError extends Error {
+  override name = 'OrbiterExecError'
+
+  constructor(cause: NodeJS.ErrnoException) {
+    super(`Orbiter could not be executed: ${cause.message}`, { cause })
+  }
+}
+
+/** Something that a launch needs could not be made ready, so nothing was started. */
+export class OrbiterLaunchPreparationError extends Error {
+  override name = 'OrbiterLaunchPreparationError'
+  readonly step: string
+  readonly reason?: string
+
+  constructor(step: string, cause: unknown, reason?: string) {
+    super(`Orbiter launch could not be prepared: ${(cause as Error).message}`, { cause })
+    this.step = step
+    if (reason) this.reason = reason
+  }
+}
+
+export class OrbiterClosedBeforeWelcomeError extends Error {
+  override name = 'OrbiterClosedBeforeWelcomeError'
+
+  constructor(cause: unknown) {
+    super('Orbiter closed the connection before it said who it is', { cause })
+  }
+}
+
+/** The Orbiter that was started in advance is of no use; another one is. */
+export class PooledTakeRefusedError extends Error {
+  override name = 'PooledTakeRefusedError'
+  readonly exitProven: boolean
+
+  constructor(exitProven: boolean, cause: unknown) {
+    super('A pooled orbiter could not be taken', { cause })
+    this.exitProven = exitProven
+  }
+}

@@ -2,10 +2,10 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { entryFile } from '#backend/foundation/entries.ts'
+import { mcpProxyPath } from './runtime-names.ts'
 import { describeRuntimeFiles, writeRuntimeIndex } from './write-runtime-source.ts'
 
 const orbiter = 'orvane-orbiter'
-const mcpProxy = 'mcp-proxy.mjs'
 
 /**
  * A runtime for running Orvane from its sources: small files that start the Orbiter and its scripts where they lie, with
@@ -17,6 +17,9 @@ export function writeLauncherSource(sourceRoot: string): void {
   mkdirSync(sourceRoot, { recursive: true, mode: 0o700 })
   const command = [process.execPath, entryFile('orbiter')].map(quote).join(' ')
   writeFileSync(join(sourceRoot, orbiter), `#!/bin/sh\nexec ${command} "$@"\n`, { mode: 0o755 })
-  writeFileSync(join(sourceRoot, mcpProxy), `import ${JSON.stringify(pathToFileURL(entryFile('mcp-proxy')).href)}\n`)
-  writeRuntimeIndex(sourceRoot, { entries: describeRuntimeFiles(sourceRoot, orbiter), orbiter, mcpProxy })
+  writeFileSync(
+    join(sourceRoot, mcpProxyPath),
+    `import ${JSON.stringify(pathToFileURL(entryFile('mcp-proxy')).href)}\n`,
+  )
+  writeRuntimeIndex(sourceRoot, { entries: describeRuntimeFiles(sourceRoot, orbiter), orbiter, mcpProxy: mcpProxyPath })
 }

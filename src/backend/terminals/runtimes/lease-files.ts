@@ -41,11 +41,11 @@ export async function ensureLeaseIndex(runtimeRoot: string): Promise<string> {
   return index
 }
 
-export type LeaseRequest = Omit<RuntimeLease, 'version' | 'leaseId' | 'pidNamespace' | 'createdAt'>
+/** The owner's pid counts in this PID namespace unless another is named. */
+export type LeaseRequest = Omit<RuntimeLease, 'version' | 'leaseId' | 'createdAt'>
 
-/** Writes a lease for a process of this PID namespace. */
 export async function acquireRuntimeLease(runtimeRoot: string, request: LeaseRequest): Promise<HeldLease> {
-  const pidNamespace = ownPidNamespace()
+  const pidNamespace = request.pidNamespace ?? ownPidNamespace()
   const lease = parseLease({
     ...request,
     version: 1,

@@ -72,6 +72,7 @@ export function createShellPool<Orbiter>({
     failures = 0
     if (disposal || generation !== begunIn) return discardInBackground(entry)
     idle = entry
+    logger.debug('orbiter: an idle shell orbiter is ready')
     void ended(entry.orbiter).then(() => {
       if (idle === entry) discardIdle()
     })

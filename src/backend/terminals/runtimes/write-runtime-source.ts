@@ -2,11 +2,8 @@ import { createHash } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
 import { canonicalManifest, digestOfManifest, parseManifest, type RuntimeEntry } from './manifest.ts'
+import { scriptRuntimeName, shellRuntimeName } from './runtime-names.ts'
 import { runtimeIndexFileName, type RuntimeIndexFile, type RuntimeRef } from './runtime-index.ts'
-
-/** What a runtime is for, as its manifest says it, when it isn't for one agent. */
-export const shellRuntimeName = 'shell'
-export const scriptRuntimeName = 'script'
 
 export interface RuntimeSource {
   /** Every file of the runtime, as it is published. */

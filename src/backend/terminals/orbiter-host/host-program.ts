@@ -1,0 +1,136 @@
+import type { HostedLaunch } from '#common/orbiter/frames.ts'
+import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
+import type { OrbiterHostBridge, OrbiterOwnerKind } from '#backend/storage/ledger/orbiter-sessions.ts'
+import { OrbiterSpawnError } from '../orbiter-link/errors.ts'
+import { acquireRuntimeLease } from '../runtimes/lease-files.ts'
+import { endOrbiter } from './end-orbiter.ts'
+import { OrbiterHostError } from './errors.ts'
+import type { HostContext } from './host-context.ts'
+import { noteLaunchContext } from './launch-context.ts'
+import { OpenedOrbiter } from './opened-orbiter.ts'
+import { claimOwner, releaseOwner, scopeOf, type OwnedRecord } from './owner-claim.ts'
+import { withMarks } from './recovery-marks.ts'
+import { markStopped } from './retirement.ts'
+import { addressOf, type StartedOrbiter } from './start-orbiter.ts'
+
+export interface HostProgramRequest {
+  sessionId: string
+  ownerKind: OrbiterOwnerKind
+  incarnationId: string
+  /** The ended incarnation whose place this one takes. */
+  replaces?: string
+  launch: HostedLaunch
+  hostBridge?: OrbiterHostBridge
+  recovery: { version: number; state: unknown }
+  /** Fails when the launch is no longer wanted. */
+  assertCurrent(): void
+  onDisposition(disposition: NativeHookLaunchStatus): void
+}
+
+/**
+ * Has a started Orbiter host a program. The record stands in the database before the program may run, so that no later
+ * back end starts a second one. Whatever fails, the Orbiter is ended; if that can't be proven, the record says so.
+ */
+export async function hostProgram(
+  context: HostContext,
+  started: StartedOrbiter,
+  request: HostProgramRequest,
+): Promise<OpenedOrbiter> {
+  const { connection } = started
+  const onDisposition = (disposition: NativeHookLaunchStatus) => request.onDisposition(disposition)
+  let owned: OwnedRecord | undefined
+  let isRequested = false
+  try {
+    await leaseForSession(started, request)
+    insertRecord(context, started, request)
+    owned = await claimOwner(context, context.db.getOrbiterSession(request.sessionId)!)
+    request.assertCurrent()
+    onDisposition({ status: 'submitted', incarnationId: request.incarnationId })
+    isRequested = true
+    const { agentPid, processIdentity } = await connection.spawn(request.launch)
+    // Without a start identity the program had ended before anybody could look.
+    const agent = processIdentity ?? { pid: agentPid, startIdentity: '' }
+    context.db.setOrbiterAgentIdentity({ ...scopeOf(owned), agent, updatedAt: new Date().toISOString() })
+    const record = context.db.getOrbiterSession(request.sessionId)!
+    onDisposition({ status: 'spawned' })
+    return new OpenedOrbiter(context, { ...owned, record }, connection)
+  } catch (err) {
+    const isEnded = await abandon(context, started)
+    const hadNoAgent = !isRequested || err instanceof OrbiterSpawnError
+    if (owned) settleRecord(context, owned, isEnded || hadNoAgent)
+    if (!isRequested) onDisposition({ status: 'not-submitted' })
+    else if (hadNoAgent) onDisposition({ status: 'no-child' })
+    else onDisposition({ status: isEnded ? 'stopped' : 'unresolved' })
+    if (!isRequested) throw err
+    const failure = describeSpawnFailure(err as Error, isEnded || hadNoAgent)
+    noteLaunchContext(failure, { runtimeDigest: started.request.runtime.runtimeDigests[0] })
+    throw failure
+  }
+}
+
+/** One that was started in advance has its lease in the name of the pool. */
+async function leaseForSession(started: StartedOrbiter, { sessionId, incarnationId }: HostProgramRequest) {
+  const { lease, runtimeRoot } = started.lease
+  if (lease.sessionId === sessionId && lease.generation === incarnationId) return
+  const pooled = started.lease
+  started.lease = await acquireRuntimeLease(runtimeRoot, { ...lease, sessionId, generation: incarnationId })
+  await pooled.release()
+}
+
+function insertRecord({ db }: HostContext, started: StartedOrbiter, request: HostProgramRequest): void {
+  const { sessionId, ownerKind, incarnationId, replaces, hostBridge, recovery } = request
+  const { installId, runtime } = started.request
+  const session = {
+    ...addressOf(started),
+    sessionId,
+    ownerKind,
+    incarnationId,
+    installId,
+    runtimeRefs: [...runtime.runtimeDigests],
+    recovery,
+    ...(hostBridge && { hostBridge }),
+    now: new Date().toISOString(),
+  }
+  if (replaces === undefined) db.insertOrbiterSession(session)
+  else if (!db.replaceOrbiterSession({ ...session, expectedIncarnationId: replaces })) {
+    throw new OrbiterHostError('owner-race', 'Orbiter incarnation changed while replacing it')
+  }
+}
+
+/** Ends an Orbiter that was started for nothing, and answers whether it is proven gone. */
+export async function abandon(context: HostContext, started: StartedOrbiter): Promise<boolean> {
+  try {
+    await endOrbiter(context, addressOf(started), started.connection)
+  } catch (err) {
+    const what = started.isPooled ? 'a pooled orbiter that failed its take' : 'an orbiter that failed its launch'
+    context.logger.warn(`orbiter: ${what} could not be proven stopped`, { err, pid: started.identity.pid })
+    return false
+  }
+  await started.lease.release().catch(() => false)
+  return true
+}
+
+function describeSpawnFailure(cause: Error, isEnded: boolean): OrbiterHostError {
+  const options = { cause, spawnRequested: true }
+  if (isEnded) return new OrbiterHostError('spawn-failed', `Agent could not be started: ${cause.message}`, options)
+  const message = 'Agent spawn outcome is unknown; automatic replacement is forbidden'
+  return new OrbiterHostError('spawn-unknown', message, options)
+}
+
+function settleRecord(context: HostContext, owned: OwnedRecord, hasNoAgent: boolean): void {
+  const { record } = owned
+  try {
+    if (hasNoAgent) markStopped(context, owned)
+    else {
+      context.db.setOrbiterRecoveryState({
+        ...scopeOf(owned),
+        version: record.recovery.version,
+        state: withMarks(record, { agentSpawnUnknown: true }),
+        updatedAt: new Date().toISOString(),
+      })
+    }
+  } catch (err) {
+    context.logger.debug('orbiter: could not note how a launch failed', { err, sessionId: record.sessionId })
+  }
+  releaseOwner(context, owned)
+}

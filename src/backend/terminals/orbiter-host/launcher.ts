@@ -1,0 +1,191 @@
+import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { HostedLaunch } from '#common/orbiter/frames.ts'
+import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
+import type { OrbiterOwnerKind } from '#backend/storage/ledger/orbiter-sessions.ts'
+import { logFolderName } from '../runtimes/session-folders.ts'
+import { createShellPool, type ShellPool } from '../runtimes/shell-pool.ts'
+import { removeSocket } from '../runtimes/socket-folders.ts'
+import type { TimeStep } from '../runtimes/timed-step.ts'
+import { PooledTakeRefusedError } from './errors.ts'
+import type { HostContext } from './host-context.ts'
+import { hostProgram, type HostProgramRequest } from './host-program.ts'
+import { scopeHostLaunch } from './host-scope.ts'
+import type { OpenedOrbiter } from './opened-orbiter.ts'
+import type { OpenOrbiterAgent, OrbiterLaunch } from './orbiter-lifecycle.ts'
+import type { OrbiterPaths, OrbiterRuntime } from './orbiter-paths.ts'
+import { discardPooled, spawnPooled, takePooled, type PooledOrbiter } from './pooled-orbiter.ts'
+import type { RuntimeProvider } from './runtime-provider.ts'
+import type { AllocateSessionDirectory } from './session-directory.ts'
+import { startOrbiter, type StartedOrbiter } from './start-orbiter.ts'
+import type { DetachPolicy } from './survival-policy.ts'
+
+export interface LaunchRequest {
+  id: string
+  ownerKind: OrbiterOwnerKind
+  adapterId?: string
+  launch: OrbiterLaunch
+  assertLaunchCurrent?(launch: OrbiterLaunch): void
+  recovery?: { version: number; state: unknown }
+  mcp?: OpenOrbiterAgent['mcp']
+  onSpawnDisposition?(disposition: NativeHookLaunchStatus): void
+}
+
+export interface OrbiterLauncher {
+  /** Starts a program in an Orbiter of its own. Nothing of the id's last one may be left. */
+  launch(request: LaunchRequest): Promise<OpenedOrbiter>
+  readonly pool: ShellPool<PooledOrbiter>
+  /** Of Orbiters that are being made, which no record names yet. */
+  readonly protectedPaths: ReadonlySet<string>
+}
+
+export interface LauncherOptions {
+  installId: string
+  policies: Record<OrbiterOwnerKind, DetachPolicy>
+  provider: RuntimeProvider
+  allocate: AllocateSessionDirectory
+  timeStep: TimeStep
+  terminalPool: boolean
+}
+
+export function createOrbiterLauncher(context: HostContext, options: LauncherOptions): OrbiterLauncher {
+  const { logger, db, sockets, hostScope } = context
+  const { installId, policies, provider, allocate, timeStep, terminalPool } = options
+  const protectedPaths = new Set<string>()
+
+  const pool = createShellPool<PooledOrbiter>({
+    fill: fillPool,
+    discard: async (pooled) => {
+      if (await discardPooled(context, pooled)) await removePaths(pooled.request.paths)
+      release(pooled.request.paths)
+    },
+    ended: (pooled) => pooled.connection.closed,
+    logger,
+  })
+
+  async function makePaths(runtimeRoot: string): Promise<OrbiterPaths> {
+    const { directory, endpoint } = await allocate(runtimeRoot)
+    protectedPaths.add(directory).add(endpoint)
+    return { privateDirectory: directory, logDirectory: join(directory, logFolderName), endpoint }
+  }
+
+  function release({ privateDirectory, endpoint }: OrbiterPaths): void {
+    protectedPaths.delete(privateDirectory)
+    protectedPaths.delete(endpoint)
+  }
+
+  /** The sweep finds what could not be removed now. */
+  async function removePaths({ privateDirectory, endpoint }: OrbiterPaths): Promise<void> {
+    await rm(privateDirectory, { recursive: true, force: true }).catch(() => {})
+    const isElsewhere = process.platform !== 'win32' && !endpoint.startsWith(privateDirectory)
+    if (isElsewhere) await removeSocket(endpoint, sockets).catch(() => {})
+  }
+
+  async function fillPool() {
+    if (!terminalPool || !(await provider.checked)?.ok) return undefined
+    const runtime = await provider.stage()
+    const paths = await makePaths(runtime.runtimeRoot)
+    try {
+      const request = { poolId: randomUUID(), installId, paths, runtime, ...policies.terminal }
+      return { key: poolKey(runtime), orbiter: await spawnPooled(context, request, timeStep) }
+    } catch (err) {
+      await removePaths(paths)
+      release(paths)
+      throw err
+    }
+  }
+
+  /** A pooled Orbiter serves every shell that would be started from the same files and live as long. */
+  const poolKey = ({ runtimeRoot, runtimeDigests }: OrbiterRuntime) =>
+    JSON.stringify([runtimeRoot, runtimeDigests, policies.terminal])
+
+  async function startFresh(request: LaunchRequest, runtime: OrbiterRuntime): Promise<OpenedOrbiter> {
+    const incarnationId = randomUUID()
+    const paths = await makePaths(runtime.runtimeRoot)
+    try {
+      const started = await startOrbiter(
+        context,
+        { sessionId: request.id, incarnationId, installId, paths, runtime, ...policies[request.ownerKind] },
+        timeStep,
+      )
+      return await hostProgram(context, started, await describeProgram(request, started, incarnationId))
+    } catch (err) {
+      // What a record names stays until the end of its Orbiter is proven.
+      if (db.getOrbiterSession(request.id)?.endpoint !== paths.endpoint) await removePaths(paths)
+      throw err
+    } finally {
+      release(paths)
+    }
+  }
+
+  /** Undefined when the pool has none that would do. */
+  async function takeFromPool(request: LaunchRequest, runtime: OrbiterRuntime): Promise<OpenedOrbiter | undefined> {
+    const pooled = pool.take(poolKey(runtime))
+    if (!pooled) return undefined
+    const { paths } = pooled.request
+    try {
+      const program = await describeProgram(request, pooled, randomUUID())
+      return await timeStep('orbiter.pool.take', () => takePooled(context, pooled, program))
+    } catch (err) {
+      if (!(err instanceof PooledTakeRefusedError)) throw err
+      const fields = { sessionId: request.id, err }
+      logger.warn('orbiter: a pooled shell orbiter was refused; starting a fresh one', fields)
+      const isNamed = db.getOrbiterSession(request.id)?.endpoint === paths.endpoint
+      if (err.exitProven && !isNamed) await removePaths(paths)
+      return undefined
+    } finally {
+      release(paths)
+    }
+  }
+
+  async function describeProgram(
+    request: LaunchRequest,
+    { connection, request: { paths } }: StartedOrbiter,
+    incarnationId: string,
+  ): Promise<HostProgramRequest> {
+    const { id, ownerKind, launch, recovery = { version: 1, state: {} } } = request
+    const env = { ...launch.env, ...mcpVariables(request.mcp, connection.welcome.mcpPort) }
+    const host = { argv: [launch.command, ...launch.args], env }
+    const { launch: scoped, hostBridge } = hostScope
+      ? await scopeHostLaunch(host, paths.privateDirectory, { userSystemd: await hostScope.userSystemd(), logger })
+      : { launch: host }
+    const hosted: HostedLaunch = {
+      argv: scoped.argv,
+      cwd: launch.cwd,
+      env: scoped.env,
+      ...(launch.pty && { pty: launch.pty }),
+    }
+    const replaces = db.getOrbiterSession(id)?.incarnationId
+    return {
+      sessionId: id,
+      ownerKind,
+      incarnationId,
+      ...(replaces !== undefined && { replaces }),
+      launch: hosted,
+      ...(hostBridge && { hostBridge }),
+      recovery,
+      assertCurrent: () => request.assertLaunchCurrent?.(launch),
+      onDisposition: (disposition) => request.onSpawnDisposition?.(disposition),
+    }
+  }
+
+  return {
+    pool,
+    protectedPaths,
+    async launch(request) {
+      const runtime = await provider.stage(request.adapterId)
+      const isShell = request.ownerKind === 'terminal'
+      const opened = (isShell && (await takeFromPool(request, runtime))) || (await startFresh(request, runtime))
+      if (isShell) {
+        pool.clearFailures()
+        pool.refill()
+      }
+      return opened
+    },
+  }
+}
+
+function mcpVariables(mcp: OpenOrbiterAgent['mcp'], port: number | undefined): Record<string, string> {
+  return mcp && port ? { MCP_URL: `http://127.0.0.1:${port}/mcp`, MCP_TOKEN: mcp.token } : {}
+}

@@ -1,0 +1,120 @@
+import type { OrbiterScope } from '#backend/storage/ledger/ledger-transaction.ts'
+import type { OrbiterLedgerStore } from '#backend/storage/ledger/orbiter-ledger.ts'
+import type { OrbiterOwner, OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
+import type { OrbiterConnection } from '../orbiter-link/connection.ts'
+import { findOrbiterLease } from '../runtimes/lease-files.ts'
+import { connectOrbiter } from './connect.ts'
+import { endOrbiter } from './end-orbiter.ts'
+import { OrbiterHostError } from './errors.ts'
+import type { HostContext } from './host-context.ts'
+import { requireHostAgentEnded } from './host-scope.ts'
+import type { OrbiterBinding } from './orbiter-lifecycle.ts'
+import { releaseOwner, scopeOf, type OwnedRecord } from './owner-claim.ts'
+import { markStopped } from './retirement.ts'
+import { parseLogDirectory } from './session-directory.ts'
+import { assertEnded } from './termination.ts'
+
+/** An Orbiter that this back end drives, until it lets go or ends it. */
+export class OpenedOrbiter implements OrbiterBinding {
+  readonly #context: HostContext
+  readonly owner: OrbiterOwner
+  #record: OrbiterSessionRecord
+  #connection: OrbiterConnection
+  #ending: Promise<void> | undefined
+  #isReleased = false
+
+  constructor(context: HostContext, { record, owner }: OwnedRecord, connection: OrbiterConnection) {
+    this.#context = context
+    this.#record = record
+    this.owner = owner
+    this.#connection = connection
+  }
+
+  get connection(): OrbiterConnection {
+    return this.#connection
+  }
+
+  get record(): OrbiterSessionRecord {
+    return this.#record
+  }
+
+  get db(): OrbiterLedgerStore {
+    return this.#context.db
+  }
+
+  get scope(): OrbiterScope {
+    return scopeOf(this)
+  }
+
+  get mcpHandoverKeepsPairs(): boolean {
+    return this.#connection.keepsMcpPairsAcrossHandover
+  }
+
+  setMcpUpstream(port: number | null): Promise<void> {
+    return this.#connection.setMcpUpstream(port)
+  }
+
+  detach(): Promise<void> {
+    this.#connection.close()
+    this.#release()
+    return Promise.resolve()
+  }
+
+  /** A stop that could not be confirmed may be tried again. */
+  stop(): Promise<void> {
+    this.#ending ??= this.#end().catch((err: unknown) => {
+      this.#ending = undefined
+      throw err
+    })
+    return this.#ending
+  }
+
+  async redial(): Promise<void> {
+    this.#connection.close()
+    const record = this.#reread()
+    const connection = await connectOrbiter(this.#context, record, { startup: true })
+    if (this.#isReleased || this.#ending) {
+      connection.close()
+      throw new Error('Orbiter was let go while it was being redialed')
+    }
+    this.#record = record
+    this.#connection = connection
+  }
+
+  async #end(): Promise<void> {
+    await endOwnedOrbiter(this.#context, { record: this.#reread(), owner: this.owner }, this.#connection)
+    this.#release()
+  }
+
+  #reread(): OrbiterSessionRecord {
+    const { sessionId, incarnationId } = this.#record
+    const record = this.db.getOrbiterSession(sessionId)
+    if (record?.incarnationId === incarnationId && record.owner?.token === this.owner.token) return record
+    throw new OrbiterHostError('owner-race', 'Orbiter is driven by another back end by now')
+  }
+
+  #release(): void {
+    if (this.#isReleased) return
+    this.#isReleased = true
+    releaseOwner(this.#context, this)
+  }
+}
+
+/** Ends an incarnation, proves that nothing of it is left, and notes that. */
+export async function endOwnedOrbiter(
+  context: HostContext,
+  owned: OwnedRecord,
+  connection?: OrbiterConnection,
+): Promise<void> {
+  const { record } = owned
+  await endOrbiter(context, record, connection)
+  await assertEnded(context, record)
+  await requireHostAgentEnded(context, record)
+  const current = context.db.getOrbiterSession(record.sessionId)
+  if (current?.incarnationId === record.incarnationId) markStopped(context, { ...owned, record: current })
+  if (!record.logDirectory) return
+  const { root } = parseLogDirectory(record.logDirectory)
+  // Whatever keeps the lease file from going, the next collection finds its owner dead.
+  const lease = await findOrbiterLease(root, record.incarnationId).catch(() => undefined)
+  await lease?.release().catch(() => false)
+}

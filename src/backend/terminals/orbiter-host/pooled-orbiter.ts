@@ -1,0 +1,58 @@
+import type { HostContext } from './host-context.ts'
+import { OrbiterSpawnError } from '../orbiter-link/errors.ts'
+import { OrbiterHostError, PooledTakeRefusedError } from './errors.ts'
+import { abandon, hostProgram, type HostProgramRequest } from './host-program.ts'
+import type { OpenedOrbiter } from './opened-orbiter.ts'
+import { startOrbiter, type StartedOrbiter, type StartOrbiterRequest } from './start-orbiter.ts'
+import { awaitTermination } from './termination.ts'
+import type { TimeStep } from '../runtimes/timed-step.ts'
+
+/** An Orbiter that waits for a terminal. It ends with this back end, whatever happens to it. */
+export interface PooledOrbiter extends StartedOrbiter {
+  isPooled: true
+}
+
+export async function spawnPooled(
+  context: HostContext,
+  { poolId, ...request }: Omit<StartOrbiterRequest, 'sessionId' | 'incarnationId'> & { poolId: string },
+  timeStep: TimeStep,
+): Promise<PooledOrbiter> {
+  const started = await startOrbiter(context, { ...request, sessionId: poolId, incarnationId: poolId }, timeStep)
+  return { ...started, isPooled: true }
+}
+
+/** Fails with a `PooledTakeRefusedError` when another Orbiter may do better. */
+export async function takePooled(
+  context: HostContext,
+  pooled: PooledOrbiter,
+  request: HostProgramRequest,
+): Promise<OpenedOrbiter> {
+  if (pooled.connection.phase !== 'ready') {
+    throw new PooledTakeRefusedError(await abandon(context, pooled), await pooled.connection.closed)
+  }
+  try {
+    return await hostProgram(context, pooled, request)
+  } catch (err) {
+    // The Orbiter failed before it could tell what became of the program, and both are proven gone.
+    const isItsFault =
+      err instanceof OrbiterHostError && err.code === 'spawn-failed' && !(err.cause instanceof OrbiterSpawnError)
+    throw isItsFault ? new PooledTakeRefusedError(true, err) : err
+  }
+}
+
+/** Answers whether the Orbiter is proven gone. Without its connection it ends by itself. */
+export async function discardPooled(context: HostContext, pooled: PooledOrbiter): Promise<boolean> {
+  const { logger } = context
+  const { sessionId: poolId } = pooled.request
+  pooled.connection.close()
+  try {
+    await awaitTermination(context, pooled.identity)
+  } catch (err) {
+    logger.warn("orbiter: kept a pooled orbiter's lease; its exit could not be proven", { poolId, err })
+    return false
+  }
+  await pooled.lease
+    .release()
+    .catch((err: unknown) => logger.warn('orbiter: failed to release a pooled orbiter lease', { poolId, err }))
+  return true
+}

@@ -1,0 +1,105 @@
+import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
+import { OrbiterHostError } from './errors.ts'
+import type { HostContext } from './host-context.ts'
+import type { RetireOptions, RetireOutcome } from './orbiter-lifecycle.ts'
+import { claimOwner, releaseOwner, scopeOf } from './owner-claim.ts'
+import { isEndConfirmed, isStopped, withMarks } from './recovery-marks.ts'
+import { isExistingEnded } from './termination.ts'
+
+type Retirement = 'retired' | 'running' | 'already-stopped'
+
+interface RetirementInFlight {
+  outcome: Promise<Retirement>
+  hostAgentConfirmed: boolean
+  processEndConfirmed: boolean
+}
+
+export type RetireIfDead = (sessionId: string, options?: RetireOptions) => Promise<RetireOutcome>
+
+/** Notes that Orbiters have ended, once that is proven. One retirement at a time for each incarnation. */
+export function createRetirement(context: HostContext): RetireIfDead {
+  const inFlight = new Map<string, RetirementInFlight>()
+
+  function start(record: OrbiterSessionRecord, options: RetireOptions): Promise<Retirement> {
+    const key = JSON.stringify([record.sessionId, record.incarnationId])
+    const before = inFlight.get(key)
+    const hostAgentConfirmed = options.hostAgentConfirmedByUser ?? false
+    const processEndConfirmed = options.processEndConfirmedByUser ?? false
+    const isCovered =
+      before &&
+      (before.hostAgentConfirmed || !hostAgentConfirmed) &&
+      (before.processEndConfirmed || !processEndConfirmed)
+    if (isCovered) return before.outcome
+
+    const outcome = (async () => {
+      const earlier = await before?.outcome.catch(() => undefined)
+      if (earlier === 'retired' && !processEndConfirmed) return earlier
+      return retire(context, before ? reread(context, record) : record, options)
+    })()
+    const entry = { outcome, hostAgentConfirmed, processEndConfirmed }
+    inFlight.set(key, entry)
+    const forget = () => {
+      if (inFlight.get(key) === entry) inFlight.delete(key)
+    }
+    outcome.then(forget, forget)
+    return outcome
+  }
+
+  return async (sessionId, options = {}) => {
+    const { expectedIncarnationId } = options
+    const record = context.db.getOrbiterSession(sessionId)
+    if (!record) return 'absent'
+    if (expectedIncarnationId !== undefined && record.incarnationId !== expectedIncarnationId) {
+      throw new OrbiterHostError('owner-race', 'Orbiter incarnation changed before retiring it')
+    }
+    const wasStopped = isSettled(record, options)
+    const outcome = await start(record, options)
+    if (expectedIncarnationId !== undefined) reread(context, record)
+    if (!wasStopped && outcome !== 'already-stopped') return outcome
+    return expectedIncarnationId === undefined ? 'absent' : 'retired'
+  }
+}
+
+/** A retired incarnation has nothing to add, except that the user now confirms its end. */
+const isSettled = (record: OrbiterSessionRecord, { processEndConfirmedByUser }: RetireOptions) =>
+  isStopped(record) && (!processEndConfirmedByUser || isEndConfirmed(record))
+
+function reread({ db }: HostContext, { sessionId, incarnationId }: OrbiterSessionRecord): OrbiterSessionRecord {
+  const record = db.getOrbiterSession(sessionId)
+  if (record?.incarnationId === incarnationId) return record
+  throw new OrbiterHostError('owner-race', 'Orbiter incarnation changed while retiring it')
+}
+
+async function retire(context: HostContext, record: OrbiterSessionRecord, options: RetireOptions): Promise<Retirement> {
+  if (isSettled(record, options)) return 'already-stopped'
+  const isEnded = await isExistingEnded(context, record, options)
+  const current = reread(context, record)
+  if (isSettled(current, options)) return 'already-stopped'
+  if (!isEnded) return 'running'
+  const isConfirmed = options.processEndConfirmedByUser === true
+  const owned = await claimOwner(context, current, { replaceUnknown: isConfirmed || isEndConfirmed(current) })
+  try {
+    markStopped(context, { ...owned, record: reread(context, record) }, isConfirmed)
+  } finally {
+    releaseOwner(context, owned)
+  }
+  reread(context, record)
+  return 'retired'
+}
+
+export function markStopped(
+  { db }: HostContext,
+  owned: Parameters<typeof scopeOf>[0],
+  isEndConfirmedNow = false,
+): void {
+  const { record } = owned
+  db.setOrbiterRecoveryState({
+    ...scopeOf(owned),
+    version: record.recovery.version,
+    state: withMarks(record, {
+      lifecycle: 'stopped',
+      ...(isEndConfirmedNow && { processEndConfirmedByUser: true }),
+    }),
+    updatedAt: new Date().toISOString(),
+  })
+}

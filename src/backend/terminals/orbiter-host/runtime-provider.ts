@@ -1,0 +1,81 @@
+import { join } from 'node:path'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { isDiskFull } from '../runtimes/errors.ts'
+import { openRuntimeRoot } from '../runtimes/files.ts'
+import { findEntry } from '../runtimes/manifest.ts'
+import type { RootCheckResult } from '../runtimes/repair-loop.ts'
+import { readRuntimeIndex } from '../runtimes/runtime-index.ts'
+import { checkRuntime, requireOrbiter, type SelfCheckOptions } from '../runtimes/self-check.ts'
+import { createSourceManifests } from '../runtimes/source-manifests.ts'
+import { stageRuntime } from '../runtimes/stage-runtime.ts'
+import type { TimeStep } from '../runtimes/timed-step.ts'
+import { OrbiterLaunchPreparationError } from './errors.ts'
+import type { OrbiterRuntime } from './orbiter-paths.ts'
+
+export interface RuntimeProvider {
+  /** Once for each back end, before the first Orbiter. Later calls answer the same. */
+  check(reportError?: (error: unknown) => void): Promise<RootCheckResult>
+  /** What the check found; undefined when it wasn't asked for. */
+  readonly checked: Promise<RootCheckResult> | undefined
+  /** Publishes what an agent's Orbiter runs from or, without one, a shell's. */
+  stage(adapterId?: string): Promise<OrbiterRuntime>
+}
+
+export function createRuntimeProvider(
+  options: Omit<SelfCheckOptions, 'readManifest' | 'reportError'> & { logger: ScopedLogger; timeStep: TimeStep },
+): RuntimeProvider {
+  const { sourceRoot, timeStep } = options
+  const readManifest = createSourceManifests(timeStep)
+  let activeRoot = options.runtimeRoot
+  let checked: Promise<RootCheckResult> | undefined
+
+  /** Says which step failed, and what the earlier check knows of the reason. */
+  async function prepare<T>(step: string, work: () => Promise<T>): Promise<T> {
+    try {
+      return await timeStep(step, work)
+    } catch (err) {
+      const check = await checked
+      const reason = isDiskFull(err) ? 'disk-full' : check?.ok === false ? check.reason : undefined
+      throw new OrbiterLaunchPreparationError(step, err, reason)
+    }
+  }
+
+  return {
+    get checked() {
+      return checked
+    },
+    check(reportError) {
+      checked ??= checkRuntime({ ...options, readManifest, ...(reportError && { reportError }) }).then((result) => {
+        if (result.ok) activeRoot = result.root
+        return result
+      })
+      return checked
+    },
+    async stage(adapterId) {
+      await checked
+      const index = await prepare('orbiter.read-index', () => readRuntimeIndex(sourceRoot))
+      const { packed, orbiter, terminal, nodeRuntime } = index
+      const own = adapterId === undefined ? undefined : index.adapters.get(adapterId)?.runtime
+      // An agent with files of its own needs the program as well, which lies with the scripts' interpreter.
+      const refs = own ? [own, nodeRuntime] : [terminal]
+      const manifests = await Promise.all(
+        refs.map((ref) => readManifest(sourceRoot, ref, 'orbiter.read-manifest')),
+      ).catch((err: unknown) => prepare('orbiter.read-manifest', () => Promise.reject(err as Error)))
+      return prepare('orbiter.stage-runtime', async () => {
+        const program = manifests.find((manifest) => findEntry(manifest, orbiter)) ?? manifests[0]!
+        requireOrbiter(index, program)
+        const runtimeRoot = await openRuntimeRoot(activeRoot)
+        const staged = []
+        for (const manifest of manifests) {
+          staged.push(await stageRuntime({ sourceRoot, runtimeRoot, manifest, packed }))
+        }
+        const { runtimePath } = staged.find(({ manifest }) => manifest === program)!
+        return {
+          runtimeRoot,
+          runtimeDigests: staged.map(({ digest }) => digest),
+          orbiterCommand: join(runtimePath, orbiter),
+        }
+      })
+    },
+  }
+}

@@ -1,0 +1,119 @@
+import { randomUUID } from 'node:crypto'
+import { lstat, mkdir, realpath, writeFile } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, normalize } from 'node:path'
+import { isMissing } from '../runtimes/files.ts'
+import { oneAtATime } from '../runtimes/one-at-a-time.ts'
+import { writeOwnerMarker } from '../runtimes/owner-marker.ts'
+import {
+  isSessionFolderName,
+  logFolderName,
+  ownSocketOf,
+  sessionsOf,
+  socketPointerName,
+} from '../runtimes/session-folders.ts'
+import {
+  allocateSocketPath,
+  fitsSocketPath,
+  removeSocketFolder,
+  type SocketFolderSettings,
+} from '../runtimes/socket-folders.ts'
+import type { TimeStep } from '../runtimes/timed-step.ts'
+
+export interface SessionDirectory {
+  directory: string
+  /** Where the Orbiter will listen. */
+  endpoint: string
+  /** The socket's path inside the folder, which may be too long to listen at. */
+  inDirectory: string
+}
+
+export type AllocateSessionDirectory = (runtimeRoot: string) => Promise<SessionDirectory>
+
+/** Makes the folder of a new Orbiter, marked as this data folder's. */
+export function createSessionDirectories({
+  installId,
+  sockets,
+  timeStep,
+  platform = process.platform,
+}: {
+  installId: string
+  sockets: SocketFolderSettings
+  timeStep: TimeStep
+  platform?: NodeJS.Platform
+}): AllocateSessionDirectory {
+  const alone = oneAtATime()
+
+  async function allocateEndpoint(inDirectory: string): Promise<string> {
+    if (platform === 'win32') return `\\\\.\\pipe\\orvane-orbiter-${randomUUID()}`
+    if (fitsSocketPath(inDirectory)) return inDirectory
+    return timeStep('orbiter.allocate-socket-directory', () => alone(() => allocateSocketPath(installId, sockets)))
+  }
+
+  return async (runtimeRoot) => {
+    const directory = join(sessionsOf(runtimeRoot), randomUUID())
+    const inDirectory = ownSocketOf(directory)
+    const endpoint = await allocateEndpoint(inDirectory)
+    const isElsewhere = platform !== 'win32' && endpoint !== inDirectory
+    try {
+      await alone(async () => {
+        await mkdir(directory, { recursive: true, mode: 0o700 })
+        await writeOwnerMarker(directory, installId)
+        if (isElsewhere) await writeFile(join(directory, socketPointerName), endpoint, { flag: 'wx', mode: 0o600 })
+      })
+    } catch (err) {
+      if (isElsewhere) await removeSocketFolder(endpoint, sockets).catch(() => {})
+      throw err
+    }
+    return { directory, endpoint, inDirectory }
+  }
+}
+
+export interface LogDirectoryPlace {
+  /** The runtime root. */
+  root: string
+  sessionsRoot: string
+  sessionDirectory: string
+  path: string
+}
+
+/** Stored paths lead to deletions, so only one of exactly this form is followed: ROOT/sessions/ID/log. */
+export function parseLogDirectory(path: string): LogDirectoryPlace {
+  const sessionDirectory = dirname(path)
+  const sessionsRoot = dirname(sessionDirectory)
+  const root = dirname(sessionsRoot)
+  const isExact =
+    isAbsolute(path) &&
+    normalize(path) === path &&
+    isSessionFolderName(basename(sessionDirectory)) &&
+    path === join(sessionsOf(root), basename(sessionDirectory), logFolderName)
+  if (!isExact) throw new Error('Orbiter log directory is outside its exact session path')
+  return { root, sessionsRoot, sessionDirectory, path }
+}
+
+/** The session's folder, or undefined when it is gone. */
+export function findSessionDirectory(logDirectory: string): Promise<string | undefined> {
+  const { root, sessionsRoot, sessionDirectory } = parseLogDirectory(logDirectory)
+  return findRealFolder([root, sessionsRoot, sessionDirectory], 'session')
+}
+
+export function findLogDirectory(logDirectory: string): Promise<string | undefined> {
+  const { root, sessionsRoot, sessionDirectory, path } = parseLogDirectory(logDirectory)
+  return findRealFolder([root, sessionsRoot, sessionDirectory, path], 'log')
+}
+
+/** The last of the folders, each of which must be there and real but the last, which may be gone. */
+async function findRealFolder(folders: string[], kind: 'session' | 'log'): Promise<string | undefined> {
+  const last = folders.at(-1)
+  for (const folder of folders) {
+    try {
+      if (!(await lstat(folder)).isDirectory()) {
+        throw new Error(`Orbiter ${kind} path must contain only real directories`)
+      }
+    } catch (err) {
+      if (isMissing(err) && folder === last) return undefined
+      throw err
+    }
+    if ((await realpath(folder)) !== folder) throw new Error(`Orbiter ${kind} path escaped through a filesystem alias`)
+  }
+  return last
+}

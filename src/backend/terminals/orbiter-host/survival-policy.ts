@@ -1,0 +1,45 @@
+import { isRecord, parseJson, textOf } from '#common/json/read.ts'
+import {
+  isForeignPidNamespace,
+  type ProcessIdentity,
+  type RecordedProcess,
+} from '#backend/foundation/processes/identity.ts'
+import { ownPidNamespace } from '#backend/foundation/processes/process-table.ts'
+import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
+
+/** How long an Orbiter lives without a back end. */
+export interface DetachPolicy {
+  /** It never outlives its back end for longer than `maxDetachedMs`. */
+  ephemeral: boolean
+  maxDetachedMs?: number
+}
+
+const thirtyDaysMs = 2_592_000_000
+
+export function requireDetachPolicy({ ephemeral, maxDetachedMs }: DetachPolicy): void {
+  if (maxDetachedMs === undefined) {
+    if (ephemeral) throw new Error('Ephemeral orbiter sessions require a detach timeout')
+  } else if (!Number.isSafeInteger(maxDetachedMs) || maxDetachedMs < 1 || maxDetachedMs > thirtyDaysMs) {
+    throw new RangeError('Orbiter detach timeout must be between one millisecond and thirty days')
+  }
+}
+
+/** Is stored with the Orbiter, and tells also in which PID namespace its processes are counted. */
+export function writeSurvivalPolicy(policy: DetachPolicy): string {
+  return JSON.stringify({ ...policy, pidNamespace: ownPidNamespace() })
+}
+
+type Hosted = Pick<OrbiterSessionRecord, 'survivalPolicy'>
+
+export function pidNamespaceOf({ survivalPolicy = '' }: Hosted): string | null {
+  const policy = parseJson(survivalPolicy)
+  return isRecord(policy) ? (textOf(policy.pidNamespace) ?? null) : null
+}
+
+export const isForeignIncarnation = (record: Hosted) => isForeignPidNamespace(pidNamespaceOf(record))
+
+/** One of the record's processes, with what is needed to look for it. */
+export const recordedProcess = (record: Hosted, identity: ProcessIdentity): RecordedProcess => ({
+  ...identity,
+  pidNamespace: pidNamespaceOf(record),
+})
