@@ -84,6 +84,18 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     expect(session.toRecord()).toMatchObject({ lastStopReason: 'cancelled', lastStoppedBy: 'other' })
   })
 
+  test('is stopped while it asks, and gets its question back unanswered', async () => {
+    const { start, log } = openBackEnd({ road })
+    const session = await start()
+    session.sendPrompt(promptOf({ do: 'tool', call: { title: 'Look' }, permission: {} }, { do: 'say', text: 'No.' }))
+    await settled(session, 'waiting')
+    await session.cancel()
+    await settled(session, 'idle')
+    expect(transcriptOf(log())).toContain('permission: abandoned')
+    expect(session.hasPendingPermission()).toBe(false)
+    expect(session.toRecord()).not.toHaveProperty('pendingRequests')
+  })
+
   test('is interrupted for what is more urgent', async () => {
     const { start, log } = openBackEnd({ road })
     const session = await start()

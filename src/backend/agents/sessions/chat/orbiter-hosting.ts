@@ -8,6 +8,7 @@ import { resumeMcpForwarding, pointReattachedMcpUpstream } from './mcp-forwarder
 import type { HeldDuringStop } from './orbiter-binding.ts'
 import { OrbiterTransport } from './orbiter-transport.ts'
 import { stderrLines } from './stderr.ts'
+import { releaseSenders } from './prompt-queue.ts'
 import { setState } from './state-changes.ts'
 import { isOver, publishState, runEffect } from './stream.ts'
 import type { ChatSession } from './state.ts'
@@ -74,9 +75,10 @@ function agentExited(session: ChatSession, exit: { code: number | null }): void 
 function linkLost(session: ChatSession, error: Error): void {
   if (session.startupDropTolerant) session.startupDropped = error
   else if (session.orbiterStopTask) session.orbiterHeldDuringStop.disconnect = error
-  else if (session.connection && !session.orbiterAgentExited && !isOver(session.state)) {
+  else if (!session.isLetGo && !session.stopRequested && !session.orbiterAgentExited && !isOver(session.state)) {
     session.logger.warn('the link to the Orbiter was lost', { sessionId: session.id, err: error })
     session.lastError = { code: 'session_link_lost', message: error.message }
+    void letGo(session)
     setState(session, 'disconnected')
     runEffect(session, () => session.callbacks.onLinkLost?.(session))
   }
@@ -178,31 +180,37 @@ export function orbiterStartupSession(
 
 /** Ends the back end's hold on the agent, which runs on. */
 export async function detachOrbiter(session: ChatSession): Promise<void> {
+  if (session.isLetGo) return
   const { orbiterBinding: binding, logger } = session
   try {
     session.nativeHookLaunch?.close()
-    // Nobody answers them here any more: the ledger keeps them for whoever attaches next.
-    session.permissions.clear()
-    session.elicitationRequests.clear()
-    session.heldPlanReviews.clear()
-    session.readyGate.fail(new Error('Session detached'))
-    clearTimeout(session.cancelForceIdleTimer)
-    clearTimeout(session.titleRetryTimer)
     session.updates.flush()
     session.transport.persistRecovery()
     await binding?.setMcpUpstream(null).catch((err: unknown) => {
       logger.warn('detachOrbiter: setMcpUpstream failed', { sessionId: session.id, err })
     })
   } finally {
-    session.isLetGo = true
-    session.updates.reset()
-    session.connection = null
-    session.transport.detach()
-    session.orbiterBinding = undefined
-    await binding?.detach()
-    session.mcpServer?.stop()
-    session.mcpServer = null
+    await letGo(session)
   }
+}
+
+async function letGo(session: ChatSession): Promise<void> {
+  const { orbiterBinding: binding, mcpServer } = session
+  session.isLetGo = true
+  session.readyGate.fail(new Error('Session detached'))
+  releaseSenders(session)
+  // Nobody answers them here any more: the ledger keeps them for whoever attaches next.
+  session.permissions.clear()
+  session.elicitationRequests.clear()
+  session.heldPlanReviews.clear()
+  clearTimeout(session.cancelForceIdleTimer)
+  clearTimeout(session.titleRetryTimer)
+  session.connection = null
+  session.transport.detach()
+  session.orbiterBinding = undefined
+  session.mcpServer = null
+  mcpServer?.stop()
+  await binding?.detach()
 }
 
 export type StopOrbiterOptions = Pick<TerminateOptions, 'retainQueue' | 'silent'>

@@ -15,6 +15,8 @@ import type { AcpMessage, AcpRequest, JsonRpcId } from '../acp/envelope.ts'
 /** The session, as the transport of a hosted agent calls back into it. */
 export interface OrbiterTransportHost<Entry> extends TransportHost<Entry> {
   readonly handlers: AcpClientHandlers
+  /** The conversation belongs to somebody else now. */
+  readonly isLetGo: boolean
   /** Adds updates to the stream that stand in the stored log already. */
   publishStored(updates: readonly SessionUpdate[]): void
   /** A request of the session is about to be stored. */
@@ -79,7 +81,7 @@ export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
   }
 
   runSettlement<T>(settle: () => T): T {
-    if (this.#open || this.#host.holdsRecoveryWrites) return settle()
+    if (this.#open || this.#host.holdsRecoveryWrites || this.#host.isLetGo) return settle()
     this.ledger.commitHeldRun()
     const { batch, result } = this.#collect(settle)
     this.#commit(batch)
@@ -87,6 +89,7 @@ export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
   }
 
   persistRecovery(): void {
+    if (this.#host.isLetGo) return
     if (this.#open) this.#open.changesRecovery = true
     persistOrbiterRecovery(this.#host, { batching: this.#open !== null, detach: () => this.detach() })
   }

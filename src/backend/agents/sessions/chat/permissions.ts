@@ -72,6 +72,19 @@ export function answerPermission(
   return isAnswered
 }
 
+/** Takes every open question back, so that the agent doesn't wait for an answer that will not come. */
+export function abandonPermissions(session: ChatSession, trigger: string): void {
+  const requestIds = [...session.permissions.keys()]
+  if (requestIds.length === 0) return
+  for (const requestId of requestIds) {
+    answerPermission(session, requestId, { outcome: { outcome: 'cancelled' } }, () =>
+      emitUpdate(session, { type: 'permission_resolved', requestId, outcome: 'abandoned' }),
+    )
+  }
+  const { adapterId, logger } = session
+  logger.info('permissions abandoned', { adapterId, trigger, count: requestIds.length, requestIds })
+}
+
 /** One question less: the agent goes on, or the turn that only this kept open is over. */
 export function settleAfterAnswer(session: ChatSession): void {
   if (session.pendingAttention.size > 0 || session.state !== 'waiting') return publishState(session)

@@ -8,7 +8,7 @@ import { announceQueued, holdBatch, isWaiting, parkedPrompts } from './prompt-qu
 import type { PromptContextSources } from './prompt-sources.ts'
 import type { EarlyDelivery, MergedPromptBatch, QueuedPromptEntry } from './queued-prompt.ts'
 import { maybeHandOverParkedQueue } from './steering.ts'
-import { emitUpdate, isOver, publishState } from './stream.ts'
+import { emitUpdate, isBusy, isOver, publishState } from './stream.ts'
 import type { ChatSession } from './state.ts'
 import { resolveRelay } from './subagent-relay.ts'
 import { settleUndispatched } from './turn-settlement.ts'
@@ -87,21 +87,29 @@ export function scheduleNext(session: ChatSession): void {
 
 async function sendNext(session: ChatSession): Promise<void> {
   await session.readyGate.passed
+  await session.orbiterSteeringRecovery?.passed
   for (;;) {
-    await session.orbiterSteeringRecovery?.passed
     while (session.handOverInFlight) await session.handOver
-    await session.heldGate?.passed
-    await session.quotaHoldState?.gate.passed
-    if (session.heldGate || session.quotaHoldState) continue
+    if (session.heldGate || session.quotaHoldState) {
+      restIfIdle(session)
+      await session.heldGate?.passed
+      await session.quotaHoldState?.gate.passed
+      continue
+    }
     const head = session.pendingPrompts.find(({ status }) => status === 'pending')
     // An agent that is gone leaves the queue to the one that is started next.
-    if (!head || isOver(session.state) || session.connection?.signal.aborted !== false) return
+    if (!head || isOver(session.state) || session.connection?.signal.aborted !== false) return restIfIdle(session)
     if (!passUsageCheck(session, head)) continue
     const batch = await prepareBatch(session, head)
     if (!batch || session.heldGate || session.quotaHoldState) continue
-    await sendBatch(session, batch)
-    return
+    return sendBatch(session, batch)
   }
+}
+
+/** After a turn the session stays busy for the next prompt; that one may have been taken back or have to wait. */
+function restIfIdle(session: ChatSession): void {
+  if (session.inFlightPrompt || !isBusy(session.state)) return
+  session.transport.runSettlement(() => settleUndispatched(session))
 }
 
 interface PreparedBatch {

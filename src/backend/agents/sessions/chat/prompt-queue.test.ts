@@ -123,6 +123,17 @@ test('a queue that moves takes everything along but inbox wakes', () => {
   expect(session.hasParkedPrompts()).toBe(false)
 })
 
+test('a session rests when what waited behind its turn is taken back', async () => {
+  const { start, log } = openBackEnd()
+  const session = await start()
+  session.sendPrompt(promptOf({ do: 'wait', ms: 100 }))
+  await settled(session, 'running')
+  const getSharedContext = () => void session.dropPrompt('never', 'removed')
+  session.sendPrompt('say never', { promptId: 'never', getSharedContext })
+  await settled(session, 'unread')
+  expect(transcriptOf(log()).slice(-2)).toEqual(['ended: end_turn', 'dropped: removed'])
+})
+
 test('what a usage limit cuts off goes on when the limit is over', async () => {
   let limit: QuotaHold | null = null
   const quotaHolds = { ...noQuotaHolds, holdFor: () => limit }

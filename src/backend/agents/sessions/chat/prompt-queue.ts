@@ -67,6 +67,11 @@ export function settleDelivery(session: ChatSession, entry: QueuedPromptEntry, d
   runEffect(session, () => entry.earlyDelivery?.resolve(delivery))
 }
 
+/** Whoever sent a prompt that stays behind learns that this session doesn't send it. */
+export function releaseSenders(session: ChatSession): void {
+  for (const entry of parkedPrompts(session)) entry.earlyDelivery?.resolve({ dispatched: false })
+}
+
 /** A send has failed: the prompts wait in front of the queue until the user sends or discards them. */
 export function holdBatch(session: ChatSession, batch: readonly QueuedPromptEntry[], detail: PromptHoldDetail): void {
   const [head] = batch
@@ -172,6 +177,7 @@ function openHeldGateWhenFree(session: ChatSession): void {
 export function extractQueuedPrompts(session: ChatSession): TransferredPrompt[] {
   if (session.orbiterRecoveryInvalidated) throw session.orbiterRecoveryInvalidated
   const parked = parkedPrompts(session)
+  releaseSenders(session)
   const transferred = pendingPromptRows(session).map(({ position: _position, ...prompt }) => prompt)
   for (const entry of parked) {
     entry.status = 'transferred'

@@ -1,6 +1,7 @@
 import type { JsonRecord } from '#common/json/read.ts'
 import type { PlanDecision } from '#backend/agents/adapters/members/chat.ts'
 import type { ElicitationAnswers, ElicitationResponse } from '../content/elicitation.ts'
+import { abandonPermissions } from './permissions.ts'
 import type { ChatSession } from './state.ts'
 
 /** Puts a form of the agent to the user, and completes with the answer. */
@@ -9,7 +10,9 @@ export async function askElicitation(_session: ChatSession, _params: JsonRecord)
 }
 
 /** Answers every open question, so that the agent doesn't wait for one that nobody will answer. */
-export function sweepPendingAttention(_session: ChatSession, _trigger: 'cancel-turn' | (string & {})): void {}
+export function sweepPendingAttention(session: ChatSession, trigger: 'cancel-turn' | (string & {})): void {
+  abandonPermissions(session, trigger)
+}
 
 /** A turn in the plan mode has ended: what the agent said last is its plan. */
 export function recordPlanModeTurnProposal(_session: ChatSession, _stopReason: string): void {}

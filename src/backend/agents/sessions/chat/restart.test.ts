@@ -75,21 +75,30 @@ test('a back end that ends while an agent starts leaves the start to the next on
   expect(agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(1)
 })
 
-test('a prompt that the agent took before a restart is not sent again', async () => {
+test.each([
+  { when: 'still runs', waitMs: 0, how: 'steered' },
+  { when: 'has ended', waitMs: 800, how: 'user' },
+])('a prompt on its way into a turn that $when after a restart is sent once', async ({ waitMs, how }) => {
   const script = { initialize: { _meta: { steering: true } }, steering: { _meta: { outcome: 'injected' } } }
   const { start, log, agent } = openBackEnd({ road: 'Orbiter', script })
   const first = await start()
   first.sendPrompt(promptOf({ do: 'say', text: 'Begin.' }, { do: 'wait', ms: 600 }))
   await waitUntil(() => transcriptOf(log()).includes('agent: Begin.'), { what: 'the turn to begin' })
+  const { ledger } = first.transport
+  const request = ledger!.request.bind(ledger)
+  ledger!.request = (method, params) => {
+    const answer = request(method, params)
+    first.orbiterBinding!.connection.close()
+    return answer
+  }
   first.sendPrompt('say more')
-  // The agent has it, and the back end ends before the answer is back.
-  await waitUntil(() => first.orbiterSteeringOperations.some(({ phase }) => phase === 'requested'), {
-    what: 'the offer',
-  })
-  first.orbiterBinding!.connection.close()
+  await settled(first, 'disconnected')
+  await new Promise((resolve) => setTimeout(resolve, waitMs))
+
   const second = await start({ orbiterReattach: true })
+  await waitUntil(() => transcriptOf(log()).includes('agent: more'), { what: 'the answer' })
   await settled(second, 'unread')
-  expect(transcriptOf(log())).toContain('steered: say more')
+  await waitUntil(() => transcriptOf(log()).includes(`${how}: say more`), { what: 'the prompt in the transcript' })
   expect(agent.received('session/prompt')).toHaveLength(2)
   expect(second.hasParkedPrompts()).toBe(false)
 })

@@ -15,6 +15,8 @@ export interface ChatSessionServices extends Pick<
 > {
   logger: ScopedLogger
   database: Pick<AppDatabase, 'replaceSessionPendingPrompts'>
+  /** Orvane's own, as agents are told it. */
+  version: string
   limits?: Partial<ChatLimits>
   /** Absent: agents run as children of the back end and end with it. */
   orbiters?: OrbiterAgentHost

@@ -181,7 +181,8 @@ function assertNotStopped(session: ChatSession): void {
 
 async function openConversation(session: ChatSession, options: ChatLaunchOptions): Promise<void> {
   const { services, adapterId, accountId, callbacks } = session
-  takeAgentFacts(session, (await startupRequest(session, methods.agent.initialize, aboutClient, 'initialize')) ?? {})
+  const about = aboutClient(services.version)
+  takeAgentFacts(session, (await startupRequest(session, methods.agent.initialize, about, 'initialize')) ?? {})
   services.signIns.rememberAdvertisedMethods(adapterId, session.authMethods)
   if (options.signIn) await callAuthenticate(session, options.signIn.methodId, options.signIn.meta)
   seedSpawnCapabilities(session, services.capabilities.cached(adapterId, accountId))
@@ -214,9 +215,9 @@ async function openConversation(session: ChatSession, options: ChatLaunchOptions
 
 const resourceNotFound = -32002
 
-const aboutClient: InitializeRequest = {
+const aboutClient = (version: string): InitializeRequest => ({
   protocolVersion: PROTOCOL_VERSION,
-  clientInfo: { name: 'orvane', title: 'Orvane', version: '1' },
+  clientInfo: { name: 'orvane', title: 'Orvane', version },
   clientCapabilities: {
     fs: { readTextFile: true, writeTextFile: true },
     terminal: false,
@@ -225,7 +226,7 @@ const aboutClient: InitializeRequest = {
     plan: {},
     subagents: {},
   },
-}
+})
 
 /** In an Orbiter the request may have been sent by an earlier back end, and even answered. */
 function startupRequest(session: ChatSession, method: string, params: object, label: string): Promise<unknown> {
@@ -310,6 +311,7 @@ function becomeReady(session: ChatSession, state: 'initialized' | 'idle'): void 
 /** Nothing of a failed start is left running. An agent that ran before it goes on. */
 async function giveUpStart(session: ChatSession, err: unknown, isReattach: boolean): Promise<void> {
   if (session.isLetGo) return
+  session.stopRequested = true
   const { orbiterBinding: binding, logger, id: sessionId } = session
   session.readyGate.fail(err as Error)
   session.connection = null

@@ -156,7 +156,7 @@ export class ChatSession {
   holdsRecoveryWrites = true
 
   orbiterBinding: OrbiterAgentBinding | undefined
-  /** The agent runs on without this object. */
+  /** The agent runs on without this object, which must not change what is stored any more. */
   isLetGo = false
   orbiterStatus: { status: 'attached' | 'paused' } | undefined
   orbiterPauseReason: string | null = null

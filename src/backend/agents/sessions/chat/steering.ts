@@ -12,6 +12,7 @@ import type { MergedPromptBatch, QueuedPromptEntry } from './queued-prompt.ts'
 import { flushSteeringWindow, replayAcceptedSteeringUpdates } from './steering-window.ts'
 import { publishState } from './stream.ts'
 import type { ChatSession } from './state.ts'
+import { settleUndispatched } from './turn-settlement.ts'
 import { announceDispatch } from './turns.ts'
 import { within } from './within.ts'
 
@@ -91,10 +92,14 @@ function forgetOperation(session: ChatSession, promptId: string): void {
 
 export type SteeringOutcome = 'injected' | 'startedNewTurn'
 
-/** How the agent took the prompt in; undefined when it didn't. */
+/**
+ * How the agent took the prompt in; undefined when it didn't. An agent that only tells how the prompt's turn has ended
+ * has worked on it like on any other, and must not get it again.
+ */
 export function steeringOutcomeOf(answer: unknown): SteeringOutcome | undefined {
   const record = recordOf(answer)
   const outcome = record?.outcome ?? recordOf(record?._meta)?.outcome
+  if (outcome === undefined && record?.stopReason === 'end_turn') return 'startedNewTurn'
   return outcome === 'injected' || outcome === 'startedNewTurn' ? outcome : undefined
 }
 
@@ -178,7 +183,9 @@ export function commitHandOver(session: ChatSession, batch: MergedPromptBatch, p
       for (const { promptId } of [head, ...absorbed]) session.turnPromptIds.add(promptId)
     }
     dropEntry(session, head, 'delivered')
-    replayAcceptedSteeringUpdates(session, () => announceDispatch(session, head, { steered: true }))
+    const steered = session.inFlightPrompt !== null
+    replayAcceptedSteeringUpdates(session, () => announceDispatch(session, head, { steered }))
+    if (!steered) settleUndispatched(session)
     for (const entry of absorbed) settleDelivery(session, entry, { dispatched: true })
     const committed = session.injectedBlocks.commit(prepared.injected, { mark: true, report: true })
     settleDelivery(session, head, { dispatched: true, ...deliveredContextOf(prepared.injected) })

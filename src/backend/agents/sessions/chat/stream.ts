@@ -5,6 +5,7 @@ import type { ChatSession } from './state.ts'
 /** All that a session adds to its stream goes through here, and all that it makes others do. */
 
 export function emitUpdate(session: ChatSession, update: SessionUpdate, at = Date.now()): void {
+  if (session.isLetGo) return
   observeStreamBoundary(session, update)
   if (session.transport.captureUpdate(update)) return
   session.updates.emit(update, new Date(at).toISOString())

@@ -1,4 +1,4 @@
-import { dropEntry, parkedPrompts } from './prompt-queue.ts'
+import { dropEntry, parkedPrompts, releaseSenders } from './prompt-queue.ts'
 import { sweepPendingAttention } from './questions.ts'
 import { setState } from './state-changes.ts'
 import { closeStream, isOver } from './stream.ts'
@@ -34,7 +34,8 @@ export async function terminate(session: ChatSession, options: TerminateOptions 
       turn.givenUp.resolve(undefined)
     }
     if (!session.ephemeralProbe) closeStream(session, 'process')
-    if (!retainQueue) for (const entry of parkedPrompts(session)) dropEntry(session, entry, 'terminated')
+    if (retainQueue) releaseSenders(session)
+    else for (const entry of parkedPrompts(session)) dropEntry(session, entry, 'terminated')
     setState(session, asDisconnected ? 'disconnected' : 'terminated', { silent })
     session.updates.flush()
   }

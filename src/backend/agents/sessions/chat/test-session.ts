@@ -81,6 +81,7 @@ export function openBackEnd({
     organisation: noOrganisation,
     quotaHolds: noQuotaHolds,
     launchMcp: noLaunchMcp,
+    version: '1.0.0',
   }
 
   const create: TestBackEnd['create'] = ({ callbacks, services, restored } = {}) => {

@@ -20,6 +20,9 @@ export function transportHostOf(session: ChatSession): OrbiterTransportHost<Queu
     get ledger() {
       return session.transport.ledger
     },
+    get isLetGo() {
+      return session.isLetGo
+    },
     get holdsRecoveryWrites() {
       return session.holdsRecoveryWrites
     },

@@ -18,11 +18,13 @@ export async function cancelTurn(session: ChatSession, { by }: { by?: string } =
     turn.cancelRequested = true
     turn.cancelEpoch = epoch
   }
-  sweepPendingAttention(session, 'cancel-turn')
   clearTimeout(session.cancelForceIdleTimer)
   const giveUp = () => stopWaiting(session, turn, epoch)
   session.cancelForceIdleTimer = setTimeout(giveUp, session.limits.cancelMs).unref()
-  await connection.cancel({ sessionId: acpSessionId })
+  const told = connection.cancel({ sessionId: acpSessionId })
+  // An agent that gets its questions back first takes that for an answer, and goes on.
+  sweepPendingAttention(session, 'cancel-turn')
+  await told
   // A turn that the agent began by itself has no answer to wait for.
   if (!turn) giveUp()
 }

@@ -9,7 +9,10 @@ import type { ChatSession } from './state.ts'
 
 /** Lets the session rest when nothing keeps it busy any more. */
 export function settleUndispatched(session: ChatSession): void {
-  if (session.pendingPromptCount > 0 || hasLiveDeferredWork(session) || !isBusy(session.state)) {
+  const { pendingPromptCount, pendingAttention } = session
+  // Sub-agents may still ask when the turn itself is over.
+  const isOccupied = pendingPromptCount > 0 || pendingAttention.size > 0 || hasLiveDeferredWork(session)
+  if (isOccupied || !isBusy(session.state)) {
     publishState(session)
   } else if (session.lastError) {
     emitLastError(session)

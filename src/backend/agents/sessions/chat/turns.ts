@@ -112,9 +112,7 @@ function finishTurn(session: ChatSession, turn: InFlightPrompt, response: Prompt
     session.lastStopReason = stopReason
     recordPlanModeTurnProposal(session, stopReason)
     emitAgentOutput(session, { type: 'turn_complete', stopReason }, now)
-    // Sub-agents may still ask when the turn itself is over.
-    if (session.pendingAttention.size > 0) setState(session, 'waiting')
-    else settleUndispatched(session)
+    settleUndispatched(session)
   })
 }
 
