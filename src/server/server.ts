@@ -2,49 +2,70 @@ import { join } from 'node:path'
 import { probeLogFile } from '#backend/foundation/logging/log-file.ts'
 import { configureLogFile } from '#backend/foundation/logging/log.ts'
 import { openBackendRoot } from '#backend/server/backend-root.ts'
-import { startBackendServer } from '#backend/server/http/http-server.ts'
+import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
 import { createIdleWatchdog } from '#backend/server/http/idle-watchdog.ts'
+import { buildServerRuntimeOptions, sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
+import { installLoggerErrorHook } from '#backend/server/reports/error-log-hook.ts'
 import { BackendDatabaseOwnedError } from '#backend/storage/app-database.ts'
 import { createSecrets } from '#platform/secrets.ts'
 import packageJson from '../../package.json' with { type: 'json' }
+import { pagesFolder, readBuildId, runtimeFolder } from './built-files.ts'
 import { ServerOptionsError, readServerOptions } from './options.ts'
-import { pagesFolder, readBuildId } from './page-files.ts'
 
 /** A server whose agents keep working without anybody looking stops after so long. */
 const maxActiveHours = 24
+const { version } = packageJson
+/** Where the pages are built while somebody works on them. */
+const devServer = process.env.ORVANE_PAGES_SERVER
 
 /** The back end without a window: serves it until it is told to stop or nobody has used it for long enough. */
 async function serve(): Promise<void> {
   const { port, dataDir, idleShutdownMinutes } = readServerOptions(process.argv.slice(2))
-  const { version } = packageJson
   const logPath = join(dataDir, 'logs', 'server.log')
-  const { logger } = configureLogFile(
-    { filePath: logPath, level: 'info', mirrorConsoleLevel: false, channel: 'source', version },
+  const log = configureLogFile(
+    { filePath: logPath, level: 'info', mirrorConsoleLevel: false, channel: sourceChannel, version },
     probeLogFile(logPath),
   )
-  const root = openBackendRoot({ dataDir, logger, secrets: createSecrets({ folder: dataDir }) })
-  const devServer = process.env.ORVANE_PAGES_SERVER
-  const server = await startBackendServer({
-    root,
-    pagesFolder,
-    port,
-    version: { version, buildId: readBuildId() },
-    ...(devServer && { devServer: new URL(devServer) }),
-  }).catch(async (err: unknown) => {
-    await root.shutdown()
-    throw err
-  })
-  console.log(`Orvane is running. Open this address in a browser; it works once:\n${server.createSignInAddress()}`)
+  installLoggerErrorHook(log)
+  const { logger } = log
 
+  let server: BackendServer | undefined
+  const root = openBackendRoot(
+    buildServerRuntimeOptions({
+      runtimeRoot: runtimeFolder,
+      dataDir,
+      channel: sourceChannel,
+      packaged: false,
+      getLocalServerPort: () => server?.port ?? null,
+      logger,
+      appInfo: { version },
+      secrets: createSecrets({ folder: dataDir }),
+    }),
+  )
   const stop = async () => {
-    await server.close()
+    await server?.close()
     await root.shutdown()
     await logger.flush()
-    process.exit()
   }
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void stop())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.once(signal, () => void stop().finally(() => process.exit()))
+  }
+  try {
+    server = await startBackendServer({
+      root,
+      pagesFolder,
+      port,
+      version: { version, buildId: readBuildId() },
+      ...(devServer && { devServer: new URL(devServer) }),
+    })
+  } catch (err) {
+    await stop()
+    throw err
+  }
+  console.log(`Orvane is running. Open this address in a browser; it works once:\n${server.createSignInAddress()}`)
+
   createIdleWatchdog({
-    getClientCount: () => server.clientCount(),
+    getClientCount: server.clientCount,
     hasActiveAgents: () => false,
     hasBusyTerminals: () => false,
     hasRemoteAccess: () => false,
@@ -53,9 +74,10 @@ async function serve(): Promise<void> {
       timeoutMinutes: idleShutdownMinutes ?? Infinity,
       maxActiveHours,
     }),
-    shutdown() {
+    async shutdown() {
       console.log('Nobody has used Orvane for a while, so it stops.')
-      return stop()
+      await stop()
+      process.exit()
     },
     logger,
   })

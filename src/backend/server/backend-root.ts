@@ -3,7 +3,13 @@ import { join } from 'node:path'
 import type { RequestHandlers } from '#contract/requests/calls.ts'
 import { acquireBackendDatabaseLock, openAppDatabase } from '#backend/storage/app-database.ts'
 import { buildApiHandlers } from './handlers/bind.ts'
-import { createServices, type BackendHost, type BackendServices } from './services.ts'
+import { sweepChildProcesses } from './lifecycle/child-sweep.ts'
+import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
+import { shutDown, type ShutdownOptions } from './lifecycle/shutdown.ts'
+import { createServices, type BackendServices } from './services.ts'
+
+/** Work that waits for the start to be over begins after this time. */
+const startMs = 3_000
 
 /**
  * The back end of one data folder. The desktop program and the server without windows build one each, and hand it to
@@ -11,32 +17,66 @@ import { createServices, type BackendHost, type BackendServices } from './servic
  */
 export interface BackendRoot extends BackendServices {
   handlers: RequestHandlers
-  shutdown(): Promise<void>
+  /** Agents run on and are found again by the next start, unless the options or the machine say otherwise. */
+  shutdown(options?: ShutdownOptions): Promise<void>
 }
 
 /** Throws `BackendDatabaseOwnedError` when another back end works in this data folder. */
-export function openBackendRoot(host: BackendHost): BackendRoot {
-  const { dataDir, logger } = host
+export function openBackendRoot(options: ServerRuntimeOptions): BackendRoot {
+  const { dataDir, logger } = options
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
   const databasePath = join(dataDir, 'orvane.db')
   const lock = acquireBackendDatabaseLock(databasePath)
-  const db = openAppDatabase(databasePath, { warn: (message) => logger.child('database').warn(message) })
+  const releases: (() => unknown)[] = [() => lock.release()]
+  const ends: (() => Promise<unknown>)[] = []
   const background = new AbortController()
-  const releases: (() => unknown)[] = [() => lock.release(), () => db.close()]
+  const started = Promise.withResolvers<void>()
+  const startTimer = setTimeout(started.resolve, startMs).unref()
 
-  const services = createServices({
-    ...host,
-    db,
-    background: background.signal,
-    onRelease: (release) => void releases.push(release),
-  })
+  const cancelStart = () => {
+    clearTimeout(startTimer)
+    started.resolve()
+  }
+  const release = async () => {
+    for (const step of releases.splice(0).toReversed()) {
+      try {
+        await step()
+      } catch (err) {
+        logger.warn('shutdown step failed; continuing', { step: 'release', err })
+      }
+    }
+  }
 
-  return {
-    ...services,
-    handlers: buildApiHandlers(services),
-    async shutdown() {
-      background.abort()
-      for (const release of releases.splice(0).toReversed()) await release()
-    },
+  try {
+    const db = openAppDatabase(databasePath, { warn: (message) => logger.child('database').warn(message) })
+    releases.push(() => db.close())
+    const services = createServices({
+      ...options,
+      db,
+      started: started.promise,
+      background: background.signal,
+      onShutdown: (end) => void ends.push(end),
+      onRelease: (step) => void releases.push(step),
+    })
+    return {
+      ...services,
+      handlers: buildApiHandlers(services),
+      shutdown: (shutdownOptions) =>
+        shutDown(
+          services,
+          {
+            cancelStart,
+            abortBackground: () => background.abort(),
+            endServices: () => Promise.all(ends.splice(0).map((end) => end())),
+            sweepChildren: () => sweepChildProcesses(db),
+            release,
+          },
+          shutdownOptions,
+        ),
+    }
+  } catch (err) {
+    cancelStart()
+    void release()
+    throw err
   }
 }

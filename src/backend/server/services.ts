@@ -2,27 +2,25 @@ import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
+import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 
-/** What the program that runs the back end brings. */
-export interface BackendHost {
-  /** The profile's own folder. */
-  dataDir: string
-  logger: ScopedLogger
-  /** Seals texts so that only this person on this machine can read them back. */
-  secrets: { encrypt(text: string): Buffer; decrypt(sealed: Buffer): string }
-  /** Absent: nothing is counted. */
-  telemetry?: { track(event: UsageEventName, data: UsageEventData): void }
+/** Counts what people do, where they agreed to it. */
+export interface Telemetry {
+  track(event: UsageEventName, data: UsageEventData): void
 }
 
 /** What a service gets from the root that builds it. */
-export interface ServiceContext extends BackendHost {
+export interface ServiceContext extends ServerRuntimeOptions {
   db: AppDatabase
+  /** Settles soon after the start: heavy work that nobody waits for leaves the first window alone until then. */
+  started: Promise<void>
   /** Aborted when the back end shuts down: for jobs that run beside requests. */
   background: AbortSignal
-  /** Runs when the back end ends, the latest first. */
+  /** For services whose end takes time. It begins while agents are let go of, and nothing is released before it is over. */
+  onShutdown: (end: () => Promise<unknown>) => void
+  /** Runs last, the latest first. */
   onRelease: (release: () => unknown) => void
 }
 
@@ -31,15 +29,18 @@ export interface ServiceContext extends BackendHost {
  * these names.
  *
  * To add one, write `createNAME({ db, events, … })` in the folder that owns it, build it here, and name it in the record
- * at the end. What it started (timers, watchers, files) ends through `onRelease`.
+ * at the end. What it started (timers, watchers, files) ends through `onRelease`. The services that hold agents and
+ * terminals are asked for more at the end: `ShutdownServices` tells by which names and methods.
  */
-export function createServices({ dataDir, logger, secrets, telemetry, db, onRelease }: ServiceContext) {
+export function createServices({ dataDir, logger, secrets, db, onRelease }: ServiceContext) {
   const events = new BackendEventEmitter({ logger: logger.child('events') })
   const settingsWriter = createSettingsWriter({ db, events })
 
   const launching = createAgentLaunching({ db, events, logger, cipher: createSettingsCipher(secrets) })
   launching.customAgents.migrate()
   onRelease(() => launching.installs.dispose())
+
+  const telemetry = undefined as Telemetry | undefined
 
   return { dataDir, logger, telemetry, db, events, settingsWriter, launching }
 }

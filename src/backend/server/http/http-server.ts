@@ -21,7 +21,7 @@ export interface BackendServer {
   origin: string
   /** Signs one browser in as the owner. Print it for the person, never log it. */
   createSignInAddress(): string
-  clientCount(): number
+  clientCount: () => number
   close(): Promise<void>
 }
 

@@ -4,12 +4,17 @@ import { fileURLToPath } from 'node:url'
 
 const runsFromSource = import.meta.url.endsWith('.ts')
 
-/** The built pages lie beside the built programs; a program that runs from source shows the last build's. */
-export const pagesFolder = fileURLToPath(new URL(runsFromSource ? '../../dist/pages/' : './pages/', import.meta.url))
+/** What the build makes lies beside the built programs; a program that runs from source uses the last build's. */
+const built = (name: string) =>
+  fileURLToPath(new URL(runsFromSource ? `../../dist/${name}` : `./${name}`, import.meta.url))
+
+export const pagesFolder = built('pages/')
+/** What Orbiters are published from. */
+export const runtimeFolder = built('runtime/')
 
 /** Differs from build to build; null for a program that runs from its sources. */
 export function readBuildId(): string | null {
-  const file = new URL('./build.json', import.meta.url)
+  const file = built('build.json')
   if (runsFromSource || !existsSync(file)) return null
   return createHash('sha256').update(readFileSync(file)).digest('hex').slice(0, 16)
 }

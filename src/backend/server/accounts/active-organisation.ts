@@ -1,0 +1,128 @@
+import { isRecord, type JsonRecord } from '#common/json/read.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
+
+export interface Organisation {
+  id: string
+  name: string
+  role?: string
+}
+
+/** Who is signed in to the account service. */
+export interface Whoami {
+  user: { id: string; email: string; name: string }
+  organization: Organisation | null
+  otherOrganizations: Organisation[]
+}
+
+const choiceKey = 'activeOrganizationId'
+export const whoamiCacheKey = 'provider.whoami.cache'
+/** What the providers' last answers were, for the next start. All of it belongs to the account that was signed in. */
+export const providerListCacheKey = 'provider.list.cache'
+const accountCacheKeys = [whoamiCacheKey, providerListCacheKey, 'provider.visibility.cache', 'provider.issues.cache']
+const none = JSON.stringify('')
+
+/** Which organisation the person works for, of those that the account belongs to. */
+export interface ActiveOrganizationService {
+  read(): Promise<Organisation | null>
+  /** As far as it is known without asking anybody. */
+  readPersisted(): Organisation | null
+  orgId(): Promise<string | null>
+  /** Null for an organisation that the account does not belong to. */
+  resolveScope(organizationId: string): Promise<{ id: string } | null>
+  currentFor(whoami: Whoami): Organisation | null
+  clearPersistedAuthCaches(): void
+}
+
+export function createActiveOrganizationService({
+  db,
+  events,
+  whoami: askWhoami,
+}: {
+  db: AppDatabase
+  events: BackendEventEmitter
+  whoami: () => Promise<Whoami>
+}): ActiveOrganizationService {
+  const settings = createSettingsWriter({ db, events })
+  const readChoice = () => {
+    const id = db.getSettingParsed(choiceKey)
+    return typeof id === 'string' && id !== '' ? id : null
+  }
+  const readCached = () => parseWhoami(db.getSettingParsed(whoamiCacheKey))
+  /** Answers whether another choice is stored now. */
+  const storeChoice = (id: string) => {
+    const text = JSON.stringify(id)
+    if ((db.getSetting(choiceKey) ?? none) === text) return false
+    db.setSetting(choiceKey, text)
+    return true
+  }
+
+  const service: ActiveOrganizationService = {
+    async read() {
+      if (readChoice() === null) return (await askWhoami()).organization ?? null
+      return service.currentFor(readCached() ?? (await askWhoami()))
+    },
+    readPersisted() {
+      const cached = readCached()
+      return cached && resolveOrganisation(readChoice(), cached)
+    },
+    orgId: async () => (await service.read())?.id ?? null,
+    async resolveScope(organizationId) {
+      const known = organisationsOf(readCached() ?? (await askWhoami())).find(({ id }) => id === organizationId)
+      return known ? { id: known.id } : null
+    },
+    currentFor(whoami) {
+      const choice = readChoice()
+      const current = resolveOrganisation(choice, whoami)
+      // The account may have left the organisation that was chosen.
+      if (choice !== null && current?.id !== choice) {
+        settings.update(
+          () => storeChoice(current?.id ?? ''),
+          (hasChanged) => hasChanged,
+        )
+      }
+      return current
+    },
+    clearPersistedAuthCaches() {
+      settings.update(
+        () => {
+          for (const key of accountCacheKeys) db.setSetting(key, 'null')
+          return storeChoice('')
+        },
+        (hasChanged) => hasChanged,
+      )
+    },
+  }
+  return service
+}
+
+const organisationsOf = ({ organization, otherOrganizations }: Whoami) =>
+  organization ? [organization, ...otherOrganizations] : otherOrganizations
+
+const resolveOrganisation = (choice: string | null, whoami: Whoami): Organisation | null =>
+  organisationsOf(whoami).find(({ id }) => id === choice) ?? whoami.organization
+
+/** Null for anything that is not the whole record; a half-read one could put somebody into the wrong organisation. */
+export function parseWhoami(value: unknown): Whoami | null {
+  if (!isRecord(value) || !isRecord(value.user) || !Array.isArray(value.otherOrganizations)) return null
+  const { id, email, name } = value.user
+  if (typeof id !== 'string' || typeof email !== 'string') return null
+  const organization = isAbsent(value.organization) ? null : parseOrganisation(value.organization)
+  const others = value.otherOrganizations.map(parseOrganisation)
+  if (organization === undefined || !others.every((other) => other !== undefined)) return null
+  return {
+    user: { id, email, name: typeof name === 'string' ? name : '' },
+    organization,
+    otherOrganizations: others,
+  }
+}
+
+const isAbsent = (value: unknown) => value === null || value === undefined
+
+function parseOrganisation(value: unknown): Organisation | undefined {
+  const { id, name, role }: JsonRecord = isRecord(value) ? value : {}
+  if (typeof id !== 'string' || typeof name !== 'string') return undefined
+  if (role === undefined) return { id, name }
+  return typeof role === 'string' ? { id, name, role } : undefined
+}

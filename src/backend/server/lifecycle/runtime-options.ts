@@ -1,0 +1,82 @@
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { createRuntimeSettings, type RuntimeSettings } from '#backend/terminals/runtimes/runtime-settings.ts'
+
+/** What the program that starts a back end knows. */
+export interface ServerStartOptions {
+  /** Holds what Orbiters and agents' bridges run from. */
+  runtimeRoot: string
+  dataDir: string
+  channel: string
+  /** False for a program that runs in a checkout of its sources. */
+  packaged: boolean
+  qmBinaryPath?: string
+  qmAlpha?: boolean
+  qmEnv?: Readonly<Record<string, string>>
+  /** Reaches the relay, through which paired devices come. */
+  tunnelDialer?: unknown
+  /** The port of this machine's own HTTP server, once there is one. */
+  getLocalServerPort: () => number | null
+  logger: ScopedLogger
+  appInfo: { version: string }
+  secrets: TextCipher
+}
+
+/** Seals texts so that only this person on this machine can read them back. */
+export interface TextCipher {
+  encrypt(text: string): Buffer
+  decrypt(sealed: Buffer): string
+}
+
+/** What a back end is built from. */
+export interface ServerRuntimeOptions {
+  /** The profile's own folder. */
+  dataDir: string
+  logger: ScopedLogger
+  secrets: TextCipher
+  orbiterRuntime: RuntimeSettings
+  agentRuntime: { sourceRoot: string; packaged: boolean }
+  qmBinaryPath?: string
+  qmAlpha?: boolean
+  qmEnv?: Readonly<Record<string, string>>
+  channel: string
+  tunnel: { dialer?: unknown; getLocalServerPort: () => number | null }
+  /** What usage events say of the program that sends them. */
+  telemetry: { source: string; appInfo: { version: string } }
+  /** Agents may be put to sleep while nobody looks. */
+  idleWhileUnattended: boolean
+}
+
+/** The channel of a program that runs from its sources. */
+export const sourceChannel = 'source'
+
+export function buildServerRuntimeOptions({
+  runtimeRoot,
+  dataDir,
+  channel,
+  packaged,
+  qmBinaryPath,
+  qmAlpha,
+  qmEnv,
+  tunnelDialer,
+  getLocalServerPort,
+  logger,
+  appInfo,
+  secrets,
+}: ServerStartOptions): ServerRuntimeOptions {
+  const isSourceRun = !packaged || channel === sourceChannel
+  const orbiterRuntime = createRuntimeSettings({ sourceFolder: runtimeRoot, dataDir, isSourceRun })
+  return {
+    dataDir,
+    orbiterRuntime,
+    agentRuntime: { sourceRoot: orbiterRuntime.sourceRoot, packaged },
+    qmBinaryPath,
+    qmAlpha,
+    qmEnv,
+    channel,
+    tunnel: { dialer: tunnelDialer, getLocalServerPort },
+    logger,
+    telemetry: { source: 'orvane', appInfo },
+    idleWhileUnattended: true,
+    secrets,
+  }
+}

@@ -1,0 +1,37 @@
+import { isRecord, textOf } from '#common/json/read.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+
+export interface AwaitedApprovals {
+  /** Sessions with the approval that each waits for. */
+  awaitingSessions(): Iterable<readonly [sessionId: string, approvalId: string]>
+  awaitingApprovalOf(sessionId: string): string | undefined
+}
+
+/** Announces a session again when it begins or stops to wait for an approval, which its record shows. */
+export function announceApprovalIndicators(
+  events: BackendEventEmitter,
+  approvals: AwaitedApprovals,
+  announce: (sessionId: string) => void,
+  logger: ScopedLogger,
+): () => void {
+  const awaited = new Map(approvals.awaitingSessions())
+
+  const onChanged = ({ changes }: { changes: readonly unknown[] }) => {
+    const sessionIds = changes.map((change) => (isRecord(change) ? textOf(change.requesterSessionId) : undefined))
+    for (const sessionId of new Set(sessionIds)) {
+      if (sessionId === undefined) continue
+      try {
+        const approval = approvals.awaitingApprovalOf(sessionId)
+        if (approval === awaited.get(sessionId)) continue
+        if (approval === undefined) awaited.delete(sessionId)
+        else awaited.set(sessionId, approval)
+        announce(sessionId)
+      } catch (err) {
+        logger.warn('approval indicator not announced', { sessionId, err })
+      }
+    }
+  }
+  events.on('approvals-changed', onChanged)
+  return () => void events.off('approvals-changed', onChanged)
+}
