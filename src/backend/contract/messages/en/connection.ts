@@ -1,0 +1,14 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+/** Whether a page reaches the Orvane that it belongs to. */
+export const connection = {
+  'connection.lost': 'The connection to Orvane is lost. What you see may be out of date.',
+  'connection.reload': 'Load again',
+  'connection.refused.title': 'This address was used already',
+  'connection.refused.detail':
+    'It signs in one browser, once. Start Orvane again and open the new address that it prints.',
+  'connection.revoked.title': 'This browser is not signed in',
+  'connection.revoked.detail': 'Open the address that Orvane prints when it starts.',
+  'connection.stopped.title': 'Orvane has stopped on that machine',
+  'connection.stopped.detail': 'This page comes back by itself as soon as Orvane runs again.',
+} as const satisfies MessageCatalog

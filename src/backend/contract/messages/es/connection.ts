@@ -1,0 +1,14 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { connection as english } from '../en/connection.ts'
+
+export const connection: TranslationOf<typeof english> = {
+  'connection.lost': 'Se ha perdido la conexión con Orvane. Lo que ves puede no estar al día.',
+  'connection.reload': 'Volver a cargar',
+  'connection.refused.title': 'Esta dirección ya se ha usado',
+  'connection.refused.detail':
+    'Inicia sesión en un solo navegador, una sola vez. Inicia Orvane de nuevo y abre la nueva dirección que muestra.',
+  'connection.revoked.title': 'Este navegador no ha iniciado sesión',
+  'connection.revoked.detail': 'Abre la dirección que Orvane muestra al iniciarse.',
+  'connection.stopped.title': 'Orvane se ha detenido en ese equipo',
+  'connection.stopped.detail': 'Esta página vuelve por sí sola en cuanto Orvane funcione de nuevo.',
+}
