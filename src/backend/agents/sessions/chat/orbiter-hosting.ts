@@ -68,7 +68,8 @@ export function createOrbiterTransport(session: ChatSession): OrbiterLink {
 function agentExited(session: ChatSession, exit: { code: number | null }): void {
   session.orbiterAgentExited = true
   if (session.orbiterStopTask) session.orbiterHeldDuringStop.exit = exit
-  else reportAgentExit(session, exit)
+  // Before that, the start fails and says so.
+  else if (session.ready) reportAgentExit(session, exit)
 }
 
 /** The Orbiter may still be there with the agent in it: the manager attaches a new object to it. */

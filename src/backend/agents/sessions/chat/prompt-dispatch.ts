@@ -63,8 +63,8 @@ export function enqueuePrompt(session: ChatSession, text: string, options: SendP
   if (parked && !entry.queueRow) announceQueued(session, entry)
   session.transport.persistRecovery()
   publishState(session)
-  if (entry.relay) void resolveRelay(session, entry)
-  scheduleNext(session)
+  if (entry.relay) void resolveRelay(session, entry).then(() => scheduleNext(session))
+  else scheduleNext(session)
   maybeHandOverParkedQueue(session)
   return { promptId, parked, delivery: earlyDelivery.promise }
 }
@@ -90,13 +90,13 @@ async function sendNext(session: ChatSession): Promise<void> {
   await session.orbiterSteeringRecovery?.passed
   for (;;) {
     while (session.handOverInFlight) await session.handOver
-    if (session.heldGate || session.quotaHoldState) {
-      restIfIdle(session)
-      await session.heldGate?.passed
-      await session.quotaHoldState?.gate.passed
-      continue
+    const gate = session.heldGate ?? session.quotaHoldState?.gate
+    if (gate) {
+      // Hours may pass, and others wait on the chain.
+      void gate.passed.then(() => scheduleNext(session))
+      return restIfIdle(session)
     }
-    const head = session.pendingPrompts.find(({ status }) => status === 'pending')
+    const head = session.pendingPrompts.find(({ status, relay }) => status === 'pending' && !(relay && !relay.address))
     // An agent that is gone leaves the queue to the one that is started next.
     if (!head || isOver(session.state) || session.connection?.signal.aborted !== false) return restIfIdle(session)
     if (!passUsageCheck(session, head)) continue

@@ -72,6 +72,8 @@ export interface InFlightPrompt {
   producedOutput: boolean
   /** The ledger's id of the request, on a ledgered transport. */
   rpcId?: string | number
+  /** An earlier back end sent it. */
+  isRecovered?: true
   /** Settled when nobody waits for the agent's answer any more. */
   givenUp: PromiseWithResolvers<undefined>
   /** The agent ended before the prompt reached it. */

@@ -116,7 +116,7 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
   )
   Object.assign(session, kept)
   const { turn } = snapshot
-  if (turn) session.inFlightPrompt = Object.assign(newTurn(turn.entry, turn.sentAt), turn)
+  if (turn) session.inFlightPrompt = Object.assign(newTurn(turn.entry, turn.sentAt), turn, { isRecovered: true })
   session.turnPromptIds = new Set(snapshot.turnPromptIds)
   for (const toolCallId of snapshot.toolCallsInFlight) session.toolCallsInFlight.add(toolCallId)
   for (const [toolCallId, work] of snapshot.backgroundWork) session.backgroundWork.set(toolCallId, work)

@@ -13,7 +13,7 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     first.sendPrompt('say remember this')
     await settled(first, 'unread')
     const resumeHandle = first.getAcpSessionId()!
-    await (road === 'child' ? first.terminate() : first.stopOrbiter())
+    await first.terminate()
     expect(first.state).toBe('terminated')
     const stored = log()
 
@@ -23,7 +23,7 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     // Nothing that was stored is told again.
     expect(log()).toEqual(stored)
     expect(agent.received('session/resume')).toHaveLength(1)
-    await (road === 'child' ? second.terminate() : second.stopOrbiter())
+    await second.terminate()
 
     const copy = await start({ resumeHandle, resumeMode: 'fork', restored: { updates: [] } })
     expect(copy.getAcpSessionId()).not.toBe(resumeHandle)
@@ -34,7 +34,7 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     const first = await start()
     first.sendPrompt('say remember this')
     await settled(first, 'unread')
-    await (road === 'child' ? first.terminate() : first.stopOrbiter())
+    await first.terminate()
     database.deleteSessionUpdates(first.id)
     const second = await start({ resumeHandle: first.getAcpSessionId() })
     expect(agent.received('session/load')).toHaveLength(1)

@@ -1,3 +1,4 @@
+import { stopOrbiter } from './orbiter-hosting.ts'
 import { dropEntry, parkedPrompts, releaseSenders } from './prompt-queue.ts'
 import { sweepPendingAttention } from './questions.ts'
 import { setState } from './state-changes.ts'
@@ -18,11 +19,12 @@ export interface TerminateOptions {
   processExiting?: boolean
 }
 
-/** Ends the session's object and the agent that runs as its child. An agent in an Orbiter is stopped by `stopOrbiter`. */
+/** Ends the session and its agent. Only a session that ends as disconnected leaves an agent in its Orbiter. */
 export async function terminate(session: ChatSession, options: TerminateOptions = {}): Promise<void> {
   // The conversation and its queue belong to another object now, or to the next back end.
   if (session.isLetGo) return
   const { immediate, silent, retainQueue, asDisconnected, processExiting } = options
+  if (session.orbiterBinding && !asDisconnected) return stopOrbiter(session, { silent, retainQueue })
   session.stopRequested = true
   if (!isOver(session.state)) {
     session.nativeHookLaunch?.close()

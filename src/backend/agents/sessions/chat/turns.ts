@@ -87,12 +87,13 @@ export async function followTurn(
   turn: InFlightPrompt,
   answer: Promise<PromptResponse>,
 ): Promise<void> {
+  let response: PromptResponse | undefined
   try {
-    const response = await Promise.race([answer, turn.givenUp.promise])
-    if (response) finishTurn(session, turn, response)
+    response = await Promise.race([answer, turn.givenUp.promise])
   } catch (err) {
-    await failTurn(session, turn, err)
+    return failTurn(session, turn, err)
   }
+  if (response) finishTurn(session, turn, response)
 }
 
 function finishTurn(session: ChatSession, turn: InFlightPrompt, response: PromptResponse): void {
@@ -140,7 +141,7 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
   if (!isCurrent()) return
   const { entry, producedOutput, sentAt } = turn
   if (session.orbiterStopTask) {
-    session.orbiterHeldDuringStop.promptError = { error, recovered: false }
+    session.orbiterHeldDuringStop.promptError = { error, recovered: turn.isRecovered === true }
     return
   }
   session.transport.runSettlement(() => {
