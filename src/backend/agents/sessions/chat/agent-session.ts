@@ -3,37 +3,48 @@ import type { PlanDecision } from '#backend/agents/adapters/members/chat.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import type { PromptDroppedUpdate, SessionUpdate } from '#common/session/updates.ts'
-import { DirectTransport } from '../acp/direct-transport.ts'
-import type { NativeHookRunChange, NativeHookRunEvent } from '../tracking/native-hook-runs.ts'
-import { callAuthenticate, requireAgent } from './agent-calls.ts'
-import { getCapabilitiesSnapshot, type CapabilitiesSnapshot } from './capabilities-snapshot.ts'
-import { noteSubagentHook, probeableOutputPaths, reconcileDeferredWork, type OutputChecker } from './deferred-work.ts'
-import { inboxWakeAfterFailure, inboxWakeState } from './inbox-readiness.ts'
-import { createInjectedBlocks } from './injected-sources.ts'
-import { hasScheduledWork, keepAwakeForIdleCompaction } from './keep-awake.ts'
-import { agentProcessStartedAt, hasAgentProcess, probeAgent } from './liveness.ts'
-import { parkMcpForDrain, type McpParking } from './mcp-forwarder.ts'
-import { reapplyMcp } from './mcp-servers.ts'
-import { detachOrbiter, stopOrbiter, type StopOrbiterOptions } from './orbiter-hosting.ts'
-import { resolvePermission } from './permissions.ts'
-import { applyConfigOption, sendMode } from './picks.ts'
-import { readPlanUsage, type PlanUsageReading } from './plan-usage.ts'
-import { enqueuePrompt, scheduleNext, type SendPromptOptions, type SentPrompt } from './prompt-dispatch.ts'
-import { dropEntry, extractQueuedPrompts, parkedPrompts, retireHeldPrompts, reviveHeldPrompts } from './prompt-queue.ts'
-import { resolveElicitation, resolvePlanReview, type ElicitationDecision } from './questions.ts'
-import type { TransferredPrompt } from './queued-prompt.ts'
-import { restoreQueue } from './restored-queue.ts'
+import { DirectTransport } from '#backend/agents/sessions/acp/direct-transport.ts'
+import type { NativeHookRunChange, NativeHookRunEvent } from '#backend/agents/sessions/tracking/native-hook-runs.ts'
+import { callAuthenticate, requireAgent } from './agent/agent-calls.ts'
+import { getCapabilitiesSnapshot, type CapabilitiesSnapshot } from './agent/capabilities-snapshot.ts'
+import {
+  noteSubagentHook,
+  probeableOutputPaths,
+  reconcileDeferredWork,
+  type OutputChecker,
+} from './work/deferred-work.ts'
+import { inboxWakeAfterFailure, inboxWakeState } from './queue/inbox-readiness.ts'
+import { createInjectedBlocks } from './queue/injected-sources.ts'
+import { hasScheduledWork, keepAwakeForIdleCompaction } from './work/keep-awake.ts'
+import { agentProcessStartedAt, hasAgentProcess, probeAgent } from './agent/liveness.ts'
+import { parkMcpForDrain, type McpParking } from './orbiter/mcp-forwarder.ts'
+import { reapplyMcp } from './options/mcp-servers.ts'
+import { detachOrbiter, stopOrbiter, type StopOrbiterOptions } from './orbiter/orbiter-hosting.ts'
+import { resolvePermission } from './questions/permissions.ts'
+import { applyConfigOption, sendMode } from './options/picks.ts'
+import { readPlanUsage, type PlanUsageReading } from './turn/plan-usage.ts'
+import { enqueuePrompt, scheduleNext, type SendPromptOptions, type SentPrompt } from './queue/prompt-dispatch.ts'
+import {
+  dropEntry,
+  extractQueuedPrompts,
+  parkedPrompts,
+  retireHeldPrompts,
+  reviveHeldPrompts,
+} from './queue/prompt-queue.ts'
+import { resolveElicitation, resolvePlanReview, type ElicitationDecision } from './questions/questions.ts'
+import type { TransferredPrompt } from './queue/queued-prompt.ts'
+import { restoreQueue } from './queue/restored-queue.ts'
 import type { ChatLaunchOptions } from './session-launch.ts'
 import { toRecord, type LiveSessionRecord } from './session-record.ts'
-import { initializeSession } from './start-up.ts'
+import { initializeSession } from './agent/start-up.ts'
 import { setState } from './state-changes.ts'
 import { ChatSession, type ChatSessionOptions } from './state.ts'
 import { emitUpdate, publishState } from './stream.ts'
-import { runSubagentStop } from './subagent-relay.ts'
-import { terminate, type TerminateOptions } from './termination.ts'
-import { tryFetchTitle } from './titles.ts'
-import { transportHostOf } from './transport-host.ts'
-import { cancelTurn, interruptAndSend, type InterruptOptions } from './turn-cancel.ts'
+import { runSubagentStop } from './work/subagent-relay.ts'
+import { terminate, type TerminateOptions } from './agent/termination.ts'
+import { tryFetchTitle } from './agent/titles.ts'
+import { transportHostOf } from './orbiter/transport-host.ts'
+import { cancelTurn, interruptAndSend, type InterruptOptions } from './turn/turn-cancel.ts'
 import {
   applyQuotaHold,
   cancelLimitContinuation,
@@ -41,7 +52,7 @@ import {
   releaseQuotaHold,
   type HoldRelease,
   type LimitResumption,
-} from './usage-limits.ts'
+} from './turn/usage-limits.ts'
 import { within } from './within.ts'
 
 /**

@@ -2,8 +2,8 @@ import type { ModeLowering } from '#backend/agents/launch/organisation-caps.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import type { NativeHookRun } from '../tracking/native-hook-runs.ts'
-import type { UpdateStamp } from '../update-log/session-update-log.ts'
+import type { NativeHookRun } from '#backend/agents/sessions/tracking/native-hook-runs.ts'
+import type { UpdateStamp } from '#backend/agents/sessions/update-log/session-update-log.ts'
 import type { ChatSession } from './state.ts'
 
 /** How a chat session reports to the session manager. */

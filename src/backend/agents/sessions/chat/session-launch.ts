@@ -3,7 +3,7 @@ import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { ResumeSource } from '#common/session/record.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import type { TransferredPrompt } from './queued-prompt.ts'
+import type { TransferredPrompt } from './queue/queued-prompt.ts'
 
 /** Where a chat session works and with which agent; built for every launch of one. */
 export interface SessionLaunchDescriptor {

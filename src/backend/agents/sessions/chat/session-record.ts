@@ -1,7 +1,7 @@
 import type { SessionRecord } from '#common/session/record.ts'
-import type { BackgroundTask } from '../tracking/background-work.ts'
-import type { ExposedAttention } from '../tracking/pending-attention.ts'
-import { hasAgentProcess } from './liveness.ts'
+import type { BackgroundTask } from '#backend/agents/sessions/tracking/background-work.ts'
+import type { ExposedAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
+import { hasAgentProcess } from './agent/liveness.ts'
 import { isBusy } from './stream.ts'
 import type { ChatSession } from './state.ts'
 

@@ -1,0 +1,35 @@
+import type { AgentExit, AgentProcess } from './agent-process.ts'
+import { setState } from '../state-changes.ts'
+import { emitAgentOutput, isOver } from '../stream.ts'
+import type { ChatSession } from '../state.ts'
+import { abandonTurn } from '../turn/turns.ts'
+import { within } from '../within.ts'
+
+const resumeHint = 'Resume to start a new process from its saved history.'
+
+/** The agent has ended by itself. Its conversation can go on with a new process. */
+export function reportAgentExit(session: ChatSession, { code }: AgentExit): void {
+  if (isOver(session.state)) return
+  const message =
+    session.orbiterPauseReason === 'record-too-large'
+      ? `The agent wrote a message larger than Orvane can keep, so Orvane stopped it. ${resumeHint}`
+      : `Agent process exited${code === null ? '' : ` (code ${code})`}. ${resumeHint}`
+  session.lastError = { code: 'process_gone', message }
+  session.lastErrorEmitted = true
+  abandonTurn(session, message)
+  emitAgentOutput(session, { type: 'error', message })
+  setState(session, 'errored')
+}
+
+/** Notices when an agent that runs as a child is gone, or no longer listens. */
+export function watchAgentProcess(session: ChatSession, agent: AgentProcess): void {
+  const { connection, limits } = session
+  const closed = connection!.closed.catch(() => {})
+  void Promise.race([agent.exited, closed]).then(async () => {
+    // One follows the other; an agent that only closed its pipes is of no use any more.
+    const exit = await within(limits.exitMs, 'exit of the agent', agent.exited).catch(() =>
+      agent.end(0).then(() => agent.exited),
+    )
+    if (!session.stopRequested && session.connection === connection && session.ready) reportAgentExit(session, exit)
+  })
+}

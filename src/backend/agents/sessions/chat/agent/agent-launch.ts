@@ -1,0 +1,79 @@
+import { AgentNotInstalledError, SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
+import { buildAcpLaunchArgs } from '#backend/agents/launch/launch-command.ts'
+import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
+import { withLaunchConfig } from '#backend/agents/adapters/overlays.ts'
+import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import type { LaunchCommand } from '#backend/agents/launch/launch-command.ts'
+import type { AgentProcessLaunch, ChatLaunchOptions } from '../session-launch.ts'
+import type { ChatSession } from '../state.ts'
+
+/** Puts together how the agent is started for this session and account. */
+export async function prepareAgentLaunch(
+  session: ChatSession,
+  { resumeHandle, resumeSource }: ChatLaunchOptions,
+): Promise<AgentProcessLaunch> {
+  const { services, adapterId, accountId, worktreePath: cwd, launchOverrides: overrides } = session
+  const { accounts, launchCommands, signIns } = services
+  await accounts.awaitReady(adapterId, accountId)
+  session.launchedAtGeneration = signIns.generation(accountSlotOf(adapterId, accountId))
+
+  const declared = session.initializedAdapter
+  const command = launchCommands.buildLaunchCommand(declared)
+  const env = environmentOf(session, command)
+  const cliVersion = session.cliVersion ?? null
+  const prepared = await declared.prepareLaunch?.({
+    cliVersion,
+    resumeHandle,
+    resumeSource,
+    overrides,
+    env,
+    cwd,
+    strategy: 'acp',
+  })
+  const adapter = prepared ? withLaunchConfig(declared, prepared) : declared
+  session.initializedAdapter = adapter
+  session.launchEnv = { ...env, ...prepared?.env }
+  if (!command) {
+    throw new AgentNotInstalledError(adapterId, adapter.name, `${adapter.name} was not found on this computer.`)
+  }
+  const args = buildAcpLaunchArgs(adapter, command, { env: session.launchEnv, overrides })
+  return { command: command.command, args, env: session.launchEnv, cwd }
+}
+
+/** What the agent runs with. After a restart the back end has to work it out again, because nobody stores secrets. */
+export function rebuildLaunchEnv(session: ChatSession): Environment {
+  const isKnown = Object.keys(session.launchEnv).length > 0
+  if (isKnown) return session.launchEnv
+  return environmentOf(session, session.services.launchCommands.buildLaunchCommand(session.initializedAdapter))
+}
+
+function environmentOf(session: ChatSession, command: LaunchCommand | null): Environment {
+  const { services, initializedAdapter: adapter, adapterId, accountId, artifactsOn, artifactsEnv } = session
+  return {
+    ...services.launchCommands.buildAgentEnv(adapter, command, {
+      accountId,
+      extraEnv: services.accounts.spawnEnv(adapterId, accountId),
+    }),
+    ...services.agentEnvironment?.(session),
+    ...(artifactsOn && artifactsEnv),
+  }
+}
+
+/** Fails when what the launch was prepared from has changed since; asked right before the process starts. */
+export function assertLaunchCurrent(session: ChatSession, launch: AgentProcessLaunch, isResume: boolean): void {
+  const { initializedAdapter: adapter, services, retainedConversationScope, nativeHookLaunch } = session
+  adapter.assertLaunchCurrent?.(launch.env)
+  const scope = services.nativeHooks?.conversationScope(adapter.id, launch.env)
+  // A resume must run under the account store that holds the conversation.
+  if (isResume && adapter.conversationStore && (!retainedConversationScope || scope !== retainedConversationScope)) {
+    throw new SessionAccountUnknownError()
+  }
+  session.conversationScopeAtSpawn = scope
+  if (!nativeHookLaunch) return
+  if (scope !== nativeHookLaunch.conversationScope) {
+    throw new Error('The native hook conversation store changed while preparing the ACP launch')
+  }
+  if (!launch.command || !nativeHookLaunch.matches(launch)) {
+    throw new Error('The native hook source changed while preparing the ACP launch')
+  }
+}

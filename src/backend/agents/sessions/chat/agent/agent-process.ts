@@ -1,0 +1,61 @@
+import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import { hasExited, killProcessTree } from '#backend/foundation/processes/kill.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
+import type { AgentPipes } from '#backend/agents/sessions/acp/direct-connection.ts'
+import type { AgentProcessLaunch } from '../session-launch.ts'
+
+export interface AgentExit {
+  /** Null when a signal ended it. */
+  code: number | null
+}
+
+/** An agent that runs as a child of the back end. */
+export interface AgentProcess extends AgentPipes {
+  readonly pid: number
+  /** Milliseconds. */
+  readonly startedAt: number
+  readonly hasExited: boolean
+  readonly exited: Promise<AgentExit>
+  onStderr(listener: (bytes: Uint8Array) => void): void
+  /** Ends it with all that it started; after `graceMs` by force. */
+  end(graceMs: number): Promise<void>
+}
+
+/** Fails when the program can't be started. */
+export async function startAgentProcess({ command, args, env, cwd }: AgentProcessLaunch): Promise<AgentProcess> {
+  // A group of its own, so that its own children end with it.
+  const isWindows = process.platform === 'win32'
+  const child: ChildProcessWithoutNullStreams = spawn(command, args, {
+    cwd,
+    env,
+    detached: !isWindows,
+    windowsHide: true,
+  })
+  const exited = new Promise<AgentExit>((resolve) => child.once('exit', (code) => resolve({ code })))
+  // The agent may be gone while something is still written to it; its exit tells that.
+  child.stdin.on('error', () => {})
+  await new Promise<void>((resolve, reject) => child.once('spawn', resolve).once('error', reject))
+  child.on('error', () => {})
+
+  return {
+    pid: child.pid!,
+    startedAt: Date.now(),
+    get hasExited() {
+      return hasExited(child)
+    },
+    exited,
+    stdin: child.stdin,
+    stdout: child.stdout,
+    onStderr: (listener) => void child.stderr.on('data', listener),
+    async end(graceMs) {
+      if (!hasExited(child)) {
+        child.stdin.end()
+        killProcessTree(child, 'SIGTERM')
+        await Promise.race([exited, sleep(graceMs)])
+      }
+      // The leader may be gone and its children not.
+      killProcessTree(child, 'SIGKILL')
+      await exited
+    },
+  }
+}

@@ -1,0 +1,76 @@
+import { readFile, realpath, writeFile } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
+import { RequestError } from '@agentclientprotocol/sdk/unstable'
+import { finiteNumberOf, isRecord, textOf, type JsonRecord } from '#common/json/read.ts'
+import type { AcpClientHandlers } from '#backend/agents/sessions/acp/client-handlers.ts'
+import { handleExtensionNotification, handleExtensionRequest } from '../work/extensions.ts'
+import { requestPermission } from '../questions/permissions.ts'
+import { askElicitation } from '../questions/questions.ts'
+import { handleSessionUpdate } from './session-updates.ts'
+import { afterCommit, runEffect } from '../stream.ts'
+import type { ChatSession } from '../state.ts'
+
+/** What the agent may ask of Orvane, and tell it. */
+export function createClient(session: ChatSession): AcpClientHandlers {
+  const { logger } = session
+  return {
+    sessionUpdate: (params) => handleSessionUpdate(session, params),
+    requestPermission: (params) => requestPermission(session, params),
+    async createElicitation(params) {
+      if (params.mode === 'form' && isRecord(params.requestedSchema)) return askElicitation(session, params)
+      const reason = params.mode === 'form' ? 'invalid form payload' : 'unsupported mode'
+      logger.warn('elicitation declined unshown', { adapterId: session.adapterId, reason })
+      return { action: 'decline' }
+    },
+    completeElicitation: () => logger.debug('completeElicitation: no-op'),
+    readTextFile: (params) => readTextFile(session, params),
+    writeTextFile: (params) => writeTextFile(session, params),
+    extMethod: (method, params) => handleExtensionRequest(session, method, params),
+    extNotification: (method, params) => handleExtensionNotification(session, method, params),
+  }
+}
+
+async function readTextFile(session: ChatSession, params: JsonRecord): Promise<{ content: string }> {
+  await afterCommit(session)
+  const content = await readFile(pathOf(params), 'utf8')
+  const line = finiteNumberOf(params.line)
+  const limit = finiteNumberOf(params.limit)
+  if (line === undefined && limit === undefined) return { content }
+  // Lines count from 1.
+  const from = Math.max(0, (line ?? 1) - 1)
+  return {
+    content: content
+      .split(/(?<=\n)/)
+      .slice(from, limit === undefined ? undefined : from + limit)
+      .join(''),
+  }
+}
+
+async function writeTextFile(session: ChatSession, params: JsonRecord): Promise<object> {
+  const path = pathOf(params)
+  if (typeof params.content !== 'string') throw RequestError.invalidParams(undefined, 'content is no text')
+  await afterCommit(session)
+  await writeFile(path, params.content)
+  const { worktreePath, callbacks } = session
+  const [realFile, realWorktree] = await Promise.all(
+    [path, worktreePath].map((each) => realpath(each).catch(() => null)),
+  )
+  const place = (file: string | null) => file && placeInWorktree(file, [worktreePath, realWorktree])
+  runEffect(session, () => callbacks.onFileWrite?.(session, place(realFile ?? null), place(path)))
+  return {}
+}
+
+function pathOf({ path }: JsonRecord): string {
+  const text = textOf(path)
+  if (!text || !isAbsolute(text)) throw RequestError.invalidParams(undefined, 'path must be absolute')
+  return text
+}
+
+/** The path below the worktree, with slashes; null when the file lies elsewhere. */
+function placeInWorktree(file: string, worktrees: readonly (string | null | undefined)[]): string | null {
+  for (const worktree of worktrees) {
+    const path = worktree && relative(worktree, join(dirname(file), basename(file)))
+    if (path && path !== '..' && !path.startsWith(`..${sep}`) && !isAbsolute(path)) return path.replaceAll(sep, '/')
+  }
+  return null
+}

@@ -1,0 +1,64 @@
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AdapterCapabilities, AgentMode } from '#backend/storage/tables/adapter-capabilities.ts'
+import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
+import type { ChatSession } from '../state.ts'
+
+/** What a session's agent offers at this moment, and what it would do by itself. */
+export interface CapabilitiesSnapshot {
+  availableModes: AgentMode[]
+  currentModeId: string | undefined
+  /** Those that the user can see. */
+  configOptions: SessionConfigOption[]
+  currentModelId: string | undefined
+  agentDefaultModelId: string | undefined
+  agentDefaultModeId: string | undefined
+  agentDefaultConfigValues: Record<string, string | boolean>
+  availableCommands: AvailableCommand[]
+  /** Every model has the same options. */
+  uniformModelOptions: boolean
+  advertisesFork: boolean
+  /** As the agent said at its start, whatever happened since. */
+  advertisesSteering: boolean
+}
+
+/** The switch for artifacts stands among the options, but is Orvane's own. */
+export const artifactsOptionId = 'orvane.artifacts'
+
+const isVisible = ({ id }: SessionConfigOption) => id !== artifactsOptionId
+
+export function getCapabilitiesSnapshot(session: ChatSession): CapabilitiesSnapshot {
+  return {
+    availableModes: session.availableModes,
+    currentModeId: session.currentModeId,
+    configOptions: session.configOptions.filter(isVisible),
+    currentModelId: session.currentModelId,
+    agentDefaultModelId: session.agentDefaultModelId,
+    agentDefaultModeId: session.agentDefaultModeId,
+    agentDefaultConfigValues: session.agentDefaultConfigValues,
+    availableCommands: session.availableCommands,
+    uniformModelOptions:
+      session.legacyModelState !== null || session.initializedAdapter.acpUniformModelOptions === true,
+    advertisesFork: session.agentSupportsFork,
+    advertisesSteering: session.agentAdvertisedSteering,
+  }
+}
+
+/** With the names that users know in place of the agent's own. */
+export function labelOptions(
+  { configOptionLabels: labels = {} }: AgentAdapter,
+  options: readonly SessionConfigOption[],
+): SessionConfigOption[] {
+  return options.map((option) => ({ ...option, name: labels[option.id] ?? option.name }))
+}
+
+/** Shows what the agent offered last, until it has told anew. */
+export function seedSpawnCapabilities(session: ChatSession, cached: AdapterCapabilities | undefined): void {
+  if (!cached) return
+  const { configOptionsByModel, defaultModelId, availableModes, currentModeId } = cached
+  const options = configOptionsByModel[defaultModelId ?? ''] ?? Object.values(configOptionsByModel)[0] ?? []
+  if (session.configOptions.length === 0) {
+    session.configOptions = labelOptions(session.initializedAdapter, options.filter(isVisible))
+  }
+  if (session.availableModes.length === 0) session.availableModes = availableModes
+  session.currentModeId ??= currentModeId ?? undefined
+}

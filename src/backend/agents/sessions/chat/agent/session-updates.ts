@@ -1,0 +1,97 @@
+import { readRetryMeta } from '#common/agents/retry-notice.ts'
+import { isRecord, textOf, type JsonRecord } from '#common/json/read.ts'
+import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import { sanitizeSessionUpdate } from '#backend/agents/sessions/content/sanitize-update.ts'
+import { noteDeferredWork } from '../work/deferred-work.ts'
+import { handleChildSessionUpdate, handleExtensionNotification } from '../work/extensions.ts'
+import { applyConfigState, lowerAgentPermissionsToOrgCap } from '../options/picks.ts'
+import { maybeHandOverParkedQueue } from '../queue/steering.ts'
+import { emitAgentOutput, emitUpdate, publishState } from '../stream.ts'
+import type { ChatSession } from '../state.ts'
+import { adoptTitle } from './titles.ts'
+
+/** Takes a `session/update` as the agent sent it. */
+export function handleSessionUpdate(session: ChatSession, params: JsonRecord): void {
+  const message = sanitizeSessionUpdate({ method: 'session/update', params }, session.logger)
+  if (message.method !== 'session/update') return handleExtensionNotification(session, message.method, params)
+  const { sessionId, update } = params
+  if (!isRecord(update) || !textOf(update.sessionUpdate)) {
+    session.logger.warn('the agent sent an update without a kind')
+    return
+  }
+  const at = Date.now()
+  const known = update as unknown as AcpSessionUpdate
+  if (session.acpSessionId !== undefined && sessionId !== session.acpSessionId) {
+    handleChildSessionUpdate(session, String(sessionId), known, at)
+  } else if (session.steeringUpdateBuffer && !session.suppressLoadReplay) {
+    session.steeringUpdateBuffer.push({ update: known, at })
+    session.transport.persistRecovery()
+  } else {
+    applySessionUpdate(session, known, at)
+  }
+}
+
+const turnOutput: ReadonlySet<string> = new Set(['agent_message_chunk', 'agent_thought_chunk', 'tool_call'])
+
+export function applySessionUpdate(session: ChatSession, update: AcpSessionUpdate, at: number): void {
+  if (session.suppressLoadReplay) {
+    // The agent repeats the conversation. Where nothing is stored of it, that is how its history becomes known.
+    if (session.historyEpochPending) emitUpdate(session, { type: 'session_update', update }, at)
+    return
+  }
+  if (session.inFlightPrompt && turnOutput.has(update.sessionUpdate)) session.inFlightPrompt.producedOutput = true
+  followRetries(session, update)
+  followFacts(session, update)
+  noteDeferredWork(session, update, at)
+  session.planProposals.observe(update)
+  emitAgentOutput(session, { type: 'session_update', update }, at)
+  followToolCalls(session, update)
+}
+
+/** What the agent tells of itself, beside the conversation. */
+function followFacts(session: ChatSession, update: AcpSessionUpdate): void {
+  switch (update.sessionUpdate) {
+    case 'available_commands_update':
+      session.availableCommands = update.availableCommands
+      session.commandsTold.open()
+      break
+    case 'current_mode_update':
+      session.currentModeId = update.currentModeId
+      break
+    case 'config_option_update': {
+      const before = session.configOptions
+      applyConfigState(session, update.configOptions)
+      lowerAgentPermissionsToOrgCap(session, before)
+      break
+    }
+    case 'session_info_update':
+      if (update.title?.trim()) adoptTitle(session, update.title.trim())
+      return
+    case 'usage_update':
+      session.usage = update
+      break
+    default:
+      return
+  }
+  session.transport.persistRecovery()
+  publishState(session)
+}
+
+function followRetries(session: ChatSession, update: AcpSessionUpdate): void {
+  const notice = readRetryMeta(update._meta)
+  const retrying = notice ? (notice.retrying ?? undefined) : undefined
+  if (!notice && !turnOutput.has(update.sessionUpdate)) return
+  if (retrying === session.retrying) return
+  session.retrying = retrying
+  publishState(session)
+}
+
+const finished: ReadonlySet<unknown> = new Set(['completed', 'failed'])
+
+function followToolCalls(session: ChatSession, update: AcpSessionUpdate): void {
+  if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
+  const { toolCallsInFlight } = session
+  if (finished.has(update.status)) toolCallsInFlight.delete(update.toolCallId)
+  else if (update.sessionUpdate === 'tool_call') toolCallsInFlight.add(update.toolCallId)
+  if (toolCallsInFlight.size === 0) maybeHandOverParkedQueue(session)
+}

@@ -1,0 +1,117 @@
+import { describe, expect, test, vi } from 'vitest'
+import { AdapterAuthRequiredError, LaunchConversationMissingError } from '#backend/agents/launch/launch-errors.ts'
+import { OrbiterPeerGoneError } from '#backend/terminals/orbiter-link/errors.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import type { ChatSessionCallbacks } from '../session-callbacks.ts'
+import { openBackEnd, settled, transcriptOf, type Road } from '../test-session.ts'
+
+describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
+  test('goes on with a stored conversation, or with a copy of it', async () => {
+    const { start, log, agent } = openBackEnd({ road })
+    const first = await start()
+    first.sendPrompt('say remember this')
+    await settled(first, 'unread')
+    const resumeHandle = first.getAcpSessionId()!
+    await first.terminate()
+    expect(first.state).toBe('terminated')
+    const stored = log()
+
+    const second = await start({ resumeHandle })
+    expect(second.getAcpSessionId()).toBe(resumeHandle)
+    expect(second.state).toBe('idle')
+    // Nothing that was stored is told again.
+    expect(log()).toEqual(stored)
+    expect(agent.received('session/resume')).toHaveLength(1)
+    await second.terminate()
+
+    const copy = await start({ resumeHandle, resumeMode: 'fork', restored: { updates: [] } })
+    expect(copy.getAcpSessionId()).not.toBe(resumeHandle)
+  })
+
+  test('tells the history of a conversation of which nothing is stored', async () => {
+    const { start, log, database, agent } = openBackEnd({ road })
+    const first = await start()
+    first.sendPrompt('say remember this')
+    await settled(first, 'unread')
+    await first.terminate()
+    database.deleteSessionUpdates(first.id)
+    const second = await start({ resumeHandle: first.getAcpSessionId() })
+    expect(agent.received('session/load')).toHaveLength(1)
+    await waitUntil(() => transcriptOf(log()).includes('agent: remember this'), { what: 'the history' })
+    expect(transcriptOf(log())).toHaveLength(2)
+    expect(second.state).toBe('idle')
+  })
+
+  test('asks for a sign-in, and gets it without anybody else reading it', async () => {
+    const { start, adapter, create, lines, database } = openBackEnd({ road, script: { needsSignIn: true } })
+    const onAuthFailure = vi.fn<NonNullable<ChatSessionCallbacks['onAuthFailure']>>()
+    await expect(start({ callbacks: { onAuthFailure } })).rejects.toThrow(AdapterAuthRequiredError)
+    expect(onAuthFailure).toHaveBeenCalledExactlyOnceWith(adapter.id, null, expect.any(String), 0)
+
+    const session = create()
+    const secret = 'typed-by-the-user'
+    await session.initialize(adapter, { signIn: { methodId: 'scripted-sign-in', meta: { key: secret } } })
+    expect(session.state).toBe('initialized')
+    const ledger = database.listOrbiterLedgerEntries('session', 'incarnation')
+    expect(JSON.stringify([lines, ledger])).not.toContain(secret)
+  })
+
+  test('that refuses its history says so, and leaves nothing running', async () => {
+    const adapter = { classifyResumeErrorData: (data: unknown) => data === 'copy' }
+    const answer = { error: { code: -32603, message: 'not logged in', data: 'copy' } }
+    const { start, agent, lines } = openBackEnd({ road, adapter, script: { answers: { 'session/resume': answer } } })
+    const failure = start({ resumeHandle: 'gone', restored: { updates: [{ update: userPrompt, at: '' }] } })
+    await expect(failure).rejects.toThrow(LaunchConversationMissingError)
+    await expect(failure).rejects.toThrow('Choose a saved copy again')
+    expect(lines).toContainEqual(expect.objectContaining({ message: 'adapter-rpc-failed: resumeSession auth' }))
+    const [{ pid } = { pid: 0 }] = agent.log()
+    await waitUntil(() => !isRunning(pid), { what: 'the agent to end' })
+  })
+})
+
+const userPrompt = { type: 'user_prompt', text: 'Before' } as const
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+test('an Orbiter that drops the connection while its agent starts is dialled again', async () => {
+  const script = { start: [{ do: 'wait', ms: 300 }] } as const
+  const { create, adapter, agent, lines } = openBackEnd({ road: 'Orbiter', script: { start: [...script.start] } })
+  const session = create()
+  const starting = session.initialize(adapter)
+  await waitUntil(() => session.transport.ledger?.live, { what: 'the link' })
+  session.orbiterBinding!.connection.close(new OrbiterPeerGoneError('broken'))
+  await starting
+  expect(session.state).toBe('initialized')
+  expect(agent.received('initialize')).toHaveLength(1)
+  expect(lines.map(({ message }) => message)).toContain('orbiter dropped the connection during startup; redialing')
+})
+
+test('notices of the error output are shown once, and not without end', async () => {
+  const adapter = { parseStderrNotice: (line: string) => line }
+  const notices = Array.from({ length: 40 }, (_, index) => `notice ${index}\nnotice 0\n`).join('')
+  const { start, log } = openBackEnd({ adapter })
+  const session = await start()
+  session.sendPrompt(promptOf({ do: 'complain', text: notices }, { do: 'wait', ms: 50 }))
+  await settled(session, 'unread')
+  const shown = transcriptOf(log()).filter((line) => line.startsWith('status: notice'))
+  expect(shown).toHaveLength(32)
+  expect(new Set(shown).size).toBe(32)
+})
+
+test('a failed start tells what the agent wrote about itself', async () => {
+  const script = {
+    start: [
+      { do: 'complain' as const, text: 'no such option\n' },
+      { do: 'die' as const, code: 2 },
+    ],
+  }
+  const { start } = openBackEnd({ script })
+  await expect(start()).rejects.toThrow('no such option')
+})

@@ -1,0 +1,66 @@
+import type { OrbiterAgentBinding } from './orbiter-binding.ts'
+import type { ChatSession } from '../state.ts'
+
+/**
+ * An agent in an Orbiter keeps its MCP connections to a forwarder there. The back end points the forwarder at its own
+ * workspace tools, and takes it off them before another back end takes over.
+ */
+
+export interface McpParking {
+  callerId: string
+  /** `held`: the agent's calls wait for the next back end. */
+  outcome: 'refused' | 'held' | 'unconfirmed'
+}
+
+export async function parkMcpForDrain(session: ChatSession): Promise<McpParking | undefined> {
+  const { mcpServer, orbiterBinding: binding, services, logger, id: sessionId } = session
+  if (!mcpServer || !services.workspaceMcp) return undefined
+  const callerId = services.workspaceMcp.callerId(sessionId)
+  if (!binding?.mcpHandoverKeepsPairs || !canRepointMcp(session)) return { callerId, outcome: 'refused' }
+  try {
+    await binding.setMcpUpstream(null)
+    return { callerId, outcome: 'held' }
+  } catch (err) {
+    logger.warn('parkMcpForDrain: setMcpUpstream failed', { sessionId, err })
+    return { callerId, outcome: 'unconfirmed' }
+  }
+}
+
+function canRepointMcp({ orbiterStopTask, orbiterAgentExited, transport }: ChatSession): boolean {
+  return !orbiterStopTask && !orbiterAgentExited && transport.ledger?.live === true
+}
+
+/** Answers whether the forwarder stays parked. */
+export async function pointReattachedMcpUpstream(
+  session: ChatSession,
+  binding: OrbiterAgentBinding,
+  port: number,
+): Promise<boolean> {
+  const { id: sessionId, logger, services } = session
+  const isParked = () => services.workspaceMcp?.isParkedForDrain(sessionId) === true
+  const fields = { sessionId, sinceProcessStartMs: Math.floor(process.uptime() * 1000) }
+  session.mcpKeptParked = false
+  if (isParked()) {
+    await binding.setMcpUpstream(null)
+    // The drain may have ended meanwhile.
+    if (isParked()) {
+      session.mcpKeptParked = true
+      logger.info('orbiter mcp forwarder kept parked for a drain', fields)
+      return true
+    }
+  }
+  await binding.setMcpUpstream(port)
+  logger.info('orbiter mcp forwarder re-pointed', fields)
+  return false
+}
+
+/** Nobody points a forwarder again that was parked anew after the drain's own round. */
+export function resumeMcpForwarding(session: ChatSession): void {
+  const { workspaceMcp } = session.services
+  if (!session.mcpKeptParked || !workspaceMcp || workspaceMcp.isParkedForDrain(session.id)) return
+  session.mcpKeptParked = false
+  workspaceMcp.resumeAfterDrain(session.id).catch((err: unknown) => {
+    const fields = { sessionId: session.id, err }
+    session.logger.warn('startup redial: forwarder re-point after a drain failed', fields)
+  })
+}

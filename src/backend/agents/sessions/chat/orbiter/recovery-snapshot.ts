@@ -1,0 +1,125 @@
+import { isRecord, type JsonRecord } from '#common/json/read.ts'
+import type { BackgroundToolCall } from '#backend/agents/sessions/tracking/background-tool-calls.ts'
+import type { BackgroundWorkSnapshot } from '#backend/agents/sessions/tracking/background-work.ts'
+import type { InFlightPrompt, QueuedPromptEntry } from '../queue/queued-prompt.ts'
+import type { ChatSession } from '../state.ts'
+import { newTurn } from '../turn/turns.ts'
+
+/**
+ * What a back end needs to go on with a session whose agent never stopped. Questions, the queue and the transcript are
+ * stored elsewhere; secrets are not stored at all.
+ */
+const keptFields = [
+  'acpSessionId',
+  'authMethods',
+  'agentPromptSupport',
+  'agentMcpCapabilities',
+  'agentSupportsFork',
+  'agentSupportsResume',
+  'agentSupportsLoad',
+  'agentListsSessions',
+  'agentAdvertisedSteering',
+  'agentSupportsSteering',
+  'conversationScopeAtSpawn',
+  'nativeHookRun',
+  'label',
+  'hasResolvedTitle',
+  'state',
+  'lastStateChangeAt',
+  'lastError',
+  'lastErrorEmitted',
+  'restingOnFailedTurn',
+  'lastStopReason',
+  'stoppedBy',
+  'lastSentAt',
+  'lastReceivedAt',
+  'quietLanding',
+  'cancelEpoch',
+  'cancelFinalizedEpoch',
+  'orbiterSteeringOperations',
+  'steeringUpdateBuffer',
+  'lastPromptUsage',
+  'promptCache',
+  'usage',
+  'configOptions',
+  'availableModes',
+  'currentModeId',
+  'currentModelId',
+  'modelConfigId',
+  'availableCommands',
+  'agentDefaultModelId',
+  'agentDefaultModeId',
+  'agentDefaultConfigValues',
+  'legacyModelState',
+  'modelPickGeneration',
+  'turnModelId',
+  'turnStartModelPickGeneration',
+  'turnStartModeId',
+  'quietHostTurn',
+  'mcpRevision',
+  'artifactsOn',
+] as const satisfies (keyof ChatSession)[]
+
+interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)[number]>> {
+  kind: 'chat'
+  /** The agent was still being started. */
+  ready: boolean
+  turn: StoredTurn | null
+  turnPromptIds: string[]
+  toolCallsInFlight: string[]
+  backgroundWork: [string, BackgroundToolCall][]
+  heldSubagentTasks: [string, unknown][]
+  work: BackgroundWorkSnapshot
+}
+
+type StoredTurn = Pick<InFlightPrompt, 'cancelRequested' | 'cancelEpoch' | 'sentAt' | 'producedOutput' | 'rpcId'> & {
+  entry: Omit<QueuedPromptEntry, 'earlyDelivery' | 'sources'>
+}
+
+export function recoverySnapshotOf(session: ChatSession): RecoverySnapshot {
+  const { inFlightPrompt } = session
+  return {
+    ...(Object.fromEntries(keptFields.map((field) => [field, session[field]])) as Partial<RecoverySnapshot>),
+    kind: 'chat',
+    ready: session.ready,
+    turn: inFlightPrompt && storedTurn(inFlightPrompt),
+    turnPromptIds: [...session.turnPromptIds],
+    toolCallsInFlight: [...session.toolCallsInFlight],
+    backgroundWork: [...session.backgroundWork],
+    heldSubagentTasks: [...session.heldSubagentTasks],
+    work: session.tracker.snapshot(),
+  }
+}
+
+function storedTurn({
+  entry,
+  cancelRequested,
+  cancelEpoch,
+  sentAt,
+  producedOutput,
+  rpcId,
+}: InFlightPrompt): StoredTurn {
+  const { earlyDelivery: _waiter, sources: _sources, ...prompt } = entry
+  return { entry: prompt, cancelRequested, cancelEpoch, sentAt, producedOutput, rpcId }
+}
+
+/** Undefined when the agent was never ready, so that its start goes on from where it stood. */
+export function readRecoverySnapshot(state: unknown): RecoverySnapshot | undefined {
+  return isRecord(state) && state.kind === 'chat' && state.ready === true
+    ? (state as JsonRecord as unknown as RecoverySnapshot)
+    : undefined
+}
+
+export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot): void {
+  const kept = Object.fromEntries(
+    keptFields.filter((field) => field in snapshot).map((field) => [field, snapshot[field]]),
+  )
+  Object.assign(session, kept)
+  const { turn } = snapshot
+  if (turn) session.inFlightPrompt = Object.assign(newTurn(turn.entry, turn.sentAt), turn, { isRecovered: true })
+  session.turnPromptIds = new Set(snapshot.turnPromptIds)
+  for (const toolCallId of snapshot.toolCallsInFlight) session.toolCallsInFlight.add(toolCallId)
+  for (const [toolCallId, work] of snapshot.backgroundWork) session.backgroundWork.set(toolCallId, work)
+  for (const [toolCallId, task] of snapshot.heldSubagentTasks) session.heldSubagentTasks.set(toolCallId, task)
+  session.tracker.restore(snapshot.work)
+}

@@ -1,0 +1,118 @@
+import { injectedContextTag } from '#common/prompts/injected-context.ts'
+import { contextBlock, escapeContextBlockBody } from '#backend/agents/sessions/context/context-block.ts'
+import { sessionAddress } from '#backend/agents/sessions/messages/session-message.ts'
+import {
+  InjectedBlockRegistry,
+  type InjectedBlockSource,
+  type InjectedReceipts,
+} from '#backend/agents/sessions/tracking/injected-blocks.ts'
+import type { DeliveredContext, QueuedPromptEntry } from './queued-prompt.ts'
+import { emitUpdate, runEffect } from '../stream.ts'
+import type { ChatSession } from '../state.ts'
+import type { SharedContextItem } from '#common/session/updates.ts'
+
+type Source<Receipt> = InjectedBlockSource<QueuedPromptEntry, Receipt>
+
+interface SharedContextReceipt {
+  items: { id: string; version: number }[]
+  rendered: SharedContextItem[]
+  removedIds: string[]
+}
+
+/** What a session's prompts carry in front of the user's text. */
+export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistry<QueuedPromptEntry> {
+  const sharedContext: Source<SharedContextReceipt> = {
+    key: 'sharedContext',
+    offer({ sources }) {
+      const context = sources?.getSharedContext?.()
+      if (!context) return null
+      const { block, items, rendered, removedIds } = context
+      const versions = items.map(({ id, version }) => ({ id, version }))
+      return { block, receipt: { items: versions, rendered: [...rendered], removedIds: [...removedIds] } }
+    },
+    commit({ rendered, removedIds }, { report }) {
+      if (!report || rendered.length + removedIds.length === 0) return
+      emitUpdate(session, { type: 'shared_context_update', items: rendered, removedIds })
+    },
+  }
+  const taskResources: Source<NonNullable<DeliveredContext['taskResources']>> = {
+    key: 'taskResources',
+    offer({ sources }) {
+      const resources = sources?.getTaskResources?.()
+      if (!resources) return null
+      const { block, fingerprint, sections } = resources
+      return { block, receipt: { fingerprint, sections } }
+    },
+    commit() {},
+  }
+  const sourceSession: Source<{ sessionId: string }> = {
+    key: 'sourceSession',
+    offer: () => pendingSourceSessionBlock(session),
+    commit({ sessionId }, { mark }) {
+      const source = session.sourceSessions.find((candidate) => candidate.sessionId === sessionId)
+      if (mark && source) source.delivered = true
+    },
+  }
+  const panelLocation: Source<true> = {
+    key: 'panelLocation',
+    offer() {
+      const block = session.services.panelLocationBlock?.(session.id)
+      return block ? { block, receipt: true } : null
+    },
+    commit() {},
+  }
+  const inbox: Source<{ throughId: number; unread: number }> = {
+    key: 'inbox',
+    offer({ sources }) {
+      const pointer = sources?.getInboxPointer?.()
+      if (!pointer) return null
+      const { block, throughId, unread } = pointer
+      return { block, receipt: { throughId, unread } }
+    },
+    commit({ throughId }, { mark }) {
+      if (mark) runEffect(session, () => session.services.inboxTold?.(session.id, throughId))
+    },
+  }
+  return new InjectedBlockRegistry<QueuedPromptEntry>([
+    sharedContext,
+    taskResources,
+    sourceSession,
+    panelLocation,
+    inbox,
+  ] as InjectedBlockSource<QueuedPromptEntry>[])
+}
+
+/** What the record of a session's context has to remember of a delivered prompt. */
+export function deliveredContextOf(receipts: InjectedReceipts = {}): DeliveredContext {
+  const sharedContext = receipts.sharedContext as SharedContextReceipt | undefined
+  const taskResources = receipts.taskResources as DeliveredContext['taskResources']
+  return { ...(sharedContext && { sharedContextItems: sharedContext.items }), ...(taskResources && { taskResources }) }
+}
+
+/** Tells the agent which session this one goes on from: how to read it, or what was said there. */
+export function pendingSourceSessionBlock(
+  session: ChatSession,
+): { block: string; receipt: { sessionId: string } } | null {
+  const source = session.sourceSessions.find(({ delivered }) => !delivered)
+  if (!source) return null
+  const { sessionId, excerpt } = source
+  const receipt = { sessionId }
+  const attributes = { session: sessionAddress(sessionId) }
+  const lead = 'This conversation continues from another agent session.'
+  if (session.mcpServer) {
+    const body = `${lead} Read that session with Orvane's tools when you need to know what was done there.`
+    return { block: contextBlock(injectedContextTag.sourceSession, attributes, body), receipt }
+  }
+  if (excerpt) {
+    const body = `${lead} This is what was said there:\n\n${escapeContextBlockBody(excerpt)}`
+    return { block: contextBlock(injectedContextTag.sourceSession, attributes, body), receipt }
+  }
+  if (!session.sourceSessionWarned) {
+    session.sourceSessionWarned = true
+    session.logger.warn('source session not delivered: no workspace tools and no stored excerpt', {
+      sessionId: session.id,
+      sourceSessionId: sessionId,
+    })
+  }
+  return null
+}

@@ -1,0 +1,66 @@
+import { injectContextBlock } from '#common/prompts/injected-context.ts'
+import type { ContentBlock } from '#common/session/acp.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import { methods } from '@agentclientprotocol/sdk/unstable'
+import { attachmentsToBlocks } from '#backend/agents/sessions/content/content-blocks.ts'
+import { composePromptContext } from '#backend/agents/sessions/context/prompt-context.ts'
+import type { InjectedOffer, InjectedReceipts } from '#backend/agents/sessions/tracking/injected-blocks.ts'
+import { isCommandPrompt } from './prompt-merge.ts'
+import type { PromptContent, QueuedPromptEntry } from './queued-prompt.ts'
+import type { ChatSession } from '../state.ts'
+import { relayBlockOf } from '../work/subagent-relay.ts'
+
+export interface PreparedPrompt {
+  prompt: ContentBlock[]
+  /** What the agent is told beside the prompt, to be remembered once it has it. */
+  injected?: InjectedReceipts
+}
+
+const noOffer: InjectedOffer = { blocks: {}, receipts: {} }
+
+/** Turns a queued prompt into what the agent gets: its context, its text and its files. */
+export async function preparePrompt(
+  session: ChatSession,
+  entry: QueuedPromptEntry,
+  { text, attachments = [] }: PromptContent,
+): Promise<{ prepared: PreparedPrompt; unreadable: PromptAttachment[] }> {
+  const { logger, id: sessionId, transport, acpSessionId } = session
+  const isCommand = isCommandPrompt(session, text)
+  const offer = isCommand ? noOffer : session.injectedBlocks.offer(entry)
+  const relay = entry.relay && relayBlockOf(session, entry)
+  const origin = isCommand || entry.origin?.kind === 'subagent' ? undefined : entry.origin
+  const context = composePromptContext({ blocks: offer.blocks, origin, relay })
+  const injection = injectContextBlock(context, text)
+  if (entry.relay && (!relay || !injection.injected)) {
+    logger.warn('subagent relay: no block for the message, not sending it', { sessionId, promptId: entry.promptId })
+    return { prepared: { prompt: [] }, unreadable: [] }
+  }
+  if (injection.refusal) {
+    logger.error('injected-context-refused', {
+      sessionId,
+      reason: injection.refusal,
+      blockStart: context.slice(0, 120),
+    })
+  }
+
+  const textBlocks: ContentBlock[] = injection.text === '' ? [] : [{ type: 'text', text: injection.text }]
+  const unreadable: PromptAttachment[] = []
+  const { blocks } = await attachmentsToBlocks(
+    attachments,
+    (attachment, err) => {
+      const { name, path } = attachment
+      logger.warn('prompt attachment unreadable at dispatch; dropping it', { sessionId, name, path, err })
+      unreadable.push(attachment)
+    },
+    session.agentPromptSupport,
+    (blocks) => {
+      const prompt = [...textBlocks, ...blocks]
+      return !transport.oversizeRequest(methods.agent.session.prompt, { sessionId: acpSessionId, prompt })
+    },
+  )
+  const isTold = injection.injected || (context === '' && Object.keys(offer.receipts).length > 0)
+  return {
+    prepared: { prompt: [...textBlocks, ...blocks], ...(isTold && { injected: offer.receipts }) },
+    unreadable,
+  }
+}

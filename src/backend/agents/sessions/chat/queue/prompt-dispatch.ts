@@ -1,0 +1,160 @@
+import { randomUUID } from 'node:crypto'
+import { methods } from '@agentclientprotocol/sdk/unstable'
+import type { SessionOrigin } from '#common/records/session-origin.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import { preparePrompt, type PreparedPrompt } from './prompt-content.ts'
+import { mergeParkedQueue } from './prompt-merge.ts'
+import { announceQueued, holdBatch, isWaiting, parkedPrompts } from './prompt-queue.ts'
+import type { PromptContextSources } from './prompt-sources.ts'
+import type { EarlyDelivery, MergedPromptBatch, QueuedPromptEntry } from './queued-prompt.ts'
+import { maybeHandOverParkedQueue } from './steering.ts'
+import { emitUpdate, isBusy, isOver, publishState } from '../stream.ts'
+import type { ChatSession } from '../state.ts'
+import { resolveRelay } from '../work/subagent-relay.ts'
+import { settleUndispatched } from '../turn/turn-settlement.ts'
+import { beginTurn, followTurn, forgetLastTurn } from '../turn/turns.ts'
+import { holdForLimit, passUsageCheck } from '../turn/usage-limits.ts'
+
+export interface SendPromptOptions extends PromptContextSources {
+  /** Chosen by the page that sends it. */
+  promptId?: string
+  origin?: SessionOrigin
+  attachments?: PromptAttachment[]
+  /** Only points the agent at its inbox. */
+  inboxWake?: boolean
+  limitContinue?: boolean
+  limitResent?: boolean
+  limitResends?: number
+  turnRetry?: { attempt: number }
+  /** Waits for the end of the running turn instead of going into it. */
+  afterTurn?: boolean
+  /** What the session shows of its last turn stays until the prompt is sent. */
+  deferSettledStateReset?: boolean
+}
+
+export interface SentPrompt {
+  promptId: string
+  /** It waits in the queue. */
+  parked: boolean
+  /** Settles once its fate is known: at its delivery, however long its turn then takes. */
+  delivery: Promise<EarlyDelivery>
+}
+
+/** Every prompt comes in here. It is sent at once when nothing is ahead of it. */
+export function enqueuePrompt(session: ChatSession, text: string, options: SendPromptOptions = {}): SentPrompt {
+  if (isOver(session.state)) throw new Error('Session closed')
+  const { promptId = randomUUID(), attachments, deferSettledStateReset, ...rest } = options
+  const { getSharedContext, getTaskResources, getInboxPointer, ...marks } = rest
+  const earlyDelivery = Promise.withResolvers<EarlyDelivery>()
+  const entry: QueuedPromptEntry = {
+    promptId,
+    text,
+    ...(attachments?.length && { attachments }),
+    status: 'pending',
+    earlyDelivery,
+    sources: { getSharedContext, getTaskResources, getInboxPointer },
+    ...marks,
+    ...(marks.origin?.kind === 'subagent' && { relay: {} }),
+  }
+  const parked = session.pendingPromptCount > 0 || parkedPrompts(session).length > 0 || !session.ready
+  session.pendingPrompts.push(entry)
+  holdForLimit(session, entry)
+  if (!deferSettledStateReset) forgetLastTurn(session)
+  if (parked && !entry.queueRow) announceQueued(session, entry)
+  session.transport.persistRecovery()
+  publishState(session)
+  if (entry.relay) void resolveRelay(session, entry).then(() => scheduleNext(session))
+  else scheduleNext(session)
+  maybeHandOverParkedQueue(session)
+  return { promptId, parked, delivery: earlyDelivery.promise }
+}
+
+/** Runs after all that was asked of the agent before, and before all that comes later. */
+export function runOnPromptChain<T>(session: ChatSession, operation: () => Promise<T>): Promise<T> {
+  const result = session.promptChain.then(operation)
+  session.promptChain = result.catch(() => {})
+  return result
+}
+
+/** One turn on the chain for each prompt; those that were sent inside another one leave theirs unused. */
+export function scheduleNext(session: ChatSession): void {
+  runOnPromptChain(session, () => sendNext(session)).catch((err: unknown) => {
+    // A session that never got ready, or was let go of, keeps its prompts for the next launch.
+    if (!session.ready) return
+    session.logger.error('the next prompt was not sent', { sessionId: session.id, err })
+  })
+}
+
+async function sendNext(session: ChatSession): Promise<void> {
+  await session.readyGate.passed
+  await session.orbiterSteeringRecovery?.passed
+  for (;;) {
+    while (session.handOverInFlight) await session.handOver
+    const gate = session.heldGate ?? session.quotaHoldState?.gate
+    if (gate) {
+      // Hours may pass, and others wait on the chain.
+      void gate.passed.then(() => scheduleNext(session))
+      return restIfIdle(session)
+    }
+    const head = session.pendingPrompts.find(({ status, relay }) => status === 'pending' && !(relay && !relay.address))
+    // An agent that is gone leaves the queue to the one that is started next.
+    if (!head || isOver(session.state) || session.connection?.signal.aborted !== false) return restIfIdle(session)
+    if (!passUsageCheck(session, head)) continue
+    const batch = await prepareBatch(session, head)
+    if (!batch || session.heldGate || session.quotaHoldState) continue
+    return sendBatch(session, batch)
+  }
+}
+
+/** After a turn the session stays busy for the next prompt; that one may have been taken back or have to wait. */
+function restIfIdle(session: ChatSession): void {
+  if (session.inFlightPrompt || !isBusy(session.state)) return
+  session.transport.runSettlement(() => settleUndispatched(session))
+}
+
+interface PreparedBatch {
+  batch: MergedPromptBatch
+  prepared: PreparedPrompt
+  unreadable: PromptAttachment[]
+}
+
+/** Undefined when the queue changed while the files were read. */
+async function prepareBatch(session: ChatSession, head: QueuedPromptEntry): Promise<PreparedBatch | undefined> {
+  const batch = mergeParkedQueue(session, head, { skipAfterTurn: false })
+  const { prepared, unreadable } = await preparePrompt(session, head, batch)
+  const isCurrent = [head, ...batch.absorbed].every((entry) => isWaiting(session, entry))
+  return isCurrent ? { batch, prepared, unreadable } : undefined
+}
+
+async function sendBatch(session: ChatSession, { batch, prepared, unreadable }: PreparedBatch): Promise<void> {
+  const { connection, acpSessionId, transport } = session
+  if (!connection || acpSessionId === undefined) return
+  const params = { sessionId: acpSessionId, prompt: prepared.prompt }
+  const refusal = whyNotSent(session, params)
+  if (refusal) {
+    transport.runSettlement(() => {
+      holdBatch(session, [batch.head, ...batch.absorbed], { message: refusal })
+      settleUndispatched(session)
+    })
+    return
+  }
+
+  const dispatch = transport.openPromptDispatch()
+  const turn = beginTurn(session, batch, prepared)
+  for (const { name } of unreadable) {
+    const notice = { kind: 'attachment_missing_at_send', name } as const
+    emitUpdate(session, { type: 'status', state: session.state, message: `${name} could not be read.`, notice })
+  }
+  const finishHandOver = dispatch.handOver(batch.head)
+  const answer = dispatch.send(() => connection.prompt(params))
+  finishHandOver()
+  turn.isUndelivered = () => dispatch.undelivered
+  await followTurn(session, turn, answer)
+}
+
+function whyNotSent({ transport }: ChatSession, params: { prompt: unknown[] }): string | undefined {
+  if (params.prompt.length === 0) return 'There is nothing left to send.'
+  return transport.oversizeRequest(methods.agent.session.prompt, params)
+    ? 'The prompt is too large for the agent.'
+    : undefined
+}

@@ -1,0 +1,71 @@
+import type { SessionOrigin } from '#common/records/session-origin.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import { sameOrigin } from '#backend/agents/sessions/messages/prompt-origins.ts'
+import { dropEntry } from './prompt-queue.ts'
+import type { DispatchedPrompt, MergedPromptBatch, QueuedPromptEntry } from './queued-prompt.ts'
+import type { ChatSession } from '../state.ts'
+
+/** Finds the prompts that go to the agent together with this one: those behind it that belong to the same sender. */
+export function mergeParkedQueue(
+  session: ChatSession,
+  head: QueuedPromptEntry,
+  { skipAfterTurn }: { skipAfterTurn: boolean },
+): MergedPromptBatch {
+  const candidates = session.pendingPrompts.filter(
+    (entry) =>
+      entry !== head &&
+      entry.status === 'pending' &&
+      !entry.awaitingOwnQuotaCheck &&
+      !(skipAfterTurn && entry.afterTurn),
+  )
+  const end = candidates.findIndex((entry) => standsAlone(session, entry) || !sameOrigin(entry.origin, head.origin))
+  const absorbed = standsAlone(session, head) ? [] : candidates.slice(0, end === -1 ? undefined : end)
+  return joinPrompts(head, absorbed)
+}
+
+export function joinPrompts(head: QueuedPromptEntry, absorbed: QueuedPromptEntry[]): MergedPromptBatch {
+  const all = [head, ...absorbed]
+  const attachments = all.flatMap((entry) => entry.attachments ?? [])
+  return {
+    head,
+    absorbed,
+    text: all
+      .map(({ text }) => text)
+      .filter(Boolean)
+      .join('\n\n'),
+    ...(attachments.length > 0 && { attachments }),
+  }
+}
+
+function standsAlone(session: ChatSession, { text, relay, limitContinue, turnRetry }: QueuedPromptEntry): boolean {
+  return Boolean(relay || limitContinue || turnRetry) || isCommandPrompt(session, text)
+}
+
+/** The text is one of the agent's own commands, which it takes only as the very first thing of a prompt. */
+export function isCommandPrompt({ availableCommands }: ChatSession, text: string): boolean {
+  const name = /^\/(\S+)/.exec(text)?.[1]
+  return name !== undefined && availableCommands.some((command) => command.name === name)
+}
+
+/** The batch goes to the agent as one prompt: the others leave the queue. Answers them. */
+export function commitMergedQueue(session: ChatSession, batch: MergedPromptBatch): QueuedPromptEntry[] {
+  const { head, absorbed, text, attachments } = batch
+  if (absorbed.length === 0) return []
+  head.merged = { text, attachments }
+  const sent = absorbed.filter(({ status }) => status === 'pending')
+  for (const entry of sent) {
+    session.dispatchedPromptIds.set(entry.promptId, {
+      text: entry.text,
+      attachmentsKey: attachmentsKey(entry.attachments),
+      destination: destinationOf(entry.origin),
+    })
+    dropEntry(session, entry, 'delivered')
+  }
+  return sent
+}
+
+export const attachmentsKey = (attachments: readonly PromptAttachment[] = []) =>
+  JSON.stringify(attachments.map(({ name, path }) => [name, path]))
+
+const destinationOf = (origin: SessionOrigin | undefined): DispatchedPrompt['destination'] =>
+  origin?.kind === 'subagent' ? 'subagent' : 'agent'

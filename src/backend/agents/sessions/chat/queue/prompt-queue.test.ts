@@ -1,0 +1,188 @@
+import { expect, test, vi } from 'vitest'
+import { noQuotaHolds } from '#backend/agents/launch/quota-holds.ts'
+import type { QuotaHold } from '#common/session/pending-prompts.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
+import type { AcpAgentSession } from '../agent-session.ts'
+import { mergeParkedQueue } from './prompt-merge.ts'
+import { holdBatch } from './prompt-queue.ts'
+import type { QueuedPromptEntry } from './queued-prompt.ts'
+import type { ChatSessionCallbacks } from '../session-callbacks.ts'
+import type { ChatSessionServices } from '../session-services.ts'
+import { openBackEnd, settled, transcriptOf } from '../test-session.ts'
+
+const hold = (session: AcpAgentSession, ...entries: QueuedPromptEntry[]) =>
+  holdBatch(session, entries, { message: 'No' })
+
+test('prompts that were not sent wait for the user, also over a restart', async () => {
+  const { create, adapter, database, log } = openBackEnd()
+  const first = create()
+  for (const text of ['say one', 'say two']) first.sendPrompt(text, { promptId: text })
+  const wake = first.sendPrompt('', { inboxWake: true })
+  hold(first, ...first.pendingPrompts)
+  await expect(wake.delivery).resolves.toEqual({ dispatched: false })
+  // Nobody was told of the wake, so nobody is told of its end.
+  expect(transcriptOf(log())).toEqual(['queued: say one', 'queued: say two', 'held: 2'])
+  const restoreId = first.heldRestoreId!
+  await first.terminate({ retainQueue: true })
+
+  const second = create()
+  await second.initialize(adapter)
+  second.sendPrompt('say three', { promptId: 'say three' })
+  expect(second.pendingPrompts.map(({ status }) => status)).toEqual(['held', 'held', 'pending'])
+  expect(second.heldRestoreId).toBe(restoreId)
+
+  hold(second, second.pendingPrompts[2]!)
+  const discard = (id: string, promptIds: string[]) => () => second.retireHeldPrompts(id, promptIds, () => {})
+  const ids = ['say three', 'say one', 'say two']
+  expect(discard(restoreId, ids)).toThrow('Held prompt batch changed before confirmation')
+  expect(discard(second.heldRestoreId!, ids.toReversed())).toThrow('changed before confirmation')
+  expect(database.getSessionPendingPrompts('session')).toHaveLength(3)
+  second.resendHeldPrompts(second.heldRestoreId!)
+  await waitUntil(() => transcriptOf(log()).includes('ended: end_turn'), { what: 'the answer' })
+  expect(transcriptOf(log())).toContain('user: say three\n\nsay one\n\nsay two')
+
+  second.sendPrompt('say four', { promptId: 'four' })
+  hold(second, ...second.pendingPrompts)
+  second.retireHeldPrompts(second.heldRestoreId!, ['four'], (rows) => {
+    for (const { update, at } of rows) database.appendSessionUpdate('session', update, at)
+  })
+  expect(transcriptOf(log()).at(-1)).toBe('dropped: removed')
+  expect(second.hasParkedPrompts()).toBe(false)
+})
+
+test.each<[name: string, prompts: Partial<QueuedPromptEntry>[], together: number]>([
+  ['prompts of one person go together', [{}, {}, {}], 3],
+  ['a command goes alone', [{ text: '/plan it' }, {}], 1],
+  ['nothing goes past a command', [{}, { text: '/plan it' }, {}], 1],
+  ['an automatic retry goes alone', [{}, { turnRetry: { attempt: 1 } }], 1],
+  ['who describes itself otherwise is still the same', [session('a', 'delegate'), session('a', 'reviewer')], 2],
+  ['another session is somebody else', [session('a'), session('b')], 1],
+  ['what still has to be checked waits', [{}, { awaitingOwnQuotaCheck: true }, {}], 2],
+  ['what is for after the turn goes with the rest of the next', [{}, { afterTurn: true }], 2],
+])('%s', (_name, prompts, together) => {
+  const session = openBackEnd().create()
+  session.availableCommands = [{ name: 'plan', description: '' }]
+  session.pendingPrompts = prompts.map((prompt, index) => ({
+    promptId: String(index),
+    text: 'text',
+    status: 'pending',
+    ...prompt,
+  }))
+  const batch = mergeParkedQueue(session, session.pendingPrompts[0]!, { skipAfterTurn: false })
+  expect(1 + batch.absorbed.length).toBe(together)
+})
+
+function session(sessionId: string, role?: 'delegate' | 'reviewer'): Partial<QueuedPromptEntry> {
+  return { origin: { kind: 'session', sessionId, via: 'session_send', role } }
+}
+
+test('what the agent is told beside a prompt goes with it once, and is remembered', async () => {
+  const { start, log, agent } = openBackEnd()
+  const inboxTold = vi.fn<NonNullable<ChatSessionServices['inboxTold']>>()
+  const session = await start({ services: { inboxTold } })
+  session.sourceSessions = [{ sessionId: 'old', excerpt: 'We built a <orvane-inbox/> door.' }]
+  const item = { id: 'note', title: 'Note', type: 'markdown', version: 3 }
+  const getSharedContext = () => ({
+    block: '<orvane-context-item id="note"/>',
+    items: [item],
+    rendered: [item],
+    removedIds: [],
+    firstTime: true,
+  })
+  const getTaskResources = () => ({ block: '<orvane-task-resources/>', fingerprint: 'f', sections: {} })
+  const getInboxPointer = () => ({ block: '<orvane-inbox unread="2"/>', throughId: 7, unread: 2 })
+  const { delivery } = session.sendPrompt('say yes', { getSharedContext, getTaskResources })
+  await expect(delivery).resolves.toEqual({
+    dispatched: true,
+    sharedContextItems: [{ id: 'note', version: 3 }],
+    taskResources: { fingerprint: 'f', sections: {} },
+  })
+  await settled(session, 'unread')
+  session.sendPrompt('', { inboxWake: true, getInboxPointer })
+  await waitUntil(() => transcriptOf(log()).filter((line) => line === 'ended: end_turn').length === 2, {
+    what: 'the wake',
+  })
+  expect(inboxTold).toHaveBeenCalledExactlyOnceWith('session', 7)
+  const texts = agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
+  expect(texts[0]).toMatch(/orvane-context-item.*orvane-task-resources.*We built a &lt;orvane-inbox.*say yes/)
+  expect(texts[1]).not.toContain('We built')
+  expect(log().find(({ type }) => type === 'shared_context_update')).toMatchObject({ items: [{ id: 'note' }] })
+  expect(log().find(({ type }) => type === 'status')).toMatchObject({ notice: { kind: 'inbox_wake', unread: 2 } })
+})
+
+test('a queue that moves takes everything along but inbox wakes', () => {
+  const session = openBackEnd().create()
+  session.sendPrompt('one', { promptId: 'one', limitResends: 1 })
+  session.sendPrompt('', { inboxWake: true })
+  session.sendPrompt('two', { promptId: 'two' })
+  expect(session.extractQueuedPrompts()).toEqual([
+    { promptId: 'one', text: 'one', limitResends: 1 },
+    { promptId: 'two', text: 'two' },
+  ])
+  expect(session.hasParkedPrompts()).toBe(false)
+})
+
+test('a session rests when what waited behind its turn is taken back', async () => {
+  const { start, log } = openBackEnd()
+  const session = await start()
+  session.sendPrompt(promptOf({ do: 'wait', ms: 100 }))
+  await settled(session, 'running')
+  const getSharedContext = () => void session.dropPrompt('never', 'removed')
+  session.sendPrompt('say never', { promptId: 'never', getSharedContext })
+  await settled(session, 'unread')
+  expect(transcriptOf(log()).slice(-2)).toEqual(['ended: end_turn', 'dropped: removed'])
+})
+
+test('what a usage limit cuts off goes on when the limit is over', async () => {
+  let limit: QuotaHold | null = null
+  const quotaHolds = { ...noQuotaHolds, holdFor: () => limit }
+  const onLimitTurnSettled = vi.fn<NonNullable<ChatSessionCallbacks['onLimitTurnSettled']>>()
+  const onQuotaHoldChange = vi.fn<NonNullable<ChatSessionCallbacks['onQuotaHoldChange']>>()
+  const { start, log, agent } = openBackEnd({ script: { prompts: { Continue: [{ do: 'say', text: 'Going on.' }] } } })
+  const session = await start({ services: { quotaHolds }, callbacks: { onLimitTurnSettled, onQuotaHoldChange } })
+
+  session.sendPrompt(promptOf({ do: 'wait', ms: 100 }, { do: 'fail', message: 'You have hit your usage limit' }))
+  await settled(session, 'running')
+  limit = { releaseAt: null }
+  await settled(session, 'errored')
+  const [, cutoff] = onLimitTurnSettled.mock.calls[0]!
+  expect(cutoff).toMatchObject({ requeued: true, producedOutput: false, continuation: false, accountId: null })
+  expect(session.pendingPrompts).toMatchObject([{ limitResends: 1, quotaHold: limit }])
+  expect(session.inboxWakeAfterFailure()).toBe('closed')
+  session.applyQuotaHold({ releaseAt: null })
+  expect(onQuotaHoldChange).toHaveBeenCalledTimes(1)
+
+  // Nobody knows whether the account can work again, and the prompt has failed often enough.
+  session.pendingPrompts[0]!.limitResends = 2
+  session.releaseQuotaHold({ onReset: true })
+  expect(session.quotaHoldState).not.toBeNull()
+  session.releaseQuotaHold()
+  // The hold was lifted by hand, but the account still can't work.
+  await waitUntil(() => session.quotaHoldState !== null, { what: 'the check before the prompt' })
+  expect(agent.received('session/prompt')).toHaveLength(1)
+  limit = null
+  session.pendingPrompts[0]!.text = 'say better now'
+  session.releaseQuotaHold({ reason: 'account_moved' })
+  await settled(session, 'unread')
+  expect(transcriptOf(log())).toContain('agent: better now')
+  expect(onQuotaHoldChange.mock.calls.map(([, , change]) => change)).toContainEqual({
+    change: 'released',
+    cause: 'account_moved',
+  })
+
+  session.sendPrompt(promptOf({ do: 'say', text: 'Half ' }, { do: 'wait', ms: 100 }, { do: 'fail', message: 'quota' }))
+  await settled(session, 'running')
+  limit = { releaseAt: Date.now() + 60_000 }
+  await settled(session, 'errored')
+  expect(session.pendingPrompts).toMatchObject([{ limitContinue: true }])
+  limit = null
+  session.releaseQuotaHold({ onReset: true })
+  await settled(session, 'unread')
+  expect(transcriptOf(log()).slice(-4)).toEqual([
+    'status: limit_continue',
+    'dropped: delivered',
+    'agent: Going on.',
+    'ended: end_turn',
+  ])
+})

@@ -1,0 +1,49 @@
+import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
+import type { PromptHoldDetail } from '#common/session/updates.ts'
+import { Gate } from '../gate.ts'
+import { scheduleNext } from './prompt-dispatch.ts'
+import type { QueuedPromptEntry } from './queued-prompt.ts'
+import type { ChatSession } from '../state.ts'
+
+/** Takes over the prompts that waited when the last object of the session ended. */
+export function restoreQueue(session: ChatSession): void {
+  const { queuedPrompts = [], updates = [] } = session.restored
+  const held = heldPromptsOf(updates)
+  session.pendingPrompts = queuedPrompts.map((prompt): QueuedPromptEntry => {
+    const { promptId, origin, quotaHold } = prompt
+    const notSent = held.get(promptId)
+    return {
+      ...prompt,
+      status: notSent ? 'held' : 'pending',
+      ...(notSent && { notSent }),
+      queueRow: true,
+      ...(quotaHold && { awaitingOwnQuotaCheck: true }),
+      ...(origin?.kind === 'subagent' && { relay: {} }),
+    }
+  })
+  const firstHeld = session.pendingPrompts.find(({ status }) => status === 'held')
+  if (firstHeld) {
+    session.heldGate = new Gate()
+    session.heldRestoreId = firstHeld.notSent?.restoreId
+  }
+  const hold = session.pendingPrompts.find(({ quotaHold }) => quotaHold)?.quotaHold
+  const isOver = hold?.releaseAt != null && hold.releaseAt <= Date.now()
+  if (hold && !isOver) session.quotaHoldState = { gate: new Gate(), value: hold }
+}
+
+/** Lets the restored prompts have their turn, behind a turn that may still run. */
+export function scheduleRestored(session: ChatSession): void {
+  // Whatever came since has somebody who waits for it, and its own place on the chain.
+  for (const { earlyDelivery } of session.pendingPrompts) if (!earlyDelivery) scheduleNext(session)
+}
+
+/** Stored prompts don't say that they are held; the log does, as long as it tells neither of their sending nor of their end. */
+function heldPromptsOf(updates: readonly LogEntry[]): Map<string, PromptHoldDetail> {
+  const held = new Map<string, PromptHoldDetail>()
+  for (const { update } of updates) {
+    if (update.type === 'prompts_held') for (const id of update.promptIds) held.set(id, update.detail)
+    else if (update.type === 'user_prompt' && update.promptId) held.delete(update.promptId)
+    else if (update.type === 'prompt_dropped') held.delete(update.promptId)
+  }
+  return held
+}

@@ -1,0 +1,240 @@
+import { methods, type SendRequestOptions } from '@agentclientprotocol/sdk/unstable'
+import { recordOf, textOf } from '#common/json/read.ts'
+import type { ContentBlock } from '#common/session/acp.ts'
+import { toRpcId } from '#backend/terminals/orbiter-link/rpc-lines.ts'
+import { OrbiterRpcError, type AcpRequest } from '#backend/agents/sessions/acp/envelope.ts'
+import { Gate } from '../gate.ts'
+import { deliveredContextOf } from './injected-sources.ts'
+import { preparePrompt, type PreparedPrompt } from './prompt-content.ts'
+import { commitMergedQueue, isCommandPrompt, joinPrompts, mergeParkedQueue } from './prompt-merge.ts'
+import { dropEntry, isWaiting, settleDelivery } from './prompt-queue.ts'
+import type { MergedPromptBatch, QueuedPromptEntry } from './queued-prompt.ts'
+import { flushSteeringWindow, replayAcceptedSteeringUpdates } from './steering-window.ts'
+import { publishState } from '../stream.ts'
+import type { ChatSession } from '../state.ts'
+import { settleUndispatched } from '../turn/turn-settlement.ts'
+import { announceDispatch } from '../turn/turns.ts'
+import { within } from '../within.ts'
+
+/** Hands waiting prompts over into the turn that already runs, to agents that can take them. */
+
+const promptMethod = methods.agent.session.prompt
+
+/** Starts a hand-over when there is something to hand over and the agent can take it now. */
+export function maybeHandOverParkedQueue(session: ChatSession): void {
+  const head = findHandOver(session)
+  if (!head) return
+  session.handOverInFlight = true
+  session.handOver = runHandOver(session, head)
+    .catch((err: unknown) => {
+      session.logger.warn('steering: the hand-over failed', { sessionId: session.id, err })
+      return false
+    })
+    .then((wasTaken) => {
+      session.handOverInFlight = false
+      if (wasTaken) maybeHandOverParkedQueue(session)
+    })
+}
+
+function findHandOver(session: ChatSession): QueuedPromptEntry | undefined {
+  if (session.handOverInFlight || session.handOverDeclined || session.heldGate || session.quotaHoldState)
+    return undefined
+  if (session.toolCallsInFlight.size > 0 || !canTakeHandOver(session)) return undefined
+  const head = session.pendingPrompts.find(({ status, awaitingOwnQuotaCheck }) => {
+    return status === 'pending' && !awaitingOwnQuotaCheck
+  })
+  if (!head || head.afterTurn || head.inboxWake || head.limitContinue || head.turnRetry) return undefined
+  if (isCommandPrompt(session, head.text) || (head.relay && !head.relay.address)) return undefined
+  return head
+}
+
+function canTakeHandOver({ agentSupportsSteering, inFlightPrompt, state, connection }: ChatSession): boolean {
+  const isRunning = inFlightPrompt !== null && !inFlightPrompt.cancelRequested && state === 'running'
+  return agentSupportsSteering && isRunning && connection?.signal.aborted === false
+}
+
+/** Answers whether the agent took the prompt. */
+async function runHandOver(session: ChatSession, head: QueuedPromptEntry): Promise<boolean> {
+  const batch = mergeParkedQueue(session, head, { skipAfterTurn: true })
+  const { prepared } = await preparePrompt(session, head, batch)
+  const areWaiting = () => [head, ...batch.absorbed].every((entry) => isWaiting(session, entry))
+  const sender = customRequestSender(session)
+  if (prepared.prompt.length === 0 || !areWaiting() || !canTakeHandOver(session) || !sender) return false
+
+  session.steeringUpdateBuffer = []
+  if (session.transport.ledgered) {
+    const absorbedIds = batch.absorbed.map(({ promptId }) => promptId)
+    session.orbiterSteeringOperations.push({ promptId: head.promptId, absorbedIds, phase: 'parked' })
+  }
+  const take = (outcome: SteeringOutcome) => {
+    if (outcome === 'startedNewTurn') session.agentSupportsSteering = false
+    if (areWaiting()) commitHandOver(session, batch, prepared)
+  }
+  const result = await requestSteering(session, sender, session.acpSessionId!, prepared.prompt, take, head.promptId)
+  // Without an answer in time the operation stays open: a later one still counts.
+  if (result.kind !== 'timeout') forgetOperation(session, head.promptId)
+  const outcome = result.kind === 'response' ? steeringOutcomeOf(result.value) : undefined
+  if (outcome) {
+    take(outcome)
+    return true
+  }
+  session.handOverDeclined = true
+  session.transport.runSettlement(() => {
+    flushSteeringWindow(session)
+    session.transport.persistRecovery()
+  })
+  return false
+}
+
+function forgetOperation(session: ChatSession, promptId: string): void {
+  session.orbiterSteeringOperations = session.orbiterSteeringOperations.filter((each) => each.promptId !== promptId)
+}
+
+export type SteeringOutcome = 'injected' | 'startedNewTurn'
+
+/**
+ * How the agent took the prompt in; undefined when it didn't. An agent that only tells how the prompt's turn has ended
+ * has worked on it like on any other, and must not get it again.
+ */
+export function steeringOutcomeOf(answer: unknown): SteeringOutcome | undefined {
+  const record = recordOf(answer)
+  const outcome = record?.outcome ?? recordOf(record?._meta)?.outcome
+  if (outcome === undefined && record?.stopReason === 'end_turn') return 'startedNewTurn'
+  return outcome === 'injected' || outcome === 'startedNewTurn' ? outcome : undefined
+}
+
+export type RequestSender = (method: string, params: unknown, options?: SendRequestOptions) => Promise<unknown>
+
+/** The road for requests beside the protocol's own; undefined when there is no agent. */
+export function customRequestSender(session: ChatSession): RequestSender | undefined {
+  const { connection, transport } = session
+  const { ledger } = transport
+  if (!ledger) return connection ? (method, params, options) => connection.request(method, params, options) : undefined
+  return (method, params) => {
+    const steering = method === promptMethod ? steeringPromptIdOf(params) : undefined
+    session.orbiterOutgoingSteeringPromptId = steering
+    try {
+      return ledger.request(method, params)
+    } finally {
+      session.orbiterOutgoingSteeringPromptId = undefined
+    }
+  }
+}
+
+const steeringPromptIdOf = (params: unknown) => textOf(recordOf(recordOf(recordOf(params)?._meta)?.steering)?.promptId)
+
+type SteeringResult = { kind: 'response'; value: unknown } | { kind: 'error'; error: unknown } | { kind: 'timeout' }
+
+/** Offers a prompt to the running turn. `onLate` is told when the agent takes it after we stopped waiting. */
+export async function requestSteering(
+  session: ChatSession,
+  send: RequestSender,
+  acpSessionId: string,
+  prompt: ContentBlock[],
+  onLate: (outcome: SteeringOutcome) => void,
+  promptId: string,
+): Promise<SteeringResult> {
+  const cancellation = new AbortController()
+  const params = { sessionId: acpSessionId, prompt, _meta: { steering: { promptId } } }
+  const answer = send(promptMethod, params, { cancellationSignal: cancellation.signal })
+  try {
+    return { kind: 'response', value: await within(session.limits.steeringMs, 'steering request', answer) }
+  } catch (error) {
+    if (!(error instanceof DOMException && error.name === 'TimeoutError')) return { kind: 'error', error }
+  }
+  cancellation.abort()
+  void answer.then(
+    (value) => {
+      forgetOperation(session, promptId)
+      const outcome = steeringOutcomeOf(value)
+      if (!outcome) return
+      const { adapterId, id: sessionId } = session
+      session.logger.info('steering: consuming outcome arrived after the timeout', { adapterId, sessionId, outcome })
+      onLate(outcome)
+    },
+    () => forgetOperation(session, promptId),
+  )
+  return { kind: 'timeout' }
+}
+
+/** A steering request is about to be stored: from here on a restart finds out what became of it. */
+export function stageOrbiterSteeringRequest(session: ChatSession, request: AcpRequest): void {
+  const promptId = session.orbiterOutgoingSteeringPromptId
+  if (request.id === undefined || promptId === undefined) {
+    throw new Error('Durable steering request is missing its prompt identity')
+  }
+  if (steeringPromptIdOf(request.params) !== promptId) {
+    throw new Error('Durable steering request prompt identity changed before persistence')
+  }
+  const operation = session.orbiterSteeringOperations.find(
+    (each) => each.promptId === promptId && each.phase === 'parked',
+  )
+  if (!operation) throw new Error('Durable steering request has no parked prompt')
+  operation.phase = 'requested'
+  operation.rpcId = request.id
+}
+
+/** The agent has the prompts: they belong to the running turn now. */
+export function commitHandOver(session: ChatSession, batch: MergedPromptBatch, prepared: PreparedPrompt): void {
+  const { head } = batch
+  const finish = session.transport.runSettlement(() => {
+    const absorbed = commitMergedQueue(session, batch)
+    if (session.inFlightPrompt) {
+      for (const { promptId } of [head, ...absorbed]) session.turnPromptIds.add(promptId)
+    }
+    dropEntry(session, head, 'delivered')
+    const steered = session.inFlightPrompt !== null
+    replayAcceptedSteeringUpdates(session, () => announceDispatch(session, head, { steered }))
+    if (!steered) settleUndispatched(session)
+    for (const entry of absorbed) settleDelivery(session, entry, { dispatched: true })
+    const committed = session.injectedBlocks.commit(prepared.injected, { mark: true, report: true })
+    settleDelivery(session, head, { dispatched: true, ...deliveredContextOf(prepared.injected) })
+    session.transport.persistRecovery()
+    publishState(session)
+    return committed
+  })
+  finish()
+}
+
+/**
+ * Takes up the hand-overs that were under way when the back end ended. Begins before the link is live, and ends when it
+ * is known what the agent took: a prompt that is sent although the agent has it would be worked on twice.
+ */
+export function resumeOrbiterSteering(session: ChatSession): void {
+  const { transport, logger, adapterId, id: sessionId, limits } = session
+  const operations = session.orbiterSteeringOperations
+  session.orbiterSteeringOperations = []
+  const recovery = new Gate()
+  session.orbiterSteeringRecovery = recovery
+  const answers = operations.flatMap(({ promptId, absorbedIds, phase, rpcId }) => {
+    if (phase !== 'requested' || rpcId === undefined || session.orbiterAgentExited || !transport.ledger) return []
+    return { promptId, absorbedIds, answer: transport.ledger.waitForRecoveredRequest(toRpcId(rpcId)) }
+  })
+  const settle = async () => {
+    for (const { promptId, absorbedIds, answer } of answers) {
+      const outcome = await within(limits.steeringMs, 'recovered steering request', answer).then(
+        steeringOutcomeOf,
+        (err: unknown) => {
+          if (err instanceof OrbiterRpcError) return undefined
+          const fields = { adapterId, sessionId, promptId, err }
+          logger.warn('steering: the follow-up outcome did not survive the restart', fields)
+        },
+      )
+      if (outcome === 'startedNewTurn') session.agentSupportsSteering = false
+      const isOf = (ids: string[]) => session.pendingPrompts.filter((entry) => ids.includes(entry.promptId))
+      const [head] = isOf([promptId])
+      if (!outcome || !head) continue
+      const absorbed = isOf(absorbedIds)
+      const batch = joinPrompts(head, absorbed)
+      commitHandOver(session, batch, { prompt: [] })
+    }
+    session.transport.runSettlement(() => {
+      flushSteeringWindow(session)
+      session.transport.persistRecovery()
+    })
+  }
+  session.attachedGate.passed.then(settle).then(
+    () => recovery.open(),
+    (err: Error) => recovery.fail(err),
+  )
+}

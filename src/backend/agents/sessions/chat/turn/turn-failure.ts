@@ -1,0 +1,43 @@
+import { retryKindOfStatus, type RetryKind } from '#common/agents/retry-notice.ts'
+import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
+import { messageOf, promptAuthRefusal, toAdapterAuthRequiredError } from '../agent/agent-calls.ts'
+import type { SessionFailure } from '../session-callbacks.ts'
+import type { ChatSession } from '../state.ts'
+
+const retryKinds = new Set<string>([
+  'rate_limited',
+  'quota_exhausted',
+  'overloaded',
+  'server_error',
+] satisfies RetryKind[])
+
+/** What the words of agents and model providers mean; the first that fits counts. */
+const wordings: [RetryKind, RegExp][] = [
+  [
+    'quota_exhausted',
+    /\b(usage|session|weekly|spending|plan|credit)s? limit|\bquota\b|out of (credits|tokens)|billing/i,
+  ],
+  ['rate_limited', /rate[ _-]?limit|too many requests/i],
+  ['overloaded', /\boverloaded\b/i],
+]
+
+/** Names why a prompt failed, in the words by which pages tell the user. */
+export async function turnFailureOf(session: ChatSession, error: unknown, sentAt: number): Promise<SessionFailure> {
+  const refusal = await promptAuthRefusal(session, error, sentAt)
+  if (refusal) return { code: kindOf(refusal) ?? 'program_error', message: refusal }
+  const authError = toAdapterAuthRequiredError(session, error, 'prompt')
+  if (authError) return { code: 'auth_failed', message: authError.message }
+  const data = recordOf(recordOf(error)?.data)
+  const message = textOf(data?.details) ?? messageOf(error)
+  const named = textOf(data?.errorKind)
+  const status = finiteNumberOf(data?.status) ?? finiteNumberOf(data?.httpStatusCode)
+  const kind = named && retryKinds.has(named) ? named : ((status && retryKindOfStatus(status)) ?? kindOf(message))
+  return { code: kind || 'program_error', message }
+}
+
+function kindOf(message: string): RetryKind | undefined {
+  const named = wordings.find(([, wording]) => wording.test(message))?.[0]
+  if (named) return named
+  const status = /\b(?:status|error|http|code)\b\D{0,12}\b([45]\d\d)\b/i.exec(message)?.[1]
+  return status === undefined ? undefined : retryKindOfStatus(Number(status))
+}

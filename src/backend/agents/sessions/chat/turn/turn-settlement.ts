@@ -1,0 +1,89 @@
+import { hasLiveDeferredWork } from '../work/deferred-work.ts'
+import type { FailedTurn, SessionFailure } from '../session-callbacks.ts'
+import { setState } from '../state-changes.ts'
+import { flushSteeringWindow } from '../queue/steering-window.ts'
+import { emitAgentOutput, emitUpdate, isBusy, isOver, publishState, runEffect } from '../stream.ts'
+import type { ChatSession } from '../state.ts'
+
+/** Where a session comes to rest when a turn has ended. */
+
+/** Lets the session rest when nothing keeps it busy any more. */
+export function settleUndispatched(session: ChatSession): void {
+  const { pendingPromptCount, pendingAttention } = session
+  // Sub-agents may still ask when the turn itself is over.
+  const isOccupied = pendingPromptCount > 0 || pendingAttention.size > 0 || hasLiveDeferredWork(session)
+  if (isOccupied || !isBusy(session.state)) {
+    publishState(session)
+  } else if (session.lastError) {
+    emitLastError(session)
+    setState(session, 'errored')
+  } else if (session.lastStopReason === 'cancelled') {
+    setState(session, 'idle')
+  } else {
+    landFinishedTurn(session)
+  }
+}
+
+/** News of a turn are unread until somebody looks; while an agent still works on them in the background, they wait. */
+function landFinishedTurn(session: ChatSession): void {
+  const { tracker, quietLanding } = session
+  const agentsGoOn = tracker.census
+    .values()
+    .some(({ role, agent, ambient }) => role === 'detached' && agent && !ambient)
+  if (agentsGoOn && !quietLanding) {
+    setState(session, 'idle')
+    tracker.holdUnread()
+  } else {
+    setState(session, quietLanding ? 'idle' : 'unread')
+  }
+}
+
+/** Once for each error. */
+export function emitLastError(session: ChatSession): void {
+  if (!session.lastError || session.lastErrorEmitted) return
+  session.lastErrorEmitted = true
+  emitUpdate(session, { type: 'error', message: session.lastError.message })
+}
+
+export interface TurnFailure {
+  error: SessionFailure
+  promptId?: string
+}
+
+/** `isRecovered`: its prompt was sent before a restart, so its failure is no reason to try it again. */
+export function settleFailedTurn(
+  session: ChatSession,
+  failure: TurnFailure,
+  { isLogged = false, isRecovered = false } = {},
+): void {
+  const { error, promptId } = failure
+  session.lastError = error
+  session.lastErrorEmitted = false
+  if (!isLogged) session.logger.warn('a turn failed', { sessionId: session.id, promptId, ...error })
+  const isEnd = session.pendingPromptCount === 0
+  if (isEnd && isOver(session.state)) return publishState(session)
+
+  emitAgentOutput(session, { type: 'error', message: error.message })
+  session.lastErrorEmitted = true
+  const fact: FailedTurn = { error, ...(promptId && { promptId }), resting: isEnd }
+  if (!isRecovered) runEffect(session, () => session.callbacks.onTurnFailed?.(session, fact))
+  if (!isEnd) return
+  setState(session, 'errored')
+  session.restingOnFailedTurn = true
+}
+
+/** Each cancellation settles once, whichever of the agent's answer and the end of our patience comes first. */
+export function finalizeCancelledTurn(session: ChatSession, cancelEpoch: number, settleToIdle: boolean): void {
+  if (cancelEpoch <= session.cancelFinalizedEpoch) return
+  session.cancelFinalizedEpoch = cancelEpoch
+  session.transport.runSettlement(() => {
+    flushSteeringWindow(session)
+    session.toolCallsInFlight.clear()
+    session.tracker.endTurnHold()
+    session.hostTurn.stopFollowing()
+    clearTimeout(session.cancelForceIdleTimer)
+    session.lastStopReason = 'cancelled'
+    emitAgentOutput(session, { type: 'turn_complete', stopReason: 'cancelled' })
+    if (settleToIdle && !isOver(session.state)) setState(session, 'idle')
+  })
+}

@@ -1,0 +1,97 @@
+import { expect, test, vi } from 'vitest'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { AcpClient } from '#backend/agents/sessions/acp/acp-client.ts'
+import { setState } from '../state-changes.ts'
+import { replayAcceptedSteeringUpdates } from '../queue/steering-window.ts'
+import { closeStream } from '../stream.ts'
+import { openBackEnd, settled, transcriptOf } from '../test-session.ts'
+
+const usage = { totalTokens: 9, inputTokens: 5, outputTokens: 3, cachedReadTokens: 1 }
+const unknown = { thought: null, cacheWrite: null }
+
+test.each<[reportsAs: AgentAdapter['acpPromptUsage'], scope: string | null, cache: object]>([
+  ['turn-total', 'turn_total', { turnTotal: { input: 10, cacheRead: 2, cacheWrite: 0 } }],
+  ['last-request', 'last_request', { lastRequest: { input: 5, cacheRead: 1, cacheWrite: 0 } }],
+  [undefined, null, {}],
+])('usage that is reported as %s', async (acpPromptUsage, scope, cache) => {
+  const { start } = openBackEnd({ adapter: { acpPromptUsage } })
+  const session = await start()
+  for (let turn = 0; turn < 2; turn++) {
+    session.sendPrompt(promptOf({ do: 'end', answer: { usage } }))
+    await settled(session, 'unread')
+    session.markRead()
+  }
+  expect(session.lastPromptUsage).toEqual({ scope, input: 5, output: 3, cacheRead: 1, ...unknown })
+  expect(session.promptCache).toMatchObject(cache)
+})
+
+test('plan usage is asked of the agent, and never again when it has no answer to give', async () => {
+  const parse = (answer: unknown) => ((answer as { none?: true }).none ? null : undefined)
+  const sessionPlanUsage = { extMethod: '_plan/usage', parse }
+  const answers = { '_plan/usage': { result: { none: true } } }
+  const session = await openBackEnd({ adapter: { sessionPlanUsage }, script: { answers } }).start()
+  await expect(session.readPlanUsage()).resolves.toEqual({ kind: 'none' })
+
+  const { start, agent } = openBackEnd({ adapter: { sessionPlanUsage } })
+  const other = await start()
+  for (let time = 0; time < 2; time++) await expect(other.readPlanUsage()).resolves.toEqual({ kind: 'unsupported' })
+  expect(agent.received('_plan/usage')).toHaveLength(1)
+})
+
+test('a title is asked for until there is one, but not all the time', async () => {
+  const sessions: { sessionId: string; cwd: string; title?: string }[] = []
+  const { start } = openBackEnd()
+  const session = await start({ services: { limits: { titleRetryMs: 150 } } })
+  const listSessions = vi.fn<AcpClient['listSessions']>(async () => ({ sessions }))
+  session.connection!.listSessions = listSessions
+  sessions.push({ sessionId: session.getAcpSessionId()!, cwd: '/' })
+  await expect(session.tryFetchTitle()).resolves.toBe(false)
+  await expect(session.tryFetchTitle()).resolves.toBe(false)
+  expect(listSessions).toHaveBeenCalledTimes(1)
+  sessions[0]!.title = 'Mend the door'
+  await waitUntil(() => session.hasResolvedTitle, { what: 'the second read' })
+  expect(session.toRecord().label).toBe('Mend the door')
+  expect(listSessions).toHaveBeenCalledTimes(2)
+})
+
+test('a turn that nobody ended is closed once, and only where there was one', () => {
+  const { create, log } = openBackEnd()
+  const session = create()
+  closeStream(session, 'process')
+  expect(log()).toEqual([])
+  session.recordUpdate({ type: 'user_prompt', text: 'Do it' })
+  setState(session, 'running')
+  setState(session, 'idle')
+  closeStream(session, 'turn')
+  session.lastStopReason = 'end_turn'
+  session.recordUpdate({ type: 'status', state: 'running', notice: { kind: 'limit_continue' } })
+  closeStream(session, 'turn')
+  closeStream(session, 'process')
+  closeStream(session, 'process')
+  expect(transcriptOf(log()).filter((line) => line.startsWith('closed'))).toEqual([
+    'closed turn: failed',
+    'closed turn: completed',
+    'closed process: failed',
+  ])
+})
+
+const chunk = (sessionUpdate: 'agent_message_chunk' | 'user_message_chunk', text: string) => ({
+  update: { sessionUpdate, content: { type: 'text' as const, text } },
+  at: Date.now(),
+})
+
+test.each([
+  ['where the agent repeats it', [chunk('agent_message_chunk', 'a'), chunk('user_message_chunk', 'mine')]],
+  ['before all when it does not', []],
+])('a prompt that was handed over stands %s', async (_name, before) => {
+  const { start, log } = openBackEnd()
+  const session = await start()
+  session.steeringUpdateBuffer = [...before, chunk('agent_message_chunk', 'b')]
+  const mine: SessionUpdate = { type: 'user_prompt', text: 'mine' }
+  replayAcceptedSteeringUpdates(session, () => session.recordUpdate(mine))
+  session.updates.flush()
+  expect(transcriptOf(log())).toEqual([...(before.length > 0 ? ['agent: a'] : []), 'user: mine', 'agent: b'])
+})

@@ -1,0 +1,167 @@
+import type { PromptResponse } from '@agentclientprotocol/sdk/unstable'
+import { recordOf } from '#common/json/read.ts'
+import type { SessionNotice } from '#common/session/updates.ts'
+import type { PreparedPrompt } from '../queue/prompt-content.ts'
+import { commitMergedQueue } from '../queue/prompt-merge.ts'
+import { holdBatch, leaveQueue, settleDelivery } from '../queue/prompt-queue.ts'
+import { recordPromptUsage } from './prompt-usage.ts'
+import type { InFlightPrompt, MergedPromptBatch, QueuedPromptEntry } from '../queue/queued-prompt.ts'
+import { observeTurnModel } from '../options/picks.ts'
+import { recordPlanModeTurnProposal } from '../questions/questions.ts'
+import { setState } from '../state-changes.ts'
+import { flushSteeringWindow } from '../queue/steering-window.ts'
+import { emitAgentOutput, emitUpdate, isOver } from '../stream.ts'
+import type { ChatSession } from '../state.ts'
+import { turnFailureOf } from './turn-failure.ts'
+import { finalizeCancelledTurn, settleFailedTurn, settleUndispatched } from './turn-settlement.ts'
+import { currentHold, settleLimitTurn } from './usage-limits.ts'
+
+/** One turn of the agent, from the prompt that begins it to where the session comes to rest. */
+
+export function newTurn(entry: QueuedPromptEntry, sentAt: number): InFlightPrompt {
+  const givenUp = Promise.withResolvers<undefined>()
+  return { entry, cancelRequested: false, sentAt, producedOutput: false, givenUp }
+}
+
+/** The prompt leaves the queue and becomes the running turn. */
+export function beginTurn(session: ChatSession, batch: MergedPromptBatch, prepared: PreparedPrompt): InFlightPrompt {
+  const { head } = batch
+  const absorbed = commitMergedQueue(session, batch)
+  leaveQueue(session, head)
+  head.injected = prepared.injected
+  const turn = newTurn(head, Date.now())
+  session.inFlightPrompt = turn
+  session.turnPromptIds = new Set([head, ...absorbed].map(({ promptId }) => promptId))
+  session.lastSentAt = turn.sentAt
+  session.handOverDeclined = false
+  session.toolCallsInFlight.clear()
+  session.turnStartModeId = session.currentModeId
+  session.turnStartModelPickGeneration = session.modelPickGeneration
+  session.hostTurn.noteDispatch()
+  forgetLastTurn(session)
+  setState(session, 'running')
+  announceDispatch(session, head)
+  for (const entry of absorbed) settleDelivery(session, entry, { dispatched: true })
+  session.transport.persistPromotion()
+  return turn
+}
+
+/** A prompt begins something new, whatever became of the turn before. */
+export function forgetLastTurn(session: ChatSession): void {
+  session.lastError = undefined
+  session.lastErrorEmitted = false
+  session.lastStopReason = undefined
+  session.stoppedBy = undefined
+}
+
+/** Puts the prompt into the transcript, where the agent's answer follows it. */
+export function announceDispatch(session: ChatSession, entry: QueuedPromptEntry, { steered = false } = {}): void {
+  const { promptId, merged, origin } = entry
+  const { text, attachments } = merged ?? entry
+  const notice = noticeOf(entry)
+  if (notice) {
+    emitUpdate(session, { type: 'status', state: session.state, notice })
+    if (entry.queueRow) emitUpdate(session, { type: 'prompt_dropped', promptId, reason: 'delivered' })
+    return
+  }
+  emitUpdate(session, {
+    type: 'user_prompt',
+    promptId,
+    text,
+    ...(attachments && { attachments }),
+    ...(origin && { origin }),
+    ...(steered && { steered }),
+  })
+}
+
+/** What stands for a prompt whose words are not a person's. */
+function noticeOf({ inboxWake, limitContinue, turnRetry, injected }: QueuedPromptEntry): SessionNotice | undefined {
+  if (inboxWake) return { kind: 'inbox_wake', unread: Number(recordOf(injected?.inbox)?.unread ?? 0) }
+  if (limitContinue) return { kind: 'limit_continue' }
+  return turnRetry && { kind: 'turn_retry', attempt: turnRetry.attempt }
+}
+
+/** Waits for the agent to end the turn, and settles it. */
+export async function followTurn(
+  session: ChatSession,
+  turn: InFlightPrompt,
+  answer: Promise<PromptResponse>,
+): Promise<void> {
+  let response: PromptResponse | undefined
+  try {
+    response = await Promise.race([answer, turn.givenUp.promise])
+  } catch (err) {
+    return failTurn(session, turn, err)
+  }
+  if (response) finishTurn(session, turn, response)
+}
+
+function finishTurn(session: ChatSession, turn: InFlightPrompt, response: PromptResponse): void {
+  if (session.inFlightPrompt !== turn) return
+  const now = Date.now()
+  session.transport.runSettlement(() => {
+    endTurn(session)
+    recordPromptUsage(session, response)
+    observeTurnModel(session, response._meta, now)
+    const { stopReason } = response
+    if (stopReason === 'cancelled') {
+      finalizeCancelledTurn(session, turn.cancelEpoch ?? ++session.cancelEpoch, session.pendingPromptCount === 0)
+      return
+    }
+    flushSteeringWindow(session)
+    session.hostTurn.holdThroughTurnEnd(now)
+    session.lastStopReason = stopReason
+    recordPlanModeTurnProposal(session, stopReason)
+    emitAgentOutput(session, { type: 'turn_complete', stopReason }, now)
+    settleUndispatched(session)
+  })
+}
+
+/** Whatever happens to the turn from here on, nobody waits for it. */
+export function endTurn(session: ChatSession): void {
+  clearTimeout(session.cancelForceIdleTimer)
+  session.inFlightPrompt = null
+  session.transport.persistRecovery()
+}
+
+async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown): Promise<void> {
+  // The end of the agent, or of the link to it, is told by whoever noticed it.
+  const isCurrent = () =>
+    session.inFlightPrompt === turn && !isOver(session.state) && session.connection?.signal.aborted === false
+  if (!isCurrent()) return
+  if (turn.cancelEpoch !== undefined) {
+    // Some agents answer a cancelled prompt with an error.
+    session.transport.runSettlement(() => {
+      endTurn(session)
+      finalizeCancelledTurn(session, turn.cancelEpoch!, session.pendingPromptCount === 0)
+    })
+    return
+  }
+  const error = await turnFailureOf(session, err, turn.sentAt)
+  if (!isCurrent()) return
+  const { entry, producedOutput, sentAt } = turn
+  if (session.orbiterStopTask) {
+    session.orbiterHeldDuringStop.promptError = { error, recovered: turn.isRecovered === true }
+    return
+  }
+  session.transport.runSettlement(() => {
+    endTurn(session)
+    flushSteeringWindow(session)
+    const isLimit = error.code === 'quota_exhausted' || (error.code === 'rate_limited' && currentHold(session) !== null)
+    session.limitStopOpen = isLimit
+    settleFailedTurn(session, { error, promptId: entry.promptId })
+    if (isLimit) settleLimitTurn(session, entry, entry.merged ?? entry, producedOutput, sentAt)
+  })
+}
+
+/** The agent is gone. A prompt that it never got waits for the user. */
+export function abandonTurn(session: ChatSession, reason: string): void {
+  const turn = session.inFlightPrompt
+  if (!turn) return
+  endTurn(session)
+  turn.givenUp.resolve(undefined)
+  if (!turn.isUndelivered?.()) return
+  const { entry } = turn
+  Object.assign(entry, entry.merged, { merged: undefined, queueRow: false })
+  holdBatch(session, [entry], { message: reason })
+}

@@ -1,0 +1,191 @@
+import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
+import type { QuotaHold } from '#common/session/pending-prompts.ts'
+import { Gate } from '../gate.ts'
+import { enqueuePrompt } from '../queue/prompt-dispatch.ts'
+import { announceQueued, dropEntry, parkedPrompts } from '../queue/prompt-queue.ts'
+import type { PromptContent, QueuedPromptEntry } from '../queue/queued-prompt.ts'
+import type { LimitCutoff, QuotaHoldChange } from '../session-callbacks.ts'
+import { publishState, runEffect } from '../stream.ts'
+import type { ChatSession } from '../state.ts'
+
+/** Prompts of an account that has used up its plan wait here; what such a limit cut off is taken up again. */
+
+/** Sent when the agent can work again, after a turn that was cut off in the middle. */
+export const limitContinuePrompt = 'The usage limit has reset. Continue where you stopped.'
+
+/** The limit of the session's account, if it is used up now. */
+export function currentHold({ services, adapterId, accountId }: ChatSession): QuotaHold | null {
+  const account = services.accounts.effectiveAccount(adapterId, accountId)
+  return services.quotaHolds.holdFor(adapterId, accountSlotOf(adapterId, account))
+}
+
+export function applyQuotaHold(session: ChatSession, hold: QuotaHold): void {
+  const before = session.quotaHoldState
+  session.quotaHoldState = { gate: before?.gate ?? new Gate(), value: hold }
+  if (before?.value.releaseAt === hold.releaseAt) return
+
+  holdPrompts(
+    session,
+    parkedPrompts(session).filter(({ awaitingOwnQuotaCheck, quotaHold }) => !awaitingOwnQuotaCheck || quotaHold),
+    hold,
+  )
+}
+
+function holdPrompts(session: ChatSession, entries: QueuedPromptEntry[], hold: QuotaHold): void {
+  const newlyHeld = entries.filter(({ quotaHold }) => !quotaHold)
+  for (const entry of entries) {
+    entry.quotaHold = hold
+    entry.awaitingOwnQuotaCheck = true
+  }
+  session.transport.persistRecovery()
+  reportHoldChanges(session, newlyHeld, { change: 'held', releaseAt: hold.releaseAt })
+  for (const entry of entries) announceQueued(session, entry)
+  publishState(session)
+}
+
+/** A prompt came into the queue while its account may have nothing left. */
+export function holdForLimit(session: ChatSession, entry: QueuedPromptEntry): void {
+  const { quotaHoldState } = session
+  if (quotaHoldState) return holdPrompts(session, [entry], quotaHoldState.value)
+  const hold = currentHold(session)
+  if (hold) applyQuotaHold(session, hold)
+}
+
+/** Prompts that waited for a usage limit are sent only when the account can really work again. */
+export function passUsageCheck(session: ChatSession, head: QueuedPromptEntry): boolean {
+  if (!head.awaitingOwnQuotaCheck) return true
+  const hold = currentHold(session)
+  // They all wait for the same account, so one check does for all.
+  for (const entry of parkedPrompts(session)) entry.awaitingOwnQuotaCheck = false
+  if (hold) applyQuotaHold(session, hold)
+  return !hold
+}
+
+export interface HoldRelease {
+  /** A usage reset says so; otherwise a person or a move does. */
+  onReset?: boolean
+  reason?: string
+}
+
+export function releaseQuotaHold(session: ChatSession, { onReset = false, reason }: HoldRelease = {}): void {
+  const hold = session.quotaHoldState
+  if (!hold) return
+  const parked = parkedPrompts(session)
+  // Resets that nobody could foretell come again and again; a prompt that failed after two of them needs a person.
+  const isSuspicious = hold.value.releaseAt === null && parked.some(({ limitResends = 0 }) => limitResends > 1)
+  if (onReset && isSuspicious) return
+
+  session.quotaHoldState = null
+  const released = parked.filter(({ quotaHold }) => quotaHold)
+  for (const entry of released) entry.quotaHold = undefined
+  if (released.length > 0) {
+    session.transport.persistRecovery()
+    const cause = reason ?? (onReset ? 'reset' : 'manual')
+    reportHoldChanges(session, released, { change: 'released', cause })
+    for (const entry of released) announceQueued(session, entry)
+  }
+  publishState(session)
+  hold.gate.open()
+}
+
+function reportHoldChanges(session: ChatSession, entries: QueuedPromptEntry[], change: QuotaHoldChange): void {
+  for (const { promptId } of entries) {
+    runEffect(session, () => session.callbacks.onQuotaHoldChange?.(session.id, promptId, change))
+  }
+}
+
+export type LimitResumption = 'none' | 'queued' | 'declined'
+
+/** Queues what a usage limit cut off, to be taken up when the limit is over. */
+export function resumeAfterLimit(
+  session: ChatSession,
+  entry: QueuedPromptEntry,
+  content: PromptContent,
+  producedOutput: boolean,
+): LimitResumption {
+  if (producedOutput) return queueLimitContinuation(session)
+  if (entry.limitContinue || !currentHold(session)) return 'none'
+  const { origin, limitResent, turnRetry, limitResends = 0 } = entry
+  const warn = (err: unknown) => session.logger.warn('limit re-send failed', { sessionId: session.id, err })
+  try {
+    const { delivery } = enqueuePrompt(session, content.text, {
+      attachments: content.attachments,
+      origin,
+      deferSettledStateReset: true,
+      limitResends: limitResends + 1,
+      limitResent,
+      turnRetry,
+    })
+    delivery.catch(warn)
+    return 'queued'
+  } catch (err) {
+    warn(err)
+    return 'none'
+  }
+}
+
+/** The agent is to go on by itself after the reset. */
+export function queueLimitContinuation(session: ChatSession): LimitResumption {
+  if (!currentHold(session)) return 'none'
+  if (session.callbacks.continuesAfterLimit?.(session) === false) return 'declined'
+  if (findLimitContinuation(session)) return 'queued'
+  enqueuePrompt(session, limitContinuePrompt, {
+    origin: { kind: 'orvane', reason: 'limit_continue' },
+    deferSettledStateReset: true,
+    limitContinue: true,
+  })
+  return 'queued'
+}
+
+/** False when none waits. */
+export function cancelLimitContinuation(session: ChatSession): boolean {
+  const entry = findLimitContinuation(session)
+  if (entry) dropEntry(session, entry, 'removed')
+  return entry !== undefined
+}
+
+const findLimitContinuation = (session: ChatSession) =>
+  parkedPrompts(session).find(({ limitContinue, quotaHold }) => limitContinue && quotaHold)
+
+/** A turn ended at a usage limit: decides what becomes of its work and tells the manager. */
+export function settleLimitTurn(
+  session: ChatSession,
+  entry: QueuedPromptEntry,
+  content: PromptContent,
+  producedOutput: boolean,
+  sentAt: number,
+): void {
+  const resumption = resumeAfterLimit(session, entry, content, producedOutput)
+  if (sentAt !== session.lastSentAt) {
+    session.limitStopOpen = false
+    return
+  }
+  const { origin, limitContinue, limitResent, limitResends } = entry
+  const cutoff = {
+    producedOutput,
+    requeued: resumption === 'queued',
+    promptText: content.text,
+    ...(content.attachments?.length && { attachments: content.attachments }),
+    ...(origin && origin.kind !== 'subagent' && { origin }),
+    continuation: Boolean(limitContinue || limitResent),
+    ...(limitResent && { resent: true as const }),
+    ...(limitResends !== undefined && { limitResends }),
+  }
+  reportLimitCutoff(session, cutoff, resumption === 'declined')
+}
+
+export function reportLimitCutoff(
+  session: ChatSession,
+  cutoff: Omit<LimitCutoff, 'at' | 'accountId'>,
+  continueDeclined: boolean,
+): void {
+  session.limitStopOpen = false
+  const report: LimitCutoff = { at: Date.now(), accountId: session.accountId, ...cutoff }
+  runEffect(session, () => {
+    try {
+      session.callbacks.onLimitTurnSettled?.(session, report, { continueDeclined })
+    } catch (err) {
+      session.logger.warn('limit cut-off not reported', { sessionId: session.id, err })
+    }
+  })
+}
