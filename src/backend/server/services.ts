@@ -4,6 +4,7 @@ import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
+import type { ResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 
 /** Counts what people do, where they agreed to it. */
@@ -41,8 +42,9 @@ export function createServices({ dataDir, logger, secrets, db, onRelease }: Serv
   onRelease(() => launching.installs.dispose())
 
   const telemetry = undefined as Telemetry | undefined
+  const egress: { results: ResultHooks } = { results: {} }
 
-  return { dataDir, logger, telemetry, db, events, settingsWriter, launching }
+  return { dataDir, logger, telemetry, egress, db, events, settingsWriter, launching }
 }
 
 export type BackendServices = ReturnType<typeof createServices>

@@ -1,14 +1,10 @@
 import type { RequestGroupName, RequestHandlers } from '#contract/requests/calls.ts'
-import type { BackendServices } from '../services.ts'
+import type { HandlerSets } from './bind.ts'
 import { createPageStartHandlers } from './page-start.ts'
 import { createSettingsHandlers } from './settings.ts'
 
 /** Some methods of one group of the request contract. */
 export type HandlerSet<Group extends RequestGroupName> = Partial<RequestHandlers[Group]>
-
-type HandlerSetFactories = {
-  readonly [Group in RequestGroupName]: readonly ((services: BackendServices) => HandlerSet<Group>)[]
-}
 
 /**
  * Who answers the requests of pages. Desktop windows and served pages reach the same handlers.
@@ -24,7 +20,7 @@ type HandlerSetFactories = {
  *
  * No two sets of a group may offer the same method.
  */
-export const handlerSets: HandlerSetFactories = {
+export const handlerSets: HandlerSets['sets'] = {
   app: [createSettingsHandlers, createPageStartHandlers],
   git: [],
   agent: [],

@@ -1,0 +1,154 @@
+import { once } from 'node:events'
+import { connect } from 'node:net'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import type { WebSocket } from 'ws'
+import { maxUnconfirmed, type PageMessage } from '#common/server/socket.ts'
+import { startTestServer } from '../test-backend.ts'
+
+interface Heard {
+  type: string
+  data?: Record<string, unknown>
+}
+
+/** Follows a socket as a page does: keeps what came, and confirms it. */
+function listen(socket: WebSocket, { confirms = true } = {}) {
+  const heard: Heard[] = []
+  let handled = 0
+  const tell = (message: PageMessage) => socket.send(JSON.stringify(message))
+  socket.on('message', (content: Buffer) => {
+    const text = content.toString()
+    heard.push(JSON.parse(text) as Heard)
+    handled += text.length
+    if (confirms) tell({ type: 'delivery.confirm', data: { handled } })
+  })
+  return {
+    heard,
+    tell,
+    named: (type: string) => heard.filter((message) => message.type === type),
+    get handled() {
+      return handled
+    },
+    confirm: () => tell({ type: 'delivery.confirm', data: { handled } }),
+  }
+}
+
+test('a page that stands still costs neither memory nor the others their time, and catches up afterwards', async () => {
+  const { root, signIn } = await startTestServer()
+  const [fastSocket, stalledSocket] = ['fast-page', 'still-page'].map((clientId) => signIn().openSocket({ clientId }))
+  const [fast, stalled] = [listen(fastSocket!), listen(stalledSocket!, { confirms: false })]
+  await Promise.all([once(fastSocket!, 'open'), once(stalledSocket!, 'open')])
+  await vi.waitFor(() => expect(stalled.named('server.hello')).toHaveLength(1))
+  stalledSocket!.pause()
+
+  const data = 'x'.repeat(64 * 1024)
+  const count = 800
+  for (let seq = 0; seq < count; seq++) {
+    root.events.emit('terminal-output', { terminalId: 't1', seq, data })
+    // A terminal is read no faster than this.
+    while (fast.named('terminal-output').length < seq - 8) await nextTurn()
+  }
+  root.events.emit('sync-status-changed', {})
+  root.events.emit('notice-dismissed', { noticeId: 'n1' })
+  await vi.waitFor(() => expect(fast.named('notice-dismissed')).toHaveLength(1))
+  expect(fast.named('terminal-output').map((message) => message.data?.seq)).toEqual([...Array(count).keys()])
+  expect(fast.named('delivery.gap')).toEqual([])
+
+  stalledSocket!.resume()
+  await vi.waitFor(() => expect(stalled.handled).toBeGreaterThanOrEqual(maxUnconfirmed))
+  stalled.confirm()
+  await vi.waitFor(() => expect(stalled.named('delivery.gap')).toHaveLength(1))
+  // Of 50 MB it got what was on its way already, everything that cannot be read again, and word of the rest.
+  expect(stalled.handled).toBeLessThan(maxUnconfirmed + 2 * data.length)
+  expect(stalled.heard.slice(-3)).toEqual([
+    { type: 'notice-dismissed', data: { noticeId: 'n1' } },
+    { type: 'terminal.delivery.notice', data: { kind: 'output-withheld', terminalId: 't1' } },
+    { type: 'delivery.gap', data: { all: false, events: ['sync-status-changed'], sessionIds: [] } },
+  ])
+  root.events.emit('terminal-output', { terminalId: 't1', seq: count, data: 'live again' })
+  await vi.waitFor(() => expect(stalled.heard.at(-1)?.data).toMatchObject({ data: 'live again' }))
+}, 30_000)
+
+test('a page gets the events that it asked for and may see', async () => {
+  const { root, signIn } = await startTestServer()
+  const pages = {
+    owner: listen(signIn().openSocket({ clientId: 'owner-page', scopesSessionStreams: true })),
+    device: listen(signIn('client').openSocket({ clientId: 'device-page' })),
+    mute: listen(signIn().openSocket({ clientId: 'mute-page', deliveryGeneration: undefined })),
+  }
+  await vi.waitFor(() => {
+    for (const page of Object.values(pages))
+      expect(page.heard).toEqual([{ type: 'server.hello', data: { buildId: 'build-1' } }])
+  })
+  pages.owner.tell({ type: 'session-stream.subscribe', data: { sessionIds: ['s1'] } })
+  await new Promise((resolve) => setTimeout(resolve, 50))
+
+  const frame = { epoch: 'e', seq: 1, at: null, update: { type: 'x' } as never }
+  root.events.emit('session-update', { sessionId: 's1', ...frame })
+  root.events.emit('session-update', { sessionId: 's2', ...frame })
+  root.events.emit('adapter-sign-in-url', { url: 'https://example.com' })
+  root.events.emit('browser-request', {})
+  root.events.emit('settings-changed', [])
+  await vi.waitFor(() => expect(pages.device.named('settings-changed')).toHaveLength(1))
+  const typesOf = ({ heard }: { heard: Heard[] }) => heard.map(({ type }) => type)
+  await vi.waitFor(() =>
+    expect(typesOf(pages.owner)).toEqual(['server.hello', 'session-update', 'adapter-sign-in-url', 'settings-changed']),
+  )
+  expect(typesOf(pages.device)).toEqual(['server.hello', 'session-update', 'session-update', 'settings-changed'])
+  expect(typesOf(pages.mute)).toEqual(['server.hello'])
+})
+
+test('revoking a session closes its sockets, and ending the server says so first', async () => {
+  const { root, server, signIn } = await startTestServer()
+  const [lost, kept] = [signIn(), signIn()]
+  const [lostSocket, keptSocket] = [lost.openSocket(), kept.openSocket()]
+  const page = listen(keptSocket)
+  await Promise.all([once(lostSocket, 'open'), once(keptSocket, 'open')])
+  const closed = once(lostSocket, 'close')
+  root.db.revokeRemoteSession(lost.sessionId, new Date().toISOString())
+  root.events.emit('tunnel-devices-changed', {})
+  expect((await closed)[0]).toBe(1008)
+  expect((await lost.request('/api/settings')).status).toBe(401)
+
+  const ended = once(keptSocket, 'close')
+  await server.close()
+  await ended
+  expect(page.named('server.shutdown')).toHaveLength(1)
+})
+
+test.each([
+  {
+    name: 'another site’s page',
+    path: '/ws?token=TOKEN',
+    headers: ['Origin: http://evil.example'],
+    status: '403 Forbidden',
+  },
+  { name: 'a page without a token', path: '/ws?token=secret.guess', headers: [], status: '401 Unauthorized' },
+  { name: 'another path', path: '/other?token=TOKEN', headers: [], status: null },
+])('$name opens no socket, and its token stays out of the log', async ({ path, headers, status }) => {
+  const { server, signIn, lines } = await startTestServer()
+  const { token } = signIn()
+  const socket = connect(server.port, '127.0.0.1')
+  const upgrade = [
+    'Connection: Upgrade',
+    'Upgrade: websocket',
+    'Sec-WebSocket-Version: 13',
+    'Sec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==',
+  ]
+  socket.write(
+    [
+      `GET ${path.replace('TOKEN', token)} HTTP/1.1`,
+      `Host: 127.0.0.1:${server.port}`,
+      ...upgrade,
+      ...headers,
+      '',
+      '',
+    ].join('\r\n'),
+  )
+  const answer = (await socket.toArray()).join('')
+  expect(answer).toBe(status === null ? '' : `HTTP/1.1 ${status}\r\n\r\n`)
+  const log = JSON.stringify(lines)
+  if (status) expect(log).toContain(status)
+  expect(log).not.toContain(token)
+  expect(log).not.toContain('secret.guess')
+})
