@@ -1,3 +1,4 @@
+import { defaultSyntaxVariables } from '../syntax/syntax-table.ts'
 import { bootColors, builtInPalettes, type BuiltInThemeId } from './palettes.ts'
 
 const selectors: Readonly<Record<BuiltInThemeId, string>> = { midnight: ':root', dark: '.dark', light: '.light' }
@@ -7,6 +8,9 @@ const formatRule = (id: BuiltInThemeId) => {
   return [
     `${selectors[id]} {`,
     `  color-scheme: ${id === 'light' ? 'light' : 'dark'};`,
+    ...Object.entries(defaultSyntaxVariables[id === 'light' ? 'light' : 'dark']).map(
+      ([name, color]) => `  ${name}: ${color};`,
+    ),
     ...variables.map(([token, value]) => `  --${token}: ${value.replaceAll(/(?<!\d)\./g, '0.')};`),
     '}',
   ].join('\n')

@@ -1,0 +1,86 @@
+import { useEffect, useSyncExternalStore } from 'react'
+import { settings } from '#contract/settings/values.ts'
+import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+
+const defaultSize = 13
+const defaultFamily = 'var(--font-mono)'
+
+let currentSize = defaultSize
+const listeners = new Set<() => void>()
+
+function publishSize(size: number): void {
+  currentSize = size
+  for (const listener of listeners) listener()
+}
+
+/** In pixels, for code that is laid out by hand. */
+export const useCodeFontSize = (): number =>
+  useSyncExternalStore(
+    (listener) => {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    () => currentSize,
+  )
+
+export const codeLineHeight = (size: number): number => Math.round(size * 1.55)
+
+/** Keeps the person's code font on the root of the page, with the width of one character for what is aligned to it. */
+export function useCodeFontVariables(): void {
+  const size = readSize(useAppSetting(settings['code.font-size'].key).value)
+  const family = readFamily(useAppSetting(settings['code.font-family'].key).value)
+
+  useEffect(() => {
+    const { style } = document.documentElement
+    const variables = {
+      '--diffs-font-family': family,
+      '--code-font-family': family,
+      '--diffs-font-size': `${size}px`,
+      '--diffs-line-height': `${codeLineHeight(size)}px`,
+    }
+    for (const [name, value] of Object.entries(variables)) style.setProperty(name, value)
+    publishSize(size)
+    const stopMeasuring = watchCharacterWidth(family, size, (width) => style.setProperty('--code-ch', `${width}px`))
+    return () => {
+      stopMeasuring()
+      publishSize(defaultSize)
+      for (const name of [...Object.keys(variables), '--code-ch']) style.removeProperty(name)
+    }
+  }, [size, family])
+}
+
+function readSize(value: unknown): number {
+  const { min, max } = settings['code.font-size'].type
+  return typeof value === 'number' && value >= min && value <= max ? value : defaultSize
+}
+
+/** A family that this computer lacks gives way to the usual ones. */
+function readFamily(value: unknown): string {
+  if (typeof value !== 'string' || !value.trim()) return defaultFamily
+  const family = `${value.trim()}, ${defaultFamily}`
+  return CSS.supports('font-family', family.replace(defaultFamily, 'monospace')) ? family : defaultFamily
+}
+
+/** Hears the width again when the font arrives late or the page is zoomed. */
+function watchCharacterWidth(family: string, size: number, onWidth: (width: number) => void): () => void {
+  const count = 100
+  const ruler = document.createElement('span')
+  ruler.textContent = '0'.repeat(count)
+  ruler.ariaHidden = 'true'
+  Object.assign(ruler.style, {
+    position: 'fixed',
+    visibility: 'hidden',
+    pointerEvents: 'none',
+    whiteSpace: 'pre',
+    font: `${size}px ${family}`,
+  })
+  document.body.append(ruler)
+  const measure = () => onWidth(ruler.getBoundingClientRect().width / count)
+  measure()
+  const observer = new ResizeObserver(measure)
+  observer.observe(ruler)
+  return () => {
+    observer.disconnect()
+    ruler.remove()
+  }
+}

@@ -1,0 +1,219 @@
+import { useQuery } from '@tanstack/react-query'
+import {
+  createContext,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+  type ReactNode,
+} from 'react'
+import { isRecord, parseJson } from '#common/json/read.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { findSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
+import type { ListedTheme, Polarity } from '../files/listed-theme.ts'
+import { loadBaseSyntax } from '../syntax/highlight-themes.ts'
+import { buildHighlighterTheme, type HighlighterTheme } from '../syntax/highlighter-theme.ts'
+import type { SyntaxLayer } from '../syntax/syntax-layer.ts'
+import { composeSyntaxTable } from '../syntax/syntax-table.ts'
+import { applyThemeVariables, type AppliedTheme } from './apply-theme.ts'
+import { blobFrom, blobPolarity, themeBlobsKey } from './boot-blob.ts'
+import { useCodeFontVariables } from './code-font.ts'
+import { composeTheme, toBootBlob } from './compose-theme.ts'
+import {
+  chooseAddressTheme,
+  chooseTheme,
+  findBuiltInPolarity,
+  isShortThemeId,
+  type ThemeSettings,
+} from './theme-choice.ts'
+
+export interface ThemeOnScreen {
+  id: string
+  polarity: Polarity
+  /** Missing for the built-in themes. */
+  own?: ListedTheme
+  /** The slants and weights of code; its colours follow the page by themselves. */
+  highlighter: HighlighterTheme
+}
+
+interface Look {
+  theme: ThemeOnScreen
+  /** Missing until the page has read its settings: the boot script's theme stays. */
+  applied?: AppliedTheme
+}
+
+const describeTheme = (id: string, polarity: Polarity, own?: ListedTheme, baseSyntax?: SyntaxLayer): Look => {
+  const syntax = own?.syntax && new Map(Object.entries(own.syntax))
+  const table = composeSyntaxTable({ polarity, syntax, baseSyntax })
+  const theme: ThemeOnScreen = { id, polarity, ...(own && { own }), highlighter: buildHighlighterTheme(id, table) }
+  const applied: AppliedTheme = own
+    ? composeTheme(own, table)
+    : { baseClass: id === 'midnight' ? null : polarity, vars: {} }
+  return { theme, applied }
+}
+
+const builtIn = { dark: describeTheme('dark', 'dark').theme, light: describeTheme('light', 'light').theme }
+
+const ThemeContext = createContext<ThemeOnScreen>(builtIn.dark)
+
+export const useTheme = (): ThemeOnScreen => useContext(ThemeContext)
+
+/**
+ * Keeps the page in the theme of the person's settings. While something of a theme is still to be read, what is on
+ * screen stays: at the start that is what the boot script painted.
+ */
+export function ThemeProvider({ children }: { children: ReactNode }) {
+  useCodeFontVariables()
+  const settings = useThemeSettings()
+  const findTheme = useOwnThemes(settings)
+  const isSystemDark = useSystemDark()
+  const [shown, setShown] = useState<Look>(() => ({
+    theme: builtIn[document.documentElement.classList.contains('light') ? 'light' : 'dark'],
+  }))
+
+  const choice = useMemo(() => {
+    if (!settings || !findTheme) return undefined
+    const findPolarity = (id: string) => findTheme(id)?.polarity
+    const { id, polarity } =
+      chooseAddressTheme(new URLSearchParams(location.search), findPolarity) ??
+      chooseTheme(settings, () => isSystemDark, findPolarity)
+    return { id, polarity, own: findBuiltInPolarity(id) ? undefined : findTheme(id) }
+  }, [settings, findTheme, isSystemDark])
+
+  const baseSyntax = useBaseSyntax(choice?.own?.syntaxBase)
+  const next = useMemo(
+    () => (choice && baseSyntax ? describeTheme(choice.id, choice.polarity, choice.own, baseSyntax.layer) : undefined),
+    [choice, baseSyntax],
+  )
+  if (next && next !== shown) setShown(next)
+  useLayoutEffect(() => {
+    if (!shown.applied) return
+    showAtOnce(shown.applied)
+    if (shown.theme.own) rememberTheme(shown.theme.own)
+  }, [shown])
+
+  return <ThemeContext value={shown.theme}>{children}</ThemeContext>
+}
+
+/** Without the transitions that components have for hovering, each of which would fade on its own. */
+function showAtOnce(theme: AppliedTheme): void {
+  const root = document.documentElement
+  root.classList.add('theme-switching')
+  applyThemeVariables(root, theme)
+  // Reading a style makes the browser work out the new ones now.
+  getComputedStyle(document.body).getPropertyValue('color')
+  root.classList.remove('theme-switching')
+}
+
+const settingKeys = ['themeMode', 'themeDark', 'themeLight'] as const
+
+/** A window on another computer's back end keeps the look of this one, which the boot script left in the storage. */
+const isBoundElsewhere = () => (window as { __native?: { bindingKind?: string } }).__native?.bindingKind === 'remote'
+
+function useThemeSettings(): ThemeSettings | undefined {
+  const { data } = useQuery({
+    ...settingsQuery(useBackendClient()),
+    enabled: !isBoundElsewhere(),
+    select: (stored): ThemeSettings =>
+      Object.fromEntries(settingKeys.map((key) => [key, findSettingText(stored, key)])),
+  })
+  useEffect(() => {
+    if (!data) return
+    writeStorage((storage) => {
+      for (const key of settingKeys) {
+        if (data[key] == null) storage.removeItem(key)
+        else storage.setItem(key, data[key])
+      }
+    })
+  }, [data])
+  return useMemo(
+    () => (isBoundElsewhere() ? Object.fromEntries(settingKeys.map((key) => [key, localStorage.getItem(key)])) : data),
+    [data],
+  )
+}
+
+/** Nothing while the person's own themes are read, which happens only when the settings name one. */
+function useOwnThemes(settings: ThemeSettings | undefined): ((id: string) => ListedTheme | undefined) | undefined {
+  const client = useBackendClient()
+  const named = [...Object.values(settings ?? {}), new URLSearchParams(location.search).get('theme')]
+  const { data, isPending, isEnabled } = useQuery({
+    queryKey: queryKeys.userThemes(),
+    queryFn: () => client.app.listUserThemes(),
+    enabled:
+      !isBoundElsewhere() && named.some((id) => isShortThemeId(id) && id !== 'system' && !findBuiltInPolarity(id)),
+  })
+  return useMemo(() => {
+    if (isEnabled && isPending) return undefined
+    const listed = readListing(data)
+    // What the boot script painted stays when the folder cannot be read.
+    return listed ? (id) => listed.find((theme) => theme.id === id) : findStoredTheme
+  }, [data, isPending, isEnabled])
+}
+
+function readListing(listing: unknown): ListedTheme[] | undefined {
+  if (!isRecord(listing) || !Array.isArray(listing.families)) return undefined
+  return listing.families.flatMap((family: { themes: ListedTheme[] }) => family.themes)
+}
+
+function findStoredTheme(id: string): ListedTheme | undefined {
+  const blob = blobFrom(localStorage.getItem(themeBlobsKey), id)
+  const polarity = blobPolarity(blob)
+  return blob && polarity && { id, name: id, base: blob.baseClass ?? 'midnight', polarity, vars: blob.vars }
+}
+
+function rememberTheme(theme: ListedTheme): void {
+  writeStorage((storage) => {
+    const stored = parseJson(storage.getItem(themeBlobsKey) ?? '')
+    const blobs = { ...(isRecord(stored) ? stored : {}), [theme.id]: toBootBlob(theme) }
+    storage.setItem(themeBlobsKey, JSON.stringify(blobs))
+  })
+}
+
+function writeStorage(write: (storage: Storage) => void): void {
+  try {
+    write(localStorage)
+  } catch (err) {
+    pageLog('theme', 'the next start will not know the theme', { err }, 'warn')
+  }
+}
+
+/** Nothing while the highlight theme is loaded. */
+function useBaseSyntax(name: string | undefined): { layer?: SyntaxLayer } | undefined {
+  const [loaded, setLoaded] = useState<{ name?: string; layer?: SyntaxLayer }>({})
+  useEffect(() => {
+    if (name === undefined) return
+    let isCurrent = true
+    const load = async () => {
+      const found = { name }
+      try {
+        const layer = await loadBaseSyntax(name)
+        if (layer) Object.assign(found, { layer })
+      } finally {
+        if (isCurrent) setLoaded(found)
+      }
+    }
+    logFailure(`loading the code colours of ${name}`, load())
+    return () => void (isCurrent = false)
+  }, [name])
+  return name === undefined ? noBaseSyntax : loaded.name === name ? loaded : undefined
+}
+
+const noBaseSyntax = {}
+
+function useSystemDark(): boolean {
+  return useSyncExternalStore(
+    (listener) => {
+      const query = matchMedia('(prefers-color-scheme: dark)')
+      query.addEventListener('change', listener)
+      return () => query.removeEventListener('change', listener)
+    },
+    () => {
+      const host = (window as { __native?: { window?: { getSystemDark?(): boolean } } }).__native?.window
+      return host?.getSystemDark?.() ?? matchMedia('(prefers-color-scheme: dark)').matches
+    },
+  )
+}
