@@ -158,7 +158,7 @@ test('an Orbiter that does not start says why', async () => {
 })
 
 test('a shell gets the Orbiter that was started for the next one', async () => {
-  await using rig = createTestInstallation({ installRoot: '/opt/orvane' })
+  await using rig = createTestInstallation({ terminalPool: true, installRoot: '/opt/orvane' })
   const { installation } = rig
   await installation.checkRuntime()
   const isReady = () => rig.lines.splice(0).some(({ message }) => message === 'orbiter: an idle shell orbiter is ready')

@@ -66,8 +66,8 @@ async function readOrbiterEnd(context: HostContext, record: OrbiterSessionRecord
 }
 
 function isOfEarlierBoot({ startIdentity }: ProcessIdentity): boolean {
-  const [platform, bootId] = startIdentity.split(':')
-  if (platform !== 'linux' || process.platform !== 'linux') return false
+  const bootId = /^linux:([0-9a-f-]{36}):/.exec(startIdentity)?.[1]
+  if (!bootId || process.platform !== 'linux') return false
   return readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim().toLowerCase() !== bootId
 }
 

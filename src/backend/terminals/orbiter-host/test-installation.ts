@@ -78,6 +78,7 @@ export function openTestInstallation(
     db,
     settings,
     alternativeRoots: [],
+    terminalPool: false,
     sockets: { candidates: [folder] },
     timing: { pollIntervalMs: 10 },
     ...options,
