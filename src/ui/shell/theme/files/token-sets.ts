@@ -1,10 +1,8 @@
 import { findTokenColor, toTokenMap, type TokenMap } from '../colors/color-values.ts'
 import { findAlphaBase, type BuiltInThemeId, type Palette } from '../colors/palettes.ts'
+import type { SyntaxColors } from '../syntax/slot-owners.ts'
 import { polarityOf, type Polarity } from './listed-theme.ts'
 import type { ThemeDefinition, ThemeFamily } from './theme-family.ts'
-
-/** Colours by slot, each a text or a record with a `color`. */
-export type SyntaxColors = Readonly<Record<string, unknown>>
 
 /** All colours that are in force under a theme, for checks of what can be read on what. */
 export interface ThemeTokenSet {

@@ -9,7 +9,7 @@ export const syntaxSlotScopes = {
   boolean: ['constant.language.boolean', 'constant.language.true', 'constant.language.false'],
   comment: ['comment', 'punctuation.definition.comment'],
   'comment.doc': ['comment.block.documentation', 'comment.line.documentation'],
-  constant: ['constant', 'variable.other.constant', 'support.constant'],
+  constant: ['constant', 'support.constant'],
   'constant.builtin': ['constant.language'],
   constructor: ['entity.name.function.constructor', 'new.expr entity.name.type', 'new.expr entity.name.function'],
   'diff.minus': ['markup.deleted', 'punctuation.definition.deleted'],
