@@ -34,7 +34,8 @@ const colorOf = (token: string) => {
 }
 
 test('the style sheet holds the palettes as they are', () => {
-  expect(paletteCss, 'run `node print-palette-css.ts > ../palette.css`').toBe(formatPaletteCss())
+  // Else `node print-palette-css.ts > ../palette.css` makes it anew.
+  expect(paletteCss).toBe(formatPaletteCss())
 })
 
 test('a theme replaces the one before it, and nothing else on the root', () => {

@@ -5,6 +5,6 @@ import { bundleBootTheme } from './bundle-boot-theme.ts'
 test('the boot script is made from the rules that the page itself follows', async () => {
   // The formatter moves semicolons.
   const withoutBreaks = (text: string) => text.replaceAll(/[;\s]/g, '')
-  const remedy = 'run `node print-boot-theme.ts > ../../../public/boot-theme.js`'
-  expect(withoutBreaks(bootScript), remedy).toBe(withoutBreaks(await bundleBootTheme()))
+  // Else `node print-boot-theme.ts > ../../../public/boot-theme.js` makes it anew.
+  expect(withoutBreaks(bootScript)).toBe(withoutBreaks(await bundleBootTheme()))
 })

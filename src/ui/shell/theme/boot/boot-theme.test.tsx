@@ -152,5 +152,5 @@ test('a host that fails counts as none, and the launcher has no theme at all', (
   expect(startPage({ stored, host: { getThemeBoot: failing } }).classes).toBe('light')
   const host = { getThemeBoot: () => ({ themeMode: 'dark' }) }
   expect(startPage({ address: '?mode=launcher', stored, host }).classes).toBe('launcher-mode')
-  expect({ ...localStorage }).toEqual(stored)
+  expect([localStorage.length, localStorage.getItem('themeMode')]).toEqual([1, 'light'])
 })

@@ -59,7 +59,14 @@ test.each([
   {
     name: 'a broken theme is left out alone, under the first 64 characters of its id',
     value: familyOf({ ...dusk, id: 'Ab'.repeat(40) }, { ...dusk, extends: 'blue' }, dusk),
-    expected: { themes: ['dusk'], errorIds: ['Ab'.repeat(32), 'Ab'.repeat(32), 'dusk'] },
+    expected: {
+      themes: ['dusk'],
+      errors: [
+        { themeId: 'Ab'.repeat(32), message: expect.stringMatching(/^themes\.0\.id: /) },
+        { themeId: 'Ab'.repeat(32), message: expect.stringMatching(/^themes\.0\.id: Use lower-case/) },
+        { themeId: 'dusk', message: expect.stringMatching(/^themes\.1\.extends: /) },
+      ],
+    },
   },
   {
     name: 'the second theme of an id is left out',
@@ -74,8 +81,7 @@ test.each([
 ])('$name', ({ value, expected }) => {
   const { family, errors, notices } = validateThemeFamily(value)
   expect(family?.themes.map((theme) => theme.id)).toEqual(expected.themes)
-  if (expected.errorIds) expect(errors.map((error) => error.themeId)).toEqual(expected.errorIds)
-  else expect(errors).toEqual(expected.errors ?? [])
+  expect(errors).toEqual(expected.errors ?? [])
   expect(notices).toEqual(expected.notices ?? [])
 })
 
