@@ -1,5 +1,6 @@
 import { createHashHistory, createRoute, createRouter } from '@tanstack/react-router'
 import { rootRoute, type PageContext } from './foundation/root-layout.tsx'
+import { BootFallback } from './foundation/start/boot-fallback.tsx'
 import { Welcome } from './welcome.tsx'
 
 /** Every page of the interface stands here; its address follows the `#`. */
@@ -8,7 +9,7 @@ const routeTree = rootRoute.addChildren([
 ])
 
 export const createPageRouter = (context: PageContext) =>
-  createRouter({ routeTree, context, history: createHashHistory() })
+  createRouter({ routeTree, context, history: createHashHistory(), defaultPendingComponent: BootFallback })
 
 declare module '@tanstack/react-router' {
   interface Register {

@@ -1,6 +1,8 @@
+// oxlint-disable-next-line no-restricted-imports -- the version's one home
+import { version } from '../../package.json'
 import { startPage } from './foundation/start/start-page.tsx'
-import { createPageRouter } from './routes.tsx'
+import './shell/theme/base.css'
 
 const element = document.querySelector('#root')
 if (!element) throw new Error('The page has no element to draw in')
-await startPage(element, createPageRouter)
+await startPage({ element, appVersion: version, loadPages: () => import('./routes.tsx') })

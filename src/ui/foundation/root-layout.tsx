@@ -2,11 +2,15 @@ import { QueryClientProvider, type QueryClient } from '@tanstack/react-query'
 import { createRootRouteWithContext, Outlet } from '@tanstack/react-router'
 import { BackendClientProvider, type BackendClient } from './client/backend-client.ts'
 import { LocaleProvider } from './settings/locale.tsx'
+import { BuildMismatchGate } from './start/build-mismatch.tsx'
+import { ConnectionGate } from './start/connection-gate.tsx'
 
 /** What routes get to load with, before a component is there. */
 export interface PageContext {
   client: BackendClient
   queryClient: QueryClient
+  /** Of the application that the pages belong to. */
+  appVersion: string
 }
 
 /** The parent of every page's route. */
@@ -14,14 +18,18 @@ export const rootRoute = createRootRouteWithContext<PageContext>()({ component: 
 
 /** Around every page: what components take from their context, and the places of what shows above all pages. */
 export function RootLayout() {
-  const { client, queryClient } = rootRoute.useRouteContext()
+  const { client, queryClient, appVersion } = rootRoute.useRouteContext()
   return (
     <QueryClientProvider client={queryClient}>
       <BackendClientProvider value={client}>
         <LocaleProvider>
-          {/* Further providers go around the outlet. */}
-          <Outlet />
-          {/* Toasts, dialogs and shortcuts of the whole window stand here, one line each. */}
+          <BuildMismatchGate appVersion={appVersion}>
+            {/* Further providers go around this line. */}
+            <ConnectionGate>
+              <Outlet />
+            </ConnectionGate>
+            {/* Toasts, dialogs and shortcuts of the whole window stand here, one line each. */}
+          </BuildMismatchGate>
         </LocaleProvider>
       </BackendClientProvider>
     </QueryClientProvider>

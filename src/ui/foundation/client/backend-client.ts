@@ -43,10 +43,10 @@ export interface BackendClient extends RequestClient {
 export type ConnectionState = 'connecting' | 'connected' | 'reconnecting' | 'revoked' | 'server-shutdown'
 
 export interface ServerConnection {
-  state(): ConnectionState
-  onState(listener: (state: ConnectionState) => void): Unsubscribe
+  state: () => ConnectionState
+  onState: (listener: (state: ConnectionState) => void) => Unsubscribe
   /** Hears which build serves the page, on each connection; null when the server runs from its sources. */
-  onServerBuild(listener: (build: { buildId: string | null }) => void): Unsubscribe
+  onServerBuild: (listener: (build: { buildId: string | null }) => void) => Unsubscribe
 }
 
 export type BackendEvents = {

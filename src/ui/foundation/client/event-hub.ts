@@ -32,6 +32,11 @@ export function createEventHub(): { events: BackendEvents; emit: EmitEvent } {
 export class ListenerSet<Value = unknown> {
   /** Replaced by each change, so that a call reaches those who listened when it began. */
   #listeners: readonly { listener: (value: Value) => void }[] = []
+  readonly #report: (err: unknown) => void
+
+  constructor(report: (err: unknown) => void = reportError) {
+    this.#report = report
+  }
 
   readonly add = (listener: (value: Value) => void): Unsubscribe => {
     const entry = { listener }
@@ -44,7 +49,7 @@ export class ListenerSet<Value = unknown> {
       try {
         listener(value)
       } catch (err) {
-        reportError(err)
+        this.#report(err)
       }
     }
   }

@@ -89,7 +89,8 @@ function createHandlers({ queryClient, invalidateOrDefer, readAgain }: BridgePar
 export interface EventBridgeOptions {
   client: BackendClient
   queryClient: QueryClient
-  streams: SessionStreams
+  /** Absent in pages that show no transcripts. */
+  streams?: SessionStreams
   visibility?: PageVisibility
 }
 
@@ -116,8 +117,10 @@ export function startEventBridge(options: EventBridgeOptions): void {
 
   const handlers = createHandlers({ queryClient, invalidateOrDefer, readAgain })
   for (const name of eventNames) hearEvent(events, name, handlers[name] ?? (() => readAgain(recoveryOf(name))))
-  wireSessionStreamEvents(client, queryClient, streams)
-  streams.start(queryClient, client.sessionStreams)
+  if (streams) {
+    wireSessionStreamEvents(client, queryClient, streams)
+    streams.start(queryClient, client.sessionStreams)
+  }
 
   const applyLost = (lost: LostEvents) => {
     for (const step of collectDroppedEventRecovery(lost)) recoverFamily(queryClient, step)
@@ -147,13 +150,16 @@ export function applyEventBridgeRecovery(recovery: EventBridgeRecovery): void {
   const covered = allVisibleCovered ? cache.find({ queryKey: queryKeys.allVisibleIssues() }) : undefined
   const isStream = ({ queryKey }: Query) =>
     queryKeyMatchers.sessionStream.match(queryKey) || queryKeyMatchers.subagentPanel.match(queryKey)
-  const keptStreams = resumeStreams
-    ? cache.findAll({
-        type: 'active',
-        predicate: ({ queryKey, state }) =>
-          queryKeyMatchers.sessionStream.match(queryKey) && state.status === 'success' && streams.canResume(state.data),
-      })
-    : []
+  const keptStreams =
+    resumeStreams && streams
+      ? cache.findAll({
+          type: 'active',
+          predicate: ({ queryKey, state }) =>
+            queryKeyMatchers.sessionStream.match(queryKey) &&
+            state.status === 'success' &&
+            streams.canResume(state.data),
+        })
+      : []
 
   void queryClient.invalidateQueries({ refetchType: 'none', predicate: (query) => query !== covered })
   applyLost(lost)
@@ -174,7 +180,7 @@ export function applyEventBridgeRecovery(recovery: EventBridgeRecovery): void {
     })
     for (const { queryKey } of keptStreams) {
       const { sessionId } = queryKeyMatchers.sessionStream.parse(queryKey)!
-      const read = streams.readAfterResume(queryClient, client, String(sessionId))
+      const read = streams!.readAfterResume(queryClient, client, String(sessionId))
       logFailure('event-bridge.readAfterKeptStreamRead', read)
     }
   }

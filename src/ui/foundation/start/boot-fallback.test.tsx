@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
+import entryDocument from '../../index.html?raw'
+import { BootFallback } from './boot-fallback.tsx'
+
+test('the entry document shows the same picture before any script runs', async () => {
+  const { container } = await render(<BootFallback />)
+  const picture = new DOMParser().parseFromString(entryDocument, 'text/html').querySelector('#root')
+  const withoutBlanks = (element: Element | null) => element?.innerHTML.replace(/>\s+|\s+</g, (blank) => blank.trim())
+  expect(withoutBlanks(picture)).toBe(withoutBlanks(container))
+})

@@ -1,0 +1,66 @@
+import { useState, type ReactNode } from 'react'
+import { parseServerVersion, pageBuildMeta, serverPaths } from '#common/server/http.ts'
+import { pageVisibility } from '../cache/page-visibility.ts'
+import type { ServerConnection } from '../client/backend-client.ts'
+import { logFailure } from '../diagnostics/page-log.ts'
+import { useTranslation } from '../settings/locale.tsx'
+import { createBuildReloadGuard } from './build-reload.ts'
+import { NoticeScreen } from './notice-screen.tsx'
+
+const versionKey = 'orvane.serverVersion'
+
+/** Loads the page anew when its server becomes another build, and remembers that server's version for the gate below. */
+export function followServerBuild({ onState, onServerBuild }: ServerConnection): void {
+  let lastInputAt = 0
+  let isComposing = false
+  addEventListener('keydown', (event) => {
+    lastInputAt = Date.now()
+    isComposing = event.isComposing
+  })
+  const guard = createBuildReloadGuard({
+    pageBuild: document.querySelector<HTMLMetaElement>(`meta[name="${pageBuildMeta}"]`)?.content ?? null,
+    clock: {
+      now: Date.now,
+      setTimeout: (run, delayMs) => window.setTimeout(run, delayMs),
+      clearTimeout: (timer) => window.clearTimeout(timer),
+    },
+    visibility: pageVisibility,
+    isAttended: () => document.hasFocus(),
+    input: { isComposing: () => isComposing, lastInputAt: () => lastInputAt },
+    storage: sessionStorage,
+    async reload() {
+      await rememberServerVersion()
+      location.reload()
+      return true
+    },
+  })
+  onServerBuild((report) => guard.serverBuild(report))
+  onState((state) => state !== 'connected' && guard.connectionLost())
+}
+
+async function rememberServerVersion(): Promise<void> {
+  const response = await fetch(serverPaths.version)
+  const version = parseServerVersion(await response.json())?.version
+  if (version) sessionStorage.setItem(versionKey, version)
+}
+
+/** In place of a page that is not of its server's version even after it was loaded anew. */
+export function BuildMismatchGate({ appVersion, children }: { appVersion: string; children: ReactNode }) {
+  const t = useTranslation()
+  const [server] = useState(() => sessionStorage.getItem(versionKey))
+  if (server === null || server === appVersion) return children
+  const loadAgain = async () => {
+    await rememberServerVersion()
+    location.reload()
+  }
+  return (
+    <NoticeScreen
+      title={t('auth.gate.error.buildMismatch')}
+      detail={t('auth.gate.error.buildMismatchDetail', { server, app: appVersion })}
+    >
+      <button type="button" onClick={() => logFailure('loading the page anew', loadAgain())}>
+        {t('connection.reload')}
+      </button>
+    </NoticeScreen>
+  )
+}

@@ -1,0 +1,59 @@
+import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { serverPaths } from '#common/server/http.ts'
+import { useBackendClient, type ConnectionState, type ServerConnection } from '../client/backend-client.ts'
+import { readPairingRefusal } from '../client/session-token.ts'
+import { useTranslation } from '../settings/locale.tsx'
+import { NoticeScreen } from './notice-screen.tsx'
+import './connection-gate.css'
+
+/**
+ * Shows the page, and says so when it is not live any more: an old state must never pass for the present one. What is on
+ * screen stays there, for whoever was writing.
+ */
+export function ConnectionGate({ children }: { children: ReactNode }) {
+  const { connection } = useBackendClient()
+  return connection ? <ServedPage connection={connection}>{children}</ServedPage> : children
+}
+
+function ServedPage({ connection, children }: { connection: ServerConnection; children: ReactNode }) {
+  const t = useTranslation()
+  const state = useSyncExternalStore(connection.onState, connection.state)
+  const [wasConnected, setWasConnected] = useState(false)
+  if (state === 'connected' && !wasConnected) setWasConnected(true)
+  useReloadWhenBack(state)
+
+  const end = describeEnd(state)
+  const texts = end && { title: t(`connection.${end}.title`), detail: t(`connection.${end}.detail`) }
+  if (texts && !wasConnected) return <NoticeScreen {...texts} />
+  return (
+    <>
+      {(texts || state === 'reconnecting') && (
+        <div className="connection-notice" role="status" data-slot="connection-notice">
+          {texts ? `${texts.title}. ${texts.detail}` : t('connection.lost')}
+        </div>
+      )}
+      {children}
+    </>
+  )
+}
+
+function describeEnd(state: ConnectionState): 'refused' | 'revoked' | 'stopped' | undefined {
+  if (state === 'revoked') return readPairingRefusal() ? 'refused' : 'revoked'
+  return state === 'server-shutdown' ? 'stopped' : undefined
+}
+
+const lookEveryMs = 3000
+
+/** A server that was told to stop is often started again soon. */
+function useReloadWhenBack(state: ConnectionState) {
+  useEffect(() => {
+    if (state !== 'server-shutdown') return
+    const timer = setInterval(() => {
+      fetch(serverPaths.health).then(
+        ({ ok }) => ok && location.reload(),
+        () => {},
+      )
+    }, lookEveryMs)
+    return () => clearInterval(timer)
+  }, [state])
+}

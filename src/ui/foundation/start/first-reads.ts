@@ -1,0 +1,62 @@
+import { MutationObserver, type QueryClient } from '@tanstack/react-query'
+import { queryKeys } from '../cache/query-keys.ts'
+import type { BackendClient } from '../client/backend-client.ts'
+import { pageLog } from '../diagnostics/page-log.ts'
+import { REFRESH_ACCOUNT_MUTATION_KEY, refreshAccountQueries } from '../events/account-queries.ts'
+
+interface Page {
+  client: BackendClient
+  queryClient: QueryClient
+}
+
+/** Brings the signed-in account up to date. Whoever is not signed in, or offline, has nothing to refresh. */
+export function refreshAccountAtStart({ client, queryClient }: Page): void {
+  const refresh = new MutationObserver(queryClient, {
+    mutationKey: REFRESH_ACCOUNT_MUTATION_KEY,
+    mutationFn: () => client.account.refreshAccount(),
+    onSuccess: () => refreshAccountQueries(queryClient),
+  })
+  refresh.mutate().catch(() => {})
+}
+
+/** Reads the git state of the worktree whose changes the window's address names. */
+type PrefetchStatus = (
+  queryClient: QueryClient,
+  git: BackendClient['git'],
+  addressFragment: string,
+  resources: unknown,
+) => Promise<unknown>
+
+/** Reads what a window that opens on one task's changes shows first, while its code is loading. */
+export async function prefetchChangesWindow(
+  taskId: string,
+  { client, queryClient }: Page,
+  loadStatusPrefetch: () => Promise<PrefetchStatus>,
+): Promise<void> {
+  const task = queryClient.prefetchQuery({
+    queryKey: [...queryKeys.tasks(), taskId],
+    queryFn: timed('prefetch:changes-window-task', async () => (await client.app.getTask(taskId)) ?? null),
+  })
+  const changes = async () => {
+    const [resources, prefetchStatus] = await Promise.all([
+      queryClient.fetchQuery({
+        queryKey: queryKeys.taskResources(taskId),
+        queryFn: timed('prefetch:changes-window-resources', () => client.app.listTaskResources(taskId)),
+      }),
+      loadStatusPrefetch(),
+    ])
+    await prefetchStatus(queryClient, client.git, location.hash, resources)
+  }
+  await Promise.allSettled([task, changes()])
+}
+
+function timed<Answer>(label: string, read: () => Promise<Answer>): () => Promise<Answer> {
+  return async () => {
+    const start = performance.now()
+    try {
+      return await read()
+    } finally {
+      pageLog('startup', label, { durationMs: Math.round(performance.now() - start) })
+    }
+  }
+}

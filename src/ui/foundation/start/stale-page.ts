@@ -1,0 +1,28 @@
+import { isServedPage } from '../client/session-token.ts'
+import { logFailure } from '../diagnostics/page-log.ts'
+
+const storageKey = 'orvane.reloadedStalePage'
+/** A page that finds modules missing again so soon is broken, not stale. */
+const loopWindowMs = 60_000
+
+let isInstalled = false
+
+/** A page that stayed open while its server was updated finds the rest of its modules gone, and is loaded anew. */
+export function installStalePageReload(): void {
+  if (isInstalled) return
+  isInstalled = true
+  addEventListener('vite:preloadError', (event) => {
+    const sinceReloadMs = Date.now() - Number(sessionStorage.getItem(storageKey))
+    if (!isServedPage() || !navigator.onLine || sinceReloadMs < loopWindowMs) return
+    event.preventDefault()
+    logFailure('loading the page anew', reloadIfServed())
+  })
+}
+
+/** Without a server the person would be left with the browser's own error page. */
+async function reloadIfServed(): Promise<void> {
+  const { ok } = await fetch(location.origin + location.pathname, { cache: 'no-store' })
+  if (!ok) return
+  sessionStorage.setItem(storageKey, String(Date.now()))
+  location.reload()
+}
