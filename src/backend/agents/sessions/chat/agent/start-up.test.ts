@@ -57,6 +57,19 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     expect(JSON.stringify([lines, ledger])).not.toContain(secret)
   })
 
+  test('that is stopped while it starts is gone', async () => {
+    const { create, adapter, agent } = openBackEnd({ road })
+    for (const delayMs of [0, 40, 150]) {
+      const session = create()
+      const starting = session.initialize(adapter).catch((err: unknown) => err)
+      await new Promise((resolve) => setTimeout(resolve, delayMs))
+      await session.terminate({ immediate: true })
+      await expect(starting).resolves.toBeInstanceOf(Error)
+      expect(session.state).toBe('terminated')
+      await waitUntil(() => agent.log().every(({ pid }) => !isRunning(pid)), { what: 'the agent to end' })
+    }
+  })
+
   test('that refuses its history says so, and leaves nothing running', async () => {
     const adapter = { classifyResumeErrorData: (data: unknown) => data === 'copy' }
     const answer = { error: { code: -32603, message: 'not logged in', data: 'copy' } }

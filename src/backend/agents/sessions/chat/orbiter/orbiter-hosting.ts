@@ -89,7 +89,7 @@ function linkLost(session: ChatSession, error: Error): void {
 
 const stopped = (session: ChatSession) => session.stopRequested || session.state === 'terminated'
 
-function assertNotStopped(session: ChatSession): void {
+export function assertNotStopped(session: ChatSession): void {
   if (stopped(session)) throw new Error('The session was stopped while it started')
 }
 

@@ -1,0 +1,152 @@
+import {
+  methods,
+  PROTOCOL_VERSION,
+  type InitializeRequest,
+  type InitializeResponse,
+  type SessionModeState,
+} from '@agentclientprotocol/sdk/unstable'
+import { LaunchConversationMissingError } from '#backend/agents/launch/launch-errors.ts'
+import { readLegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
+import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
+import { recordOf } from '#common/json/read.ts'
+import type { SessionConfigOption } from '#common/session/acp.ts'
+import { getMcpServers, getSessionMeta } from '../options/mcp-servers.ts'
+import { applyConfigState, applyModes, applyOverrides, rememberAgentDefaults } from '../options/picks.ts'
+import { assertNotStopped, awaitStartupRequest, orbiterStartupSession } from '../orbiter/orbiter-hosting.ts'
+import { scheduleRestored } from '../queue/restored-queue.ts'
+import type { ChatLaunchOptions } from '../session-launch.ts'
+import { setState } from '../state-changes.ts'
+import type { ChatSession } from '../state.ts'
+import { callAuthenticate, callWithStderr, messageOf } from './agent-calls.ts'
+import { seedSpawnCapabilities } from './capabilities-snapshot.ts'
+
+/** Gets to know the agent, and opens a conversation with it or goes on with one. */
+export async function openConversation(session: ChatSession, options: ChatLaunchOptions): Promise<void> {
+  const { services, adapterId, accountId, callbacks } = session
+  const about = aboutClient(services.version)
+  takeAgentFacts(session, (await startupRequest(session, methods.agent.initialize, about, 'initialize')) ?? {})
+  services.signIns.rememberAdvertisedMethods(adapterId, session.authMethods)
+  if (options.signIn) await callAuthenticate(session, options.signIn.methodId, options.signIn.meta)
+  seedSpawnCapabilities(session, services.capabilities.cached(adapterId, accountId))
+
+  const opening = openingOf(session, options)
+  session.suppressLoadReplay = opening.method === methods.agent.session.load
+  let response: unknown
+  try {
+    response = await startupRequest(session, opening.method, opening.params, opening.label)
+  } catch (err) {
+    const isMissing = opening.label !== 'newSession' && recordOf(err)?.code === resourceNotFound
+    throw isMissing ? new LaunchConversationMissingError(messageOf(err)) : err
+  } finally {
+    session.suppressLoadReplay = false
+  }
+  const opened = orbiterStartupSession(session, opening, response)
+  if (!opened?.sessionId) throw new Error(`${session.adapterName} opened no conversation`)
+  session.acpSessionId = opened.sessionId
+  const { modes, configOptions, models } = opened.answer
+  applyModes(session, modes as SessionModeState | undefined)
+  applyConfigState(session, configOptions as SessionConfigOption[] | undefined, readLegacyModelState(models))
+  rememberAgentDefaults(session)
+  const isFresh = opening.label === 'newSession'
+  if (isFresh && (options.resumeHandle !== undefined || options.unwrittenConversation)) {
+    callbacks.onFreshConversation?.(session.id, options.unwrittenConversation ?? false)
+  }
+  await applyOverrides(session, session.launchOverrides)
+  becomeReady(session, isFresh ? 'initialized' : 'idle')
+}
+
+const resourceNotFound = -32002
+
+const aboutClient = (version: string): InitializeRequest => ({
+  protocolVersion: PROTOCOL_VERSION,
+  clientInfo: { name: 'orvane', title: 'Orvane', version },
+  clientCapabilities: {
+    fs: { readTextFile: true, writeTextFile: true },
+    terminal: false,
+    elicitation: { form: {} },
+    session: { configOptions: { boolean: {} }, compaction: {}, notices: {} },
+    plan: {},
+    subagents: {},
+  },
+})
+
+/** In an Orbiter the request may have been sent by an earlier back end, and even answered. */
+function startupRequest(session: ChatSession, method: string, params: object, label: string): Promise<unknown> {
+  return callWithStderr(
+    session,
+    () => {
+      const { transport, connection } = session
+      if (!connection) throw new Error('Session not initialized')
+      const request = transport.ledger?.resumeStartupRequest(method, params) ?? connection.request(method, params)
+      return awaitStartupRequest(session, request, method, params, label)
+    },
+    label,
+  )
+}
+
+function takeAgentFacts(session: ChatSession, answer: Partial<InitializeResponse>): void {
+  const { agentCapabilities: offers = {}, authMethods = [], agentInfo, _meta } = answer
+  const { promptCapabilities, mcpCapabilities, sessionCapabilities, loadSession } = offers
+  session.authMethods = authMethods as AdvertisedAuthMethod[]
+  session.agentPromptSupport = { ...promptCapabilities }
+  session.agentMcpCapabilities = { http: mcpCapabilities?.http === true }
+  session.agentSupportsLoad = loadSession === true
+  session.agentSupportsResume = Boolean(sessionCapabilities?.resume)
+  session.agentSupportsFork = Boolean(sessionCapabilities?.fork)
+  session.agentListsSessions = Boolean(sessionCapabilities?.list)
+  session.agentTakesDirectories = Boolean(sessionCapabilities?.additionalDirectories)
+  session.agentAdvertisedSteering = Boolean(_meta?.steering ?? offers._meta?.steering)
+  session.agentSupportsSteering = session.agentAdvertisedSteering
+  session.cliVersion ??= agentInfo?.version
+}
+
+interface Opening {
+  method: string
+  params: { cwd: string; sessionId?: string }
+  label: 'newSession' | 'loadSession' | 'resumeSession' | 'forkSession'
+}
+
+/** A conversation of which nothing is stored is loaded, so that the agent tells its history. */
+function openingOf(session: ChatSession, { resumeHandle: sessionId, resumeMode }: ChatLaunchOptions): Opening {
+  const { agentSupportsLoad, agentSupportsResume, historyEpochPending } = session
+  const { session: requests } = methods.agent
+  const base = conversationParams(session)
+  if (sessionId === undefined) return { method: requests.new, params: base, label: 'newSession' }
+  const params = { sessionId, ...base }
+  if (resumeMode === 'fork') return { method: requests.fork, params, label: 'forkSession' }
+  if (agentSupportsResume && !(agentSupportsLoad && historyEpochPending)) {
+    return { method: requests.resume, params, label: 'resumeSession' }
+  }
+  if (agentSupportsLoad) return { method: requests.load, params, label: 'loadSession' }
+  return { method: requests.new, params: base, label: 'newSession' }
+}
+
+/** What every request carries that opens a conversation. */
+export function conversationParams(session: ChatSession) {
+  const { worktreePath: cwd, descriptor, agentTakesDirectories } = session
+  const additionalDirectories = [...descriptor.additionalDirectories]
+  return {
+    cwd,
+    ...(agentTakesDirectories && additionalDirectories.length > 0 && { additionalDirectories }),
+    mcpServers: getMcpServers(session),
+    _meta: getSessionMeta(session),
+  }
+}
+
+function becomeReady(session: ChatSession, state: 'initialized' | 'idle'): void {
+  assertNotStopped(session)
+  session.ready = true
+  session.holdsRecoveryWrites = false
+  session.transport.persistRecovery()
+  const { launched, firstStderr } = session.startTiming
+  const ms = Date.now() - launched
+  session.logger.info('chat session ready', {
+    sessionId: session.id,
+    adapterId: session.adapterId,
+    ms,
+    ...(firstStderr && { firstStderrMs: firstStderr - launched }),
+  })
+  setState(session, state)
+  scheduleRestored(session)
+  session.readyGate.open()
+}

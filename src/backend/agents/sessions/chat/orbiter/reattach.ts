@@ -1,0 +1,44 @@
+import { methods, type PromptResponse } from '@agentclientprotocol/sdk/unstable'
+import type { DurableOrbiterRpc } from '#backend/terminals/orbiter-link/durable-rpc.ts'
+import { toRpcId } from '#backend/terminals/orbiter-link/rpc-lines.ts'
+import { runOnPromptChain } from '../queue/prompt-dispatch.ts'
+import type { InFlightPrompt } from '../queue/queued-prompt.ts'
+import { scheduleRestored } from '../queue/restored-queue.ts'
+import { resumeOrbiterSteering } from '../queue/steering.ts'
+import type { ChatSession } from '../state.ts'
+import { publishState } from '../stream.ts'
+import { followTurn } from '../turn/turns.ts'
+import type { OrbiterLink } from './orbiter-hosting.ts'
+
+/** The agent has worked on alone. What it said meanwhile comes with the replay, after what waits for it was restored. */
+export async function resumeRunningAgent(session: ChatSession, { ledger, attach }: OrbiterLink): Promise<void> {
+  session.holdsRecoveryWrites = false
+  session.ready = true
+  const turn = session.inFlightPrompt
+  if (turn) {
+    const answer = recoverTurnAnswer(session, ledger, turn)
+    void runOnPromptChain(session, () => followTurn(session, turn, answer))
+  }
+  scheduleRestored(session)
+  resumeOrbiterSteering(session)
+  const { requestPermission } = methods.client.session
+  const asked = [requestPermission, methods.client.elicitation.create, ...Object.keys(session.acpExtensions.requests)]
+  ledger.restoreOpenRequests(asked)
+  await attach()
+  session.readyGate.open()
+  publishState(session)
+}
+
+function recoverTurnAnswer(
+  { orbiterBinding }: ChatSession,
+  ledger: DurableOrbiterRpc,
+  { rpcId }: InFlightPrompt,
+): Promise<PromptResponse> {
+  const { sessionId, incarnationId } = orbiterBinding!.scope
+  const id = rpcId === undefined ? undefined : toRpcId(rpcId)
+  // Only what was answered leaves the ledger.
+  if (!id || !orbiterBinding!.db.getOrbiterLedgerEntry(sessionId, incarnationId, 'tx', id)) {
+    return Promise.resolve({ stopReason: 'end_turn' })
+  }
+  return ledger.waitForRecoveredRequest(id) as Promise<PromptResponse>
+}
