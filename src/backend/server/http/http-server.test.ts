@@ -27,7 +27,7 @@ test('an address signs one browser in, and its token opens what the page without
 test('a setting is checked, stored and announced, and what agents are given stays sealed', async () => {
   const { root, signIn } = await startTestServer()
   const page = signIn()
-  const announced = vi.fn()
+  const announced = vi.fn<(...args: unknown[]) => void>()
   root.events.on('settings-changed', announced)
   const set = async (key: string, value: string) => {
     const answer = await page.request('/api/settings', { body: { key, value } })
@@ -125,6 +125,6 @@ test('pages come with their build and are asked for once; nothing else in their 
     '/assets/missing.png',
     '/%ff',
   ]) {
-    expect(await get(path), path).toMatchObject({ status: 404, body: 'Not Found' })
+    expect([path, await get(path)]).toMatchObject([path, { status: 404, body: 'Not Found' }])
   }
 })

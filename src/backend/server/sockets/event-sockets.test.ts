@@ -148,7 +148,7 @@ test.each([
   const answer = (await socket.toArray()).join('')
   expect(answer).toBe(status === null ? '' : `HTTP/1.1 ${status}\r\n\r\n`)
   const log = JSON.stringify(lines)
-  if (status) expect(log).toContain(status)
+  expect(log.includes('socket refused')).toBe(status !== null)
   expect(log).not.toContain(token)
   expect(log).not.toContain('secret.guess')
 })
