@@ -1,12 +1,10 @@
-import { QueryClient } from '@tanstack/react-query'
+import { QueryClient, type QueryKey } from '@tanstack/react-query'
 import { queryKeys } from './query-keys.ts'
 
 /**
  * The page's one cache of what it read. The event bridge brings reads up to date as soon as the back end says that they
  * changed; that an old read is also made anew when it is shown again, or the window gets the focus, is for changes that
  * nobody announced.
- *
- * Cancel with `{ revert: false }`: a cancelled read must not bring back what was there before it.
  */
 export function createPageQueryClient(): QueryClient {
   const queryClient = new QueryClient({
@@ -28,3 +26,10 @@ export function createPageQueryClient(): QueryClient {
   }
   return queryClient
 }
+
+/**
+ * Ends a read that is under way, so that it can't put an older answer over what the page knows by now. What was written
+ * since it began stays. (The library's `revert: false` would leave the read as a failed one.)
+ */
+export const cancelRead = (queryClient: QueryClient, queryKey: QueryKey): Promise<void> =>
+  queryClient.cancelQueries({ queryKey, exact: true }, { revert: true })

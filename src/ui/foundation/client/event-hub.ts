@@ -34,7 +34,7 @@ export class ListenerSet<Value = unknown> {
   #listeners: readonly { listener: (value: Value) => void }[] = []
   readonly #report: (err: unknown) => void
 
-  constructor(report: (err: unknown) => void = reportError) {
+  constructor(report: (err: unknown) => void = (err) => reportError(err)) {
     this.#report = report
   }
 

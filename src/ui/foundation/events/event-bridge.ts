@@ -4,6 +4,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { eventNames, type BackendEventPayloads, type EventName } from '#contract/events.ts'
 import type { CacheKey } from '../cache/key-family.ts'
 import { pageVisibility, type PageVisibility } from '../cache/page-visibility.ts'
+import { cancelRead } from '../cache/query-client.ts'
 import { queryKeyMatchers, queryKeys, recoveryFamilies } from '../cache/query-keys.ts'
 import type { BackendClient } from '../client/backend-client.ts'
 import { hearEvent } from '../client/event-hub.ts'
@@ -37,7 +38,7 @@ function createHandlers({ queryClient, invalidateOrDefer, readAgain }: BridgePar
   /** A read that is under way would bring an older value than the one that was just written. */
   const writeAndCancel = (queryKey: CacheKey) => (data: unknown) => {
     queryClient.setQueryData(queryKey, data)
-    void queryClient.cancelQueries({ queryKey, exact: true }, { revert: false })
+    void cancelRead(queryClient, queryKey)
   }
   const updateSession = (session: SessionRecord) => (sessions: SessionRecord[] | undefined) =>
     sessions?.some(({ id }) => id === session.id)

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
 import type { SessionStreamFrame } from '#common/session/stream.ts'
+import { cancelRead } from '../cache/query-client.ts'
 import { queryKeys } from '../cache/query-keys.ts'
 import type { BackendClient, SessionStreamChannel } from '../client/backend-client.ts'
 import { logFailure } from '../diagnostics/page-log.ts'
@@ -26,9 +27,6 @@ export function wireSessionStreamEvents(
   queryClient: QueryClient,
   streams: SessionStreams,
 ): void {
-  const cancel = (sessionId: string) =>
-    queryClient.cancelQueries({ queryKey: queryKeys.sessionStream(sessionId), exact: true }, { revert: false })
-
   events.onSessionUpdate((frame) => {
     const { sessionId, update } = frame
     if (update.type === 'elicitation_resolved') streams.questionResolved(sessionId, update.requestId)
@@ -40,7 +38,7 @@ export function wireSessionStreamEvents(
   events.onSessionHistoryChanged(({ sessionId }) => {
     streams.forgetHistory(sessionId)
     const readAgain = async () => {
-      await cancel(sessionId)
+      await cancelRead(queryClient, queryKeys.sessionStream(sessionId))
       await queryClient.invalidateQueries({ queryKey: queryKeys.sessionStream(sessionId), exact: true })
     }
     logFailure('event-bridge.sessionHistoryChanged', readAgain())
@@ -50,17 +48,13 @@ export function wireSessionStreamEvents(
     streams.resetSession(sessionId)
     streams.forgetHistory(sessionId)
     const queryKey = queryKeys.sessionStream(sessionId)
-    const startOver = async () => {
-      await cancel(sessionId)
-      if (reason === 'reconnect') {
-        void queryClient.invalidateQueries({ queryKey: queryKeys.subagentPanels(sessionId) })
-      }
-      if (streams.isReceiving(sessionId)) {
-        if (reason === 'reconnect') await queryClient.invalidateQueries({ queryKey, exact: true })
-        else queryClient.setQueryData(queryKey, streams.createEmpty())
-      } else if (reason === 'clear') await queryClient.resetQueries({ queryKey, exact: true })
-      else await queryClient.invalidateQueries({ queryKey, exact: true, refetchType: 'none' })
-    }
-    logFailure('event-bridge.sessionReset', startOver())
+    // All at once: the first frames of the new stream may come right behind this event.
+    void cancelRead(queryClient, queryKey)
+    if (reason === 'reconnect') void queryClient.invalidateQueries({ queryKey: queryKeys.subagentPanels(sessionId) })
+    if (streams.isReceiving(sessionId)) {
+      if (reason === 'reconnect') void queryClient.invalidateQueries({ queryKey, exact: true })
+      else queryClient.setQueryData(queryKey, streams.createEmpty())
+    } else if (reason === 'clear') void queryClient.resetQueries({ queryKey, exact: true })
+    else void queryClient.invalidateQueries({ queryKey, exact: true, refetchType: 'none' })
   })
 }

@@ -1,6 +1,7 @@
 import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { parseJson } from '#common/json/read.ts'
 import { isPlainTextSetting } from '#contract/settings/plain-text.ts'
+import { cancelRead } from '../cache/query-client.ts'
 import { queryKeys } from '../cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '../client/backend-client.ts'
 
@@ -45,7 +46,7 @@ export function useSetSetting() {
     mutationFn: ({ key, value }: StoredSetting) => client.app.setSetting(key, value),
     async onMutate(setting) {
       // A read that began before the change would bring the old value back.
-      await queryClient.cancelQueries({ queryKey: queryKeys.settings() }, { revert: false })
+      await cancelRead(queryClient, queryKeys.settings())
       show(setting)
     },
     onSettled: () => queryClient.invalidateQueries({ queryKey: queryKeys.settings() }),
