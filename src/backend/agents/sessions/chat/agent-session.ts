@@ -64,7 +64,7 @@ export class AcpAgentSession extends ChatSession {
     super(options)
     this.transport = new DirectTransport(transportHostOf(this))
     this.injectedBlocks = createInjectedBlocks(this)
-    restoreQueue(this)
+    restoreQueue(this, options.restored?.queuedPrompts)
   }
 
   /* Start and end */

@@ -20,7 +20,7 @@ export interface LiveSessionRecord extends SessionRecord {
 }
 
 export function toRecord(session: ChatSession): LiveSessionRecord {
-  const { lastSentAt, lastReceivedAt, restored, customLabel, taskId, state, retrying, orbiterStatus } = session
+  const { lastSentAt, lastReceivedAt, customLabel, taskId, state, retrying, orbiterStatus } = session
   const { listed, more } = session.pendingAttention.exposed()
   const backgroundTasks = session.tracker.backgroundTasks()
   const lastActive = Math.max(lastSentAt ?? 0, lastReceivedAt ?? 0)
@@ -56,7 +56,7 @@ export function toRecord(session: ChatSession): LiveSessionRecord {
     state,
     lastStateChangeAt: session.lastStateChangeAt,
     createdAt: session.createdAt,
-    lastActiveAt: isoOf(lastActive || undefined) ?? restored.lastActiveAt ?? session.createdAt,
+    lastActiveAt: isoOf(lastActive || undefined) ?? session.lastActiveAt,
     archived: false,
     resumeSourceSelectionAvailable: false,
     otherResumeCopyAvailable: false,

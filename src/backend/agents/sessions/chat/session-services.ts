@@ -4,7 +4,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { NativeHookLaunch, NativeHookRunRecord } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
 import type { ChatLimits } from './limits.ts'
-import type { OrbiterAgentHost } from './orbiter/orbiter-binding.ts'
+import type { OrbiterLifecycle } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { PublishedCodeChange } from './session-callbacks.ts'
 import type { AgentProcessLaunch } from './session-launch.ts'
 
@@ -19,7 +19,7 @@ export interface ChatSessionServices extends Pick<
   version: string
   limits?: Partial<ChatLimits>
   /** Absent: agents run as children of the back end and end with it. */
-  orbiters?: OrbiterAgentHost
+  orbiters?: Pick<OrbiterLifecycle, 'open'>
   /** Absent: agents get no workspace tools. */
   workspaceMcp?: WorkspaceMcp
   nativeHooks?: NativeHooks

@@ -4,6 +4,7 @@ import type { AcpExtensions } from '#backend/agents/adapters/members/chat.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { AgentMode } from '#backend/storage/tables/adapter-capabilities.ts'
+import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
 import type { AgentRetry } from '#common/agents/retry-notice.ts'
 import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
@@ -30,7 +31,8 @@ import type { AgentProcess } from './agent/agent-process.ts'
 import { Gate } from './gate.ts'
 import { defaultChatLimits, type ChatLimits } from './limits.ts'
 import type { HeldPlanReview, OpenElicitation, OpenPermission } from './questions/open-requests.ts'
-import type { HeldDuringStop, OrbiterAgentBinding } from './orbiter/orbiter-binding.ts'
+import type { OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
+import type { HeldDuringStop } from './orbiter/held-during-stop.ts'
 import type { PromptCacheReading, PromptUsage } from './turn/prompt-usage.ts'
 import type { DispatchedPrompt, InFlightPrompt, QueuedPromptEntry, SteeringOperation } from './queue/queued-prompt.ts'
 import type { ChatSessionCallbacks, SessionFailure } from './session-callbacks.ts'
@@ -63,7 +65,6 @@ export class ChatSession {
   readonly callbacks: ChatSessionCallbacks
   readonly logger: ScopedLogger
   readonly ephemeralProbe: boolean
-  readonly restored: RestoredSession
   readonly limits: ChatLimits
   readonly adapterId: string
   readonly adapterName: string
@@ -76,8 +77,9 @@ export class ChatSession {
   label: string
   customLabel: string | undefined
   hasResolvedTitle: boolean
-  /** ISO time. */
+  /** ISO times; what has happened since counts more than the second. */
   readonly createdAt: string
+  readonly lastActiveAt: string
   /** Orvane trusted the worktree when the agent was launched. */
   readonly orvaneTrusted: boolean
   /** With which the agent reads which folders it trusts. */
@@ -135,6 +137,8 @@ export class ChatSession {
   /** The conversation goes on without stored updates: what the agent tells of it begins a new epoch. */
   historyEpochPending = false
   historyPersistenceReady = true
+  /** The stored log, until the conversation is open. */
+  persistedUpdates: readonly LogEntry[]
   /** The agent repeats the conversation, which changes nothing. */
   suppressLoadReplay = false
   lastError: SessionFailure | undefined
@@ -316,7 +320,6 @@ export class ChatSession {
     this.callbacks = callbacks
     this.logger = services.logger.child('chat')
     this.ephemeralProbe = ephemeralProbe
-    this.restored = restored
     this.limits = { ...defaultChatLimits, ...services.limits }
     this.adapterId = descriptor.adapterId
     this.adapterName = descriptor.adapterName
@@ -333,6 +336,8 @@ export class ChatSession {
     this.customLabel = restored.customLabel
     this.hasResolvedTitle = restored.hasResolvedTitle ?? false
     this.createdAt = restored.createdAt ?? new Date().toISOString()
+    this.lastActiveAt = restored.lastActiveAt ?? this.createdAt
+    this.persistedUpdates = restored.updates ?? []
     this.lastSentAt = timeOf(restored.lastSentAt)
     this.lastReceivedAt = timeOf(restored.lastReceivedAt)
     this.retainedConversationScope = restored.conversationScope
@@ -342,7 +347,7 @@ export class ChatSession {
       (update, stamp) => callbacks.onUpdate(this.id, update, { ...stamp, stored: this.publishesStored }),
       { durable: restored.logId !== undefined },
     )
-    this.updates.seed(restored.updates ?? [])
+    this.updates.seed(this.persistedUpdates)
   }
 
   /** Prompts that keep the session from coming to rest; those that wait for the user or for a usage limit don't. */

@@ -15,7 +15,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { scriptedAgent, type ScriptedAgent } from '#test/kit/scripted-agent.ts'
 import { AcpAgentSession } from './agent-session.ts'
-import type { OpenOrbiterAgent, OrbiterAgentBinding } from './orbiter/orbiter-binding.ts'
+import type { OpenOrbiterAgent, OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { ChatSessionCallbacks } from './session-callbacks.ts'
 import type { ChatLaunchOptions, RestoredSession } from './session-launch.ts'
 import type { ChatSessionServices } from './session-services.ts'
@@ -188,7 +188,8 @@ function createTestOrbiters(database: AppDatabase) {
   const incarnationId = 'incarnation'
 
   return {
-    async open({ launch, assertLaunchCurrent, recovery }: OpenOrbiterAgent): Promise<OrbiterAgentBinding> {
+    async open(request: OpenOrbiterAgent): Promise<OrbiterAgentBinding> {
+      const { launch, recovery } = request
       const now = new Date().toISOString()
       const isNew = launch !== undefined
       if (isNew) {
@@ -211,7 +212,7 @@ function createTestOrbiters(database: AppDatabase) {
       database.acquireOrbiterOwnerLease({ sessionId, incarnationId, owner, expectedOwner })
       let connection = await orbiter!.connect()
       if (launch) {
-        assertLaunchCurrent?.(launch)
+        request.assertLaunchCurrent?.(launch)
         const { command, args, env, cwd } = launch
         await connection.spawn({ argv: [command, ...args], env, cwd })
       }

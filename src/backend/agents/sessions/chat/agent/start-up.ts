@@ -27,7 +27,7 @@ export async function initializeSession(
   options: ChatLaunchOptions = {},
 ): Promise<void> {
   const { resumeHandle, resumeMode = 'load', overrides = {} } = options
-  session.historyEpochPending = resumeHandle !== undefined && !session.restored.updates?.length
+  session.historyEpochPending = resumeHandle !== undefined && session.persistedUpdates.length === 0
   session.initializedAdapter = adapter
   session.launchOverrides = overrides
   session.mcpSwitches = overrides.mcpServers ?? {}
@@ -42,6 +42,7 @@ export async function initializeSession(
     throw err
   } finally {
     session.historyEpochPending = false
+    session.persistedUpdates = []
     session.recoveryPhase = undefined
   }
 }
@@ -94,8 +95,8 @@ async function startInOrbiter(session: ChatSession, options: ChatLaunchOptions):
     sessionId,
     adapterId,
     launch,
-    assertLaunchCurrent(current) {
-      assertLaunchCurrent(session, current, options.resumeHandle !== undefined)
+    assertLaunchCurrent() {
+      assertLaunchCurrent(session, launch!, options.resumeHandle !== undefined)
       session.nativeHookLaunch?.starting()
     },
     recovery: { version: 1, state: recoverySnapshotOf(session) },

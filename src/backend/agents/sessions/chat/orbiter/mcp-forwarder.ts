@@ -1,4 +1,4 @@
-import type { OrbiterAgentBinding } from './orbiter-binding.ts'
+import type { OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { ChatSession } from '../state.ts'
 
 /**

@@ -5,7 +5,7 @@ import { isRecord, textOf } from '#common/json/read.ts'
 import { durableAcpClient, readForkResult } from '#backend/agents/sessions/acp/acp-client.ts'
 import { reportAgentExit } from '../agent/agent-exit.ts'
 import { resumeMcpForwarding, pointReattachedMcpUpstream } from './mcp-forwarder.ts'
-import type { HeldDuringStop } from './orbiter-binding.ts'
+import type { HeldDuringStop } from './held-during-stop.ts'
 import { OrbiterTransport } from './orbiter-transport.ts'
 import { stderrLines } from '../agent/stderr.ts'
 import { releaseSenders } from '../queue/prompt-queue.ts'
@@ -105,7 +105,7 @@ export async function awaitStartupRequest(
   label: string,
 ): Promise<unknown> {
   const { startupRequestMs } = session.limits
-  if (!session.orbiterBinding?.redial) return within(startupRequestMs, label, request)
+  if (!session.orbiterBinding) return within(startupRequestMs, label, request)
   let lastRx: number | undefined
   let answer = request
   session.startupDropTolerant = true
@@ -147,7 +147,7 @@ async function redial(session: ChatSession, method: string, params: unknown): Pr
   const binding = session.orbiterBinding!
   const previous = session.transport.ledger!
   session.startupRecoveryEpoch++
-  await binding.redial!()
+  await binding.redial()
   assertNotStopped(session)
   const { ledger, attach } = createOrbiterTransport(session)
   ledger.adoptOpenAnswers(previous)

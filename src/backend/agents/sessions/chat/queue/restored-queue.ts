@@ -3,12 +3,12 @@ import type { PromptHoldDetail } from '#common/session/updates.ts'
 import { Gate } from '../gate.ts'
 import { scheduleNext } from './prompt-dispatch.ts'
 import type { QueuedPromptEntry } from './queued-prompt.ts'
+import type { RestoredSession } from '../session-launch.ts'
 import type { ChatSession } from '../state.ts'
 
 /** Takes over the prompts that waited when the last object of the session ended. */
-export function restoreQueue(session: ChatSession): void {
-  const { queuedPrompts = [], updates = [] } = session.restored
-  const held = heldPromptsOf(updates)
+export function restoreQueue(session: ChatSession, queuedPrompts: RestoredSession['queuedPrompts'] = []): void {
+  const held = heldPromptsOf(session.persistedUpdates)
   session.pendingPrompts = queuedPrompts.map((prompt): QueuedPromptEntry => {
     const { promptId, origin, quotaHold } = prompt
     const notSent = held.get(promptId)
