@@ -1,5 +1,6 @@
 import { encodeErrorText } from '#common/server/coded-error.ts'
 import { registerContractChannels, type ChannelHandlerMap } from '#contract/desktop-channels/contract-channels.ts'
+import { createTerminalIpc } from '#contract/desktop-channels/terminal-ipc.ts'
 import type { ChannelPage, IsRemote, ShellChannels } from '#contract/desktop-channels/shell-channels.ts'
 import { eventNames } from '#contract/events.ts'
 import { handleRequest, isOffered, requestMethods } from '#contract/requests/calls.ts'
@@ -7,7 +8,7 @@ import type { BackendRoot } from './backend-root.ts'
 import { runInRequestContext } from './request-context.ts'
 
 export interface DesktopPagesOptions<Page extends ChannelPage> {
-  root: Pick<BackendRoot, 'handlers' | 'events'>
+  root: Pick<BackendRoot, 'handlers' | 'events' | 'terminalChannel'>
   channels: ShellChannels<Page>
   /** Every page that a window shows now. */
   pages: () => Page[]
@@ -24,7 +25,7 @@ export function connectDesktopPages<Page extends ChannelPage>({
   pages,
   isRemote,
 }: DesktopPagesOptions<Page>): () => void {
-  const { handlers, events } = root
+  const { handlers, events, terminalChannel } = root
   const requests: ChannelHandlerMap<Page> = Object.fromEntries(
     requestMethods
       .filter(({ entry }) => isOffered(entry, 'ipc') && !entry.ownHandler?.includes('ipc'))
@@ -44,9 +45,15 @@ export function connectDesktopPages<Page extends ChannelPage>({
   )
   const unregister = registerContractChannels(channels, [requests], isRemote)
 
+  const terminals =
+    terminalChannel &&
+    createTerminalIpc({ terminals: terminalChannel, invoke: { channels, isRemote, shuttingDown: false } })
+  const send = (page: Page, name: string, payload: unknown) =>
+    terminals ? terminals.send(page, name, payload) : page.send(name, payload)
+
   const unsubscribe = eventNames.map((name) => {
     const forward = (payload: unknown) => {
-      for (const page of pages()) if (!page.destroyed && !isRemote(page.window)) page.send(name, payload)
+      for (const page of pages()) if (!page.destroyed && !isRemote(page.window)) send(page, name, payload)
     }
     events.on(name, forward)
     return () => events.off(name, forward)
@@ -54,6 +61,7 @@ export function connectDesktopPages<Page extends ChannelPage>({
 
   return () => {
     unregister()
+    terminals?.dispose()
     for (const stop of unsubscribe) stop()
   }
 }

@@ -1,3 +1,4 @@
+import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
 import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
@@ -44,7 +45,10 @@ export function createServices({ dataDir, logger, secrets, db, onRelease }: Serv
   const telemetry = undefined as Telemetry | undefined
   const egress: { results: ResultHooks } = { results: {} }
 
-  return { dataDir, logger, telemetry, egress, db, events, settingsWriter, launching }
+  /** What pages attach views to and type into, whichever road they come by. */
+  const terminalChannel = undefined as TerminalChannelService | undefined
+
+  return { dataDir, logger, telemetry, egress, terminalChannel, db, events, settingsWriter, launching }
 }
 
 export type BackendServices = ReturnType<typeof createServices>

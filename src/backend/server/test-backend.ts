@@ -45,8 +45,9 @@ export interface ServedPage {
 }
 
 /** The same with its server, whose built pages are these files. */
-export async function startTestServer(pages: Files = {}) {
-  const { root, lines, folder } = openTestBackend()
+export async function startTestServer(pages: Files = {}, services: Partial<BackendRoot> = {}) {
+  const { root: built, lines, folder } = openTestBackend()
+  const root = { ...built, ...services }
   const pagesFolder = `${folder}/pages`
   writeFiles(pagesFolder, { 'index.html': '<html><head></head>first page</html>', ...pages })
   const version = { version: '1.0.0', buildId: 'build-1' }

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { CodedError } from '#common/server/coded-error.ts'
 import { registerContractChannels } from './contract-channels.ts'
 import { registerInvokeHandler, slowInvokeMs, type InvokeOptions } from './invoke-handler.ts'
 import { createTestDesktop, type TestPage } from './test-desktop.ts'
@@ -75,7 +76,7 @@ test('a call is refused to pages of another computer and answered empty during s
 test('a failure reaches the page with the message that is meant for people', async () => {
   const { answer, openPage } = createInvokes()
   const plain = new TypeError('x is undefined')
-  const failures = [plain, Object.assign(new Error('code 128'), { userMessage: 'The folder is gone. Choose another.' })]
+  const failures = [plain, new CodedError('gone', 'The folder is gone. Choose another.')]
   answer('open', () => Promise.reject(failures.shift()!))
   await expect(openPage().invoke('open')).rejects.toBe(plain)
   await expect(openPage().invoke('open')).rejects.toThrow(/^The folder is gone\. Choose another\.$/)

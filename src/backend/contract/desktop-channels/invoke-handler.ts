@@ -1,6 +1,6 @@
+import { isCodedError } from '#common/server/coded-error.ts'
 import { answerRemotePage, desktopChannels, type DesktopChannelTable } from './channel-table.ts'
 import type { ChannelHandler, ChannelPage, IsRemote, ShellChannels } from './shell-channels.ts'
-import { userMessageOf } from './user-message.ts'
 
 /** A call that takes at least this long is reported. */
 export const slowInvokeMs = 500
@@ -35,8 +35,7 @@ export function registerInvokeHandler<Page extends ChannelPage>(
       return await handler(sender, ...args)
     } catch (err) {
       // Only a message crosses the channel, so it must be the one that is meant for people.
-      const message = userMessageOf(err)
-      throw message === undefined ? err : new Error(message)
+      throw isCodedError(err) ? new Error(err.toWire().message) : err
     } finally {
       reportTime()
     }

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
+import { CodedError, encodeErrorText } from '#common/server/coded-error.ts'
 import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
 import type { TerminalAttachResult } from '#common/terminal/views.ts'
-import { createTerminalIpc, type TerminalChannelService } from './terminal-ipc.ts'
+import { createTerminalIpc } from './terminal-ipc.ts'
+import type { TerminalChannelService } from './terminal-traffic.ts'
 import { createTestDesktop } from './test-desktop.ts'
 
 type Ready = (admission?: string) => void
@@ -19,7 +21,7 @@ function createDesktopTerminals({
     isAttachRequest: (value): value is { viewId: string } =>
       typeof (value as { viewId?: unknown })?.viewId === 'string',
     openViewAttach(terminalId, _request, _owner, onReady) {
-      if (terminalId === 'gone') throw Object.assign(new Error('E7'), { userMessage: 'The terminal has ended.' })
+      if (terminalId === 'gone') throw new CodedError('E7', 'The terminal has ended.')
       ready.push(onReady)
     },
     attachView({ terminalId, owner, admission }, sink, attached) {
@@ -75,7 +77,11 @@ test('a page opens its channel, attaches and gets the output in order', async ()
 test.each([
   { name: 'a request id that is too long', message: attach('t1', 'x'.repeat(129)), expected: undefined },
   { name: 'a malformed request', message: attach('t1', 'r1', {}), expected: 'Malformed terminal view request.' },
-  { name: 'a terminal that refuses', message: attach('gone'), expected: 'The terminal has ended.' },
+  {
+    name: 'a terminal that refuses',
+    message: attach('gone'),
+    expected: encodeErrorText(new CodedError('E7', 'The terminal has ended.')),
+  },
   { name: 'a failure without a message', message: attach('unbindable'), expected: 'Terminal view binding failed.' },
   {
     name: 'a page of another computer',

@@ -3,7 +3,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { TerminalAttachResult } from '#common/terminal/views.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/test-screen.ts'
 import { createTestShell, evaluate } from '#platform/chromium/test-shell.ts'
-import { createTerminalIpc, type TerminalChannelService } from './terminal-ipc.ts'
+import { createTerminalIpc } from './terminal-ipc.ts'
+import type { TerminalChannelService } from './terminal-traffic.ts'
 
 /** One terminal with a real shell in it. */
 function startTerminal(): TerminalChannelService {

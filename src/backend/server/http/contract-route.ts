@@ -1,13 +1,14 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { recordOf } from '#common/json/read.ts'
-import { mayCall, type ConnectionRole } from '#common/server/access.ts'
+import { mayCall } from '#common/server/access.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import { clientIdHeader, isClientId } from '#common/server/http.ts'
+import { clientIdHeader } from '#common/server/http.ts'
 import { handleRequest, type RequestHandlers, type RequestMethod } from '#contract/requests/calls.ts'
 import { encodeFileDescription, fileDescriptionHeader, type FileWindow } from '#contract/requests/file-bytes.ts'
 import { decodeRequestArguments } from '#contract/requests/http.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { runInRequestContext, type RequestContext } from '../request-context.ts'
+import { runInRequestContext } from '../request-context.ts'
+import { contextOf } from './caller.ts'
 import { runJsonRoute } from './json-answers.ts'
 import { readBody } from './read-body.ts'
 import { verifyRemoteSessionToken, type VerifiedRemoteSession } from './remote-session-token.ts'
@@ -31,7 +32,7 @@ export function createContractRoute({ db, handlers, connectedSessionIds }: Contr
       if (!mayCall(session.role, method.name)) {
         throw new CodedError('owner_only', 'Only the owner of this Orvane may do this.', { kind: 'forbidden' })
       }
-      const context = contextOf(request, session, connectedSessionIds)
+      const context = contextOf(session, request.headers[clientIdHeader], connectedSessionIds)
       const given = await args()
       return runInRequestContext(context, () => handleRequest(handlers, method, given))
     }
@@ -70,24 +71,3 @@ function authenticate(db: AppDatabase, { headers }: IncomingMessage): VerifiedRe
     kind: 'unauthenticated',
   })
 }
-
-function contextOf(
-  { headers }: IncomingMessage,
-  { sessionId, role, userId }: VerifiedRemoteSession,
-  connectedSessionIds: () => ReadonlySet<string>,
-): RequestContext {
-  const clientId = headers[clientIdHeader]
-  return {
-    role: role as ConnectionRole,
-    ownerAccountDeviceUserId: userId,
-    sessionId,
-    connectedSessionIds,
-    ...(isClientId(clientId) && { connection: connectionOf(clientId, sessionId) }),
-  }
-}
-
-/** The same for a page's requests and its socket. */
-export const connectionOf = (clientId: string, sessionId: string) => ({
-  connectionId: `ws:${clientId}`,
-  principal: `session:${sessionId}`,
-})

@@ -43,7 +43,14 @@ export async function startBackendServer(options: BackendServerOptions): Promise
   const started = new Date().toISOString()
   const buildId = version.buildId ?? null
   const codes = createSignInCodes()
-  const sockets = createEventSockets({ db, events, logger: logger.child('sockets'), buildId })
+  const sockets = createEventSockets({
+    db,
+    events,
+    logger: logger.child('sockets'),
+    buildId,
+    handlers,
+    terminals: root.terminalChannel,
+  })
   const serveContract = createContractRoute({ db, handlers, connectedSessionIds: sockets.connectedSessionIds })
 
   const routes: Record<string, (request: IncomingMessage) => unknown> = {

@@ -3,7 +3,10 @@ import { connect } from 'node:net'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import type { WebSocket } from 'ws'
+import { CodedError, decodeErrorText } from '#common/server/coded-error.ts'
 import { maxUnconfirmed, type PageMessage } from '#common/server/socket.ts'
+import { isTerminalAttachRequest, type TerminalAttachResult } from '#common/terminal/views.ts'
+import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
 import { startTestServer } from '../test-backend.ts'
 
 interface Heard {
@@ -114,6 +117,61 @@ test('revoking a session closes its sockets, and ending the server says so first
   await server.close()
   await ended
   expect(page.named('server.shutdown')).toHaveLength(1)
+})
+
+test('a page types into a terminal over its socket, and what it typed is acknowledged in ranges', async () => {
+  const released: string[] = []
+  let emit: (type: string, data: unknown) => boolean = () => false
+  const terminalChannel: TerminalChannelService = {
+    isAttachRequest: isTerminalAttachRequest,
+    openViewAttach(terminalId, _request, _owner, ready) {
+      if (terminalId !== 't1') throw new CodedError('terminal-unavailable', 'The terminal has ended.')
+      ready()
+    },
+    attachView(_view, sink, attached) {
+      emit = sink
+      attached({ binding: {}, replay: { data: 'earlier' } } as TerminalAttachResult)
+    },
+    applyAction: async ({ seq }) =>
+      seq === 3 ? { status: 'rejected', seq, code: 'sequence-gap' } : { status: 'applied', seq },
+    releaseConnection: (id) => void released.push(id),
+  }
+  const { signIn } = await startTestServer({}, { terminalChannel })
+  const signedIn = signIn()
+  const socket = signedIn.openSocket()
+  const page = listen(socket)
+  await once(socket, 'open')
+
+  const request = { viewId: 'v1' }
+  page.tell({ type: 'terminal.attachView', data: { requestId: 'r1', terminalId: 't1', request } })
+  page.tell({ type: 'terminal.attachView', data: { requestId: 'r2', terminalId: 't2', request } })
+  await vi.waitFor(() => expect(page.named('terminal.attachView.result')).toHaveLength(2))
+  const [attached, refused] = page.named('terminal.attachView.result').map(({ data }) => data)
+  expect(attached).toMatchObject({ requestId: 'r1', generation: 1, attachment: { replay: { data: 'earlier' } } })
+  expect(decodeErrorText(String(refused?.error))).toMatchObject({ code: 'terminal-unavailable' })
+  emit('terminal-output-v2', { terminalId: 't1', data: 'now' })
+  await vi.waitFor(() => expect(page.named('terminal-output-v2')).toHaveLength(1))
+
+  const address = { terminalId: 't1', incarnation: 'i', producerId: 'p', digest: '', lease: '' }
+  for (const seq of [1, 2, 3]) {
+    const action = { ...address, seq, action: { kind: 'input', data: 'x' } } as const
+    page.tell({ type: 'terminal.action', data: { action } })
+  }
+  await vi.waitFor(() =>
+    expect(page.heard.at(-1)).toMatchObject({ type: 'terminal.action.answer', acks: [['p', 1, 2]] }),
+  )
+
+  page.tell({ type: 'view.request', data: { requestId: 'q1', op: 'closeView', args: [{}] } })
+  page.tell({ type: 'view.request', data: { requestId: 'q2', op: 'sendInput', args: ['t1', 'rm'] } })
+  await vi.waitFor(() => expect(page.named('view.request.result')).toHaveLength(2))
+  expect(
+    page
+      .named('view.request.result')
+      .map(({ data }) => decodeErrorText(String(data?.error)).message)
+      .toSorted(),
+  ).toEqual(['Malformed terminal view request.', 'This server does not offer terminal.closeView.'])
+  socket.close()
+  await vi.waitFor(() => expect(released).toEqual([`ws:${signedIn.sessionId}:test-page`]))
 })
 
 test.each([

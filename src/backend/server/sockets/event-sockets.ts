@@ -1,13 +1,22 @@
 import type { WebSocket } from 'ws'
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
 import { mayCall } from '#common/server/access.ts'
-import { parseSocketMessage, socketCloseCodes } from '#common/server/socket.ts'
+import { encodeErrorText } from '#common/server/coded-error.ts'
+import { parseSocketMessage, socketCloseCodes, viewOperations } from '#common/server/socket.ts'
 import { createAckBatcher } from '#contract/desktop-channels/ack-batcher.ts'
+import {
+  attachTerminalView,
+  createActionTurns,
+  type TerminalChannelService,
+} from '#contract/desktop-channels/terminal-traffic.ts'
 import { EventCatalog, eventNames, type EventName, type EventSpec } from '#contract/events.ts'
+import { handleRequest, requestMethods, type RequestHandlers } from '#contract/requests/calls.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { connectionOf, contextOf } from '../http/caller.ts'
 import { findValidRemoteSession } from '../http/remote-session-token.ts'
+import { runInRequestContext } from '../request-context.ts'
 import { FanOutFrame } from './fan-out-frame.ts'
 import type { SocketLinkHolders } from './link-holders.ts'
 import { PageSocket, type Loss, type SocketConnection } from './page-socket.ts'
@@ -34,10 +43,14 @@ export interface EventSocketsOptions {
   logger: ScopedLogger
   /** Null when the server runs from its sources. */
   buildId: string | null
+  handlers: RequestHandlers
+  /** Absent: this server has no terminals. */
+  terminals?: TerminalChannelService
   linkHolders?: SocketLinkHolders
 }
 
-export function createEventSockets({ db, events, logger, buildId, linkHolders }: EventSocketsOptions): EventSockets {
+export function createEventSockets(options: EventSocketsOptions): EventSockets {
+  const { db, events, logger, buildId, handlers, terminals, linkHolders } = options
   const sockets = new Set<PageSocket>()
   const acks = createAckBatcher<PageSocket>({
     send(socket, ranges, answer) {
@@ -45,6 +58,47 @@ export function createEventSockets({ db, events, logger, buildId, linkHolders }:
       socket.send(frame, ranges)
     },
   })
+
+  const turns = terminals && createActionTurns(terminals, acks)
+  const connectedSessionIds = () => new Set([...sockets].map(({ connection }) => connection.session.sessionId))
+
+  function attachView(socket: PageSocket, payload: unknown) {
+    if (!terminals) return
+    const { clientId, session, deliveryGeneration } = socket.connection
+    attachTerminalView(
+      terminals,
+      {
+        owner: connectionOf(clientId, session.sessionId),
+        generation: deliveryGeneration,
+        isCurrent: () => socket.isOpen,
+        send(type, data) {
+          const { attachment, error } = recordOf(data) ?? {}
+          if (type === 'terminal.attachView.result' && error !== undefined) socket.counters.attachRefused++
+          if (recordOf(recordOf(attachment)?.replay)?.tail) socket.counters.tailSnapshots++
+          const terminalId = type.startsWith('terminal-output') ? idOf(data, 'terminalId') : ''
+          return socket.deliver(new FanOutFrame(type, data), terminalId ? { terminalId } : undefined)
+        },
+      },
+      payload,
+    )
+  }
+
+  /** Questions about views attached here, which must not overtake what is typed into them. */
+  async function answerViewRequest(socket: PageSocket, { requestId, op, args }: Record<string, unknown>) {
+    const operation = viewOperations.find((name) => name === op)
+    if (typeof requestId !== 'string') return
+    const { clientId, session } = socket.connection
+    const context = contextOf(session, clientId, connectedSessionIds)
+    const answer = (outcome: { result: unknown } | { error: string }) =>
+      socket.tell('view.request.result', { requestId, ...outcome })
+    try {
+      if (!operation || !Array.isArray(args)) throw new Error('Malformed terminal view request.')
+      const method = requestMethods.find(({ name }) => name === `terminal.${operation}`)!
+      answer({ result: await runInRequestContext(context, () => handleRequest(handlers, method, args)) })
+    } catch (err) {
+      answer({ error: encodeErrorText(err) })
+    }
+  }
 
   function broadcast(name: EventName, payload: unknown) {
     const spec: EventSpec = EventCatalog[name]
@@ -93,19 +147,26 @@ export function createEventSockets({ db, events, logger, buildId, linkHolders }:
       webSocket.on('message', (content: Buffer) => {
         socket.lastHeardAt = Date.now()
         const message = parseSocketMessage(content.toString())
-        if (message) hear(socket, message.type, message.data)
+        const data = recordOf(message?.data) ?? {}
+        if (message?.type === 'terminal.attachView') attachView(socket, data)
+        else if (message?.type === 'terminal.action') turns?.apply(socket, data.action)
+        else if (message?.type === 'view.request') void answerViewRequest(socket, data)
+        else if (message) hear(socket, message.type, data)
       })
       webSocket.on('error', (err) => log.debug('socket failed', { err }))
       webSocket.on('close', (code) => {
         sockets.delete(socket)
         acks.drop(socket)
         linkHolders?.disconnected(clientId, socket)
+        // A page that has dialled again already holds its views on the new socket.
+        const isBack = [...sockets].some(({ connection }) => connection.clientId === clientId)
+        if (!isBack) terminals?.releaseConnection(connectionOf(clientId, session.sessionId).connectionId)
         log.debug('socket closed', { code, counters: socket.counters })
       })
       socket.tell('server.hello', { buildId })
     },
     clientCount: () => new Set([...sockets].map(({ connection }) => connection.clientId)).size,
-    connectedSessionIds: () => new Set([...sockets].map(({ connection }) => connection.session.sessionId)),
+    connectedSessionIds,
     checkSessions,
     close() {
       clearInterval(timer)
@@ -147,8 +208,7 @@ function lossOf(name: EventName, spec: EventSpec, payload: unknown): Loss | unde
 
 const idOf = (payload: unknown, name: string) => (isRecord(payload) && textOf(payload[name])) || ''
 
-function hear(socket: PageSocket, type: string, content: unknown): void {
-  const data = recordOf(content) ?? {}
+function hear(socket: PageSocket, type: string, data: Record<string, unknown>): void {
   const change = (subscribed: Set<string>, ids: unknown, isWanted: boolean) => {
     if (!Array.isArray(ids)) return
     for (const id of ids) if (typeof id === 'string') subscribed[isWanted ? 'add' : 'delete'](id)
