@@ -6,24 +6,28 @@ import { recordedProcess } from './survival-policy.ts'
 import { awaitTermination } from './termination.ts'
 
 /**
- * Has an Orbiter end its program and itself, and completes when it is gone. Another back end may be connected to it: who
- * has the token and may not stop it asks nobody.
+ * Has an Orbiter end its program and itself, also while another back end is connected to it, and completes when it is
+ * gone. `stopped`: it took the order, so its program is gone too. `gone`: it had ended before, and its program may not have.
  */
 export async function endOrbiter(
   context: HostContext,
   address: OrbiterAddress,
   connection?: OrbiterConnection,
-): Promise<void> {
+): Promise<'stopped' | 'gone'> {
   // An Orbiter that can't be asked may be gone already, which the wait finds out.
-  const asked = await askToStop(context, address, connection).catch((err: unknown) => err)
+  const failure = await askToStop(context, address, connection).then(
+    () => undefined,
+    (err: unknown) => err,
+  )
   connection?.close()
   const orbiter: RecordedProcess = recordedProcess(address, address.orbiter)
   try {
     await awaitTermination(context, orbiter, { endpointOf: address })
   } catch (err) {
-    if (asked instanceof Error) (err as Error).cause ??= asked
+    if (failure) (err as Error).cause ??= failure
     throw err
   }
+  return failure ? 'gone' : 'stopped'
 }
 
 async function askToStop(

@@ -55,15 +55,16 @@ export async function hostProgram(
     onDisposition({ status: 'spawned' })
     return new OpenedOrbiter(context, { ...owned, record }, connection)
   } catch (err) {
-    const isEnded = await abandon(context, started)
+    const end = await abandon(context, started)
     const hadNoAgent = !isRequested || err instanceof OrbiterSpawnError
-    if (owned) settleRecord(context, owned, isEnded || hadNoAgent)
+    const isAgentGone = hadNoAgent || end === 'stopped'
+    if (owned) settleRecord(context, owned, isAgentGone)
     if (!isRequested) onDisposition({ status: 'not-submitted' })
     else if (hadNoAgent) onDisposition({ status: 'no-child' })
-    else onDisposition({ status: isEnded ? 'stopped' : 'unresolved' })
-    if (!isRequested) throw err
-    const failure = describeSpawnFailure(err as Error, isEnded || hadNoAgent)
-    noteLaunchContext(failure, { runtimeDigest: started.request.runtime.runtimeDigests[0] })
+    else onDisposition({ status: isAgentGone ? 'stopped' : 'unresolved' })
+    const failure = isRequested ? describeSpawnFailure(err as Error, isAgentGone) : err
+    const runtimeDigest = started.request.runtime.runtimeDigests[0]
+    noteLaunchContext(failure, { runtimeDigest, mayRun: end === 'unproven' })
     throw failure
   }
 }
@@ -91,36 +92,37 @@ function insertRecord({ db }: HostContext, started: StartedOrbiter, request: Hos
     ...(hostBridge && { hostBridge }),
     now: new Date().toISOString(),
   }
-  if (replaces === undefined) db.insertOrbiterSession(session)
-  else if (!db.replaceOrbiterSession({ ...session, expectedIncarnationId: replaces })) {
+  const isFree = replaces === undefined && !db.getOrbiterSession(sessionId)
+  if (isFree) db.insertOrbiterSession(session)
+  else if (!replaces || !db.replaceOrbiterSession({ ...session, expectedIncarnationId: replaces })) {
     throw new OrbiterHostError('owner-race', 'Orbiter incarnation changed while replacing it')
   }
 }
 
-/** Ends an Orbiter that was started for nothing, and answers whether it is proven gone. */
-export async function abandon(context: HostContext, started: StartedOrbiter): Promise<boolean> {
+/** Ends an Orbiter that was started for nothing. See `endOrbiter` for the outcome. */
+export async function abandon(context: HostContext, started: StartedOrbiter): Promise<'stopped' | 'gone' | 'unproven'> {
   try {
-    await endOrbiter(context, addressOf(started), started.connection)
+    const end = await endOrbiter(context, addressOf(started), started.connection)
+    await started.lease.release().catch(() => false)
+    return end
   } catch (err) {
     const what = started.isPooled ? 'a pooled orbiter that failed its take' : 'an orbiter that failed its launch'
     context.logger.warn(`orbiter: ${what} could not be proven stopped`, { err, pid: started.identity.pid })
-    return false
+    return 'unproven'
   }
-  await started.lease.release().catch(() => false)
-  return true
 }
 
-function describeSpawnFailure(cause: Error, isEnded: boolean): OrbiterHostError {
+function describeSpawnFailure(cause: Error, isAgentGone: boolean): OrbiterHostError {
   const options = { cause, spawnRequested: true }
-  if (isEnded) return new OrbiterHostError('spawn-failed', `Agent could not be started: ${cause.message}`, options)
+  if (isAgentGone) return new OrbiterHostError('spawn-failed', `Agent could not be started: ${cause.message}`, options)
   const message = 'Agent spawn outcome is unknown; automatic replacement is forbidden'
   return new OrbiterHostError('spawn-unknown', message, options)
 }
 
-function settleRecord(context: HostContext, owned: OwnedRecord, hasNoAgent: boolean): void {
+function settleRecord(context: HostContext, owned: OwnedRecord, isAgentGone: boolean): void {
   const { record } = owned
   try {
-    if (hasNoAgent) markStopped(context, owned)
+    if (isAgentGone) markStopped(context, owned)
     else {
       context.db.setOrbiterRecoveryState({
         ...scopeOf(owned),

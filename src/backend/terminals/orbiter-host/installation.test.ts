@@ -1,10 +1,11 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
 import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
+import { leaseIndexOf } from '../runtimes/lease-files.ts'
 import { createTestInstallation } from './test-installation.ts'
 
 const session = { sessionId: 'session', adapterId: 'codex' }
@@ -133,6 +134,69 @@ test.each<[string, { command?: string; stale?: boolean }, string | undefined, st
   expect([seen, rig.leases()]).toEqual([dispositions, []])
   const { record } = await installation.open({ ...session, launch: rig.launchOf('cat') })
   expect(await gone(record.agent!.pid)).toBe(false)
+})
+
+test('an agent that may have been started is replaced only when the user says that it is gone', async () => {
+  await using rig = createTestInstallation()
+  const { installation } = rig
+  const launch = rig.launchOf('sleep', '300')
+  const seen: string[] = []
+  const lost = installation.open({
+    ...session,
+    launch,
+    onSpawnDisposition({ status }) {
+      seen.push(status)
+      if (status === 'submitted') process.kill(rig.leases()[0]!.owner.pid, 'SIGKILL')
+    },
+  })
+  await expect(lost).rejects.toMatchObject({ code: 'spawn-unknown', spawnRequested: true })
+  expect(seen).toEqual(['submitted', 'unresolved'])
+  const doubt = { code: 'orbiter-identity-unknown', unproven: 'incarnation' }
+  await expect(installation.open({ ...session, launch })).rejects.toMatchObject(doubt)
+  await expect(installation.stopExisting('session')).rejects.toMatchObject(doubt)
+  expect(await installation.retireIfDead('session', { processEndConfirmedByUser: true })).toBe('retired')
+  await installation.open({ ...session, launch })
+})
+
+test('an Orbiter is taken over only while its files are safe from collection', async () => {
+  await using rig = createTestInstallation()
+  const { installation, runtime } = rig
+  const binding = await installation.open({ ...session, launch: rig.launchOf('cat') })
+  const { orbiter } = binding.record
+  await binding.detach()
+  const index = leaseIndexOf(runtime.runtimeRoot)
+  rmSync(index, { recursive: true })
+  const again = await installation.open(session)
+  expect(rig.leases()).toMatchObject([{ holder: 'orbiter', owner: orbiter }])
+  await again.detach()
+
+  rmSync(index, { recursive: true })
+  writeFileSync(index, '')
+  await expect(installation.open(session)).rejects.toMatchObject({ code: 'orbiter-dead' })
+  expect(await gone(orbiter.pid)).toBe(true)
+})
+
+test('what a killed Orbiter leaves behind goes with the next collection, once nobody knows it', async () => {
+  await using rig = createTestInstallation({ staleSessionMinAgeMs: 0 })
+  const binding = await rig.installation.open({ ...session, launch: rig.launchOf('cat') })
+  const { orbiter, logDirectory = '', incarnationId } = binding.record
+  process.kill(orbiter.pid, 'SIGKILL')
+  await waitUntil(() => gone(orbiter.pid), { what: 'the Orbiter to end' })
+  await binding.detach()
+  const first = await rig.installation.collectGarbage()
+  expect([first.removedStaleLeases.length, existsSync(logDirectory)]).toEqual([1, true])
+  rig.db.deleteOrbiterSession('session', incarnationId)
+  await rig.installation.collectGarbage()
+  expect([rig.leases(), existsSync(dirname(logDirectory))]).toEqual([[], false])
+})
+
+test.runIf(process.platform === 'linux')('nobody who lists processes learns how to reach an Orbiter', async () => {
+  await using rig = createTestInstallation()
+  const { record } = await rig.installation.open({ ...session, launch: rig.launchOf('cat') })
+  const seenByOthers = [record.orbiter, record.agent!].flatMap(({ pid }) =>
+    ['cmdline', 'environ'].map((file) => readFileSync(`/proc/${pid}/${file}`, 'utf8')),
+  )
+  expect(seenByOthers.join()).not.toContain(record.bearerToken)
 })
 
 test('an Orbiter that does not start says why', async () => {

@@ -12,6 +12,7 @@ import { PooledTakeRefusedError } from './errors.ts'
 import type { HostContext } from './host-context.ts'
 import { hostProgram, type HostProgramRequest } from './host-program.ts'
 import { scopeHostLaunch } from './host-scope.ts'
+import { findLaunchContext } from './launch-context.ts'
 import type { OpenedOrbiter } from './opened-orbiter.ts'
 import type { OpenOrbiterAgent, OrbiterLaunch } from './orbiter-lifecycle.ts'
 import type { OrbiterPaths, OrbiterRuntime } from './orbiter-paths.ts'
@@ -82,6 +83,11 @@ export function createOrbiterLauncher(context: HostContext, options: LauncherOpt
     if (isElsewhere) await removeSocket(endpoint, sockets).catch(() => {})
   }
 
+  /** After a launch that left no record. */
+  async function cleanUp(paths: OrbiterPaths, failure: unknown): Promise<void> {
+    if (!findLaunchContext(failure)?.mayRun) await removePaths(paths)
+  }
+
   async function fillPool() {
     if (!terminalPool || !(await provider.checked)?.ok) return undefined
     const runtime = await provider.stage()
@@ -90,7 +96,7 @@ export function createOrbiterLauncher(context: HostContext, options: LauncherOpt
       const request = { poolId: randomUUID(), installId, paths, runtime, ...policies.terminal }
       return { key: poolKey(runtime), orbiter: await spawnPooled(context, request, timeStep) }
     } catch (err) {
-      await removePaths(paths)
+      await cleanUp(paths, err)
       release(paths)
       throw err
     }
@@ -111,8 +117,7 @@ export function createOrbiterLauncher(context: HostContext, options: LauncherOpt
       )
       return await hostProgram(context, started, await describeProgram(request, started, incarnationId))
     } catch (err) {
-      // What a record names stays until the end of its Orbiter is proven.
-      if (db.getOrbiterSession(request.id)?.endpoint !== paths.endpoint) await removePaths(paths)
+      if (db.getOrbiterSession(request.id)?.endpoint !== paths.endpoint) await cleanUp(paths, err)
       throw err
     } finally {
       release(paths)

@@ -12,7 +12,7 @@ import type { OrbiterBinding } from './orbiter-lifecycle.ts'
 import { releaseOwner, scopeOf, type OwnedRecord } from './owner-claim.ts'
 import { markStopped } from './retirement.ts'
 import { parseLogDirectory } from './session-directory.ts'
-import { assertEnded } from './termination.ts'
+import { assertEnded, isExistingEnded } from './termination.ts'
 
 /** An Orbiter that this back end drives, until it lets go or ends it. */
 export class OpenedOrbiter implements OrbiterBinding {
@@ -107,9 +107,12 @@ export async function endOwnedOrbiter(
   connection?: OrbiterConnection,
 ): Promise<void> {
   const { record } = owned
-  await endOrbiter(context, record, connection)
-  await assertEnded(context, record)
-  await requireHostAgentEnded(context, record)
+  if ((await endOrbiter(context, record, connection)) === 'stopped') {
+    await assertEnded(context, record)
+    await requireHostAgentEnded(context, record)
+  } else if (!(await isExistingEnded(context, record))) {
+    throw new OrbiterHostError('busy', 'Orbiter did not exit after confirmed fencing')
+  }
   const current = context.db.getOrbiterSession(record.sessionId)
   if (current?.incarnationId === record.incarnationId) markStopped(context, { ...owned, record: current })
   if (!record.logDirectory) return

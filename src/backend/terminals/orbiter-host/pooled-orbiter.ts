@@ -28,7 +28,8 @@ export async function takePooled(
   request: HostProgramRequest,
 ): Promise<OpenedOrbiter> {
   if (pooled.connection.phase !== 'ready') {
-    throw new PooledTakeRefusedError(await abandon(context, pooled), await pooled.connection.closed)
+    const isGone = (await abandon(context, pooled)) !== 'unproven'
+    throw new PooledTakeRefusedError(isGone, await pooled.connection.closed)
   }
   try {
     return await hostProgram(context, pooled, request)

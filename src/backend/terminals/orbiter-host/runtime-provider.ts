@@ -32,7 +32,7 @@ export function createRuntimeProvider(
   /** Says which step failed, and what the earlier check knows of the reason. */
   async function prepare<T>(step: string, work: () => Promise<T>): Promise<T> {
     try {
-      return await timeStep(step, work)
+      return await work()
     } catch (err) {
       const check = await checked
       const reason = isDiskFull(err) ? 'disk-full' : check?.ok === false ? check.reason : undefined
@@ -58,9 +58,9 @@ export function createRuntimeProvider(
       const own = adapterId === undefined ? undefined : index.adapters.get(adapterId)?.runtime
       // An agent with files of its own needs the program as well, which lies with the scripts' interpreter.
       const refs = own ? [own, nodeRuntime] : [terminal]
-      const manifests = await Promise.all(
-        refs.map((ref) => readManifest(sourceRoot, ref, 'orbiter.read-manifest')),
-      ).catch((err: unknown) => prepare('orbiter.read-manifest', () => Promise.reject(err as Error)))
+      const manifests = await prepare('orbiter.read-manifest', () =>
+        Promise.all(refs.map((ref) => readManifest(sourceRoot, ref, 'orbiter.read-manifest'))),
+      )
       return prepare('orbiter.stage-runtime', async () => {
         const program = manifests.find((manifest) => findEntry(manifest, orbiter)) ?? manifests[0]!
         requireOrbiter(index, program)

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { OrbiterSettings } from '#common/orbiter/settings.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { probeProcessIdentity, type ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { OrbiterConnection } from '../orbiter-link/connection.ts'
 import { acquireRuntimeLease, handOverReservation, type HeldLease, type LeaseRequest } from '../runtimes/lease-files.ts'
@@ -17,6 +17,7 @@ import { prepareOrbiterPaths, validateOrbiterRuntime, type OrbiterPaths, type Or
 import { requireOwnIdentity } from './owner-claim.ts'
 import { spawnDetached, type DetachedProcess } from './spawn-detached.ts'
 import { readStderrTail } from './stopped-artifacts.ts'
+import { awaitPidExit } from './termination.ts'
 import { requireDetachPolicy, writeSurvivalPolicy, type DetachPolicy } from './survival-policy.ts'
 
 export interface StartOrbiterRequest extends DetachPolicy {
@@ -83,20 +84,20 @@ export async function startOrbiter(
     orbiterLease = await acquireRuntimeLease(runtimeRoot, { ...lease, holder: 'orbiter', owner: identity })
     const identityLiveness = async (owner: ProcessIdentity) => (await livenessProbe(context)(owner)).liveness
     await timeStep('lease.release', () => handOverReservation(reservation, orbiterLease!, { identityLiveness }))
-    await Promise.race([process.ready, sleep(context.timing.operationMs, undefined, { ref: false })])
+    await awaitReady(process, context.timing.operationMs)
     const address = addressOf({ request, bearerToken, identity })
     const connection = await connectOrbiter(context, address, { startup: true })
     return { request, bearerToken, identity, connection, lease: orbiterLease }
   } catch (err) {
-    const exitSignal = process?.exitSignal() ?? undefined
-    process?.kill()
+    const exitSignal = process?.exitSignal()
+    const isGone = !process || (await killStarted(context, process))
     noteLaunchContext(err, {
       ...(exitSignal && { exitSignal }),
       stderrTail: (await readStderrTail(paths.logDirectory)).stderrTail,
       runtimeDigest: runtime.runtimeDigests[0],
+      mayRun: !isGone,
     })
-    // It hosts nothing and was killed, so nobody needs its files.
-    await Promise.allSettled([reservation.release(), orbiterLease?.release()])
+    if (isGone) await Promise.allSettled([reservation.release(), orbiterLease?.release()])
     throw err
   }
 }
@@ -134,6 +135,21 @@ async function spawnOrbiter(request: StartOrbiterRequest, token: string): Promis
   } finally {
     await stderr.close()
   }
+}
+
+/** It hosts nothing yet, so nothing is lost with it. */
+function killStarted(context: HostContext, process: DetachedProcess): Promise<boolean> {
+  process.kill()
+  return awaitPidExit(context, process.pid).then(
+    () => true,
+    () => false,
+  )
+}
+
+async function awaitReady({ ready }: DetachedProcess, timeoutMs: number): Promise<void> {
+  const patience = new AbortController()
+  await Promise.race([ready, sleep(timeoutMs, patience)])
+  patience.abort()
 }
 
 async function awaitStartIdentity({ probe, timing }: HostContext, pid: number): Promise<ProcessIdentity> {

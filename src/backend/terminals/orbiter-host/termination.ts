@@ -102,7 +102,7 @@ export interface EndConfirmations {
 export async function isExistingEnded(
   context: HostContext,
   record: OrbiterSessionRecord,
-  { hostAgentConfirmedByUser = false, processEndConfirmedByUser = false }: EndConfirmations,
+  { hostAgentConfirmedByUser = false, processEndConfirmedByUser = false }: EndConfirmations = {},
 ): Promise<boolean> {
   const isConfirmed = processEndConfirmedByUser || isEndConfirmed(record)
   const orbiter = await readOrbiterEnd(context, record)
