@@ -54,6 +54,8 @@ export function createHttpRequests({ baseUrl, token, clientId, lanes, ready, ref
           method: call.method,
           headers,
           body: call.body ?? null,
+          // Chromium would make equal requests wait for each other, to answer them from its cache.
+          cache: 'no-store',
           signal: signal ?? null,
         })
         if (!response.ok) throw refusal(response.status, await response.text())

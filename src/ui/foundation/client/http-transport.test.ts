@@ -1,0 +1,293 @@
+import { createServer, connect, type AddressInfo, type Socket } from 'node:net'
+import { fileURLToPath } from 'node:url'
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import type { RequestHandlers } from '#contract/requests/calls.ts'
+import { startTestServer } from '#backend/server/test-backend.ts'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { build, type Rollup } from 'vite'
+import type { HttpTransport } from './http-transport.ts'
+import type { Foundation } from './test-page.ts'
+
+// A real server, and real windows of one browser. Functions that are handed to a window run there.
+
+declare const foundation: Foundation
+declare global {
+  var client: HttpTransport
+}
+
+let pageCode: string
+let browser: Browser
+
+beforeAll(async () => {
+  const entry = fileURLToPath(new URL('test-page.ts', import.meta.url))
+  const lib = { entry, formats: ['es' as const], fileName: 'page' }
+  const outputs = await build({ configFile: false, logLevel: 'silent', build: { lib, write: false, minify: false } })
+  pageCode = (outputs as Rollup.RollupOutput[])[0]!.output[0].code
+  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+})
+afterAll(() => browser.close())
+
+/** Handlers of these names replace the back end's own. */
+async function startServedPages(handlers: Record<string, (...args: never[]) => unknown> = {}) {
+  const server = await startTestServer({
+    'index.html': '<!doctype html><script type="module" src="/page.js"></script>',
+    'page.js': pageCode,
+  })
+  for (const [name, handler] of Object.entries(handlers)) {
+    const [group, method] = name.split('.') as [keyof RequestHandlers, string]
+    Object.assign(server.root.handlers[group], { [method]: handler })
+  }
+  const line = await startLine(server.server.port)
+  const context = await browser.newContext()
+  onTestFinished(() => context.close())
+  const open = async (address = '/'): Promise<Page> => {
+    const page = await context.newPage()
+    await page.goto(line.origin + address)
+    await page.waitForFunction(() => 'foundation' in globalThis)
+    return page
+  }
+  /** A window with a client that is connected. */
+  const openClient = async (token = server.signIn().token): Promise<Page> => {
+    const page = await open()
+    await page.evaluate((given) => {
+      globalThis.client = foundation.createHttpTransport({ token: given })
+    }, token)
+    return page
+  }
+  return { ...server, line, open, openClient }
+}
+
+/** A line to the server that can be cut. */
+async function startLine(port: number) {
+  const sockets = new Set<Socket>()
+  const server = createServer((near) => {
+    const far = connect(port, '127.0.0.1')
+    for (const [socket, other] of [
+      [near, far],
+      [far, near],
+    ] as const) {
+      sockets.add(socket)
+      socket.on('error', () => {})
+      socket.on('close', () => {
+        sockets.delete(socket)
+        other.destroy()
+      })
+      socket.pipe(other)
+    }
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const cut = () => sockets.forEach((socket) => socket.destroy())
+  onTestFinished(() => {
+    server.close()
+    cut()
+  })
+  return { origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, cut }
+}
+
+const waitMs = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+test('two windows never make more background calls at a time than one may, and those that wait keep nobody waiting', async () => {
+  let running = 0
+  let most = 0
+  const { openClient } = await startServedPages({
+    async 'agent.listDiscoveredSessions'() {
+      most = Math.max(most, ++running)
+      await waitMs(20)
+      running--
+      return { sessions: [] }
+    },
+  })
+  const windows = await Promise.all([openClient(), openClient()])
+  const answers = await Promise.all(
+    windows.map((window) =>
+      window.evaluate(async () => {
+        const calls = Array.from({ length: 12 }, () => client.agent.listDiscoveredSessions('/'))
+        const startedAt = performance.now()
+        const role = await client.app.getConnectionRole()
+        const roleMs = performance.now() - startedAt
+        return { count: (await Promise.all(calls)).length, role, roleMs }
+      }),
+    ),
+  )
+  expect(answers).toMatchObject([
+    { count: 12, role: 'owner' },
+    { count: 12, role: 'owner' },
+  ])
+  expect(Math.max(...answers.map(({ roleMs }) => roleMs))).toBeLessThan(150)
+  expect(most).toBe(2)
+})
+
+test('a stream whose line is cut again and again arrives whole and without doubles in both windows', async () => {
+  const frames = 1500
+  let lastSeq = 0
+  const { root, line, openClient } = await startServedPages({
+    'agent.getSessionHistory': (_id: string, since: { sinceSeq: number }) => ({ lastSeq, sinceSeq: since.sinceSeq }),
+  })
+  const windows = await Promise.all([openClient(), openClient()])
+  for (const window of windows) {
+    // The simplest reader that there can be: it takes frames as they come, and reads on where it is told to.
+    await window.evaluate(() => {
+      const reader = { seen: [] as number[], doubles: 0, others: 0 }
+      Object.assign(globalThis, { reader })
+      const readOn = async () => {
+        const sinceSeq = reader.seen.length
+        const page = await client.agent.getSessionHistory('s', { epoch: 'e', sinceSeq }).catch(() => null)
+        for (let seq = reader.seen.length + 1; seq <= (page?.lastSeq ?? 0); seq++) reader.seen.push(seq)
+      }
+      let lastFrame = 0
+      client.events.onSessionUpdate(({ sessionId, seq }) => {
+        if (sessionId !== 's') reader.others++
+        if (seq <= lastFrame) reader.doubles++
+        lastFrame = seq
+        if (seq === reader.seen.length + 1) reader.seen.push(seq)
+      })
+      client.events.onReconnect!(() => void readOn())
+      client.sessionStreams.onCursor(() => void readOn())
+      client.sessionStreams.acquire('s')
+      return readOn()
+    })
+  }
+  for (lastSeq = 1; lastSeq < frames; lastSeq++) {
+    const update = { type: 'status', state: 'working' } as never
+    for (const sessionId of ['s', 'other']) {
+      root.events.emit('session-update', { sessionId, epoch: 'e', seq: lastSeq, update, at: null })
+    }
+    if (lastSeq % 400 === 0) line.cut()
+    if (lastSeq % 5 === 0) await waitMs(2)
+  }
+  // The last frames come while there is no line at all.
+  line.cut()
+  for (const window of windows) {
+    await window.waitForFunction(
+      (count) => (globalThis as never as { reader: { seen: unknown[] } }).reader.seen.length === count,
+      frames,
+    )
+    const { seen, doubles, others } = await window.evaluate(
+      () => (globalThis as never as { reader: { seen: number[]; doubles: number; others: number } }).reader,
+    )
+    expect(seen).toEqual(Array.from({ length: frames }, (_, index) => index + 1))
+    expect([doubles, others]).toEqual([0, 0])
+  }
+})
+
+test.each([
+  { name: 'a token that was never good', token: 'bad' },
+  { name: 'a session that ends', token: undefined },
+])('$name ends the connection for good', async ({ token }) => {
+  const { root, lines, signIn, openClient } = await startServedPages()
+  const session = signIn()
+  const window = await openClient(token ?? session.token)
+  if (!token) {
+    await window.evaluate(() => client.app.getConnectionRole())
+    root.db.revokeRemoteSession(session.sessionId, new Date().toISOString())
+    root.events.emit('tunnel-devices-changed', {})
+  }
+  await window.waitForFunction(() => client.connection.state() === 'revoked')
+  const refusals = () => lines.filter(({ message }) => message === 'socket refused').length
+  const before = refusals()
+  await waitMs(1500)
+  expect([before, refusals()]).toEqual([token ? 1 : 0, token ? 1 : 0])
+  expect(await window.evaluate(() => client.app.getConnectionRole().catch(({ code }) => code))).toBe('unauthenticated')
+})
+
+test('a message that is none of ours is dropped, and the next one arrives', async () => {
+  const { open, signIn } = await startServedPages()
+  const page = await open()
+  const warnings: string[] = []
+  page.on('console', (entry) => entry.type() === 'warning' && warnings.push(entry.text()))
+  await page.routeWebSocket(/\/ws/, (socket) => {
+    socket.connectToServer()
+    for (const text of ['{"data":1}', 'no JSON', '{"type":"sessions-changed","data":[]}']) socket.send(text)
+  })
+  const heard = await page.evaluate(async (token) => {
+    const transport = foundation.createHttpTransport({ token })
+    return new Promise((resolve) => transport.events.onSessionsChanged(resolve))
+  }, signIn().token)
+  expect(heard).toEqual([])
+  expect(warnings).toHaveLength(2)
+  expect(warnings[0]).toContain('[http-transport] dropped malformed WS message: Error: frame without a string type')
+})
+
+test('files come and go as bytes, and refusals keep the words and codes of the back end', async () => {
+  const { folder, openClient } = await startServedPages({
+    async 'agent.uploadAttachment'({ name, bytes }: { name: string; bytes: AsyncIterable<Buffer> }) {
+      let size = 0
+      for await (const chunk of bytes) size += chunk.length
+      return { name, size }
+    },
+  })
+  writeFiles(folder, { 'notes.txt': 'Ada Lovelace' })
+  const window = await openClient()
+  const outcome = await window.evaluate(async (path) => {
+    const message = (call: Promise<unknown>) =>
+      call.then(JSON.stringify, ({ name, message, code }) => [name, message, code])
+    const { bytes, ...description } = await client.app.readFile(path, { start: 4, maxBytes: 4 })
+    const progress: number[] = []
+    const buffer = new Uint8Array(2_000_000)
+    const bytesToSend = buffer.subarray(0, 1_500_000)
+    const upload = { target: { kind: 'staging' as const }, name: 'a.bin', mimeType: 'image/png', bytes: bytesToSend }
+    const uploaded = await client.agent.uploadAttachment(upload, { onProgress: (part) => progress.push(part) })
+    return {
+      text: new TextDecoder().decode(bytes),
+      description,
+      uploaded,
+      progress: progress.at(-1),
+      relative: await message(client.app.readFile('notes.txt', { start: 0, maxBytes: 1 })),
+      malformed: await message(client.app.readFile(path, {} as never)),
+      malformedUpload: await message(client.agent.uploadAttachment({} as never)),
+      missing: await message(client.app.listTasks()),
+    }
+  }, `${folder}/notes.txt`)
+  expect(outcome).toMatchObject({
+    text: 'Love',
+    description: { name: 'notes.txt', start: 4, end: 8, totalBytes: 12 },
+    uploaded: { name: 'a.bin', size: 1_500_000 },
+    progress: 1,
+    relative: ['CodedError', 'readFile requires an absolute path, got: notes.txt', expect.any(String)],
+    malformed: ['TypeError', 'readFile: invalid input', undefined],
+    malformedUpload: ['TypeError', 'uploadAttachment: invalid input', undefined],
+    missing: ['CodedError', 'This server does not offer app.listTasks.', 'method_not_found'],
+  })
+})
+
+test('a call ends with the signal that it was made with', async () => {
+  const { openClient } = await startServedPages({ 'agent.listDiscoveredSessions': () => waitMs(5000) })
+  const window = await openClient()
+  const outcome = await window.evaluate(async () => {
+    const abort = new AbortController()
+    const call = foundation.withAbortSignal(client.agent, abort).listDiscoveredSessions('/')
+    setTimeout(() => abort.abort(), 50)
+    return call.catch(({ name }) => name)
+  })
+  expect(outcome).toBe('AbortError')
+})
+
+test('codes and tokens leave the address once they have done their work', async () => {
+  const { server, signIn, open } = await startServedPages()
+  const code = new URL(server.createSignInAddress()).searchParams.get('bootstrap')
+  const exchange = (page: Page) =>
+    page.evaluate(async () => ({
+      handled: await foundation.exchangeUrlAuthParams(),
+      refusal: foundation.readPairingRefusal(),
+      isSignedIn: foundation.readSessionToken() !== undefined,
+      address: location.search + location.hash,
+    }))
+  const stranger = await exchange(await open('/?bootstrap=guess&mode=x'))
+  expect(stranger).toEqual({ handled: true, refusal: 'bootstrap', isSignedIn: false, address: '?mode=x' })
+  const first = await exchange(await open(`/?bootstrap=${code}&mode=x#/a`))
+  expect(first).toEqual({ handled: true, refusal: undefined, isSignedIn: true, address: '?mode=x#/a' })
+  // Whoever is signed in needs no second code, and is not told of a used one.
+  const again = await exchange(await open(`/?bootstrap=${code}`))
+  expect(again).toEqual({ handled: true, refusal: undefined, isSignedIn: true, address: '' })
+  expect(await exchange(await open('/'))).toMatchObject({ handled: false })
+
+  const { token } = signIn()
+  const page = await open(`/?token=${token}&mode=x&more=y#/a`)
+  const chosen = await page.evaluate(async () => {
+    const role = await foundation.selectBackendTransport().app.getConnectionRole()
+    return { role, token: foundation.readSessionToken(), address: location.search + location.hash }
+  })
+  expect(chosen).toEqual({ role: 'owner', token, address: '?mode=x#/a' })
+})
