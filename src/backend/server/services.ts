@@ -5,8 +5,10 @@ import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
+import type { CapabilityResolver } from './http/capability-files.ts'
 import type { ResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
+import { createMcpListener } from './mcp/mcp-listener.ts'
 
 /** Counts what people do, where they agreed to it. */
 export interface Telemetry {
@@ -45,10 +47,26 @@ export function createServices({ dataDir, logger, secrets, db, onRelease }: Serv
   const telemetry = undefined as Telemetry | undefined
   const egress: { results: ResultHooks } = { results: {} }
 
+  const mcpListener = createMcpListener()
+  onRelease(() => mcpListener.close())
+  /** Finds the files of pages that agents made. */
+  const artifactPreview = undefined as CapabilityResolver | undefined
   /** What pages attach views to and type into, whichever road they come by. */
   const terminalChannel = undefined as TerminalChannelService | undefined
 
-  return { dataDir, logger, telemetry, egress, terminalChannel, db, events, settingsWriter, launching }
+  return {
+    dataDir,
+    logger,
+    telemetry,
+    egress,
+    mcpListener,
+    artifactPreview,
+    terminalChannel,
+    db,
+    events,
+    settingsWriter,
+    launching,
+  }
 }
 
 export type BackendServices = ReturnType<typeof createServices>

@@ -1,7 +1,16 @@
+import { once } from 'node:events'
+import { request, type IncomingMessage } from 'node:http'
 import { expect, test, vi } from 'vitest'
 import type { LogMessage } from '#backend/foundation/logging/log.ts'
 import { initCrashReporter } from '#backend/foundation/crash-privacy/crash-reporter.ts'
-import { createActiveOrganizationService, parseWhoami, whoamiCacheKey } from './accounts/active-organisation.ts'
+import {
+  createActiveOrganizationService,
+  parseWhoami,
+  providerListCacheKey,
+  whoamiCacheKey,
+} from './accounts/active-organisation.ts'
+import { collectUsageCounts } from './accounts/usage-counts.ts'
+import { adapterPlatformHooks, dataFolderHookTargets } from './agents/hook-targets.ts'
 import { watchRepoConnections } from './providers/repo-connections.ts'
 import { createIssueWriteRefresher, createPullRequestWriteRefresher } from './providers/write-refreshers.ts'
 import { reportLoggedError } from './reports/error-log-hook.ts'
@@ -214,4 +223,61 @@ test('what is logged as an error reaches the crash reporter, unless it is part o
     ],
     [new Error('no error at hand'), expect.objectContaining({ fingerprint: ['logger', 'git', 'no error at hand'] })],
   ])
+})
+
+test('hooks go into the data folder of each agent that looks for them there', () => {
+  const { folder } = openTestBackend()
+  const hooks = (envVar: string, terminalsUseItInDefaultProfile?: boolean) => ({
+    dataFolderHooks: { envVar, terminalsUseItInDefaultProfile, hooked: (path: string) => path.endsWith('ready') },
+  })
+  const adapters = [
+    { id: 'plain', hooks: { platform: 'posix' } },
+    { id: 'ready', qmClientId: 'ready-cli', ...hooks('READY_HOME', true) },
+    { id: 'other', ...hooks('OTHER_HOME') },
+    { id: 'nowhere', ...hooks('NOWHERE_HOME', true) },
+  ]
+  const folderOf = (id: string) => (id === 'nowhere' ? '/dev/null/x' : `${folder}/${id}`)
+  const ready = { client: 'ready-cli', env: { READY_HOME: `${folder}/ready` }, force: false }
+  expect(dataFolderHookTargets(adapters, folderOf, false)).toEqual([ready])
+  expect(dataFolderHookTargets(adapters, folderOf, true)).toEqual([
+    ready,
+    { client: 'other', env: { OTHER_HOME: `${folder}/other` }, force: true },
+  ])
+  expect(adapterPlatformHooks(adapters)).toEqual(['posix'])
+})
+
+test('usage counts tell what is connected only where a list is known', () => {
+  const { db } = openTestBackend().root
+  const count = () => collectUsageCounts({ db, listSessions: () => [1, 2], installedDesktopApps: () => [] })
+  expect(count()).toMatchObject({ activeSessionCount: 2, customActionCount: 0, connectedIntegrations: null })
+  const providers = [
+    { id: 'github', connected: true, connections: [{}, {}] },
+    { id: 'azure', connected: true },
+    { id: 'x' },
+  ]
+  db.setSetting(providerListCacheKey, JSON.stringify(providers))
+  db.setSetting('actions', JSON.stringify({ custom: [{}], overrides: { 'default-plan': {} } }))
+  expect(count()).toMatchObject({
+    actionCount: 5,
+    overriddenActionCount: 1,
+    connectedIntegrations: ['azure', 'github'],
+    integrationCount: 2,
+    integrationConnections: { github: 2, azure: 0, x: 0 },
+  })
+})
+
+test('workspace tools answer the agent that brings its token, for as long as it may', async () => {
+  const { mcpListener } = openTestBackend().root
+  const { port, stop } = await mcpListener.open('token-1', (_request, response) => response.end('tools'))
+  expect((await mcpListener.open('token-2', () => {})).port).toBe(port)
+  const ask = async (token: string, path = '/mcp', host = `127.0.0.1:${port}`) => {
+    const sent = request({ port, host: '127.0.0.1', path, headers: { host, authorization: `Bearer ${token}` } }).end()
+    const [response] = (await once(sent, 'response')) as [IncomingMessage]
+    response.resume()
+    return response.statusCode
+  }
+  expect([await ask('token-1'), await ask('guess'), await ask('')]).toEqual([200, 401, 401])
+  expect([await ask('token-1', '/'), await ask('token-1', '/mcp', 'evil.example:80')]).toEqual([404, 404])
+  stop()
+  expect(await ask('token-1')).toBe(401)
 })

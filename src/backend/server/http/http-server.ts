@@ -7,6 +7,7 @@ import { findHttpMethod, parseRequestBody, type RequestVerb } from '#contract/re
 import type { BackendRoot } from '../backend-root.ts'
 import { createEventSockets } from '../sockets/event-sockets.ts'
 import { createSocketUpgrade } from '../sockets/socket-upgrade.ts'
+import { capabilityPathPrefix, serveCapabilityFile } from './capability-files.ts'
 import { createContractRoute } from './contract-route.ts'
 import { proxyDevServer } from './dev-proxy.ts'
 import { runJsonRoute, sendJson } from './json-answers.ts'
@@ -38,7 +39,7 @@ export interface BackendServerOptions {
 
 export async function startBackendServer(options: BackendServerOptions): Promise<BackendServer> {
   const { root, pagesFolder, port, version, devServer } = options
-  const { db, events, handlers } = root
+  const { db, events, handlers, artifactPreview } = root
   const logger = root.logger.child('server')
   const started = new Date().toISOString()
   const buildId = version.buildId ?? null
@@ -86,6 +87,9 @@ export async function startBackendServer(options: BackendServerOptions): Promise
     if (route) return runJsonRoute(() => route(request), request, response)
     const method = findHttpMethod(verb as RequestVerb, pathname)
     if (method) return serveContract(method, searchParams, request, response)
+    if (artifactPreview && pathname.startsWith(capabilityPathPrefix)) {
+      return serveCapabilityFile(artifactPreview, pathname, request, response)
+    }
     // Whoever brings a token or a body wants an answer, not a page.
     if (request.headers.authorization || (verb !== 'GET' && verb !== 'HEAD') || pathname.startsWith('/api/')) {
       return sendJson(response, { error: `This server does not offer ${pathname}.` }, request, 404)

@@ -1,0 +1,56 @@
+import { createHash } from 'node:crypto'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+/**
+ * Where agents reach the workspace tools, each with a token of its own. A port apart from the one that serves pages: that
+ * one is forwarded to the relay when remote access is on, and the tools are for programs of this machine alone.
+ */
+export interface McpListener {
+  /** Hands requests that bring this token to `handle`. */
+  open(token: string, handle: McpRequestHandler): Promise<{ port: number; stop: () => void }>
+  close(): void
+}
+
+export type McpRequestHandler = (request: IncomingMessage, response: ServerResponse) => unknown
+
+export function createMcpListener(): McpListener {
+  // By digest, so that the time it takes to find one tells nothing of the token.
+  const handlers = new Map<string, McpRequestHandler>()
+  const digestOf = (token: string) => createHash('sha256').update(token).digest('base64')
+
+  const server = createServer((request, response) => {
+    const { authorization = '', host = '' } = request.headers
+    const handle = handlers.get(digestOf(authorization.replace(/^Bearer /, '')))
+    // A web page can send requests here under a name of its own, but not under this one.
+    const isLocal = /^(127\.0\.0\.1|localhost):\d+$/.test(host)
+    if (request.url !== '/mcp' || !isLocal) response.writeHead(404).end()
+    else if (!handle) response.writeHead(401).end()
+    else Promise.try(handle, request, response).catch(() => response.destroy())
+  })
+  let listening: Promise<number> | undefined
+  const listen = () =>
+    new Promise<number>((resolve, reject) => {
+      server.once('error', reject)
+      server.listen(0, '127.0.0.1', () => resolve((server.address() as AddressInfo).port))
+    })
+
+  return {
+    async open(token, handle) {
+      const port = await (listening ??= listen())
+      const digest = digestOf(token)
+      handlers.set(digest, handle)
+      return {
+        port,
+        stop() {
+          if (handlers.get(digest) === handle) handlers.delete(digest)
+        },
+      }
+    },
+    close() {
+      handlers.clear()
+      server.close()
+      server.closeAllConnections()
+    },
+  }
+}
