@@ -10,6 +10,7 @@ import type { BackendClient } from '../client/backend-client.ts'
 import { hearEvent } from '../client/event-hub.ts'
 import { logFailure } from '../diagnostics/page-log.ts'
 import { getHostBridge } from '../host-bridge.ts'
+import { forgetProviderWarnings, observeProviderWarnings } from '../providers/warnings.ts'
 import { applyAuthState, refreshAccountQueries } from './account-queries.ts'
 import {
   collectDroppedEventRecovery,
@@ -70,7 +71,11 @@ function createHandlers({ queryClient, invalidateOrDefer, readAgain }: BridgePar
     'sleep-blocking-status-changed': writeAndCancel(queryKeys.sleepBlockingStatus()),
     'user-themes-changed': () =>
       getHostBridge()?.themes ? invalidate(queryKeys.boundHostThemesAll()) : invalidate(queryKeys.userThemes(), true),
-    'auth-changed': (state) => applyAuthState(queryClient, state),
+    'provider-warnings-observed': (announced) => observeProviderWarnings(queryClient, announced),
+    'auth-changed'(state) {
+      forgetProviderWarnings(queryClient)
+      applyAuthState(queryClient, state)
+    },
     'auth-credential-rejected': writeAndCancel(queryKeys.authState()),
     'account-changed': () => logFailure('event-bridge.accountChanged', refreshAccountQueries(queryClient)),
     'experiment-arms-changed': () => invalidate(queryKeys.experimentArms(), true),
