@@ -13,14 +13,19 @@ import { withMarks } from './recovery-marks.ts'
 import { markStopped } from './retirement.ts'
 import { addressOf, type StartedOrbiter } from './start-orbiter.ts'
 
+export interface PreparedLaunch {
+  launch: HostedLaunch
+  /** The program runs outside of the sandbox. */
+  hostBridge?: OrbiterHostBridge
+}
+
 export interface HostProgramRequest {
   sessionId: string
   ownerKind: OrbiterOwnerKind
   incarnationId: string
   /** The ended incarnation whose place this one takes. */
   replaces?: string
-  launch: HostedLaunch
-  hostBridge?: OrbiterHostBridge
+  prepareLaunch(): Promise<PreparedLaunch>
   recovery: { version: number; state: unknown }
   /** Fails when the launch is no longer wanted. */
   assertCurrent(): void
@@ -42,12 +47,13 @@ export async function hostProgram(
   let isRequested = false
   try {
     await leaseForSession(started, request)
-    insertRecord(context, started, request)
+    const { launch, hostBridge } = await request.prepareLaunch()
+    insertRecord(context, started, request, hostBridge)
     owned = await claimOwner(context, context.db.getOrbiterSession(request.sessionId)!)
     request.assertCurrent()
     onDisposition({ status: 'submitted', incarnationId: request.incarnationId })
     isRequested = true
-    const { agentPid, processIdentity } = await connection.spawn(request.launch)
+    const { agentPid, processIdentity } = await connection.spawn(launch)
     // Without a start identity the program had ended before anybody could look.
     const agent = processIdentity ?? { pid: agentPid, startIdentity: '' }
     context.db.setOrbiterAgentIdentity({ ...scopeOf(owned), agent, updatedAt: new Date().toISOString() })
@@ -78,8 +84,13 @@ async function leaseForSession(started: StartedOrbiter, { sessionId, incarnation
   await pooled.release()
 }
 
-function insertRecord({ db }: HostContext, started: StartedOrbiter, request: HostProgramRequest): void {
-  const { sessionId, ownerKind, incarnationId, replaces, hostBridge, recovery } = request
+function insertRecord(
+  { db }: HostContext,
+  started: StartedOrbiter,
+  request: HostProgramRequest,
+  hostBridge: OrbiterHostBridge | undefined,
+): void {
+  const { sessionId, ownerKind, incarnationId, replaces, recovery } = request
   const { installId, runtime } = started.request
   const session = {
     ...addressOf(started),

@@ -174,6 +174,7 @@ test('an Orbiter is taken over only while its files are safe from collection', a
   writeFileSync(index, '')
   await expect(installation.open(session)).rejects.toMatchObject({ code: 'orbiter-dead' })
   expect(await gone(orbiter.pid)).toBe(true)
+  rmSync(index)
 })
 
 test('what a killed Orbiter leaves behind goes with the next collection, once nobody knows it', async () => {
@@ -248,6 +249,7 @@ test('a shell gets the Orbiter that was started for the next one', async () => {
   await waitUntil(isReady, { what: 'the next Orbiter in the pool' })
   const next = rig.leases().find(({ sessionId }) => sessionId !== 't1')!
   process.kill(next.owner.pid, 'SIGKILL')
+  await waitUntil(() => gone(next.owner.pid), { what: 'the Orbiter in the pool to end' })
   const second = await installation.openTerminal({ terminalId: 't2', launch })
   expect(second.record.orbiter.pid).not.toBe(next.owner.pid)
   expect((await installation.openTerminal({ terminalId: 't1' })).record.orbiter).toEqual(pooled!.owner)

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { HostedLaunch } from '#common/orbiter/frames.ts'
 import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
 import type { OrbiterOwnerKind } from '#backend/storage/ledger/orbiter-sessions.ts'
 import { logFolderName } from '../runtimes/session-folders.ts'
@@ -10,7 +9,7 @@ import { removeSocket } from '../runtimes/socket-folders.ts'
 import type { TimeStep } from '../runtimes/timed-step.ts'
 import { PooledTakeRefusedError } from './errors.ts'
 import type { HostContext } from './host-context.ts'
-import { hostProgram, type HostProgramRequest } from './host-program.ts'
+import { hostProgram, type HostProgramRequest, type PreparedLaunch } from './host-program.ts'
 import { scopeHostLaunch } from './host-scope.ts'
 import { findLaunchContext } from './launch-context.ts'
 import type { OpenedOrbiter } from './opened-orbiter.ts'
@@ -115,7 +114,7 @@ export function createOrbiterLauncher(context: HostContext, options: LauncherOpt
         { sessionId: request.id, incarnationId, installId, paths, runtime, ...policies[request.ownerKind] },
         timeStep,
       )
-      return await hostProgram(context, started, await describeProgram(request, started, incarnationId))
+      return await hostProgram(context, started, describeProgram(request, started, incarnationId))
     } catch (err) {
       if (db.getOrbiterSession(request.id)?.endpoint !== paths.endpoint) await cleanUp(paths, err)
       throw err
@@ -130,49 +129,47 @@ export function createOrbiterLauncher(context: HostContext, options: LauncherOpt
     if (!pooled) return undefined
     const { paths } = pooled.request
     try {
-      const program = await describeProgram(request, pooled, randomUUID())
+      const program = describeProgram(request, pooled, randomUUID())
       return await timeStep('orbiter.pool.take', () => takePooled(context, pooled, program))
     } catch (err) {
-      if (!(err instanceof PooledTakeRefusedError)) throw err
+      const isRefusal = err instanceof PooledTakeRefusedError
+      const isGone = isRefusal ? err.exitProven : !findLaunchContext(err)?.mayRun
+      if (isGone && db.getOrbiterSession(request.id)?.endpoint !== paths.endpoint) await removePaths(paths)
+      if (!isRefusal) throw err
       const fields = { sessionId: request.id, err }
       logger.warn('orbiter: a pooled shell orbiter was refused; starting a fresh one', fields)
-      const isNamed = db.getOrbiterSession(request.id)?.endpoint === paths.endpoint
-      if (err.exitProven && !isNamed) await removePaths(paths)
       return undefined
     } finally {
       release(paths)
     }
   }
 
-  async function describeProgram(
-    request: LaunchRequest,
-    { connection, request: { paths } }: StartedOrbiter,
-    incarnationId: string,
-  ): Promise<HostProgramRequest> {
+  function describeProgram(request: LaunchRequest, started: StartedOrbiter, incarnationId: string): HostProgramRequest {
     const { id, ownerKind, launch, recovery = { version: 1, state: {} } } = request
-    const env = { ...launch.env, ...mcpVariables(request.mcp, connection.welcome.mcpPort) }
-    const host = { argv: [launch.command, ...launch.args], env }
-    const { launch: scoped, hostBridge } = hostScope
-      ? await scopeHostLaunch(host, paths.privateDirectory, { userSystemd: await hostScope.userSystemd(), logger })
-      : { launch: host }
-    const hosted: HostedLaunch = {
-      argv: scoped.argv,
-      cwd: launch.cwd,
-      env: scoped.env,
-      ...(launch.pty && { pty: launch.pty }),
-    }
     const replaces = db.getOrbiterSession(id)?.incarnationId
     return {
       sessionId: id,
       ownerKind,
       incarnationId,
       ...(replaces !== undefined && { replaces }),
-      launch: hosted,
-      ...(hostBridge && { hostBridge }),
+      prepareLaunch: () => prepareLaunch(request, started),
       recovery,
       assertCurrent: () => request.assertLaunchCurrent?.(launch),
       onDisposition: (disposition) => request.onSpawnDisposition?.(disposition),
     }
+  }
+
+  async function prepareLaunch(
+    { launch, mcp }: LaunchRequest,
+    { connection, request: { paths } }: StartedOrbiter,
+  ): Promise<PreparedLaunch> {
+    const { command, args, cwd, pty } = launch
+    const plain = { argv: [command, ...args], env: { ...launch.env, ...mcpVariables(mcp, connection.welcome.mcpPort) } }
+    const { launch: scoped, hostBridge } = hostScope
+      ? await scopeHostLaunch(plain, paths.privateDirectory, { userSystemd: await hostScope.userSystemd(), logger })
+      : { launch: plain }
+    const { argv, env } = scoped
+    return { launch: { argv, cwd, env, ...(pty && { pty }) }, ...(hostBridge && { hostBridge }) }
   }
 
   return {

@@ -2,6 +2,7 @@ import type { HostContext } from './host-context.ts'
 import { OrbiterSpawnError } from '../orbiter-link/errors.ts'
 import { OrbiterHostError, PooledTakeRefusedError } from './errors.ts'
 import { abandon, hostProgram, type HostProgramRequest } from './host-program.ts'
+import { requireRunning } from './liveness.ts'
 import type { OpenedOrbiter } from './opened-orbiter.ts'
 import { startOrbiter, type StartedOrbiter, type StartOrbiterRequest } from './start-orbiter.ts'
 import { awaitTermination } from './termination.ts'
@@ -27,9 +28,12 @@ export async function takePooled(
   pooled: PooledOrbiter,
   request: HostProgramRequest,
 ): Promise<OpenedOrbiter> {
-  if (pooled.connection.phase !== 'ready') {
-    const isGone = (await abandon(context, pooled)) !== 'unproven'
-    throw new PooledTakeRefusedError(isGone, await pooled.connection.closed)
+  try {
+    // Before it is asked for anything: afterwards nobody could tell whether the program runs.
+    await requireRunning(context, pooled.identity)
+    if (pooled.connection.phase !== 'ready') throw await pooled.connection.closed
+  } catch (err) {
+    throw new PooledTakeRefusedError((await abandon(context, pooled)) !== 'unproven', err)
   }
   try {
     return await hostProgram(context, pooled, request)
