@@ -105,10 +105,15 @@ export async function startBackendServer(options: BackendServerOptions): Promise
     })
   })
   server.on('upgrade', createSocketUpgrade({ db, logger, accept: sockets.accept, devServer }))
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject)
-    server.listen(port, '127.0.0.1', resolve)
-  })
+  try {
+    await new Promise<void>((resolve, reject) => {
+      server.once('error', reject)
+      server.listen(port, '127.0.0.1', resolve)
+    })
+  } catch (err) {
+    sockets.close()
+    throw err
+  }
   const { port: boundPort } = server.address() as AddressInfo
   const origin = `http://127.0.0.1:${boundPort}`
 

@@ -1,25 +1,19 @@
 import type { WebSocket } from 'ws'
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
 import { mayCall } from '#common/server/access.ts'
-import { encodeErrorText } from '#common/server/coded-error.ts'
-import { parseSocketMessage, socketCloseCodes, viewOperations } from '#common/server/socket.ts'
+import { parseSocketMessage, socketCloseCodes } from '#common/server/socket.ts'
 import { createAckBatcher } from '#contract/desktop-channels/ack-batcher.ts'
-import {
-  attachTerminalView,
-  createActionTurns,
-  type TerminalChannelService,
-} from '#contract/desktop-channels/terminal-traffic.ts'
+import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
 import { EventCatalog, eventNames, type EventName, type EventSpec } from '#contract/events.ts'
-import { handleRequest, requestMethods, type RequestHandlers } from '#contract/requests/calls.ts'
+import type { RequestHandlers } from '#contract/requests/calls.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { connectionOf, contextOf } from '../http/caller.ts'
 import { findValidRemoteSession } from '../http/remote-session-token.ts'
-import { runInRequestContext } from '../request-context.ts'
 import { FanOutFrame } from './fan-out-frame.ts'
 import type { SocketLinkHolders } from './link-holders.ts'
 import { PageSocket, type Loss, type SocketConnection } from './page-socket.ts'
+import { createSocketTerminals } from './socket-terminals.ts'
 
 /** A page is asked for a sign of life this often, and its session looked at. */
 const checkEveryMs = 20_000
@@ -59,46 +53,8 @@ export function createEventSockets(options: EventSocketsOptions): EventSockets {
     },
   })
 
-  const turns = terminals && createActionTurns(terminals, acks)
   const connectedSessionIds = () => new Set([...sockets].map(({ connection }) => connection.session.sessionId))
-
-  function attachView(socket: PageSocket, payload: unknown) {
-    if (!terminals) return
-    const { clientId, session, deliveryGeneration } = socket.connection
-    attachTerminalView(
-      terminals,
-      {
-        owner: connectionOf(clientId, session.sessionId),
-        generation: deliveryGeneration,
-        isCurrent: () => socket.isOpen,
-        send(type, data) {
-          const { attachment, error } = recordOf(data) ?? {}
-          if (type === 'terminal.attachView.result' && error !== undefined) socket.counters.attachRefused++
-          if (recordOf(recordOf(attachment)?.replay)?.tail) socket.counters.tailSnapshots++
-          const terminalId = type.startsWith('terminal-output') ? idOf(data, 'terminalId') : ''
-          return socket.deliver(new FanOutFrame(type, data), terminalId ? { terminalId } : undefined)
-        },
-      },
-      payload,
-    )
-  }
-
-  /** Questions about views attached here, which must not overtake what is typed into them. */
-  async function answerViewRequest(socket: PageSocket, { requestId, op, args }: Record<string, unknown>) {
-    const operation = viewOperations.find((name) => name === op)
-    if (typeof requestId !== 'string') return
-    const { clientId, session } = socket.connection
-    const context = contextOf(session, clientId, connectedSessionIds)
-    const answer = (outcome: { result: unknown } | { error: string }) =>
-      socket.tell('view.request.result', { requestId, ...outcome })
-    try {
-      if (!operation || !Array.isArray(args)) throw new Error('Malformed terminal view request.')
-      const method = requestMethods.find(({ name }) => name === `terminal.${operation}`)!
-      answer({ result: await runInRequestContext(context, () => handleRequest(handlers, method, args)) })
-    } catch (err) {
-      answer({ error: encodeErrorText(err) })
-    }
-  }
+  const socketTerminals = terminals && createSocketTerminals({ terminals, handlers, acks, connectedSessionIds })
 
   function broadcast(name: EventName, payload: unknown) {
     const spec: EventSpec = EventCatalog[name]
@@ -119,6 +75,7 @@ export function createEventSockets(options: EventSocketsOptions): EventSockets {
     })
 
   function checkSessions() {
+    if (db.isClosed()) return
     for (const socket of sockets) {
       if (findValidRemoteSession(db, socket.connection.session.sessionId)) continue
       socket.close(socketCloseCodes.sessionEnded, 'session ended')
@@ -147,11 +104,10 @@ export function createEventSockets(options: EventSocketsOptions): EventSockets {
       webSocket.on('message', (content: Buffer) => {
         socket.lastHeardAt = Date.now()
         const message = parseSocketMessage(content.toString())
-        const data = recordOf(message?.data) ?? {}
-        if (message?.type === 'terminal.attachView') attachView(socket, data)
-        else if (message?.type === 'terminal.action') turns?.apply(socket, data.action)
-        else if (message?.type === 'view.request') void answerViewRequest(socket, data)
-        else if (message) hear(socket, message.type, data)
+        if (!message) return
+        const data = recordOf(message.data) ?? {}
+        hear(socket, message.type, data)
+        socketTerminals?.hear(socket, message.type, data)
       })
       webSocket.on('error', (err) => log.debug('socket failed', { err }))
       webSocket.on('close', (code) => {
@@ -159,8 +115,8 @@ export function createEventSockets(options: EventSocketsOptions): EventSockets {
         acks.drop(socket)
         linkHolders?.disconnected(clientId, socket)
         // A page that has dialled again already holds its views on the new socket.
-        const isBack = [...sockets].some(({ connection }) => connection.clientId === clientId)
-        if (!isBack) terminals?.releaseConnection(connectionOf(clientId, session.sessionId).connectionId)
+        const isBack = [...sockets].some((other) => other.connection.clientId === clientId)
+        if (!isBack) socketTerminals?.release(socket)
         log.debug('socket closed', { code, counters: socket.counters })
       })
       socket.tell('server.hello', { buildId })
