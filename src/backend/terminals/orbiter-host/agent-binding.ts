@@ -135,10 +135,7 @@ function findMcpProxy(trees: RuntimeTree[]): { command: string; args: readonly s
 }
 
 /** A program in a terminal was told its token at its start, and can't be told another. */
-export function mcpTokenOf({
-  recovery,
-  bearerToken,
-}: Pick<OpenedOrbiter['record'], 'recovery' | 'bearerToken'>): string {
+function mcpTokenOf({ recovery, bearerToken }: Pick<OpenedOrbiter['record'], 'recovery' | 'bearerToken'>): string {
   const { state } = recovery
   const kept = isRecord(state) && state.kind === 'pty' ? textOf(state.mcpToken) : undefined
   return kept ?? createHash('sha256').update(mcpTokenPrefix).update(bearerToken).digest('hex')

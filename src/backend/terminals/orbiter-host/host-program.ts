@@ -2,7 +2,7 @@ import type { HostedLaunch } from '#common/orbiter/frames.ts'
 import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
 import type { OrbiterHostBridge, OrbiterOwnerKind } from '#backend/storage/ledger/orbiter-sessions.ts'
 import { OrbiterSpawnError } from '../orbiter-link/errors.ts'
-import { acquireRuntimeLease } from '../runtimes/lease-files.ts'
+import { acquireRuntimeLease, revalidateLease } from '../runtimes/lease-files.ts'
 import { endOrbiter } from './end-orbiter.ts'
 import { OrbiterHostError } from './errors.ts'
 import type { HostContext } from './host-context.ts'
@@ -78,6 +78,9 @@ export async function hostProgram(
 /** One that was started in advance has its lease in the name of the pool. */
 async function leaseForSession(started: StartedOrbiter, { sessionId, incarnationId }: HostProgramRequest) {
   const { lease, runtimeRoot } = started.lease
+  await revalidateLease(started.lease).catch((cause: unknown) => {
+    throw new OrbiterHostError('orbiter-lease-missing', 'Orbiter runtime lease is missing', { cause })
+  })
   if (lease.sessionId === sessionId && lease.generation === incarnationId) return
   const pooled = started.lease
   started.lease = await acquireRuntimeLease(runtimeRoot, { ...lease, sessionId, generation: incarnationId })

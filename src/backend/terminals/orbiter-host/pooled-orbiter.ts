@@ -2,6 +2,7 @@ import type { HostContext } from './host-context.ts'
 import { OrbiterSpawnError } from '../orbiter-link/errors.ts'
 import { OrbiterHostError, PooledTakeRefusedError } from './errors.ts'
 import { abandon, hostProgram, type HostProgramRequest } from './host-program.ts'
+import { findLaunchContext } from './launch-context.ts'
 import { requireRunning } from './liveness.ts'
 import type { OpenedOrbiter } from './opened-orbiter.ts'
 import { startOrbiter, type StartedOrbiter, type StartOrbiterRequest } from './start-orbiter.ts'
@@ -38,12 +39,14 @@ export async function takePooled(
   try {
     return await hostProgram(context, pooled, request)
   } catch (err) {
-    // The Orbiter failed before it could tell what became of the program, and both are proven gone.
-    const isItsFault =
-      err instanceof OrbiterHostError && err.code === 'spawn-failed' && !(err.cause instanceof OrbiterSpawnError)
-    throw isItsFault ? new PooledTakeRefusedError(true, err) : err
+    throw isFaultOfOrbiter(err) ? new PooledTakeRefusedError(!findLaunchContext(err)?.mayRun, err) : err
   }
 }
+
+/** It failed with nothing started, or with all that it started proven gone. */
+const isFaultOfOrbiter = (err: unknown) =>
+  err instanceof OrbiterHostError &&
+  (err.code === 'orbiter-lease-missing' || (err.code === 'spawn-failed' && !(err.cause instanceof OrbiterSpawnError)))
 
 /** Answers whether the Orbiter is proven gone. Without its connection it ends by itself. */
 export async function discardPooled(context: HostContext, pooled: PooledOrbiter): Promise<boolean> {

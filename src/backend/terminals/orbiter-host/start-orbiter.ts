@@ -53,7 +53,7 @@ export const addressOf = ({
   survivalPolicy: writeSurvivalPolicy(detachPolicyOf(request)),
 })
 
-export const detachPolicyOf = ({ ephemeral, maxDetachedMs }: DetachPolicy): DetachPolicy => ({
+const detachPolicyOf = ({ ephemeral, maxDetachedMs }: DetachPolicy): DetachPolicy => ({
   ephemeral,
   ...(maxDetachedMs !== undefined && { maxDetachedMs }),
 })

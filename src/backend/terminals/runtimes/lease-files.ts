@@ -25,7 +25,7 @@ export interface HeldLease {
 export const leaseIndexOf = (runtimeRoot: string) => join(runtimeRoot, indexFolderName)
 const leaseFileName = ({ leaseId }: RuntimeLease) => `${leaseId}.json`
 
-export async function ensureLeaseIndex(runtimeRoot: string): Promise<string> {
+async function ensureLeaseIndex(runtimeRoot: string): Promise<string> {
   const index = leaseIndexOf(await realpath(runtimeRoot))
   const isNew = await mkdir(index, { mode: 0o700 }).then(
     () => true,

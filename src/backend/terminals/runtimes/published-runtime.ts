@@ -32,7 +32,7 @@ export interface VerifiedRuntime {
 }
 
 /** Fails unless the folder holds exactly the files that the manifest lists. Their content is `verifyPublishedRuntime`'s. */
-export async function verifyTree(folder: string, manifest: RuntimeManifest): Promise<FileFacts[]> {
+async function verifyTree(folder: string, manifest: RuntimeManifest): Promise<FileFacts[]> {
   const folders = new Set(foldersOf(manifest.entries))
   const modes = new Map(manifest.entries.map(({ path, mode }) => [path, parseInt(mode, 8)]))
   const facts: FileFacts[] = []

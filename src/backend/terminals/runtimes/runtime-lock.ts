@@ -90,7 +90,7 @@ async function createLock(path: string, record: string): Promise<boolean> {
 
 type FoundLock = { state: 'gone' | 'held' } | { state: 'abandoned'; bytes: string; ageMs: number }
 
-export async function inspectLock(path: string): Promise<FoundLock> {
+async function inspectLock(path: string): Promise<FoundLock> {
   const facts = await unlessMissing(stat(path))
   const bytes = facts && (await unlessMissing(readFile(path, 'utf8')))
   if (!facts || bytes === undefined) return { state: 'gone' }

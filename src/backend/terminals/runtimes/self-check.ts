@@ -111,7 +111,7 @@ const startFailures: Partial<Record<NodeJS.Platform | 'posix', Record<string, Ch
   win32: { EACCES: 'blocked', EPERM: 'blocked', ENOENT: 'blocked', UNKNOWN: 'blocked' },
 }
 
-export function classifyProbeFailure(run: ChildRun, platform: NodeJS.Platform): CheckFailureReason {
+function classifyProbeFailure(run: ChildRun, platform: NodeJS.Platform): CheckFailureReason {
   const { startError, endedBy, exitSignal } = run
   if (startError) {
     const reasons = startFailures[platform] ?? startFailures.posix

@@ -5,7 +5,7 @@ import { isPrivateFolder, isRealFolder, unlessMissing } from './files.ts'
 import { ownerMarkerName, writeOwnerMarker } from './owner-marker.ts'
 
 /** The shortest limit of a local socket's path among the systems that Orvane runs on. */
-export const maxSocketPathBytes = 103
+const maxSocketPathBytes = 103
 export const socketName = 's'
 const maxAttempts = 16
 

@@ -65,7 +65,7 @@ function packedPath(path: string, { encoding, source }: PackedSource): string {
  * Shares the blocks on file systems that copy on write. Never a hard link: an update of the application would change the
  * published file with its own.
  */
-export const cloneFile: ClonePolicy = async (source, destination) => {
+const cloneFile: ClonePolicy = async (source, destination) => {
   const { COPYFILE_EXCL, COPYFILE_FICLONE_FORCE } = constants
   try {
     await copyFile(source, destination, COPYFILE_EXCL | COPYFILE_FICLONE_FORCE)
