@@ -15,9 +15,6 @@ import { acceptsGzip } from './gzip.ts'
 const compressedFromBytes = 1024
 const compress = promisify(gzip)
 
-/** Raised when the body of a request is not valid JSON. */
-export { RequestBodyError as InvalidRequestJsonError } from '#contract/requests/http.ts'
-
 export async function sendJson(
   response: ServerResponse,
   value: unknown,
