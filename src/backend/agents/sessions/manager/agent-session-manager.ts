@@ -1,0 +1,133 @@
+import { submitStagedTerminalPrompt } from './delivery/staged-prompts.ts'
+import { cancel, interruptAndSend, sendPrompt } from './delivery/send-prompt.ts'
+import { readInboxNow } from './delivery/inbox-delivery.ts'
+import { answerPermission } from './delivery/permission-answers.ts'
+import { markSessionRead, markSessionUnread } from './delivery/read-marks.ts'
+import {
+  getSessionHistory,
+  getSessionHistoryAround,
+  getSessionHistoryEarlier,
+  getSubagentHistory,
+  readWholeTranscript,
+} from './history/session-history.ts'
+import { continueSessionAs } from './limits/account-moves.ts'
+import {
+  cancelContinueAfterReset,
+  continueSessionAfterReset,
+  deliverContinuationsAfterReset,
+} from './limits/reset-waits.ts'
+import { keepRetryingTurn, retryTurnNow, stopTurnRetry } from './limits/turn-retries.ts'
+import type { ManagerContext } from './manager-context.ts'
+import { continueConversation, discardImportedSession } from './naming/bind-conversation.ts'
+import { startPanelSession, unattendedSignInBlock } from './naming/panel-chats.ts'
+import { pasteReference } from './naming/references.ts'
+import { renameSession } from './naming/rename-session.ts'
+import { setSessionConfigOption, setSessionMode } from './options/live-overrides.ts'
+import { setSessionMcpServer } from './options/mcp-switches.ts'
+import { requestReconnect } from './reconnect/reconnect-session.ts'
+import { restartSession } from './reconnect/restart-session.ts'
+import { rewindSession } from './reconnect/rewind-session.ts'
+import { switchSessionStrategy } from './reconnect/switch-strategy.ts'
+import {
+  findSessionRecord,
+  getLiveSessionsForWorktree,
+  listSessions,
+  listTaskSessions,
+  sessionsStillInWorktree,
+} from './records/session-records.ts'
+import { recoverOrbiterSessions } from './recovery/orbiter-recovery.ts'
+import { beginShutdown, detachOrbitersForShutdown, endOrbitersForShutdown, terminateAll } from './recovery/shutdown.ts'
+import { closeSession, listArchivedSessions } from './removal/archive-session.ts'
+import { deleteSession } from './removal/delete-session.ts'
+import { stopSession, stopTaskAgents, terminate } from './removal/end-session.ts'
+import { accountRemovalImpact, removeAccountSessions } from './removal/remove-account.ts'
+import { closeUntrackedAgentTerminals, removeRepositorySessions } from './removal/remove-repository.ts'
+import { startSession } from './start/start-session.ts'
+import { noteSignInRecovered } from './start/recovered-sign-in.ts'
+import { resumeAnyway } from './stopping/unconfirmed-stops.ts'
+
+/**
+ * All that others may ask of the manager. To add an operation, export a function from the folder of its subject that
+ * takes the `ManagerContext` first, and name it here.
+ */
+const operations = {
+  startSession,
+  startPanelSession,
+  unattendedSignInBlock,
+  continueConversation,
+  noteSignInRecovered,
+
+  sendPrompt,
+  interruptAndSend,
+  cancel,
+  submitStagedTerminalPrompt,
+  pasteReference,
+  answerPermission,
+  readInboxNow,
+  markSessionRead,
+  markSessionUnread,
+  renameSession,
+
+  reconnectSession: requestReconnect,
+  resumeAnyway,
+  restartSession,
+  rewindSession,
+  switchSessionStrategy,
+
+  setSessionMode,
+  setSessionConfigOption,
+  setSessionMcpServer,
+
+  continueSessionAs,
+  continueSessionAfterReset,
+  cancelContinueAfterReset,
+  deliverContinuationsAfterReset,
+  retryTurnNow,
+  keepRetryingTurn,
+  stopTurnRetry,
+
+  stopSession,
+  stopTaskAgents,
+  terminate,
+  closeSession,
+  deleteSession,
+  discardImportedSession,
+  removeRepositorySessions,
+  closeUntrackedAgentTerminals,
+  accountRemovalImpact,
+  removeAccountSessions,
+
+  listSessions,
+  listTaskSessions,
+  listArchivedSessions,
+  findSessionRecord,
+  getLiveSessionsForWorktree,
+  sessionsStillInWorktree,
+  getSessionHistory,
+  getSessionHistoryEarlier,
+  getSessionHistoryAround,
+  getSubagentHistory,
+  readWholeTranscript,
+
+  recoverOrbiterSessions,
+  beginShutdown,
+  detachOrbitersForShutdown,
+  endOrbitersForShutdown,
+  terminateAll,
+}
+
+type Operations = typeof operations
+type WithContext<Operation> = Operation extends (context: ManagerContext, ...args: infer Args) => infer Answer
+  ? (...args: Args) => Answer
+  : never
+
+/** Owns every agent session of the profile. Whatever else wants something of a session asks here. */
+export type AgentSessionManager = { readonly [Name in keyof Operations]: WithContext<Operations[Name]> }
+
+export function bindOperations(context: ManagerContext): AgentSessionManager {
+  const bound = Object.entries(operations).map(([name, operation]) => [
+    name,
+    (...args: unknown[]) => (operation as (...all: unknown[]) => unknown)(context, ...args),
+  ])
+  return Object.fromEntries(bound) as AgentSessionManager
+}

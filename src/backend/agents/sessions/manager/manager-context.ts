@@ -1,0 +1,70 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import type { ChatSessionServices } from '#backend/agents/sessions/chat/session-services.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
+import type { TranscriptSearch } from '#backend/storage/search/transcript-search.ts'
+import type { OrbiterLifecycle } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
+import type { ManagerLimits } from './manager-limits.ts'
+import type { ManagerMemory } from './manager-memory.ts'
+import type { ObservedConversations } from './ports/observed-conversations.ts'
+import type { SessionInbox } from './ports/session-inbox.ts'
+import type { SessionPlaces } from './ports/session-places.ts'
+import type { TerminalAgents } from './ports/terminal-agents.ts'
+import type { TranscriptFeeds } from './ports/transcript-feeds.ts'
+import type { LiveSessionRegistry } from './registry/live-sessions.ts'
+import type { SessionRosterBroadcaster } from './registry/roster.ts'
+import type { SessionOperationRegistry } from './registry/session-operations.ts'
+
+/**
+ * What every function of this folder works with: the first argument of each. Functions call each other directly; what
+ * one of them keeps between calls lies in `memory`.
+ *
+ * After every wait a function asks whether it may go on: `mayGoOn` in `ownership.ts`.
+ */
+export interface ManagerContext extends ManagerServices {
+  limits: ManagerLimits
+  /** The sessions that have an object now. All others are known by their stored row alone. */
+  live: LiveSessionRegistry
+  operations: SessionOperationRegistry
+  roster: SessionRosterBroadcaster
+  memory: ManagerMemory
+}
+
+/** The services that the manager stands on. */
+export interface ManagerServices {
+  db: AppDatabase
+  events: BackendEventEmitter
+  logger: ScopedLogger
+  launching: AgentLaunching
+  /** Handed to every chat session. */
+  chat: ChatSessionServices
+  /** Absent: agents end with the back end. */
+  orbiters?: OrbiterLifecycle
+  places: SessionPlaces
+  terminals: TerminalAgents
+  observed: ObservedConversations
+  feeds: TranscriptFeeds
+  inbox: SessionInbox
+  search: SearchHooks
+  insights: InsightsHooks
+  /** How urgently the user's approval is waited for. */
+  awaitingApprovalOf(sessionId: string): string | undefined
+  track(event: UsageEventName, data: UsageEventData): void
+  /** Sees every update before it is stored. */
+  observeUpdate?(sessionId: string, update: SessionUpdate, at: string): void
+  /** Learns that tasks were archived, once the list without their sessions is due. */
+  onTasksArchived?(taskIds: string[]): unknown
+  /** What is known of the prompt cache that the session's account has with its agent. */
+  promptCacheOf?(record: SessionRecord): unknown
+}
+
+export type SearchHooks = Pick<
+  TranscriptSearch,
+  'turnLanded' | 'logRewritten' | 'logCleared' | 'beforeSessionsDeleted' | 'bindTerminalConversation'
+>
+export type InsightsHooks = Pick<InsightsService, 'turnCompleted' | 'beforeSessionsDeleted' | 'sessionLogRewritten'>

@@ -1,0 +1,40 @@
+import type { ManagerContext } from './manager-context.ts'
+import type { OperationKind } from './registry/session-operations.ts'
+import { SessionClosedError, ShuttingDownError } from './session-errors.ts'
+
+/**
+ * To be asked after every wait: the session is neither deleted nor in other hands, and the back end stays. `session` is
+ * the object that it had before the wait, undefined for none; `unless` names operations that make this one pointless.
+ */
+export function mayGoOn(
+  { live, operations, memory }: Pick<ManagerContext, 'live' | 'operations' | 'memory'>,
+  id: string,
+  session: object | undefined,
+  unless: readonly OperationKind[] = [],
+): boolean {
+  if (memory.isShuttingDown || operations.isDeleted(id)) return false
+  return live.get(id)?.session === session && !unless.some((kind) => operations.has(id, kind))
+}
+
+/** For whatever would start an agent. */
+export function assertMayStart(
+  { operations, memory }: Pick<ManagerContext, 'operations' | 'memory'>,
+  id: string,
+): void {
+  if (memory.isShuttingDown) throw new ShuttingDownError()
+  if (operations.isDeleted(id) || operations.fence.has(id)) throw new SessionClosedError()
+}
+
+/** Runs right after the current step, unless the back end is shutting down by then. */
+export function later(
+  { memory, logger }: Pick<ManagerContext, 'memory' | 'logger'>,
+  sessionId: string,
+  work: () => unknown,
+): void {
+  queueMicrotask(() => {
+    if (memory.isShuttingDown) return
+    void attempt(work).catch((err: unknown) => logger.error('follow-up of a session failed', { sessionId, err }))
+  })
+}
+
+const attempt = async (work: () => unknown) => work()

@@ -1,0 +1,45 @@
+import type { SessionState } from '#common/session/state.ts'
+import type { InboxPointer } from '#backend/agents/sessions/chat/queue/prompt-sources.ts'
+import type { SessionFailure } from '#backend/agents/sessions/chat/session-callbacks.ts'
+
+/** Whether the inbox may wake the session now. */
+export type InboxWakeStatus = 'idle' | 'busy' | 'dormant' | 'external'
+
+/** How the inbox reaches sessions; the manager binds it. */
+export interface InboxWakePort {
+  status(sessionId: string): InboxWakeStatus
+  /** An empty prompt that makes the agent look at its inbox. */
+  sendPointer(sessionId: string): Promise<'released' | 'dispatched' | 'skipped' | (string & {})>
+}
+
+/** A session came to another state. */
+export interface SessionStateReport {
+  state: SessionState
+  turnFailure?: SessionFailure
+  /** Its rest is no news. */
+  landedQuietly: boolean
+}
+
+/** What the manager tells the inbox of sessions, and asks it. */
+export interface SessionInbox {
+  bindAgent(port: InboxWakePort): void
+  stateChanged(sessionId: string, report: SessionStateReport): void
+  /** The agent remembers nothing of what it was told. */
+  rearm(sessionId: string): void
+  newsCount(sessionId: string): number
+  unreadCount(sessionId: string): number
+  /** Asked when a prompt is written. */
+  pointerFor(sessionId: string): InboxPointer | undefined
+  told(sessionId: string, throughId: number): void
+  tellSender?(senderSessionId: string, targetSessionId: string, text: string): Promise<void>
+}
+
+export const noInbox: SessionInbox = {
+  bindAgent: () => {},
+  stateChanged: () => {},
+  rearm: () => {},
+  newsCount: () => 0,
+  unreadCount: () => 0,
+  pointerFor: () => undefined,
+  told: () => {},
+}

@@ -1,0 +1,27 @@
+/** Where sessions work: repositories, their worktrees and folders. */
+export interface SessionPlaces {
+  /** Throws for a repository that isn't known. */
+  repositoryRootPath(repoId: string): string
+  /** The id by which everyone knows the place. */
+  normalizeWorktreeId(repoId: string, worktreeId: string, worktreePath: string): string
+  isTrusted(repoId: string, worktreeId: string): boolean
+  /** The places of the task other than the session's own. */
+  additionalDirectories(taskId: string, worktreePath: string): string[]
+  /** Brings a worktree up to date before an agent works in it; undefined when there is nothing to do. */
+  catchUpWorktree?(request: CatchUpRequest): WorktreeCatchUp | undefined
+}
+
+export interface CatchUpRequest {
+  sessionId: string
+  taskId?: string
+  repoId: string
+  worktreeId: string
+  worktreePath: string
+  fetchIntent: unknown
+  note: 'before-start' | 'before-resume'
+}
+
+export interface WorktreeCatchUp {
+  outcome: Promise<{ moved?: unknown }>
+  abandon(): void
+}

@@ -1,0 +1,137 @@
+import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
+import type { SessionOrigin } from '#common/records/session-origin.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { SessionError, SessionRecord } from '#common/session/record.ts'
+import type { LaunchOverrides, StartSessionRequest } from '#common/session/start-request.ts'
+import type { SessionState } from '#common/session/state.ts'
+import { AdapterLaunchError } from '#backend/agents/launch/launch-errors.ts'
+import type { SessionFailure } from '#backend/agents/sessions/chat/session-callbacks.ts'
+import type { StopContext } from '../registry/live-sessions.ts'
+
+/** The live object of an agent program that runs in a terminal. */
+export interface TerminalAgentSession {
+  readonly id: string
+  readonly adapterId: string
+  readonly adapterName: string
+  readonly accountId: string | null
+  readonly taskId?: string
+  readonly repoId: string
+  readonly worktreeId: string
+  readonly worktreePath: string
+  readonly terminalId: string
+  /** The program's own id of its conversation. */
+  readonly platformSessionId?: string
+  readonly conversationScope?: string
+  readonly state: SessionState
+  readonly lastError?: SessionError
+  readonly turnFailure?: SessionFailure
+  readonly quietLanding: boolean
+  readonly overrides: LaunchOverrides
+  /** It shows a worker that the agent runs in the background. */
+  readonly isBackgroundAttached: boolean
+  /** What it does was seen, not guessed. */
+  readonly activityConfirmed: boolean
+  readonly process?: ProcessIdentity
+  readonly retainedPrompt?: { pasteOnly: boolean }
+  toRecord(): SessionRecord
+  markRead(): void
+  markUnread(): void
+  wakeForInbox(): Promise<string>
+  inboxWakeInFlight(): boolean
+}
+
+export interface StagedSubmission {
+  session: TerminalAgentSession
+  payload: { prompt: string; attachments?: PromptAttachment[] }
+  authoredPrompt: string
+  pasteOnly: boolean
+  continuation?: unknown
+}
+
+/** A message that waits until the person has cleared the terminal's input line. */
+export interface HeldTerminalSend {
+  senderAgentName?: string
+  prompt: string
+  attachmentNames: string[]
+  send(): Promise<void>
+  drop(): void
+}
+
+export interface TerminalLaunch {
+  sessionId: string
+  request: StartSessionRequest
+  /** The first that applies, in this order. */
+  kind: 'attach' | 'fork' | 'orbiter-reattach' | 'resume' | 'new'
+  resumeHandle?: string
+  attachHandle?: string
+  overrides?: LaunchOverrides
+  firstPrompt?: unknown
+}
+
+/** Agent programs that run in terminals. */
+export interface TerminalAgents {
+  launch(launch: TerminalLaunch): Promise<TerminalAgentSession>
+  stop(session: TerminalAgentSession, context: StopContext): Promise<boolean>
+  teardown(session: TerminalAgentSession, reason: 'stop' | 'relaunch'): Promise<void>
+  /** Says that its process ended for good. */
+  reportEnd(session: TerminalAgentSession): void
+  emitStateChanged(session: TerminalAgentSession): void
+  applyOverrides(session: TerminalAgentSession, overrides: LaunchOverrides): Promise<void>
+
+  send(
+    session: TerminalAgentSession,
+    prompt: string,
+    options: { attachments?: PromptAttachment[]; promptId: string; origin?: SessionOrigin; afterInterrupt?: boolean },
+  ): Promise<void>
+  interrupt(session: TerminalAgentSession): Promise<void>
+  stagedPromptAhead(session: TerminalAgentSession): 'none' | 'blocking' | (string & {})
+  stagesUnattendedPrompt(session: TerminalAgentSession): boolean
+  deliveryPending(session: TerminalAgentSession): boolean
+  firstTurnHold(sessionId: string): 'delivered' | 'held' | (string & {})
+  holdUnattendedSend(session: TerminalAgentSession, held: HeldTerminalSend, options: { atHead: boolean }): void
+  claimStagedTerminalPrompt(sessionId: string, expectedDeliveryId: string): StagedSubmission | 'released' | undefined
+  pasteStagedInput(session: TerminalAgentSession, payload: StagedSubmission['payload']): Promise<boolean>
+  settleStagedSubmission(session: TerminalAgentSession, succeeded: boolean): void
+  attachToTerminal(sessionId: string, attachments: PromptAttachment[]): Promise<boolean>
+  prefillTerminalInput(sessionId: string, text: string): Promise<boolean>
+
+  unconfirmedStopProof(session: TerminalAgentSession): { identity: ProcessIdentity } | undefined
+  retireUnconfirmedStop(session: TerminalAgentSession, proof: { identity: ProcessIdentity }): Promise<boolean>
+  hasPlatformSession(adapterId: string, conversationId: string): boolean
+  resumeDiscoveredSession(conversation: Record<string, unknown>): Promise<unknown>
+
+  quiesceLabelTimers(): void
+  markSessionsForShutdown(): void
+}
+
+/** For a back end that runs every agent as a chat. */
+export const noTerminalAgents: TerminalAgents = {
+  async launch({ request: { adapterId } }) {
+    throw new AdapterLaunchError(`${adapterId} cannot be started in a terminal here.`, 'launch_refused')
+  },
+  stop: async () => false,
+  teardown: async () => {},
+  reportEnd: () => {},
+  emitStateChanged: () => {},
+  applyOverrides: async () => {},
+  send: async () => {},
+  interrupt: async () => {},
+  stagedPromptAhead: () => 'none',
+  stagesUnattendedPrompt: () => false,
+  deliveryPending: () => false,
+  firstTurnHold: () => 'none',
+  holdUnattendedSend: () => {},
+  claimStagedTerminalPrompt: () => undefined,
+  pasteStagedInput: async () => false,
+  settleStagedSubmission: () => {},
+  attachToTerminal: async () => false,
+  prefillTerminalInput: async () => false,
+  unconfirmedStopProof: () => undefined,
+  retireUnconfirmedStop: async () => false,
+  hasPlatformSession: () => false,
+  async resumeDiscoveredSession() {
+    throw new AdapterLaunchError('Conversations of agent programs cannot be resumed here.', 'launch_refused')
+  },
+  quiesceLabelTimers: () => {},
+  markSessionsForShutdown: () => {},
+}

@@ -1,0 +1,129 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import { isRecord } from '#common/json/read.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+
+/** Tells everyone which sessions there are, and not more often than it helps. */
+export interface SessionRosterBroadcaster {
+  emitSessionsChanged(): void
+  /** Many requests within a short time give one announcement. */
+  requestSessionsChanged(): void
+  /** Announces once what the synchronous part of the job changes. */
+  withRosterHeld<T>(job: () => T): T
+  isTaskArchived(taskId: string): boolean
+  dispose(): void
+}
+
+export interface SessionRosterOptions {
+  events: BackendEventEmitter
+  logger: ScopedLogger
+  listSessions: () => SessionRecord[]
+  archivedTaskIds: Iterable<string>
+  onTasksArchived?: (taskIds: string[]) => unknown
+  delayMs: number
+}
+
+export function createSessionRoster(options: SessionRosterOptions): SessionRosterBroadcaster {
+  const { events, logger, listSessions, onTasksArchived, delayMs } = options
+  let archived = new Set(options.archivedTaskIds)
+  let revision = 0
+  let holds = 0
+  let isOwed = false
+  let timer: NodeJS.Timeout | undefined
+
+  function cancelTimer(): void {
+    clearTimeout(timer)
+    timer = undefined
+  }
+
+  function emitSessionsChanged(): void {
+    if (holds > 0) {
+      isOwed = true
+      return
+    }
+    cancelTimer()
+    revision++
+    events.emit('sessions-changed', listSessions())
+  }
+
+  /** For announcements that no caller could be told of. */
+  function tryEmit(): void {
+    try {
+      emitSessionsChanged()
+    } catch (err) {
+      logger.warn('coalesced roster broadcast failed', { err })
+    }
+  }
+
+  function requestSessionsChanged(): void {
+    timer ??= setTimeout(() => {
+      timer = undefined
+      tryEmit()
+    }, delayMs).unref()
+  }
+
+  /** The list hides the sessions of archived tasks. */
+  function followArchive(newlyArchived: string[], hasUnarchived: boolean): void {
+    if (newlyArchived.length > 0 && onTasksArchived) {
+      void followUp(() => onTasksArchived(newlyArchived), newlyArchived)
+    }
+    if (hasUnarchived) emitSessionsChanged()
+    else if (newlyArchived.length > 0) {
+      const before = revision
+      queueMicrotask(() => {
+        if (revision === before) tryEmit()
+      })
+    }
+  }
+
+  async function followUp(work: () => unknown, taskIds: string[]): Promise<void> {
+    try {
+      await work()
+    } catch (err) {
+      logger.warn('task archive follow-up failed', { err, taskIds })
+    }
+  }
+
+  const onTasks = (tasks: readonly unknown[]) => {
+    const before = archived
+    archived = new Set(tasks.filter(isTask).flatMap(({ id, status }) => (status === 'archived' ? [id] : [])))
+    const newlyArchived = [...archived].filter((id) => !before.has(id))
+    followArchive(newlyArchived, !before.isSubsetOf(archived))
+  }
+  const onTaskRows = (rows: readonly unknown[]) => {
+    const changed = rows.filter(isTask).filter(({ id, status }) => (status === 'archived') !== archived.has(id))
+    const newlyArchived = changed.flatMap(({ id, status }) => (status === 'archived' ? [id] : []))
+    for (const { id, status } of changed) {
+      if (status === 'archived') archived.add(id)
+      else archived.delete(id)
+    }
+    followArchive(newlyArchived, changed.length > newlyArchived.length)
+  }
+  events.on('tasks-changed', onTasks)
+  events.on('task-rows-changed', onTaskRows)
+
+  return {
+    emitSessionsChanged,
+    requestSessionsChanged,
+    withRosterHeld(job) {
+      holds++
+      try {
+        return job()
+      } finally {
+        holds--
+        if (holds === 0 && isOwed) {
+          isOwed = false
+          emitSessionsChanged()
+        }
+      }
+    },
+    isTaskArchived: (taskId) => archived.has(taskId),
+    dispose() {
+      cancelTimer()
+      events.off('tasks-changed', onTasks)
+      events.off('task-rows-changed', onTaskRows)
+    },
+  }
+}
+
+const isTask = (task: unknown): task is { id: string; status: unknown } => isRecord(task) && typeof task.id === 'string'

@@ -1,0 +1,163 @@
+import { createKeyedRunQueue, type KeyedRunQueue } from './run-queue.ts'
+
+/** What can be under way for a session, with what others may read of it. */
+export interface OperationExtras {
+  spawn: undefined
+  reconnect: undefined
+  /** A reconnect that was asked for and may still wait for its turn. */
+  'reconnect-request': undefined
+  stop: { hurry(): void }
+  archive: undefined
+  delete: { attachmentRoot?: string }
+  restart: undefined
+  fork: undefined
+  /** A prompt is being prepared for its session. */
+  'prompt-admission': undefined
+}
+export type OperationKind = keyof OperationExtras
+
+/** Jobs of one session that must not overlap. */
+export type GateJob = 'reconnect' | 'restart' | 'move'
+
+/**
+ * All that is under way for sessions, so that operations which wait can see each other. After every wait ask `owns` and
+ * `isDeleted` before going on: the session may be another one's by then.
+ *
+ * Work inside of `gate` must not wait for the gate, nor for a `reconnect-request` that may stand in it.
+ */
+export interface SessionOperationRegistry {
+  /** The result ends the record; false when a later operation of the kind has taken its place. */
+  track<Kind extends OperationKind>(
+    id: string,
+    kind: Kind,
+    completion: Promise<unknown>,
+    extra?: OperationExtras[Kind],
+  ): () => boolean
+  /** For operations that others see but never wait for. */
+  begin<Kind extends OperationKind>(id: string, kind: Kind, extra?: OperationExtras[Kind]): () => boolean
+  /** Whoever waits for it gets its outcome, a failure too. */
+  pending(id: string, kind: OperationKind): Promise<unknown> | undefined
+  has(id: string, kind: OperationKind): boolean
+  extra<Kind extends OperationKind>(id: string, kind: Kind): OperationExtras[Kind] | undefined
+  sessionsWith(kind: OperationKind): string[]
+  drop(id: string, kind: OperationKind): void
+  /** Completes when none of them is under way any more, however they ended. */
+  whenSettled(id: string, kinds: readonly OperationKind[]): Promise<void>
+
+  /** The object is the session's live one. */
+  owns(id: string, session: object): boolean
+  isDeleted(id: string): boolean
+  markDeleted(id: string): void
+  unmarkDeleted(id: string): void
+
+  /** While anybody holds the fence, the session is neither reconnected nor started again. */
+  readonly fence: SessionFence
+  readonly gate: KeyedRunQueue<GateJob>
+
+  requestStop(id: string): void
+  /** Tells whether a stop was asked for since. */
+  watchStops(id: string): StopWatch
+}
+
+export interface SessionFence {
+  hold(id: string, token: symbol): void
+  release(id: string, token: symbol): void
+  has(id: string): boolean
+  clear(id: string): void
+}
+
+export interface StopWatch {
+  stopped(): boolean
+  release(): void
+}
+
+interface Operation {
+  completion?: Promise<unknown>
+  extra?: unknown
+  /** Settles when the record goes, however the operation ended. */
+  gone: PromiseWithResolvers<void>
+}
+
+export function createSessionOperations({
+  findLive,
+}: {
+  findLive: (id: string) => object | undefined
+}): SessionOperationRegistry {
+  const operations = new Map<OperationKind, Map<string, Operation>>()
+  const deleted = new Set<string>()
+  const stopWatches = new Map<string, Set<{ stopped: boolean }>>()
+
+  const find = (id: string, kind: OperationKind) => operations.get(kind)?.get(id)
+
+  function remove(id: string, kind: OperationKind): void {
+    const ofKind = operations.get(kind)
+    ofKind?.get(id)?.gone.resolve()
+    ofKind?.delete(id)
+  }
+
+  function record(id: string, kind: OperationKind, operation: Omit<Operation, 'gone'>): () => boolean {
+    remove(id, kind)
+    const entry: Operation = { ...operation, gone: Promise.withResolvers() }
+    const ofKind = operations.get(kind) ?? new Map<string, Operation>()
+    operations.set(kind, ofKind.set(id, entry))
+    return () => {
+      const isCurrent = find(id, kind) === entry
+      if (isCurrent) remove(id, kind)
+      return isCurrent
+    }
+  }
+
+  return {
+    track: (id, kind, completion, extra) => record(id, kind, { completion, extra }),
+    begin: (id, kind, extra) => record(id, kind, { extra }),
+    pending: (id, kind) => find(id, kind)?.completion,
+    has: (id, kind) => find(id, kind) !== undefined,
+    extra: <Kind extends OperationKind>(id: string, kind: Kind) => find(id, kind)?.extra as OperationExtras[Kind],
+    sessionsWith: (kind) => [...(operations.get(kind)?.keys() ?? [])],
+    drop: remove,
+    async whenSettled(id, kinds) {
+      const current = () => kinds.flatMap((kind) => find(id, kind) ?? [])
+      for (let waiting = current(); waiting.length > 0; waiting = current()) {
+        await Promise.all(waiting.map(({ gone }) => gone.promise))
+      }
+    },
+
+    owns: (id, session) => findLive(id) === session,
+    isDeleted: (id) => deleted.has(id),
+    markDeleted: (id) => void deleted.add(id),
+    unmarkDeleted: (id) => void deleted.delete(id),
+
+    fence: createFence(),
+    gate: createKeyedRunQueue(),
+
+    requestStop(id) {
+      for (const watch of stopWatches.get(id) ?? []) watch.stopped = true
+    },
+    watchStops(id) {
+      const watch = { stopped: false }
+      const watches = stopWatches.get(id) ?? new Set()
+      stopWatches.set(id, watches.add(watch))
+      return {
+        stopped: () => watch.stopped,
+        release() {
+          watches.delete(watch)
+          if (watches.size === 0 && stopWatches.get(id) === watches) stopWatches.delete(id)
+        },
+      }
+    },
+  }
+}
+
+function createFence(): SessionFence {
+  const tokens = new Map<string, Set<symbol>>()
+  return {
+    hold: (id, token) => void tokens.set(id, (tokens.get(id) ?? new Set()).add(token)),
+    release(id, token) {
+      const held = tokens.get(id)
+      held?.delete(token)
+      if (held?.size === 0) tokens.delete(id)
+    },
+    has: (id) => tokens.has(id),
+    clear: (id) => void tokens.delete(id),
+  }
+}

@@ -1,0 +1,28 @@
+import type { ManagerContext } from '../manager-context.ts'
+import { unfinished } from '../unfinished.ts'
+
+/** What a person or a tool asks for: the agent ends, and the session stays. */
+export async function stopSession(
+  _context: ManagerContext,
+  _id: string,
+  _options: { force?: boolean; confirmHostAgentEnded?: boolean } = {},
+): Promise<void> {
+  return unfinished('stopSession')
+}
+
+/** Ends the process and lets go of the session's object. */
+export async function terminate(
+  _context: ManagerContext,
+  _id: string,
+  _options: { deleting?: boolean; shareClosingRoster?: boolean } = {},
+): Promise<void> {
+  return unfinished('terminate')
+}
+
+export async function stopTaskAgents(
+  _context: ManagerContext,
+  _taskIds: readonly string[],
+  _options: { exceptSessionId?: string } = {},
+): Promise<void> {
+  return unfinished('stopTaskAgents')
+}
