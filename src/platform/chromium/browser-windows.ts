@@ -29,6 +29,8 @@ const lookEveryMs = 5
 const blankPage = localOrigin + blankPagePath
 let lastNumber = 0
 
+export const nextBlankPage = () => `${blankPage}?${++lastNumber}`
+
 /** The windows of a running browser. None stays that was not asked for here. */
 export function watchBrowserWindows(browser: Browser, { onClosed, onStray }: BrowserWindowsOptions) {
   const { session } = browser
@@ -56,11 +58,12 @@ export function watchBrowserWindows(browser: Browser, { onClosed, onStray }: Bro
   session.send('Target.setDiscoverTargets', { discover: true }).catch(() => {})
 
   return {
-    async open(): Promise<OpenedWindow> {
-      const url = `${blankPage}?${++lastNumber}`
+    /** Given a page that opens with the browser, only waits for its window. */
+    async open(firstPage?: string): Promise<OpenedWindow> {
+      const url = firstPage ?? nextBlankPage()
       const { promise: appeared, resolve } = Promise.withResolvers<string>()
       expected.set(url, resolve)
-      browser.openWindow(url)
+      if (!firstPage) browser.openWindow(url)
       const targetId = await Promise.race([
         appeared,
         browser.ended.then(() => null),

@@ -24,6 +24,8 @@ export interface BrowserOptions {
   path: string
   profileFolder: string
   switches: string[]
+  /** Opens in an application window of its own while the browser starts. Without it no window opens. */
+  firstPage?: string | undefined
   env?: NodeJS.ProcessEnv
 }
 
@@ -53,9 +55,11 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
 
 type Attempt = { browser: Browser } | { reason: string; mayRetry: boolean }
 
-async function tryStart({ path, profileFolder, switches, env = process.env }: BrowserOptions): Promise<Attempt> {
+async function tryStart(options: BrowserOptions): Promise<Attempt> {
+  const { path, profileFolder, switches, firstPage, env = process.env } = options
+  const firstWindow = firstPage ? ['--test-type', `--app=${firstPage}`] : ['--no-startup-window']
   const profile = [`--user-data-dir=${profileFolder}`, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : [])]
-  const child = spawn(path, [...profile, ...steadySwitches, ...switches], {
+  const child = spawn(path, [...profile, ...steadySwitches, ...switches, ...firstWindow], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env,
     // A group of its own: Ctrl+C reaches us alone, and we end the browser in order.
@@ -128,10 +132,10 @@ async function tryStart({ path, profileFolder, switches, env = process.env }: Br
   }
 }
 
-/** A browser without windows, updates, questions or news. It ends when the connection to us does. */
+/** A browser that outlives its windows, without updates, questions or news. It ends when the connection to us does. */
 const steadySwitches = [
   '--remote-debugging-pipe',
-  '--no-startup-window',
+  '--keep-alive-for-test',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',

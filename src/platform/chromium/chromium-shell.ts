@@ -8,7 +8,7 @@ import { Events } from '../events.ts'
 import { createSecrets } from '../secrets.ts'
 import { localOrigin, type Shell } from '../shell.ts'
 import type { ShellWindow, WindowOptions } from '../window.ts'
-import { watchBrowserWindows, type OpenedWindow } from './browser-windows.ts'
+import { nextBlankPage, watchBrowserWindows, type OpenedWindow } from './browser-windows.ts'
 import { startBrowser, type Browser } from './browser.ts'
 import { ChromiumWindow } from './chromium-window.ts'
 import { chooseProfileFolder, findBrowser, readBrowserVersion } from './find-browser.ts'
@@ -68,15 +68,15 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     shutDown: stop,
   })
 
-  const start = () => {
-    running ??= run().catch((err: unknown) => {
+  const start = (firstPage?: string) => {
+    running ??= run(firstPage).catch((err: unknown) => {
       running = null
       throw err
     })
     return running
   }
 
-  const run = async (): Promise<Running> => {
+  const run = async (firstPage: string | undefined): Promise<Running> => {
     if (!browserPath) {
       throw new Error(
         'Orvane shows its windows with a browser and found none. Install Chromium, Chrome, Edge or Brave.',
@@ -87,6 +87,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       path: browserPath,
       profileFolder: chooseProfileFolder(browserPath, app.path('userData')),
       switches: [...switches, `--host-resolver-rules=${resolverRules(port)}`],
+      firstPage,
     })
     void browser.ended.then((reason) => {
       running = null
@@ -103,7 +104,15 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       },
       onStray: (url, openerId) => findWindow(openerId)?.page.reportOpened(url),
     })
-    const started: Running = { browser, openWindow: () => browserWindows.open() }
+    let first = firstPage ? browserWindows.open(firstPage) : null
+    const started: Running = {
+      browser,
+      openWindow() {
+        const opening = first ?? browserWindows.open()
+        first = null
+        return opening
+      },
+    }
     firstStart.resolve(started)
     return started
   }
@@ -159,7 +168,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     secrets: createSecrets({ folder: app.path('userData') }),
     open: createOpener(),
     async start({ background = false } = {}) {
-      await start()
+      await start(background ? undefined : nextBlankPage())
       if (background) return
       const opened = await openWindow()
       spare = { targetId: opened.targetId, opening: Promise.resolve(opened) }
