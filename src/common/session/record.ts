@@ -1,3 +1,6 @@
+import type { SessionConfigOption } from './acp.ts'
+import type { ExposedAttention } from './attention.ts'
+import type { LaunchOverrides } from './start-request.ts'
 import type { SessionState, SessionStrategy } from './state.ts'
 
 /** The snake-case codes by which a failed launch or stop travels. */
@@ -41,12 +44,17 @@ export interface SessionRecord {
   strategy: SessionStrategy
   accountId: string | null
   taskId?: string
+  /** `panel`: a chat of the docked assistant. */
+  scope?: 'panel'
   repoId: string
   worktreeId: string
   worktreePath: string
   homeKind?: 'folder' | 'task-folder' | (string & {})
   label: string
+  /** Of a session without a live object: `terminated`, `errored`, `spawning` while its agent is found again, else `disconnected`. */
   state: SessionState
+  /** What a session without a live object was doing last. */
+  lastState?: SessionState
   /** Milliseconds. */
   lastStateChangeAt?: number
   createdAt: string
@@ -63,6 +71,35 @@ export interface SessionRecord {
   retrying?: unknown
   turnRetry?: PendingTurnRetry
   turnRetryEnded?: EndedTurnRetry
+  /** A stop or a sleep is in flight. */
+  stopping?: true
+  archiving?: true
+  /** The agent is taken up again after its link broke. */
+  recoveryPhase?: 'reconnecting'
+
+  /** What waits for the user, oldest first. */
+  pendingRequests?: ExposedAttention[]
+  /** How many more there are that are not listed. */
+  morePendingRequests?: number
+  /** What an agent in a terminal is blocked on. */
+  blockedOn?: { kind: 'program' | ExposedAttention['kind']; reason?: string; requestId?: string }
+  /** The tool call that holds the current plan. */
+  planSourceId?: string
+  /** Work that goes on beside the turn. */
+  backgroundTasks?: BackgroundTask[]
+  /** Its last rest was no news. */
+  quietLanding?: true
+  /** Nobody can tell whether the agent in the terminal is at work. */
+  activityUnconfirmed?: true
+  terminalId?: string
+  /** The staged prompt of an agent in a terminal. */
+  terminalPromptDelivery?: unknown
+
+  /** As the agent offers and has them; only of live sessions. */
+  configOptions?: SessionConfigOption[]
+  availableModes?: AgentMode[]
+  currentModeId?: string
+
   /** Null when the session has no process; absent when that is unknown. */
   process?: { pid: number } | null
   external?: true
@@ -79,7 +116,8 @@ export interface SessionRecord {
   promptCache?: unknown
   lastUsage?: unknown
   usage?: unknown
-  overrides?: { mcpServers?: Record<string, boolean> }
+  /** Of a live session only the MCP switches: everything else stands in its options. */
+  overrides?: LaunchOverrides
   touchedWorktreeIds?: string[]
   inboxNews?: number
   inboxWakePausedAt?: string
@@ -98,22 +136,41 @@ export interface SessionRecord {
   resumableOnceWorktreeBack?: true
   /** The agent program's version, once it was asked. */
   cliVersion?: string
-  /** A stop or a sleep is in flight. */
-  windDown?: 'stopping' | 'sleeping'
 }
 
+export interface BackgroundTask {
+  taskId: string
+  description: string
+}
+
+/** A mode of an agent, as the Agent Client Protocol gives it. */
+export interface AgentMode {
+  id: string
+  name: string
+  description?: string | null
+}
+
+/** A failed turn is tried again after a while. */
 export interface PendingTurnRetry {
+  phase: 'pending'
+  /** From 1. */
   attempt: number
-  nextAt?: number
+  maxAttempts: number
+  /** ISO time. */
+  nextRetryAt: string
+  /** The family of the failure. */
+  kind?: string
+  /** It has failed often enough to tell the user. */
   stillFailing?: boolean
-  [member: string]: unknown
 }
 
 export interface EndedTurnRetry {
-  reason: string
+  reason: 'exhausted' | 'stopped' | 'restart' | 'limit' | 'message'
   tries: number
+  /** ISO time. */
   at: string
-  failure?: unknown
+  /** The family of the failure. */
+  failure?: string
 }
 
 /** Where the stored copy of a conversation lies from which the session resumes. */

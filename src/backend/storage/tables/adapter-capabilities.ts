@@ -1,15 +1,9 @@
 import { z } from 'zod'
 import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
+import type { AgentMode } from '#common/session/record.ts'
 import type { TableContext } from '../table-context.ts'
 import { createRecordTable, flag, json, nullable, oneOf, orElse, text } from './record-table.ts'
-
-/** A mode of an agent, as the Agent Client Protocol gives it. */
-export interface AgentMode {
-  id: string
-  name: string
-  description?: string | null
-}
 
 /** What an agent offers before a session of it runs. */
 export interface AdapterCapabilities {

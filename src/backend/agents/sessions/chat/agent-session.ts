@@ -2,6 +2,7 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { PlanDecision } from '#backend/agents/adapters/members/chat.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { PromptDroppedUpdate, SessionUpdate } from '#common/session/updates.ts'
 import { DirectTransport } from '#backend/agents/sessions/acp/direct-transport.ts'
 import type { NativeHookRunChange, NativeHookRunEvent } from '#backend/agents/sessions/tracking/native-hook-runs.ts'
@@ -35,7 +36,7 @@ import { resolveElicitation, resolvePlanReview, type ElicitationDecision } from 
 import type { TransferredPrompt } from './queue/queued-prompt.ts'
 import { restoreQueue } from './queue/restored-queue.ts'
 import type { ChatLaunchOptions } from './session-launch.ts'
-import { toRecord, type LiveSessionRecord } from './session-record.ts'
+import { toRecord } from './session-record.ts'
 import { initializeSession } from './agent/start-up.ts'
 import { setState } from './state-changes.ts'
 import { ChatSession, type ChatSessionOptions } from './state.ts'
@@ -209,7 +210,7 @@ export class AcpAgentSession extends ChatSession {
 
   /* What others see of it */
 
-  toRecord(): LiveSessionRecord {
+  toRecord(): SessionRecord {
     return toRecord(this)
   }
 

@@ -1,25 +1,9 @@
 import type { SessionRecord } from '#common/session/record.ts'
-import type { BackgroundTask } from '#backend/agents/sessions/tracking/background-work.ts'
-import type { ExposedAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
 import { hasAgentProcess } from './agent/liveness.ts'
 import { isBusy } from './stream.ts'
 import type { ChatSession } from './state.ts'
 
-/** What only a live session can tell. */
-export interface LiveSessionRecord extends SessionRecord {
-  /** Questions that wait for the user, oldest first. */
-  pendingRequests?: ExposedAttention[]
-  /** Further ones that are not listed. */
-  morePendingRequests?: number
-  /** The tool call that holds the current plan. */
-  planSourceId?: string
-  backgroundTasks?: BackgroundTask[]
-  /** Its last rest was no news. */
-  quietLanding?: true
-  recoveryPhase?: 'reconnecting'
-}
-
-export function toRecord(session: ChatSession): LiveSessionRecord {
+export function toRecord(session: ChatSession): SessionRecord {
   const { lastSentAt, lastReceivedAt, customLabel, taskId, state, retrying, orbiterStatus } = session
   const { listed, more } = session.pendingAttention.exposed()
   const backgroundTasks = session.tracker.backgroundTasks()
@@ -28,6 +12,7 @@ export function toRecord(session: ChatSession): LiveSessionRecord {
   const pid = pidOf(session)
   const optional = {
     taskId,
+    scope: session.descriptor.scope,
     lastError: session.lastError && { code: 'program_error', ...session.lastError },
     lastStopReason: session.lastStopReason,
     lastStoppedBy: session.stoppedBy,
@@ -38,6 +23,7 @@ export function toRecord(session: ChatSession): LiveSessionRecord {
     promptCache: Object.keys(session.promptCache).length > 0 ? session.promptCache : undefined,
     usage: session.usage,
     cliVersion: session.cliVersion,
+    currentModeId: session.currentModeId,
     planSourceId: planSourceId ?? undefined,
     recoveryPhase: session.recoveryPhase,
     lastSentAt: isoOf(lastSentAt),
@@ -61,6 +47,8 @@ export function toRecord(session: ChatSession): LiveSessionRecord {
     resumeSourceSelectionAvailable: false,
     otherResumeCopyAvailable: false,
     ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value !== undefined)),
+    ...(session.configOptions.length > 0 && { configOptions: session.configOptions }),
+    ...(session.availableModes.length > 0 && { availableModes: session.availableModes }),
     ...(listed.length > 0 && { pendingRequests: listed }),
     ...(more > 0 && { morePendingRequests: more }),
     ...(backgroundTasks.length > 0 && { backgroundTasks }),

@@ -3,7 +3,7 @@ import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-a
 import type { AcpExtensions } from '#backend/agents/adapters/members/chat.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
-import type { AgentMode } from '#backend/storage/tables/adapter-capabilities.ts'
+import type { AgentMode } from '#common/session/record.ts'
 import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
 import type { AgentRetry } from '#common/agents/retry-notice.ts'

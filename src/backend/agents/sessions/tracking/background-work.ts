@@ -1,3 +1,4 @@
+import type { BackgroundTask } from '#common/session/record.ts'
 import {
   nativeHookRunKey,
   reduceNativeHookRun,
@@ -21,11 +22,6 @@ export interface BackgroundWorkEntry {
   agent: boolean
   /** It belongs to the host's own household, so it neither holds a turn nor counts as work. */
   ambient: boolean
-  description: string
-}
-
-export interface BackgroundTask {
-  taskId: string
   description: string
 }
 

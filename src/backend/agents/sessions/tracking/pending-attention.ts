@@ -1,42 +1,8 @@
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
-import type { PermissionOption, ToolCallUpdate, ToolKind } from '#common/session/acp.ts'
+import type { PermissionOption, ToolCallUpdate } from '#common/session/acp.ts'
+import type { AttentionItem, ExposedAttention, PermissionAttention } from '#common/session/attention.ts'
 import { clipText } from '../content/clip-text.ts'
 import { toolDisplayTitle } from '../content/tool-title.ts'
-
-export interface PermissionAttention {
-  kind: 'permission'
-  requestId: string
-  toolCallId: string
-  title: string
-  /** What the tool is given; empty when the title says it already. */
-  detail: string
-  description?: string
-  toolKind?: ToolKind
-  options: Pick<PermissionOption, 'optionId' | 'name' | 'kind'>[]
-}
-
-export interface QuestionAttention {
-  kind: 'question'
-  requestId: string
-  summary: string
-}
-
-export interface PlanAttention {
-  kind: 'plan'
-  requestId: string
-  /** The tool call that holds the plan. */
-  sourceId: string
-  summary: string
-}
-
-/** Something that an agent waits for the user to decide. */
-export type AttentionItem = PermissionAttention | QuestionAttention | PlanAttention
-
-export type ExposedAttention = AttentionItem & {
-  source: 'acp'
-  /** The request outlived a restart of the back end. */
-  restored?: true
-}
 
 const maxExposed = 5
 const maxTitleLength = 300

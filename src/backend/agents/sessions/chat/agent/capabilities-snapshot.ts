@@ -1,5 +1,6 @@
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import type { AdapterCapabilities, AgentMode } from '#backend/storage/tables/adapter-capabilities.ts'
+import type { AgentMode } from '#common/session/record.ts'
+import type { AdapterCapabilities } from '#backend/storage/tables/adapter-capabilities.ts'
 import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
 import type { ChatSession } from '../state.ts'
 

@@ -1,0 +1,37 @@
+import type { PermissionOption, ToolKind } from './acp.ts'
+
+export interface PermissionAttention {
+  kind: 'permission'
+  requestId: string
+  toolCallId: string
+  title: string
+  /** What the tool is given; empty when the title says it already. */
+  detail: string
+  description?: string
+  toolKind?: ToolKind
+  options: Pick<PermissionOption, 'optionId' | 'name' | 'kind'>[]
+}
+
+export interface QuestionAttention {
+  kind: 'question'
+  requestId: string
+  summary: string
+}
+
+export interface PlanAttention {
+  kind: 'plan'
+  requestId: string
+  /** The tool call that holds the plan. */
+  sourceId: string
+  summary: string
+}
+
+/** Something that an agent waits for the user to decide. */
+export type AttentionItem = PermissionAttention | QuestionAttention | PlanAttention
+
+export type ExposedAttention = AttentionItem & {
+  /** `acp`: the session's own request. `hook`: seen through the hooks of an agent in a terminal. */
+  source: 'acp' | 'hook'
+  /** The request outlived a restart of the back end. */
+  restored?: true
+}
