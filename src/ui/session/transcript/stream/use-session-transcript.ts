@@ -1,0 +1,63 @@
+import { skipToken, useQuery, type UseQueryResult } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { shownRows, steadyRows, transcriptToolCalls } from './shown-rows.ts'
+import {
+  createEmptySessionStream,
+  type AnchoredTranscriptView,
+  type SessionStreamState,
+  type TranscriptViewModel,
+} from './stream-state.ts'
+import { useSessionViewAnchor } from './view-anchor.ts'
+
+export interface SessionStreamOptions {
+  /** False in a view that nobody sees. */
+  enabled?: boolean
+}
+
+/**
+ * Reads a session's stream and keeps it up to date while the component is there. With `select` the component is drawn
+ * anew only when the selected part is another one: `useSessionStream(id, (stream) => stream.queuedPrompts)`.
+ */
+export function useSessionStream<Part = SessionStreamState>(
+  sessionId: string,
+  select?: (stream: SessionStreamState) => Part,
+  { enabled = true }: SessionStreamOptions = {},
+): UseQueryResult<Part> {
+  return useQuery<SessionStreamState, Error, Part>({
+    queryKey: queryKeys.sessionStream(sessionId),
+    queryFn: skipToken,
+    enabled,
+    select,
+  })
+}
+
+const emptyStream = createEmptySessionStream()
+
+/** The rows of a session: live, or the stretch of older history that the person has opened. */
+export function useSessionTranscript(sessionId: string, options?: SessionStreamOptions): TranscriptViewModel {
+  const { data: live = emptyStream } = useSessionStream(sessionId, undefined, options)
+  const { data: anchored = null } = useQuery<AnchoredTranscriptView>({
+    queryKey: queryKeys.sessionStreamAnchored(sessionId),
+    queryFn: skipToken,
+  })
+  const pendingAnchor = useSessionViewAnchor(sessionId)
+
+  const { state } = anchored ?? { state: live }
+  const messages = useMemo(() => (anchored ? shownRows(state) : steadyRows(state)), [anchored, state])
+  const { deferredToolCalls } = state
+  const toolCalls = useMemo(() => transcriptToolCalls(messages, deferredToolCalls), [messages, deferredToolCalls])
+  return {
+    messages,
+    streamingPreview: anchored ? null : state.streamingPreview,
+    deferredToolCalls,
+    transcriptToolCalls: toolCalls,
+    droppedPromptReasons: state.droppedPromptIds,
+    codexSubagentThreads: state.codexSubagentThreads,
+    baseSeq: state.baseSeq ?? 0,
+    turnsBefore: state.turnsBefore ?? 0,
+    subagentSteps: state.subagentSteps,
+    anchored,
+    anchorSeq: anchored?.anchorSeq ?? pendingAnchor,
+  }
+}
