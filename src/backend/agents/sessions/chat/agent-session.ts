@@ -3,23 +3,21 @@ import type { PlanDecision } from '#backend/agents/adapters/members/chat.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionState } from '#common/session/state.ts'
 import type { PromptDroppedUpdate, SessionUpdate } from '#common/session/updates.ts'
 import { DirectTransport } from '#backend/agents/sessions/acp/direct-transport.ts'
 import type { NativeHookRunChange, NativeHookRunEvent } from '#backend/agents/sessions/tracking/native-hook-runs.ts'
 import { callAuthenticate, requireAgent } from './agent/agent-calls.ts'
 import { getCapabilitiesSnapshot, type CapabilitiesSnapshot } from './agent/capabilities-snapshot.ts'
-import {
-  noteSubagentHook,
-  probeableOutputPaths,
-  reconcileDeferredWork,
-  type OutputChecker,
-} from './work/deferred-work.ts'
+import { probeableOutputPaths, reconcileDeferredWork } from './work/reconcile.ts'
+import { endSubagentRun, noteSubagentHook } from './work/subagent-runs.ts'
+import type { OutputChecker } from './watchdog/output-liveness.ts'
 import { inboxWakeAfterFailure, inboxWakeState } from './queue/inbox-readiness.ts'
 import { createInjectedBlocks } from './queue/injected-sources.ts'
 import { hasScheduledWork, keepAwakeForIdleCompaction } from './work/keep-awake.ts'
 import { agentProcessStartedAt, hasAgentProcess, probeAgent } from './agent/liveness.ts'
 import { parkMcpForDrain, type McpParking } from './orbiter/mcp-forwarder.ts'
-import { reapplyMcp } from './options/mcp-servers.ts'
+import { reapplyMcp } from './options/mcp-reapply.ts'
 import { detachOrbiter, stopOrbiter, type StopOrbiterOptions } from './orbiter/orbiter-hosting.ts'
 import { resolvePermission } from './questions/permissions.ts'
 import { applyConfigOption, sendMode } from './options/picks.ts'
@@ -32,7 +30,8 @@ import {
   retireHeldPrompts,
   reviveHeldPrompts,
 } from './queue/prompt-queue.ts'
-import { resolveElicitation, resolvePlanReview, type ElicitationDecision } from './questions/questions.ts'
+import { resolveElicitation, type ElicitationDecision } from './questions/elicitations.ts'
+import { resolvePlanReview } from './questions/plan-reviews.ts'
 import type { TransferredPrompt } from './queue/queued-prompt.ts'
 import { restoreQueue } from './queue/restored-queue.ts'
 import type { ChatLaunchOptions } from './session-launch.ts'
@@ -40,7 +39,7 @@ import { toRecord } from './session-record.ts'
 import { initializeSession } from './agent/start-up.ts'
 import { setState } from './state-changes.ts'
 import { ChatSession, type ChatSessionOptions } from './state.ts'
-import { emitUpdate, publishState } from './stream.ts'
+import { emitUpdate, isOver, publishState } from './stream.ts'
 import { runSubagentStop } from './work/subagent-relay.ts'
 import { terminate, type TerminateOptions } from './agent/termination.ts'
 import { tryFetchTitle } from './agent/titles.ts'
@@ -235,6 +234,10 @@ export class AcpAgentSession extends ChatSession {
     return agentProcessStartedAt(this)
   }
 
+  getLiveness(): { state: SessionState } {
+    return { state: this.state }
+  }
+
   async probe(): Promise<'alive' | 'dead' | 'unknown'> {
     return probeAgent(this)
   }
@@ -285,6 +288,15 @@ export class AcpAgentSession extends ChatSession {
 
   noteSubagentHook(child: { adapterId: string; adapterName: string }, event: NativeHookRunEvent): NativeHookRunChange {
     return noteSubagentHook(this, child, event)
+  }
+
+  /** Hook events of child agent programs are told to this session. */
+  followsSubagents(): boolean {
+    return this.ready && !this.ephemeralProbe && !isOver(this.state)
+  }
+
+  endSubagentRun(adapterId: string, conversationId: string): void {
+    endSubagentRun(this, adapterId, conversationId)
   }
 
   runSubagentStop(toolCallId: string, sendStopMessage: () => void): ReturnType<typeof runSubagentStop> {

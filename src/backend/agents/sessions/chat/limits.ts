@@ -13,6 +13,15 @@ export const defaultChatLimits = {
   planUsageMs: 15_000,
   /** Between two reads of a conversation's title. */
   titleRetryMs: 10_000,
+  /** For an agent to tell where a message for one of its sub-agents goes. */
+  subagentAddressMs: 15_000,
+  idleCompactionMs: 5000,
+  scheduledWorkMs: 5000,
+  /** After this long without a sign, work that holds a turn counts as gone. */
+  subagentSilenceMs: 30 * 60_000,
+  hostTurnSilenceMs: 30 * 60_000,
+  /** The same for work in the background, of which nobody can tell whether it still runs. */
+  backgroundBackstopMs: 60 * 60_000,
 }
 
 export type ChatLimits = typeof defaultChatLimits

@@ -24,9 +24,11 @@ export interface ChatSessionServices extends Pick<
   workspaceMcp?: WorkspaceMcp
   nativeHooks?: NativeHooks
   /** Variables that every agent is started with, such as those that name its session. */
-  agentEnvironment?(session: AgentPlace): Environment
+  agentEnvironment?(session: AgentPlace & { originRunId: string }): Environment
   /** A pull request that a line of the agent's error output tells of. */
   parseCodeChangePublished?(line: string): PublishedCodeChange | undefined
+  /** The folder is trusted in Orvane itself. */
+  preTrusts?(folder: string): boolean
   /** Where the user of a panel chat is, as a block for the prompt. */
   panelLocationBlock?(sessionId: string): string | undefined
   /** Remembers, for the inbox, how far the agent was told of it. */

@@ -13,6 +13,7 @@ import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { SessionState } from '#common/session/state.ts'
 import type { AcpClient } from '#backend/agents/sessions/acp/acp-client.ts'
 import type { AgentTransport } from '#backend/agents/sessions/acp/agent-transport.ts'
+import { AskUserQuestionTracer } from '#backend/agents/sessions/content/ask-user-question.ts'
 import type { AgentPromptSupport } from '#backend/agents/sessions/content/content-blocks.ts'
 import { ElicitationGate } from '#backend/agents/sessions/content/elicitation-gate.ts'
 import type { LegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
@@ -30,6 +31,7 @@ import {
 import type { AgentProcess } from './agent/agent-process.ts'
 import { Gate } from './gate.ts'
 import { defaultChatLimits, type ChatLimits } from './limits.ts'
+import type { PendingPick, PickKey } from './options/reported-options.ts'
 import type { HeldPlanReview, OpenElicitation, OpenPermission } from './questions/open-requests.ts'
 import type { OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { HeldDuringStop } from './orbiter/held-during-stop.ts'
@@ -40,6 +42,7 @@ import type { RestoredSession, SessionLaunchDescriptor, SourceSession } from './
 import type { ChatSessionServices, PreparedNativeHookLaunch, WorkspaceMcpServer } from './session-services.ts'
 import type { BufferedUpdate } from './queue/steering-window.ts'
 import { publishState } from './stream.ts'
+import { noSubagentLinks, type SubagentLinks } from './work/subagent-links.ts'
 
 export interface ChatSessionOptions {
   /** A fresh one when absent. */
@@ -90,7 +93,7 @@ export class ChatSession {
   launchedAtGeneration = 0
   launchOverrides: LaunchOverrides = {}
   /** Tells apart the launches of one session. */
-  readonly originRunId: string = randomUUID()
+  originRunId: string = randomUUID()
   cliVersion: string | undefined
 
   /* The link to the agent */
@@ -235,8 +238,8 @@ export class ChatSession {
   titleFetchedAt: number | null = null
   titleFetchGaveUp = false
   titleRetryTimer: NodeJS.Timeout | undefined
-  /** Tool calls that the agent has not finished, by id. */
-  readonly toolCallsInFlight = new Set<string>()
+  /** Tool calls that the agent has not finished: id to title. */
+  readonly toolCallsInFlight = new Map<string, string>()
 
   /* Modes, models and options */
 
@@ -253,8 +256,7 @@ export class ChatSession {
   agentDefaultModeId: string | undefined
   agentDefaultConfigValues: Record<string, string | boolean> = {}
   legacyModelState: LegacyModelState | null = null
-  /** Values that were sent and not answered, by option id. */
-  readonly pendingPicks = new Map<string, string | boolean>()
+  readonly pendingPicks = new Map<PickKey, PendingPick>()
   inFlightModelPick: { value: string | boolean; settled: Promise<void> } | null = null
   modelPickGeneration = 0
   turnModelId: string | undefined
@@ -270,10 +272,12 @@ export class ChatSession {
   hostPushesRateLimits = false
   readonly tracker: BackgroundWorkTracker
   readonly backgroundWork: BackgroundToolCalls = new Map()
+  /** Sub-agents that hold the turn: the agent's id of the task to the tool call that stands for it. */
+  readonly heldSubagentTasks = new Map<string, string>()
   /** By tool call id. */
-  readonly heldSubagentTasks = new Map<string, unknown>()
   readonly subagentLastSeenAt = new Map<string, number>()
   unprobableWorkReported = false
+  subagentLinks: SubagentLinks = noSubagentLinks
 
   /* Questions to the user */
 
@@ -284,6 +288,7 @@ export class ChatSession {
   readonly elicitationRequests = new Map<string, OpenElicitation>()
   readonly heldPlanReviews = new Map<string, HeldPlanReview>()
   readonly planProposals = new PlanProposalTracker()
+  readonly questionTracer = new AskUserQuestionTracer()
   /** The request of the agent that is being handled, as the ledger knows it. */
   orbiterRequestId: string | undefined
   /** When that request came first, if an earlier back end had it already. */

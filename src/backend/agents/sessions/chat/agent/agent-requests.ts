@@ -5,7 +5,7 @@ import { finiteNumberOf, isRecord, textOf, type JsonRecord } from '#common/json/
 import type { AcpClientHandlers } from '#backend/agents/sessions/acp/client-handlers.ts'
 import { handleExtensionNotification, handleExtensionRequest } from '../work/extensions.ts'
 import { requestPermission } from '../questions/permissions.ts'
-import { askElicitation } from '../questions/questions.ts'
+import { askElicitation, declineUnshown } from '../questions/elicitations.ts'
 import { handleSessionUpdate } from './session-updates.ts'
 import { afterCommit, runEffect } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
@@ -18,9 +18,7 @@ export function createClient(session: ChatSession): AcpClientHandlers {
     requestPermission: (params) => requestPermission(session, params),
     async createElicitation(params) {
       if (params.mode === 'form' && isRecord(params.requestedSchema)) return askElicitation(session, params)
-      const reason = params.mode === 'form' ? 'invalid form payload' : 'unsupported mode'
-      logger.warn('elicitation declined unshown', { adapterId: session.adapterId, reason })
-      return { action: 'decline' }
+      return declineUnshown(session, params.mode === 'form' ? 'invalid form payload' : 'unsupported mode')
     },
     completeElicitation: () => logger.debug('completeElicitation: no-op'),
     readTextFile: (params) => readTextFile(session, params),

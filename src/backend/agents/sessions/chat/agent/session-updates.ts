@@ -4,7 +4,8 @@ import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import { sanitizeSessionUpdate } from '#backend/agents/sessions/content/sanitize-update.ts'
 import { noteDeferredWork } from '../work/deferred-work.ts'
 import { handleChildSessionUpdate, handleExtensionNotification } from '../work/extensions.ts'
-import { applyConfigState, lowerAgentPermissionsToOrgCap } from '../options/picks.ts'
+import { lowerAgentPermissionsToOrgCap } from '../options/organisation-cap.ts'
+import { applyConfigState, applyCurrentMode } from '../options/reported-options.ts'
 import { maybeHandOverParkedQueue } from '../queue/steering.ts'
 import { emitAgentOutput, emitUpdate, publishState } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
@@ -42,7 +43,9 @@ export function applySessionUpdate(session: ChatSession, update: AcpSessionUpdat
   if (session.inFlightPrompt && turnOutput.has(update.sessionUpdate)) session.inFlightPrompt.producedOutput = true
   followRetries(session, update)
   followFacts(session, update)
+  followHostTurn(session, update)
   noteDeferredWork(session, update, at)
+  traceQuestions(session, update)
   session.planProposals.observe(update)
   emitAgentOutput(session, { type: 'session_update', update }, at)
   followToolCalls(session, update)
@@ -56,7 +59,7 @@ function followFacts(session: ChatSession, update: AcpSessionUpdate): void {
       session.commandsTold.open()
       break
     case 'current_mode_update':
-      session.currentModeId = update.currentModeId
+      applyCurrentMode(session, update.currentModeId)
       break
     case 'config_option_update': {
       const before = session.configOptions
@@ -86,12 +89,27 @@ function followRetries(session: ChatSession, update: AcpSessionUpdate): void {
   publishState(session)
 }
 
+/** A turn of the host's own is news only when the agent says or does something in it. */
+function followHostTurn(session: ChatSession, { sessionUpdate }: AcpSessionUpdate): void {
+  if (!session.quietHostTurn) return
+  if (turnOutput.has(sessionUpdate)) session.quietHostTurn = null
+  else if (sessionUpdate === 'compaction_update') session.quietHostTurn.compacted = true
+}
+
+/** Some agents ask through a tool of their own, and such a question can get lost on its way. */
+function traceQuestions({ questionTracer, logger }: ChatSession, update: AcpSessionUpdate): void {
+  if (update.sessionUpdate === 'tool_call') questionTracer.noteToolCall(update)
+  if (update.sessionUpdate !== 'tool_call_update') return
+  const lost = questionTracer.noteToolCallUpdate(update)
+  if (lost) logger.warn('a question of the agent never reached the user', { ...lost })
+}
+
 const finished: ReadonlySet<unknown> = new Set(['completed', 'failed'])
 
 function followToolCalls(session: ChatSession, update: AcpSessionUpdate): void {
   if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
   const { toolCallsInFlight } = session
   if (finished.has(update.status)) toolCallsInFlight.delete(update.toolCallId)
-  else if (update.sessionUpdate === 'tool_call') toolCallsInFlight.add(update.toolCallId)
+  else if (update.sessionUpdate === 'tool_call') toolCallsInFlight.set(update.toolCallId, update.title)
   if (toolCallsInFlight.size === 0) maybeHandOverParkedQueue(session)
 }

@@ -1,6 +1,6 @@
 import { stopOrbiter } from '../orbiter/orbiter-hosting.ts'
 import { dropEntry, parkedPrompts, releaseSenders } from '../queue/prompt-queue.ts'
-import { sweepPendingAttention } from '../questions/questions.ts'
+import { sweepPendingAttention } from '../questions/sweep.ts'
 import { setState } from '../state-changes.ts'
 import { closeStream, isOver } from '../stream.ts'
 import type { ChatSession } from '../state.ts'

@@ -1,20 +1,74 @@
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
+import { scriptHostExecutable } from '#backend/agents/launch/script-host.ts'
+import { entryFile } from '#backend/foundation/entries.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { artifactsOptionId } from '../agent/capabilities-snapshot.ts'
+import { rebuildLaunchEnv } from '../agent/agent-launch.ts'
 import type { ChatSession } from '../state.ts'
+
+/** Under which agents know the workspace tools. */
+const workspaceServerName = 'orvane'
 
 /** The MCP servers that the agent is given, the workspace's own first. */
 export function getMcpServers(session: ChatSession): McpServer[] {
-  const { initializedAdapter: adapter, services, ephemeralProbe, launchEnv } = session
-  return [
+  const { initializedAdapter: adapter, services, ephemeralProbe, launchEnv, logger } = session
+  const others = [
     ...(adapter.additionalMcpServers?.(session.worktreePath) ?? []),
     ...services.launchMcp.serversFor(adapter, { isProbe: ephemeralProbe, env: launchEnv }),
   ]
+  if (!session.mcpServer) return others
+  const suppression = suppressionOf(session)
+  if (!suppression) return [workspaceMcpServer(session), ...others]
+  const { managedMcpPath } = suppression
+  logger.info('mcp-disabled: managed MCP config present', { adapterId: adapter.id, managedMcpPath })
+  return others
+}
+
+const suppressionOf = (session: ChatSession) =>
+  session.services.launchMcp.suppression(session.initializedAdapter, rebuildLaunchEnv(session))
+
+function workspaceMcpServer(session: ChatSession): McpServer {
+  const { mcpPort: port, mcpToken, mcpRevision, agentMcpCapabilities, orbiterBinding, logger } = session
+  const name = workspaceServerName
+  const url = `http://127.0.0.1:${port}/mcp`
+  // Another revision makes the agent ask for the tools anew.
+  const revision = mcpRevision > 0 ? String(mcpRevision) : undefined
+  if (agentMcpCapabilities.http) {
+    logger.info('mcp-transport', { transport: 'http', port })
+    const headers = [{ name: 'Authorization', value: `Bearer ${mcpToken}` }]
+    if (revision) headers.push({ name: 'X-Orvane-Mcp-Revision', value: revision })
+    return { type: 'http', name, url, headers }
+  }
+  const proxyPath = entryFile('mcp-proxy')
+  const { command, args } = orbiterBinding?.mcpProxy ?? { command: scriptHostExecutable(), args: [proxyPath] }
+  logger.info('mcp-transport', { transport: 'stdio-proxy', port, proxyPath: args[0] ?? command })
+  const env = [
+    { name: 'MCP_URL', value: url },
+    { name: 'MCP_TOKEN', value: mcpToken },
+  ]
+  if (revision) env.push({ name: 'ORVANE_MCP_REVISION', value: revision })
+  return { name, command, args: [...args], env }
 }
 
 /** Goes with every request that opens a conversation. */
-export function getSessionMeta(_session: ChatSession, _extraText?: string): Record<string, unknown> {
-  return {}
+export function getSessionMeta(session: ChatSession, extraText?: string): Record<string, unknown> {
+  const { initializedAdapter: adapter, services, artifactsOn, artifactsEnv, mcpServer } = session
+  const meta = adapter.acpSessionMeta?.({
+    settings: mcpSettingsOf(session),
+    ...(artifactsOn && { env: { ...artifactsEnv } }),
+    orgModeCap: services.organisation.modeCap(),
+  })
+  const needsInstructions = mcpServer && !adapter.instructionsReachModel && !suppressionOf(session)
+  const append = [needsInstructions && mcpServer.systemPrompt, extraText].filter(Boolean).join('\n\n')
+  return { ...meta, ...(append && { systemPrompt: { append } }) }
+}
+
+/** What the session's own MCP switches mean to the agent. */
+function mcpSettingsOf(session: ChatSession): unknown {
+  const { initializedAdapter: adapter, mcpSwitches, worktreePath: cwd } = session
+  const named = (isOn: boolean) => Object.keys(mcpSwitches).filter((name) => mcpSwitches[name] === isOn)
+  const switches = { serversOff: named(false), serversOn: named(true), toolsOff: [] }
+  return adapter.mcp?.overlay?.(switches, 'acp', { cwd, env: rebuildLaunchEnv(session) })
 }
 
 /** Whether the agent may publish artifacts is settled when it starts. */
@@ -23,9 +77,4 @@ export function decideArtifacts(
   { configOverrides, launchConfigOverrides }: LaunchOverrides,
 ): void {
   session.artifactsOn = (launchConfigOverrides?.[artifactsOptionId] ?? configOverrides?.[artifactsOptionId]) === true
-}
-
-/** Lets the agent take changed MCP servers while it runs. False when it can't, and the caller has to start it anew. */
-export function reapplyMcp(_session: ChatSession, _fallback: () => void): boolean {
-  return false
 }

@@ -1,61 +1,133 @@
-import type { SessionModeState } from '@agentclientprotocol/sdk/unstable'
-import type { SessionConfigOption } from '#common/session/acp.ts'
+import { recordOf } from '#common/json/read.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import type { LegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
+import { mergeLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
+import { readLegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
 import { requireAgent } from '../agent/agent-calls.ts'
+import { artifactsOptionId } from '../agent/capabilities-snapshot.ts'
+import { customRequestSender } from '../queue/steering.ts'
 import type { ChatSession } from '../state.ts'
 import { publishState } from '../stream.ts'
+import { findModeOption, findOption, type OptionValue } from './config-options.ts'
+import { lowerAgentPermissionsToOrgCap } from './organisation-cap.ts'
+import { applyConfigState, modeKey, showValue, type PendingPick, type PickKey } from './reported-options.ts'
 
-/** Takes over the modes that the agent offers. */
-export function applyModes(session: ChatSession, modes: SessionModeState | null | undefined): void {
-  if (!modes) return
-  session.availableModes = modes.availableModes
-  session.currentModeId = modes.currentModeId
-}
-
-/** Takes over the options that the agent reports, with their values. */
-export function applyConfigState(
-  session: ChatSession,
-  options?: SessionConfigOption[] | null,
-  legacyModel?: LegacyModelState,
-): void {
-  if (options) session.configOptions = options
-  if (legacyModel) session.legacyModelState = legacyModel
-}
-
-/** Sets what the launch asks for, as far as the agent offers it. */
-export async function applyOverrides(_session: ChatSession, _overrides: LaunchOverrides): Promise<void> {}
-
-/** Learns from the metadata of a turn which model answers it. */
-export function observeTurnModel(_session: ChatSession, _meta: unknown, _at: number): void {}
-
-/** The agent changed options by itself: none may exceed what the organisation allows. */
-export function lowerAgentPermissionsToOrgCap(_session: ChatSession, _previous: SessionConfigOption[]): void {}
-
-/** What the agent would do without the launch's own choices. */
-export function rememberAgentDefaults(session: ChatSession): void {
-  session.agentDefaultModeId = session.currentModeId
-  session.agentDefaultModelId = session.currentModelId
-  session.agentDefaultConfigValues = Object.fromEntries(
-    session.configOptions.map(({ id, currentValue }) => [id, currentValue]),
-  )
-}
+/** Sends the agent the modes, models and option values that somebody picks. */
 
 export async function sendMode(session: ChatSession, modeId: string): Promise<void> {
-  const { connection, acpSessionId } = requireAgent(session)
-  await connection.setSessionMode({ sessionId: acpSessionId, modeId })
-  session.currentModeId = modeId
-  publishState(session)
+  const { connection, acpSessionId: sessionId } = requireAgent(session)
+  const pick = beginPick(session, modeKey, modeId)
+  publishOptions(session)
+  let isTaken = false
+  try {
+    await connection.setSessionMode({ sessionId, modeId })
+    isTaken = true
+  } finally {
+    settlePick(session, modeKey, pick, isTaken)
+    if (!isTaken) publishOptions(session)
+  }
 }
 
-export async function applyConfigOption(
-  session: ChatSession,
-  configId: string,
-  value: string | boolean,
-): Promise<void> {
+/** The same model picked twice at a time is sent once. */
+export async function applyConfigOption(session: ChatSession, optionId: string, value: OptionValue): Promise<void> {
+  if (optionId === artifactsOptionId) throw new Error('The artifacts switch is applied by restarting the session')
+  if (optionId !== session.modelConfigId) return sendConfigOption(session, optionId, value)
+  if (session.inFlightModelPick?.value === value) return session.inFlightModelPick.settled
+  const settled = sendConfigOption(session, optionId, value)
+  const pick = { value, settled }
+  session.inFlightModelPick = pick
+  try {
+    await settled
+  } finally {
+    if (session.inFlightModelPick === pick) session.inFlightModelPick = null
+  }
+}
+
+async function sendConfigOption(session: ChatSession, optionId: string, value: OptionValue): Promise<void> {
   const { connection, acpSessionId: sessionId } = requireAgent(session)
-  const pick = typeof value === 'boolean' ? { type: 'boolean' as const, value } : { value }
-  const answer = await connection.setSessionConfigOption({ sessionId, configId, ...pick })
-  applyConfigState(session, answer.configOptions)
+  const previousOptions = session.configOptions
+  const previousTurnModel = session.turnModelId
+  const isModel = optionId === session.modelConfigId
+  if (isModel && value !== session.currentModelId) {
+    // What the agent still says of the running turn is about the model before.
+    session.modelPickGeneration++
+    session.turnModelId = undefined
+  }
+  const generation = session.modelPickGeneration
+  const pick = beginPick(session, optionId, value)
+  const typed = typeof value === 'boolean' ? { type: 'boolean' as const, value } : { value }
+  try {
+    const answer = await connection.setSessionConfigOption({ sessionId, configId: optionId, ...typed })
+    settlePick(session, optionId, pick, true)
+    applyConfigState(session, answer.configOptions, readLegacyModelState(recordOf(answer)?.models))
+  } catch (err) {
+    const isOlderAgent = isModel && typeof value === 'string' && session.legacyModelState !== null
+    if (!isOlderAgent || !(await trySetLegacyModel(session, value))) {
+      settlePick(session, optionId, pick, false)
+      if (session.modelPickGeneration === generation) session.turnModelId ??= previousTurnModel
+      publishOptions(session)
+      throw err
+    }
+    settlePick(session, optionId, pick, true)
+  }
+  publishOptions(session)
+  lowerAgentPermissionsToOrgCap(session, previousOptions)
+}
+
+const legacyModelMethods = ['session/set_model', 'session/select_model']
+const methodNotFound = -32601
+
+/** Sets the model for agents that know no option for it. False when the agent knows none of the older ways either. */
+async function trySetLegacyModel(session: ChatSession, modelId: string): Promise<boolean> {
+  const { acpSessionId: sessionId, connection, logger } = session
+  const send = customRequestSender(session)
+  if (!send || sessionId === undefined || connection?.signal.aborted !== false) return false
+  for (const method of legacyModelMethods) {
+    try {
+      const answer = await send(method, { sessionId, modelId })
+      const state = readLegacyModelState(recordOf(answer)?.models ?? answer)
+      const known = session.legacyModelState
+      applyConfigState(session, null, state ?? (known ? { ...known, currentModelId: modelId } : undefined))
+      return true
+    } catch (err) {
+      if (recordOf(err)?.code !== methodNotFound) {
+        logger.warn('trySetLegacyModel: method failed', { method, modelId, err })
+      }
+    }
+  }
+  return false
+}
+
+function beginPick(session: ChatSession, key: PickKey, value: OptionValue): PendingPick {
+  const { pendingPicks, configOptions, currentModeId } = session
+  const shown = key === modeKey ? currentModeId : findOption(configOptions, key)?.currentValue
+  // A pick on top of another one falls back to what the agent really has.
+  const earlier = pendingPicks.get(key)
+  const pick = { value, reported: earlier ? earlier.reported : shown }
+  pendingPicks.set(key, pick)
+  if (session.mcpReapplyPicks !== undefined) {
+    session.mcpReapplyPicks = mergeLaunchOverrides(session.mcpReapplyPicks ?? {}, overrideOf(session, key, value))!
+  }
+  showValue(session, key, value)
+  return pick
+}
+
+/** Shows what the agent has now, unless something else was picked since. */
+function settlePick(session: ChatSession, key: PickKey, pick: PendingPick, isTaken: boolean): void {
+  const latest = session.pendingPicks.get(key)
+  if (latest === pick) {
+    session.pendingPicks.delete(key)
+    if (!isTaken) showValue(session, key, pick.reported)
+  } else if (latest && isTaken) {
+    latest.reported = pick.value
+  }
+}
+
+function overrideOf({ modelConfigId, configOptions }: ChatSession, key: PickKey, value: OptionValue): LaunchOverrides {
+  if (key === modeKey || key === findModeOption(configOptions)?.id) return { modeId: String(value) }
+  return key === modelConfigId ? { modelId: String(value) } : { configOverrides: { [key]: value } }
+}
+
+function publishOptions(session: ChatSession): void {
+  session.transport.persistRecovery()
   publishState(session)
 }

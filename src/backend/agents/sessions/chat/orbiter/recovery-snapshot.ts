@@ -10,6 +10,7 @@ import { newTurn } from '../turn/turns.ts'
  * stored elsewhere; secrets are not stored at all.
  */
 const keptFields = [
+  'originRunId',
   'acpSessionId',
   'authMethods',
   'agentPromptSupport',
@@ -66,9 +67,9 @@ interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)
   ready: boolean
   turn: StoredTurn | null
   turnPromptIds: string[]
-  toolCallsInFlight: string[]
+  toolCallsInFlight: [string, string][]
   backgroundWork: [string, BackgroundToolCall][]
-  heldSubagentTasks: [string, unknown][]
+  heldSubagentTasks: [string, string][]
   work: BackgroundWorkSnapshot
 }
 
@@ -118,8 +119,8 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
   const { turn } = snapshot
   if (turn) session.inFlightPrompt = Object.assign(newTurn(turn.entry, turn.sentAt), turn, { isRecovered: true })
   session.turnPromptIds = new Set(snapshot.turnPromptIds)
-  for (const toolCallId of snapshot.toolCallsInFlight) session.toolCallsInFlight.add(toolCallId)
+  for (const [toolCallId, title] of snapshot.toolCallsInFlight) session.toolCallsInFlight.set(toolCallId, title)
   for (const [toolCallId, work] of snapshot.backgroundWork) session.backgroundWork.set(toolCallId, work)
-  for (const [toolCallId, task] of snapshot.heldSubagentTasks) session.heldSubagentTasks.set(toolCallId, task)
+  for (const [taskId, toolCallId] of snapshot.heldSubagentTasks) session.heldSubagentTasks.set(taskId, toolCallId)
   session.tracker.restore(snapshot.work)
 }

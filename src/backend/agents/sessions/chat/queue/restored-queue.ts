@@ -5,6 +5,7 @@ import { scheduleNext } from './prompt-dispatch.ts'
 import type { QueuedPromptEntry } from './queued-prompt.ts'
 import type { RestoredSession } from '../session-launch.ts'
 import type { ChatSession } from '../state.ts'
+import { resolveRelay } from '../work/subagent-relay.ts'
 
 /** Takes over the prompts that waited when the last object of the session ended. */
 export function restoreQueue(session: ChatSession, queuedPrompts: RestoredSession['queuedPrompts'] = []): void {
@@ -34,7 +35,11 @@ export function restoreQueue(session: ChatSession, queuedPrompts: RestoredSessio
 /** Lets the restored prompts have their turn, behind a turn that may still run. */
 export function scheduleRestored(session: ChatSession): void {
   // Whatever came since has somebody who waits for it, and its own place on the chain.
-  for (const { earlyDelivery } of session.pendingPrompts) if (!earlyDelivery) scheduleNext(session)
+  for (const entry of session.pendingPrompts) {
+    if (entry.earlyDelivery) continue
+    if (entry.relay) void resolveRelay(session, entry).then(() => scheduleNext(session))
+    else scheduleNext(session)
+  }
 }
 
 /** Stored prompts don't say that they are held; the log does, as long as it tells neither of their sending nor of their end. */

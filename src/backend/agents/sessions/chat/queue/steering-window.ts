@@ -1,6 +1,8 @@
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import { applySessionUpdate } from '../agent/session-updates.ts'
 import type { ChatSession } from '../state.ts'
+import { withWorkSettled } from '../work/deferred-work.ts'
+import { settleWorkTheHostNoLongerLists } from '../work/host-beats.ts'
 
 /** What the agent said while a prompt was being handed over. */
 export interface BufferedUpdate {
@@ -21,11 +23,14 @@ export function replayAcceptedSteeringUpdates(session: ChatSession, dispatch: ()
   apply(session, before)
   dispatch()
   apply(session, after)
+  settleWork(session)
 }
 
 /** Nothing was handed over after all. */
 export function flushSteeringWindow(session: ChatSession): void {
+  if (!session.steeringUpdateBuffer) return
   apply(session, takeBuffer(session))
+  settleWork(session)
 }
 
 function takeBuffer(session: ChatSession): BufferedUpdate[] {
@@ -38,4 +43,9 @@ const isEcho = (update: AcpSessionUpdate) => update.sessionUpdate === 'user_mess
 
 function apply(session: ChatSession, updates: BufferedUpdate[]): void {
   for (const { update, at } of updates) applySessionUpdate(session, update, at)
+}
+
+/** What the host listed meanwhile was ahead of the updates. */
+function settleWork(session: ChatSession): void {
+  withWorkSettled(session, () => settleWorkTheHostNoLongerLists(session))
 }

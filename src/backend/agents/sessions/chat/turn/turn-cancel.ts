@@ -1,7 +1,7 @@
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import { enqueuePrompt, type SendPromptOptions } from '../queue/prompt-dispatch.ts'
 import { parkedPrompts } from '../queue/prompt-queue.ts'
-import { sweepPendingAttention } from '../questions/questions.ts'
+import { sweepPendingAttention } from '../questions/sweep.ts'
 import type { EarlyDelivery, InFlightPrompt } from '../queue/queued-prompt.ts'
 import { isBusy } from '../stream.ts'
 import type { ChatSession } from '../state.ts'

@@ -1,4 +1,4 @@
-import { hasLiveDeferredWork } from '../work/deferred-work.ts'
+import { hasDetachedAgents, hasLiveDeferredWork } from '../work/deferred-work.ts'
 import type { FailedTurn, SessionFailure } from '../session-callbacks.ts'
 import { setState } from '../state-changes.ts'
 import { flushSteeringWindow } from '../queue/steering-window.ts'
@@ -26,11 +26,10 @@ export function settleUndispatched(session: ChatSession): void {
 
 /** News of a turn are unread until somebody looks; while an agent still works on them in the background, they wait. */
 function landFinishedTurn(session: ChatSession): void {
-  const { tracker, quietLanding } = session
-  const agentsGoOn = tracker.census
-    .values()
-    .some(({ role, agent, ambient }) => role === 'detached' && agent && !ambient)
-  if (agentsGoOn && !quietLanding) {
+  const { tracker, quietLanding, quietHostTurn } = session
+  if (quietHostTurn) {
+    setState(session, quietHostTurn.rest)
+  } else if (hasDetachedAgents(session) && !quietLanding) {
     setState(session, 'idle')
     tracker.holdUnread()
   } else {

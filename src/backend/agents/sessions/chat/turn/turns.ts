@@ -6,8 +6,8 @@ import { commitMergedQueue } from '../queue/prompt-merge.ts'
 import { holdBatch, leaveQueue, settleDelivery } from '../queue/prompt-queue.ts'
 import { recordPromptUsage } from './prompt-usage.ts'
 import type { InFlightPrompt, MergedPromptBatch, QueuedPromptEntry } from '../queue/queued-prompt.ts'
-import { observeTurnModel } from '../options/picks.ts'
-import { recordPlanModeTurnProposal } from '../questions/questions.ts'
+import { observeTurnModel } from '../options/turn-model.ts'
+import { recordPlanModeTurnProposal } from '../questions/plan-reviews.ts'
 import { setState } from '../state-changes.ts'
 import { flushSteeringWindow } from '../queue/steering-window.ts'
 import { emitAgentOutput, emitUpdate, isOver } from '../stream.ts'
@@ -38,6 +38,7 @@ export function beginTurn(session: ChatSession, batch: MergedPromptBatch, prepar
   session.turnStartModeId = session.currentModeId
   session.turnStartModelPickGeneration = session.modelPickGeneration
   session.hostTurn.noteDispatch()
+  session.quietHostTurn = null
   forgetLastTurn(session)
   setState(session, 'running')
   announceDispatch(session, head)

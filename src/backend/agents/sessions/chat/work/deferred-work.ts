@@ -1,40 +1,123 @@
-import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import { ownMetaKey, readToolCallMeta } from '#common/agents/tool-call-meta.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
+import type { AcpSessionUpdate, ToolCallStatus } from '#common/session/acp.ts'
 import { trackBackgroundToolCall } from '#backend/agents/sessions/tracking/background-tool-calls.ts'
-import type { NativeHookRunChange, NativeHookRunEvent } from '#backend/agents/sessions/tracking/native-hook-runs.ts'
+import { setState } from '../state-changes.ts'
+import { emitUpdate, isBusy, publishState } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
+import { settleUndispatched } from '../turn/turn-settlement.ts'
 
-/** A sub-agent or background work still belongs to the turn, so the session isn't at rest when the agent has answered. */
-export function hasLiveDeferredWork(session: ChatSession): boolean {
-  return session.heldSubagentTasks.size > 0 || session.tracker.heldCount() > 0 || session.hostTurn.holds()
+/**
+ * Work that goes on when the agent has answered. Some of it holds the turn: the session rests only after that has
+ * ended. The rest is done in the background while the session rests.
+ */
+
+/** Something keeps a turn that is finished from landing. */
+export const hasHeldWork = ({ heldSubagentTasks, tracker }: ChatSession) =>
+  heldSubagentTasks.size > 0 || tracker.heldCount() > 0
+
+/** The same, or the agent goes on by itself. */
+export const hasLiveDeferredWork = (session: ChatSession) => hasHeldWork(session) || session.hostTurn.holds()
+
+/** Sub-agents work on, so what the session has to tell isn't complete. */
+export function hasDetachedAgents({ tracker }: ChatSession): boolean {
+  return tracker.census.values().some(({ role, agent, ambient }) => role === 'detached' && agent && !ambient)
 }
+
+const finished: ReadonlySet<unknown> = new Set(['completed', 'failed'])
 
 /** Follows what an update of the agent tells of work beside the turn. */
 export function noteDeferredWork(session: ChatSession, update: AcpSessionUpdate, at: number): void {
-  trackBackgroundToolCall(session.backgroundWork, update, at)
+  noteSignOfLife(session, update, at)
+  if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
+  const { backgroundWork, logger } = session
+  const { toolCallId } = update
+  const wasKnown = backgroundWork.has(toolCallId)
+  trackBackgroundToolCall(backgroundWork, update, at)
+  const work = backgroundWork.get(toolCallId)
+  if (!work) return
+  if (!wasKnown) {
+    const description = textOf(recordOf(update.rawInput)?.description) ?? textOf(update.title)
+    syncShellClaims(session, {
+      [work.backgroundTaskId]: description ?? session.toolCallsInFlight.get(toolCallId) ?? '',
+    })
+  }
+  if (finished.has(update.status) && work.outputPath === null && !session.unprobableWorkReported) {
+    session.unprobableWorkReported = true
+    logger.warn('background work has no probeable output path', { backgroundTaskId: work.backgroundTaskId })
+  }
 }
 
-/** Tells whether a background task still writes to its output file. */
-export interface OutputChecker {
-  check(path: string): Promise<'live' | 'done' | 'unknown'>
+/** A sub-agent is alive as long as something of it is reported, under its own tool call or beside it. */
+function noteSignOfLife(session: ChatSession, update: AcpSessionUpdate, at: number): void {
+  const { _meta: meta } = update
+  const parent = readToolCallMeta(meta)?.parentToolCallId ?? recordOf(recordOf(meta)?.claudeCode)?.parentToolUseId
+  for (const id of [parent, 'toolCallId' in update && update.toolCallId]) {
+    if (typeof id === 'string' && session.subagentLastSeenAt.has(id)) session.subagentLastSeenAt.set(id, at)
+  }
 }
 
-/** The output files by which the end of background work can be noticed. */
-export function probeableOutputPaths(session: ChatSession): string[] {
-  return [...session.backgroundWork.values()].flatMap(({ outputPath }) => outputPath ?? [])
+/** The shells that the session's tool calls left running are the ones that it shows. */
+export function syncShellClaims(
+  { backgroundWork, tracker }: ChatSession,
+  descriptions: Record<string, string> = {},
+): void {
+  const taskIds = [...backgroundWork.values()].map(({ backgroundTaskId }) => backgroundTaskId)
+  tracker.claimShells(taskIds.map((taskId) => ({ taskId, description: descriptions[taskId] ?? '' })))
 }
 
-/** Lets go of work that has ended without a word. */
-export async function reconcileDeferredWork(
-  _session: ChatSession,
-  _checker: OutputChecker,
-  _now: number,
-): Promise<void> {}
+/** Takes over which sub-agents the session holds a turn open for. */
+export function syncSubagentActivity(session: ChatSession, now: number): void {
+  const { subagentLastSeenAt, toolCallsInFlight } = session
+  const held = new Set(session.heldSubagentTasks.values())
+  for (const toolCallId of subagentLastSeenAt.keys()) if (!held.has(toolCallId)) subagentLastSeenAt.delete(toolCallId)
+  for (const toolCallId of held) {
+    if (!subagentLastSeenAt.has(toolCallId)) subagentLastSeenAt.set(toolCallId, now)
+    // The agent takes prompts while a sub-agent works.
+    toolCallsInFlight.delete(toolCallId)
+  }
+}
 
-/** An agent program that this session's agent started reports what it does. */
-export function noteSubagentHook(
+/** Ends a tool call of which the agent says nothing more, so that it isn't shown as running for ever. */
+export function settleToolCall(
   session: ChatSession,
-  child: { adapterId: string; adapterName: string },
-  event: NativeHookRunEvent,
-): NativeHookRunChange {
-  return session.tracker.applyChildHook(child, event, Date.now())
+  toolCallId: string,
+  status: ToolCallStatus,
+  { isSubagent = false } = {},
+): void {
+  const own = { ...(isSubagent && { subagent: true }), ...(status === 'failed' && { interrupted: true }) }
+  const _meta = Object.keys(own).length > 0 ? { [ownMetaKey]: own } : undefined
+  emitUpdate(session, {
+    type: 'session_update',
+    update: { sessionUpdate: 'tool_call_update', toolCallId, status, ...(_meta && { _meta }) },
+  })
+}
+
+/**
+ * Runs a step that may end work, and then what follows from that: a turn that was held lands, or the agent goes on with
+ * what its workers have brought; news that were held back for them are told.
+ */
+export function withWorkSettled<T>(session: ChatSession, step: () => T): T {
+  return session.transport.runSettlement(() => {
+    const hadHeldWork = hasHeldWork(session)
+    const result = step()
+    if (hadHeldWork && !hasHeldWork(session)) settleAfterHeldWork(session)
+    releaseUnreadHold(session)
+    return result
+  })
+}
+
+function settleAfterHeldWork(session: ChatSession): void {
+  const { hostTurn, inFlightPrompt, state, transport } = session
+  if (inFlightPrompt) hostTurn.noteHeldWorkEndedInTurn()
+  if (inFlightPrompt || !isBusy(state)) return publishState(session)
+  const land = () => transport.runSettlement(() => settleUndispatched(session))
+  if (hostTurn.arm(land)) publishState(session)
+  else settleUndispatched(session)
+}
+
+function releaseUnreadHold(session: ChatSession): void {
+  if (!session.tracker.unreadHeld || hasDetachedAgents(session)) return
+  session.tracker.endUnreadHold()
+  if (session.state === 'idle') setState(session, 'unread')
 }

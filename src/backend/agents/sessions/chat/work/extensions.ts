@@ -1,23 +1,65 @@
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
+import type { HostBeat } from '#backend/agents/adapters/members/chat.ts'
 import type { JsonRecord } from '#common/json/read.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import { askElicitation } from '../questions/elicitations.ts'
+import { holdPlanReview } from '../questions/plan-reviews.ts'
 import type { ChatSession } from '../state.ts'
+import { grantsFolderTrust } from './folder-trust.ts'
+import { applyHostBeat } from './host-beats.ts'
 
 /** What the agent tells beyond the protocol. */
-export function handleExtensionNotification(session: ChatSession, method: string, _params: JsonRecord): void {
-  if (session.unhandledExtensionMethods.has(method)) return
-  session.unhandledExtensionMethods.add(method)
-  session.logger.debug('unhandled ACP extension notification', { method })
+export function handleExtensionNotification(session: ChatSession, method: string, params: JsonRecord): void {
+  const { acpExtensions, unhandledExtensionMethods, logger } = session
+  const parse = ownMember(acpExtensions.notifications, method)
+  if (!parse) {
+    if (!unhandledExtensionMethods.has(method)) logger.debug('unhandled ACP extension notification', { method })
+    unhandledExtensionMethods.add(method)
+    return
+  }
+  const at = Date.now()
+  let beats: HostBeat[]
+  try {
+    beats = parse(params)
+  } catch (err) {
+    logger.warn('unreadable ACP extension notification', { method, err })
+    return
+  }
+  for (const beat of beats) applyHostBeat(session, beat, at)
 }
 
 /** What the agent asks beyond the protocol. Whoever gets no answer waits for ever. */
 export async function handleExtensionRequest(
-  _session: ChatSession,
+  session: ChatSession,
   method: string,
-  _params: JsonRecord,
+  params: JsonRecord,
 ): Promise<unknown> {
-  throw RequestError.methodNotFound(method)
+  const handler = ownMember(session.acpExtensions.requests, method)
+  if (!handler) throw RequestError.methodNotFound(method)
+  const readable = <Read>(read: Read | null): Read => {
+    if (read === null) throw RequestError.invalidParams(undefined, handler.unreadable)
+    return read
+  }
+  switch (handler.kind) {
+    case 'folder-trust': {
+      const request = readable(handler.read(params))
+      const trusted = grantsFolderTrust(session, request, (env, workspace) => handler.refused(env, workspace))
+      const { configKinds } = request
+      session.logger.info('folder trust request answered', { sessionId: session.id, trusted, configKinds })
+      return handler.wire(trusted)
+    }
+    case 'plan-review':
+      return holdPlanReview(session, readable(handler.read(params)))
+    case 'elicitation': {
+      const question = readable(handler.read(params, session.acpSessionId ?? ''))
+      return askElicitation(session, question.request, (response) => question.wire(response))
+    }
+  }
 }
+
+/** Methods are named by the agent, so those of every object don't count. */
+const ownMember = <Value>(table: Readonly<Record<string, Value>>, name: string): Value | undefined =>
+  Object.hasOwn(table, name) ? table[name] : undefined
 
 /** An update of a session that the agent started beside this one. */
 export function handleChildSessionUpdate(

@@ -1,19 +1,109 @@
+import { isRecord, textOf } from '#common/json/read.ts'
+import { subagentRelayText } from '#backend/agents/sessions/messages/session-message.ts'
+import { dropEntry, isWaiting } from '../queue/prompt-queue.ts'
 import type { QueuedPromptEntry } from '../queue/queued-prompt.ts'
+import { customRequestSender, maybeHandOverParkedQueue } from '../queue/steering.ts'
 import type { ChatSession } from '../state.ts'
+import { publishState } from '../stream.ts'
+import { within } from '../within.ts'
 
-/** Finds out how to reach the sub-agent that a queued message is for. */
-export async function resolveRelay(_session: ChatSession, _entry: QueuedPromptEntry): Promise<void> {}
+/** Messages of the user to a sub-agent, and its stop. */
 
-/** What tells the agent to pass the message on; undefined when the sub-agent can't be reached. */
-export function relayBlockOf(_session: ChatSession, _entry: QueuedPromptEntry): string | undefined {
-  return undefined
+const addressMethod = '_orvane/subagent/address'
+const stopMethod = '_orvane/subagent/stop'
+
+export class SubagentRelayError extends Error {
+  override name = 'SubagentRelayError'
+
+  constructor(agentName: string) {
+    super(`${agentName} has no way to stop a sub-agent. Stop the whole turn instead.`)
+  }
 }
 
-/** Stops a sub-agent, by asking the agent or by `sendStopMessage`. */
+/** Finds out how to reach the sub-agent that a queued message is for, or drops the message when nobody is there. */
+export async function resolveRelay(session: ChatSession, entry: QueuedPromptEntry): Promise<void> {
+  const { readyGate, orbiterSteeringRecovery, limits, logger, id: sessionId } = session
+  try {
+    await readyGate.passed
+    await (session.orbiterSteeringRecovery ?? orbiterSteeringRecovery)?.passed
+  } catch {
+    // The next launch takes the queue over.
+    return
+  }
+  const { promptId, origin, relay } = entry
+  if (!isWaiting(session, entry) || origin?.kind !== 'subagent' || !relay) return
+  let address: string | undefined
+  try {
+    const lookup = lookupSubagentAddress(session, origin.toolCallId)
+    address = await within(limits.subagentAddressMs, 'subagent address', lookup)
+  } catch (error) {
+    logger.warn('subagent relay: address lookup failed', { sessionId, promptId, error })
+  }
+  if (!isWaiting(session, entry)) return
+  if (address) relay.address = address
+  else dropEntry(session, entry, 'subagent-gone')
+  publishState(session)
+  maybeHandOverParkedQueue(session)
+}
+
+async function lookupSubagentAddress(session: ChatSession, toolCallId: string): Promise<string | undefined> {
+  const { initializedAdapter: adapter, acpSessionId: sessionId, subagentLinks } = session
+  switch (adapter.subagentRelay?.resolve) {
+    case 'bridge-background': {
+      const answer = await customRequestSender(session)?.(addressMethod, { sessionId, toolCallId })
+      return isRecord(answer) && answer.backgrounded === true ? textOf(answer.agentId) : undefined
+    }
+    case 'thread-path':
+      return subagentLinks.relayAddressOf(toolCallId)
+    default:
+      return undefined
+  }
+}
+
+/** What tells the agent to pass the message on; undefined when it can't. */
+export function relayBlockOf(
+  { initializedAdapter }: ChatSession,
+  { origin, text }: QueuedPromptEntry,
+): string | undefined {
+  const { subagentRelay: relay } = initializedAdapter
+  if (origin?.kind !== 'subagent' || !relay) return undefined
+  return subagentRelayText(origin, text, {
+    forwardInstruction: (message) => relay.forwardInstruction?.(message),
+    stopInstruction: (message) => relay.stopInstruction?.(message),
+  })
+}
+
+/** Stops a sub-agent: by itself, through the agent, or by `sendStopMessage`, which asks the agent in a prompt. */
 export async function runSubagentStop(
-  _session: ChatSession,
-  _toolCallId: string,
-  _sendStopMessage: () => void,
+  session: ChatSession,
+  toolCallId: string,
+  sendStopMessage: () => void,
 ): Promise<{ outcome: 'requested' | 'stopped' | 'not-running' }> {
-  return { outcome: 'not-running' }
+  const { connection, acpSessionId: sessionId, initializedAdapter: adapter, pendingPrompts } = session
+  const child = session.subagentLinks.cancellableChild(toolCallId)
+  if (child !== undefined && connection) {
+    await connection.cancel({ sessionId: child })
+    return { outcome: 'requested' }
+  }
+  switch (adapter.subagentRelay?.stop) {
+    case 'bridge': {
+      const send = customRequestSender(session)
+      if (!send || sessionId === undefined || connection?.signal.aborted !== false) return { outcome: 'not-running' }
+      const answer = await send(stopMethod, { sessionId, toolCallId })
+      return { outcome: isRecord(answer) && answer.stopped === true ? 'stopped' : 'not-running' }
+    }
+    case 'parent': {
+      const isAsked = pendingPrompts.some(
+        ({ status, origin }) =>
+          status === 'pending' &&
+          origin?.kind === 'subagent' &&
+          origin.action === 'stop' &&
+          origin.toolCallId === toolCallId,
+      )
+      if (!isAsked) sendStopMessage()
+      return { outcome: 'requested' }
+    }
+    default:
+      throw new SubagentRelayError(adapter.name)
+  }
 }

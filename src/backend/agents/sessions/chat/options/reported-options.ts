@@ -1,0 +1,100 @@
+import type { SessionModeState } from '@agentclientprotocol/sdk/unstable'
+import type { SessionConfigOption } from '#common/session/acp.ts'
+import type { LegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
+import { labelOptions } from '../agent/capabilities-snapshot.ts'
+import type { ChatSession } from '../state.ts'
+import { findModelOption, findModeOption, valuesOf, withValue, type OptionValue } from './config-options.ts'
+
+/** What the agent says of its modes, models and options. Picks that it has not answered yet stay as they are. */
+
+/** Stands for the mode among the picks, beside the ids of options. */
+export const modeKey = Symbol('mode')
+export type PickKey = string | typeof modeKey
+
+/** A value that the agent was sent. It is shown until the agent has answered, whatever it reports meanwhile. */
+export interface PendingPick {
+  value: OptionValue
+  /** What the agent has, should it refuse. */
+  reported: OptionValue | undefined
+}
+
+export function applyModes(session: ChatSession, modes: SessionModeState | null | undefined): void {
+  if (!modes) return
+  session.availableModes = modes.availableModes
+  applyCurrentMode(session, modes.currentModeId)
+}
+
+export function applyCurrentMode(session: ChatSession, modeId: string): void {
+  const { pendingPicks, configOptions } = session
+  const pick = pendingPicks.get(modeKey) ?? pendingPicks.get(findModeOption(configOptions)?.id ?? modeKey)
+  if (pick) pick.reported = modeId
+  else showValue(session, modeKey, modeId)
+}
+
+export function applyConfigState(
+  session: ChatSession,
+  options?: SessionConfigOption[] | null,
+  legacyModel?: LegacyModelState,
+): void {
+  if (!options && !legacyModel) return
+  session.agentReportedCapabilities = true
+  if (legacyModel) session.legacyModelState = legacyModel
+  const list = options ?? session.configOptions
+  const modelOption = findModelOption(list)
+  const lacksModel = !modelOption || (!options && modelOption.id === 'model')
+  const fromLegacy = lacksModel && session.legacyModelState ? legacyModelOption(session.legacyModelState) : undefined
+  const withModel = modelOption
+    ? list.map((option) => (option === modelOption ? fromLegacy : undefined) ?? option)
+    : list
+
+  const previousModel = session.currentModelId
+  storeOptions(
+    session,
+    (fromLegacy && !modelOption ? [...withModel, fromLegacy] : withModel).map((option) => {
+      const pick = session.pendingPicks.get(option.id)
+      if (!pick || !(options || option === fromLegacy)) return option
+      pick.reported = option.currentValue
+      return withValue(option, pick.value)
+    }),
+  )
+  const { currentModelId, inFlightModelPick } = session
+  // The agent went over to another model by itself.
+  if (currentModelId !== previousModel && currentModelId !== inFlightModelPick?.value) session.modelPickGeneration++
+}
+
+function legacyModelOption({ availableModels, currentModelId }: LegacyModelState): SessionConfigOption {
+  const options = availableModels.map(({ modelId, name, description }) => ({ value: modelId, name, description }))
+  return { type: 'select', id: 'model', name: 'Model', category: 'model', currentValue: currentModelId, options }
+}
+
+function storeOptions(session: ChatSession, options: SessionConfigOption[]): void {
+  session.configOptions = labelOptions(session.initializedAdapter, options)
+  const model = findModelOption(session.configOptions)
+  session.modelConfigId = model?.id
+  if (model) session.currentModelId = String(model.currentValue)
+  const mode = findModeOption(session.configOptions)
+  if (mode) session.currentModeId = String(mode.currentValue)
+}
+
+/** Without a word of the agent: for a pick that was just sent, or that came to nothing. */
+export function showValue(session: ChatSession, key: PickKey, value: OptionValue | undefined): void {
+  if (key === modeKey) session.currentModeId = value === undefined ? undefined : String(value)
+  if (value === undefined) return
+  storeOptions(
+    session,
+    session.configOptions.map((option) => {
+      const isMeant = key === modeKey ? option === findModeOption(session.configOptions) : option.id === key
+      const isOffered = key !== modeKey || valuesOf(option).some((offered) => offered.value === value)
+      return isMeant && isOffered ? withValue(option, value) : option
+    }),
+  )
+}
+
+/** What the agent would do without the launch's own choices. */
+export function rememberAgentDefaults(session: ChatSession): void {
+  session.agentDefaultModeId = session.currentModeId
+  session.agentDefaultModelId = session.currentModelId
+  session.agentDefaultConfigValues = Object.fromEntries(
+    session.configOptions.map(({ id, currentValue }) => [id, currentValue]),
+  )
+}

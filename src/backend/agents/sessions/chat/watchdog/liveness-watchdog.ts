@@ -1,0 +1,89 @@
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { SessionState } from '#common/session/state.ts'
+import { isBusy } from '../stream.ts'
+import { createOpenFileChecker, type OutputChecker } from './output-liveness.ts'
+
+/** What the watchdog asks of a chat session. */
+export interface WatchedSession {
+  readonly id: string
+  getLiveness(): { state: SessionState }
+  probe(): Promise<'alive' | 'dead' | 'unknown'>
+  terminate(options: { asDisconnected: boolean; retainQueue: boolean }): Promise<void>
+  hasBackgroundWork(): boolean
+  probeableOutputPaths(): string[]
+  reconcileDeferredWork(checker: OutputChecker): Promise<void>
+}
+
+/**
+ * Looks after sessions whose agent, or whose work in the background, ended without a word: a busy session without a
+ * process is marked as disconnected, and work that nothing does any more is settled.
+ */
+export interface SessionLivenessWatchdog {
+  /** Marks the session as disconnected when its agent is gone. Its queued prompts stay. */
+  probe(session: WatchedSession): Promise<'alive' | 'dead' | 'unknown'>
+  dispose(): void
+}
+
+const watchIntervalMs = 15_000
+
+export function createSessionLivenessWatchdog({
+  listSessions,
+  logger,
+  checker = createOpenFileChecker(logger),
+  intervalMs = watchIntervalMs,
+}: {
+  listSessions: () => Iterable<WatchedSession>
+  logger: ScopedLogger
+  checker?: OutputChecker
+  intervalMs?: number
+}): SessionLivenessWatchdog {
+  async function probe(session: WatchedSession) {
+    const verdict = await session.probe()
+    if (verdict === 'dead') {
+      logger.warn('probe: child process gone, marking disconnected', { sessionId: session.id })
+      await session.terminate({ asDisconnected: true, retainQueue: true })
+    }
+    return verdict
+  }
+
+  /** Every file is looked for in one scan of the processes. */
+  async function checkTogether(sessions: readonly WatchedSession[]): Promise<OutputChecker> {
+    const paths = [...new Set(sessions.flatMap((session) => session.probeableOutputPaths()))]
+    if (!checker.checkMany || paths.length === 0) return checker
+    try {
+      const found = await checker.checkMany(paths)
+      return { check: async (path) => found.get(path) ?? checker.check(path) }
+    } catch (err) {
+      logger.warn('watchdog batched liveness check failed', { err })
+      return checker
+    }
+  }
+
+  async function reconcile(sessions: readonly WatchedSession[]) {
+    const shared = await checkTogether(sessions)
+    const work = sessions.map((session) =>
+      attempt('watchdog deferred-work reconcile failed', session.id, () => session.reconcileDeferredWork(shared)),
+    )
+    await Promise.all(work)
+  }
+
+  async function attempt(failure: string, sessionId: string | undefined, run: () => Promise<unknown>) {
+    try {
+      await run()
+    } catch (err) {
+      logger.warn(failure, { sessionId, err })
+    }
+  }
+
+  function tick() {
+    const sessions = [...listSessions()]
+    const busy = sessions.filter((session) => isBusy(session.getLiveness().state))
+    for (const session of busy) void attempt('watchdog probe failed', session.id, () => probe(session))
+    return reconcile(sessions.filter((session) => busy.includes(session) || session.hasBackgroundWork()))
+  }
+
+  const timer = setInterval(() => {
+    void attempt('watchdog deferred-work reconcile failed', undefined, async () => tick())
+  }, intervalMs).unref()
+  return { probe, dispose: () => clearInterval(timer) }
+}

@@ -1,0 +1,26 @@
+import { isAbsolute, relative, sep } from 'node:path'
+import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import type { FolderTrustRequest } from '#backend/agents/adapters/members/chat.ts'
+import { mayPreTrust } from '#backend/agents/sessions/submissions/folder-trust.ts'
+import { rebuildLaunchEnv } from '../agent/agent-launch.ts'
+import type { ChatSession } from '../state.ts'
+
+/** Whether the agent may work in a folder without asking the user. It can only be told so of the session's own worktree. */
+export function grantsFolderTrust(
+  session: ChatSession,
+  { workspace, cwd }: Pick<FolderTrustRequest, 'workspace' | 'cwd'>,
+  refused: (env: Environment, workspace: string) => boolean,
+): boolean {
+  const { worktreePath, ephemeralProbe, initializedAdapter: adapter, orvaneTrusted, services } = session
+  if (ephemeralProbe || !isAbsolute(workspace) || !isAbsolute(cwd)) return false
+  if (relative(worktreePath, workspace) !== '' || !holds(worktreePath, cwd)) return false
+  const env = session.folderTrustEnv ?? rebuildLaunchEnv(session)
+  const isMarked = orvaneTrusted || services.preTrusts?.(worktreePath) === true
+  const isTrusted = (folder: string) => adapter.terminalFolderTrusted?.(env, folder) === true
+  return mayPreTrust(worktreePath, isMarked ? [worktreePath] : [], isTrusted) && !refused(env, workspace)
+}
+
+function holds(folder: string, path: string): boolean {
+  const place = relative(folder, path)
+  return place !== '..' && !place.startsWith(`..${sep}`) && !isAbsolute(place)
+}

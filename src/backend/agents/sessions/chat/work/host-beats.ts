@@ -1,0 +1,131 @@
+import type { HostBeat } from '#backend/agents/adapters/members/chat.ts'
+import type { BackgroundWorkEntry } from '#backend/agents/sessions/tracking/background-work.ts'
+import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import { applySessionUpdate, handleSessionUpdate } from '../agent/session-updates.ts'
+import { flushSteeringWindow } from '../queue/steering-window.ts'
+import { setState } from '../state-changes.ts'
+import type { ChatSession } from '../state.ts'
+import { emitAgentOutput, isBusy, isResting, runEffect } from '../stream.ts'
+import { settleUndispatched } from '../turn/turn-settlement.ts'
+import {
+  hasLiveDeferredWork,
+  settleToolCall,
+  syncShellClaims,
+  syncSubagentActivity,
+  withWorkSettled,
+} from './deferred-work.ts'
+
+/** What the program that hosts an agent reports beside the conversation. `at`: when it came, in milliseconds. */
+export function applyHostBeat(session: ChatSession, beat: HostBeat, at: number): void {
+  const { services, adapterId, accountId, suppressLoadReplay } = session
+  switch (beat.type) {
+    case 'subagent-link':
+      for (const update of session.subagentLinks.link(beat.signal)) applySessionUpdate(session, update, at)
+      return
+    case 'rate-limits': {
+      const { windows } = beat
+      session.hostPushesRateLimits = true
+      return runEffect(session, () => services.quotaHolds.ingestObservedRateLimits(adapterId, accountId, windows))
+    }
+    case 'host-turn-level':
+      if (session.initializedAdapter.reportsHostTurnState && !suppressLoadReplay) {
+        applyHostSessionLevel(session, beat.level, at)
+      }
+      return
+    case 'background-census':
+      return applyCensus(session, readCensus(beat.entries), at)
+    case 'subagent-lifecycle':
+      return applySubagentLifecycleMessage(session, beat.message, at)
+    case 'host-process-started':
+      return handleHostProcessStarted(session, at)
+    case 'session-update':
+      return handleSessionUpdate(session, recordOf(beat.notification) ?? {})
+  }
+}
+
+/** Follows the turns that the host begins by itself, such as when work in the background has ended. */
+function applyHostSessionLevel(session: ChatSession, level: string, now: number): void {
+  const { hostTurn, state } = session
+  if (level === 'busy') {
+    if (!hostTurn.noteBusy(session.inFlightPrompt === null, now)) return
+    if (session.lastStopReason === 'cancelled') {
+      session.lastStopReason = undefined
+      session.stoppedBy = undefined
+    }
+    if (!isResting(state)) return
+    setState(session, 'running')
+    session.quietHostTurn = { rest: state, compacted: false }
+    return
+  }
+  if (hostTurn.noteIdle() && !session.quietHostTurn?.compacted) session.lastReceivedAt = now
+  const isFree = session.pendingPromptCount === 0 && session.pendingAttention.size === 0
+  if (isFree && isBusy(session.state) && !hasLiveDeferredWork(session)) settleUndispatched(session)
+}
+
+const roles: readonly unknown[] = ['holding', 'detached', 'teammate'] satisfies BackgroundWorkEntry['role'][]
+
+/** Entries without an id or a known role tell nothing. */
+function readCensus(entries: unknown): BackgroundWorkEntry[] {
+  return (Array.isArray(entries) ? entries : []).flatMap((entry: unknown) => {
+    const taskId = isRecord(entry) && textOf(entry.taskId)
+    if (!taskId || !roles.includes(entry.role)) return []
+    return {
+      taskId,
+      role: entry.role as BackgroundWorkEntry['role'],
+      agent: entry.agent === true,
+      ambient: entry.ambient === true,
+      description: textOf(entry.description) ?? '',
+    }
+  })
+}
+
+function applyCensus(session: ChatSession, entries: BackgroundWorkEntry[], at: number): void {
+  const { tracker, backgroundWork } = session
+  withWorkSettled(session, () => {
+    tracker.replaceCensus(entries, at)
+    for (const work of backgroundWork.values()) work.hostObserved ||= tracker.censusLists(work.backgroundTaskId)
+    settleWorkTheHostNoLongerLists(session)
+  })
+}
+
+/** Work that the host listed once has ended when it no longer does. */
+export function settleWorkTheHostNoLongerLists(session: ChatSession): void {
+  // What the agent says while it is handed a prompt isn't applied yet, so the list may be ahead.
+  if (session.steeringUpdateBuffer) return
+  const { tracker, backgroundWork } = session
+  for (const [toolCallId, { backgroundTaskId, hostObserved }] of backgroundWork) {
+    if (!hostObserved || tracker.censusLists(backgroundTaskId)) continue
+    backgroundWork.delete(toolCallId)
+    settleToolCall(session, toolCallId, 'completed')
+  }
+  syncShellClaims(session)
+}
+
+function applySubagentLifecycleMessage(session: ChatSession, message: unknown, at: number): void {
+  const { subagentLifecycle } = session.initializedAdapter
+  if (!subagentLifecycle) return
+  session.quietHostTurn = null
+  withWorkSettled(session, () => {
+    const update = subagentLifecycle.handleLifecycleMessage(session.heldSubagentTasks, message)
+    syncSubagentActivity(session, at)
+    if (!update || session.suppressLoadReplay) return
+    flushSteeringWindow(session)
+    emitAgentOutput(session, { type: 'session_update', update }, at)
+  })
+}
+
+/** The host lost all that it ran, and a new one knows nothing of it. */
+function handleHostProcessStarted(session: ChatSession, now: number): void {
+  const { hostTurn, heldSubagentTasks, backgroundWork, tracker, callbacks, id } = session
+  withWorkSettled(session, () => {
+    if (!session.inFlightPrompt) hostTurn.stopFollowing()
+    const lost = [...heldSubagentTasks.values()]
+    heldSubagentTasks.clear()
+    syncSubagentActivity(session, now)
+    for (const work of backgroundWork.values()) Object.assign(work, { hostObserved: false, backstopSince: now })
+    tracker.hostProcessStarted()
+    runEffect(session, () => callbacks.onHostProcessStarted?.(id))
+    if (session.suppressLoadReplay) return
+    for (const toolCallId of lost) settleToolCall(session, toolCallId, 'failed', { isSubagent: true })
+  })
+}

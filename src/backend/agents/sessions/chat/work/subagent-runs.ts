@@ -1,0 +1,52 @@
+import {
+  nativeHookRunKey,
+  type NativeHookRun,
+  type NativeHookRunChange,
+  type NativeHookRunEvent,
+} from '#backend/agents/sessions/tracking/native-hook-runs.ts'
+import { setState } from '../state-changes.ts'
+import { isResting, publishState, runEffect } from '../stream.ts'
+import type { ChatSession } from '../state.ts'
+import { withWorkSettled } from './deferred-work.ts'
+
+/** Agent programs that this session's agent started, as their hooks tell of them. */
+
+export function noteSubagentHook(
+  session: ChatSession,
+  child: { adapterId: string; adapterName: string },
+  event: NativeHookRunEvent,
+): NativeHookRunChange {
+  return withWorkSettled(session, () => {
+    const answer = session.tracker.applyChildHook(child, event, Date.now())
+    const { change, run } = answer
+    if (change === 'unchanged') return answer
+    if (change === 'ended') reportEnd(session, run)
+    else if (run.busy && isResting(session.state) && session.lastStopReason !== 'cancelled')
+      setState(session, 'running')
+    publishState(session)
+    return answer
+  })
+}
+
+/** The program belongs to an earlier run of this agent. */
+export function endSubagentRun(session: ChatSession, adapterId: string, conversationId: string): void {
+  withWorkSettled(session, () => {
+    const run = session.tracker.endChildRun(nativeHookRunKey(adapterId, conversationId))
+    if (run) reportEnd(session, run)
+  })
+}
+
+export function reapSilentSubagentRuns(session: ChatSession, now: number): void {
+  if (!session.tracker.hasChildRuns()) return
+  withWorkSettled(session, () => {
+    for (const run of session.tracker.reapSilentChildRuns(now)) {
+      const { adapterId, conversationId } = run
+      session.logger.info('reaping a child agent CLI that went silent', { adapterId, conversationId })
+      reportEnd(session, run)
+    }
+  })
+}
+
+function reportEnd(session: ChatSession, run: NativeHookRun): void {
+  runEffect(session, () => session.callbacks.onSubagentRunEnded?.(session, run))
+}
