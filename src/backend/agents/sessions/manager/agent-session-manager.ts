@@ -10,7 +10,9 @@ import {
   getSubagentHistory,
   readWholeTranscript,
 } from './history/session-history.ts'
+import { listRecentTranscripts } from './history/recent-transcripts.ts'
 import { continueSessionAs } from './limits/account-moves.ts'
+import { getQuotaHoldSession } from './limits/quota-hold-port.ts'
 import {
   cancelContinueAfterReset,
   continueSessionAfterReset,
@@ -28,13 +30,8 @@ import { requestReconnect } from './reconnect/reconnect-session.ts'
 import { restartSession } from './reconnect/restart-session.ts'
 import { rewindSession } from './reconnect/rewind-session.ts'
 import { switchSessionStrategy } from './reconnect/switch-strategy.ts'
-import {
-  findSessionRecord,
-  getLiveSessionsForWorktree,
-  listSessions,
-  listTaskSessions,
-  sessionsStillInWorktree,
-} from './records/session-records.ts'
+import { findSessionRecord, listSessions, listTaskSessions } from './records/session-records.ts'
+import { getLiveSessionsForWorktree, sessionsStillInWorktree } from './records/worktree-sessions.ts'
 import { recoverOrbiterSessions } from './recovery/orbiter-recovery.ts'
 import { beginShutdown, detachOrbitersForShutdown, endOrbitersForShutdown, terminateAll } from './recovery/shutdown.ts'
 import { closeSession, listArchivedSessions } from './removal/archive-session.ts'
@@ -85,6 +82,7 @@ const operations = {
   retryTurnNow,
   keepRetryingTurn,
   stopTurnRetry,
+  getQuotaHoldSession,
 
   stopSession,
   stopTaskAgents,
@@ -108,6 +106,7 @@ const operations = {
   getSessionHistoryAround,
   getSubagentHistory,
   readWholeTranscript,
+  listRecentTranscripts,
 
   recoverOrbiterSessions,
   beginShutdown,

@@ -9,6 +9,8 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
 import type { TranscriptSearch } from '#backend/storage/search/transcript-search.ts'
 import type { OrbiterLifecycle } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
+import type { ChatSessionCallbacks } from '#backend/agents/sessions/chat/session-callbacks.ts'
+import type { ToldItemsStore } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { ManagerLimits } from './manager-limits.ts'
 import type { ManagerMemory } from './manager-memory.ts'
 import type { ObservedConversations } from './ports/observed-conversations.ts'
@@ -17,8 +19,11 @@ import type { SessionPlaces } from './ports/session-places.ts'
 import type { TerminalAgents } from './ports/terminal-agents.ts'
 import type { TranscriptFeeds } from './ports/transcript-feeds.ts'
 import type { LiveSessionRegistry } from './registry/live-sessions.ts'
+import type { SessionProjection } from './records/session-projection.ts'
 import type { SessionRosterBroadcaster } from './registry/roster.ts'
 import type { SessionOperationRegistry } from './registry/session-operations.ts'
+import type { AgentVersions } from './start/agent-version.ts'
+import type { ConversationProof } from './start/resume-account.ts'
 
 /**
  * What every function of this folder works with: the first argument of each. Functions call each other directly; what
@@ -32,6 +37,7 @@ export interface ManagerContext extends ManagerServices {
   live: LiveSessionRegistry
   operations: SessionOperationRegistry
   roster: SessionRosterBroadcaster
+  projection: SessionProjection
   memory: ManagerMemory
 }
 
@@ -43,6 +49,15 @@ export interface ManagerServices {
   launching: AgentLaunching
   /** Handed to every chat session. */
   chat: ChatSessionServices
+  /** What other services want to hear of chats themselves. */
+  observeChats?: ChatObservers
+  /** What each session was told of its task's items. */
+  taskContext: ToldItemsStore
+  agentVersions: AgentVersions
+  /** Where the attachments of a task's sessions lie, each in a folder of its own. Null: of those without a task. */
+  attachmentRootOf: (taskId: string | null) => string
+  /** Finds out whose a conversation is, where the row doesn't say. */
+  proveConversation?: (sessionId: string, conversationId: string) => Promise<ConversationProof | undefined>
   /** Absent: agents end with the back end. */
   orbiters?: OrbiterLifecycle
   places: SessionPlaces
@@ -53,16 +68,25 @@ export interface ManagerServices {
   search: SearchHooks
   insights: InsightsHooks
   /** How urgently the user's approval is waited for. */
-  awaitingApprovalOf(sessionId: string): string | undefined
-  track(event: UsageEventName, data: UsageEventData): void
-  /** Sees every update before it is stored. */
-  observeUpdate?(sessionId: string, update: SessionUpdate, at: string): void
+  awaitingApprovalOf: (sessionId: string) => string | undefined
+  track: (event: UsageEventName, data: UsageEventData) => void
+  /** Sees every update of a chat before it is stored. */
+  observeUpdate?: (sessionId: string, update: SessionUpdate, at: string) => void
   /** Learns that tasks were archived, once the list without their sessions is due. */
-  onTasksArchived?(taskIds: string[]): unknown
+  onTasksArchived?: (taskIds: string[]) => unknown
   /** What is known of the prompt cache that the session's account has with its agent. */
-  promptCacheOf?(record: SessionRecord): unknown
+  promptCacheOf?: (record: SessionRecord) => unknown
 }
 
+export type ChatObservers = Pick<
+  ChatSessionCallbacks,
+  | 'continuesAfterLimit'
+  | 'onFileWrite'
+  | 'onModeLoweringFailed'
+  | 'onPublishedPr'
+  | 'onQuotaHoldChange'
+  | 'onSubagentRunEnded'
+>
 export type SearchHooks = Pick<
   TranscriptSearch,
   'turnLanded' | 'logRewritten' | 'logCleared' | 'beforeSessionsDeleted' | 'bindTerminalConversation'

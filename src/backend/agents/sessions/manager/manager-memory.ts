@@ -1,54 +1,56 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { SessionError } from '#common/session/record.ts'
+import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { SessionState } from '#common/session/state.ts'
 
 /**
  * What the manager knows of sessions and doesn't store; all of it is gone with the back end. Each member belongs to the
- * folder in its heading, and whoever needs another one adds it there.
+ * folder in its heading, and whoever needs another one adds it there. Sets hold session ids unless said otherwise.
  */
-export interface ManagerMemory {
+export const createManagerMemory = () => ({
   /** From here on nothing is started. */
-  isShuttingDown: boolean
+  isShuttingDown: false,
 
   /* stream */
-  lastStates: Map<string, SessionState>
-  unseen: Set<string>
+  lastStates: new Map<string, SessionState>(),
+  /** What has happened in them is news to the user. */
+  unseen: new Set<string>(),
+  /** Objects that make room for another one: what they still report of their state counts for nothing. */
+  replaced: new WeakSet<object>(),
+  /** They are to be stored and announced at the end of the current step. */
+  unpublished: new Set<string>(),
+  /** Their rows say that they have messages. */
+  begun: new Set<string>(),
+  sessionWatches: new WeakMap<AcpAgentSession, Set<() => void>>(),
 
   /* start */
+  starts: new Map<string, { request: StartSessionRequest; result: Promise<StartSessionResult> }>(),
   /** Why the last start or resume failed. */
-  spawnErrors: Map<string, SessionError>
+  spawnErrors: new Map<string, SessionError>(),
   /** What a missing worktree hides for as long as it is missing. */
-  setAsideErrors: Map<string, SessionError>
+  setAsideErrors: new Map<string, SessionError>(),
   /** Their unseen mark tells of a missing worktree. */
-  unseenByMissingWorktree: Set<string>
-  /** They are started again now that their account is signed in. */
-  recoveringSignIns: Set<string>
+  unseenByMissingWorktree: new Set<string>(),
+  /** They were started again because their account is signed in again. */
+  recoveringSignIns: new Set<string>(),
   /** False: the session gets no task context. */
-  taskContext: Map<string, boolean>
+  taskContext: new Map<string, boolean>(),
+
+  /* records */
+  /** What pages offer the user in a session, until that is settled. */
+  uiOffers: new Map<string, unknown>(),
 
   /* stopping */
   /** Their stop only puts them to sleep. */
-  sleepingStops: Set<string>
+  sleepingStops: new Set<string>(),
 
   /* delivery */
   /** The agent is being pointed at its inbox. */
-  inboxDeliveries: Set<string>
-  inboxReads: Set<string>
+  inboxDeliveries: new Set<string>(),
+  inboxReads: new Set<string>(),
 
   /* removal */
-  terminations: Map<string, Promise<unknown>>
-}
-
-export const createManagerMemory = (): ManagerMemory => ({
-  isShuttingDown: false,
-  lastStates: new Map(),
-  unseen: new Set(),
-  spawnErrors: new Map(),
-  setAsideErrors: new Map(),
-  unseenByMissingWorktree: new Set(),
-  recoveringSignIns: new Set(),
-  taskContext: new Map(),
-  sleepingStops: new Set(),
-  inboxDeliveries: new Set(),
-  inboxReads: new Set(),
-  terminations: new Map(),
+  terminations: new Map<string, Promise<unknown>>(),
 })
+
+export type ManagerMemory = ReturnType<typeof createManagerMemory>

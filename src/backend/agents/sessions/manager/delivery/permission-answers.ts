@@ -1,13 +1,15 @@
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { SessionNotFoundError } from '../session-errors.ts'
 
 /** Fails for an option that the request doesn't offer. */
 export async function answerPermission(
-  _context: ManagerContext,
-  _id: string,
-  _requestId: string,
-  _optionId: string,
+  { live }: ManagerContext,
+  id: string,
+  requestId: string,
+  optionId: string,
   _cacheForSession = false,
 ): Promise<'answered' | 'already-decided'> {
-  return unfinished('answerPermission')
+  const session = live.acp.get(id)
+  if (!session) throw new SessionNotFoundError(id)
+  return session.resolvePermission(requestId, optionId) ? 'answered' : 'already-decided'
 }

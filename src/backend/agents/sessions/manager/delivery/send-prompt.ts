@@ -1,6 +1,9 @@
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
+import { validateAttachments } from '#backend/agents/sessions/content/attachment-records.ts'
 import type { ManagerContext } from '../manager-context.ts'
+import { requestReconnect } from '../reconnect/reconnect-session.ts'
+import { handToChat } from './hand-to-chat.ts'
 import { unfinished } from '../unfinished.ts'
 
 /** How a prompt is delivered. Whoever needs another option adds it here. */
@@ -27,14 +30,22 @@ export interface SendOptions {
 
 /** The road that every prompt takes. A session that sleeps or was stopped is started for it. */
 export async function sendPrompt(
-  _context: ManagerContext,
-  _id: string,
-  _prompt: string,
-  _attachments?: PromptAttachment[],
-  _promptId?: string,
-  _options: SendOptions = {},
+  context: ManagerContext,
+  id: string,
+  prompt: string,
+  attachments: PromptAttachment[] = [],
+  promptId?: string,
+  options: SendOptions = {},
 ): Promise<void> {
-  return unfinished('sendPrompt')
+  validateAttachments(attachments)
+  const session = context.live.acp.get(id)
+  if (session?.ready && session.hasAgentProcess()) {
+    handToChat(context, session, prompt, { ...options, attachments, promptId })
+  } else {
+    const firstPrompt = { prompt, attachments, promptId, options }
+    await requestReconnect(context, id, undefined, { lazyStart: true, firstPrompt })
+  }
+  options.onAccepted?.()
 }
 
 /** Stops the running turn and sends at once. */
@@ -50,6 +61,6 @@ export async function interruptAndSend(
 }
 
 /** Stops the running turn. */
-export async function cancel(_context: ManagerContext, _id: string, _options: { by?: string } = {}): Promise<void> {
-  return unfinished('cancel')
+export async function cancel({ live }: ManagerContext, id: string, options: { by?: string } = {}): Promise<void> {
+  await live.acp.get(id)?.cancel(options)
 }

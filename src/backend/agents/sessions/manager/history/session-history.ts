@@ -8,12 +8,19 @@ import type { ManagerContext } from '../manager-context.ts'
 import { unfinished } from '../unfinished.ts'
 
 export async function getSessionHistory(
-  _context: ManagerContext,
-  _id: string,
-  _since?: SessionHistorySince,
+  { db, live }: ManagerContext,
+  id: string,
+  since?: SessionHistorySince,
   _options?: { budgetBytes?: number },
 ): Promise<SessionHistoryPage> {
-  return unfinished('getSessionHistory')
+  const chat = live.acp.get(id)
+  const stored = () => {
+    const log = db.getSessionUpdates(id).map(({ update, at }, index) => ({ seq: index + 1, update, at }))
+    return { epoch: db.getSessionUpdateLogId(id) ?? id, lastSeq: log.length, log }
+  }
+  const { epoch, lastSeq, log } = chat ? chat.updates.snapshot() : stored()
+  const sinceSeq = since?.epoch === epoch ? since.sinceSeq : 0
+  return { epoch, lastSeq, updates: log.slice(sinceSeq), baseSeq: sinceSeq }
 }
 
 export async function getSessionHistoryEarlier(

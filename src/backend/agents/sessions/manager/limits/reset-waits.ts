@@ -27,7 +27,7 @@ export function limitWaitingOf(
   _context: ManagerContext,
   _record: SessionRecord,
   _row: SessionMetadata | undefined,
-  _held: HeldLimitContinues,
+  _held: () => HeldLimitContinues,
 ): SessionRecord['limitWaiting'] {
   return undefined
 }

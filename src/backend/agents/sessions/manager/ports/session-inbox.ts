@@ -1,4 +1,5 @@
-import type { SessionState } from '#common/session/state.ts'
+import type { SessionState, SessionStrategy } from '#common/session/state.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { InboxPointer } from '#backend/agents/sessions/chat/queue/prompt-sources.ts'
 import type { SessionFailure } from '#backend/agents/sessions/chat/session-callbacks.ts'
 
@@ -27,6 +28,8 @@ export interface SessionInbox {
   /** The agent remembers nothing of what it was told. */
   rearm(sessionId: string): void
   newsCount(sessionId: string): number
+  /** Whether the agent looks into its inbox when it runs this way. */
+  readsInbox(adapter: AgentAdapter, strategy: SessionStrategy): boolean
   unreadCount(sessionId: string): number
   /** Asked when a prompt is written. */
   pointerFor(sessionId: string): InboxPointer | undefined
@@ -39,6 +42,7 @@ export const noInbox: SessionInbox = {
   stateChanged: () => {},
   rearm: () => {},
   newsCount: () => 0,
+  readsInbox: () => false,
   unreadCount: () => 0,
   pointerFor: () => undefined,
   told: () => {},

@@ -1,7 +1,6 @@
 /** Where sessions work: repositories, their worktrees and folders. */
 export interface SessionPlaces {
-  /** Throws for a repository that isn't known. */
-  repositoryRootPath(repoId: string): string
+  repositoryRootPath(repoId: string): string | undefined
   /** The id by which everyone knows the place. */
   normalizeWorktreeId(repoId: string, worktreeId: string, worktreePath: string): string
   isTrusted(repoId: string, worktreeId: string): boolean

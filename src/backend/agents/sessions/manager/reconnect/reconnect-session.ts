@@ -1,6 +1,8 @@
 import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { FirstPrompt } from '../start/first-prompt.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { assertMayStart } from '../ownership.ts'
+import { launchResumed } from '../start/resume-launch.ts'
 
 export interface ReconnectOptions {
   /** A prompt asks for it, not a person. */
@@ -10,7 +12,7 @@ export interface ReconnectOptions {
   startFresh?: boolean
   catchUp?: { fetchIntent: unknown }
   carryLimitContinue?: boolean
-  firstPrompt?: unknown
+  firstPrompt?: FirstPrompt
 }
 
 export interface ReconnectResult {
@@ -20,20 +22,31 @@ export interface ReconnectResult {
 
 /** Every reconnect is asked for here. One that is under way is shared. */
 export async function requestReconnect(
-  _context: ManagerContext,
-  _id: string,
-  _overrides?: LaunchOverrides,
-  _options: ReconnectOptions = {},
+  context: ManagerContext,
+  id: string,
+  overrides?: LaunchOverrides,
+  options: ReconnectOptions = {},
 ): Promise<ReconnectResult> {
-  return unfinished('requestReconnect')
+  const { operations } = context
+  assertMayStart(context, id)
+  const pending = operations.pending(id, 'reconnect') ?? operations.pending(id, 'reconnect-request')
+  if (pending) return pending as Promise<ReconnectResult>
+  const request = operations.gate.run(id, 'reconnect', () => reconnectNow(context, id, overrides, options))
+  const release = operations.track(id, 'reconnect-request', request)
+  return request.finally(release)
 }
 
 /** The reconnect itself, for callers that hold the session's gate. */
 export async function reconnectNow(
-  _context: ManagerContext,
-  _id: string,
-  _overrides?: LaunchOverrides,
-  _options: ReconnectOptions = {},
+  context: ManagerContext,
+  id: string,
+  overrides?: LaunchOverrides,
+  options: ReconnectOptions = {},
 ): Promise<ReconnectResult> {
-  return unfinished('reconnectNow')
+  const { operations } = context
+  await operations.whenSettled(id, ['stop'])
+  assertMayStart(context, id)
+  const reconnect = launchResumed(context, id, overrides, options)
+  const release = operations.track(id, 'reconnect', reconnect)
+  return reconnect.finally(release)
 }

@@ -1,13 +1,20 @@
+import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { PromptNotSentError, TerminalPromptRejectedError } from '../session-errors.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { PromptNotSentError, TerminalPromptRejectedError } from '../session-errors.ts'
+
+const message =
+  'The prompt was not sent because this stopped session starts only from Resume. Your text and attachments can be restored.'
 
 /** For a prompt to a stopped session that only its Resume button starts. */
 export function refuseResumeOnlyPrompt(
-  _context: ManagerContext,
-  _row: SessionMetadata,
-  _reason: string,
+  { launching, logger }: ManagerContext,
+  { id, adapterId, strategy }: SessionMetadata,
+  reason: string,
 ): TerminalPromptRejectedError | PromptNotSentError {
-  return unfinished('refuseResumeOnlyPrompt')
+  logger.info('composer prompt refused: the stopped session does not start on a prompt', { sessionId: id, reason })
+  const adapter = launching.getAdapterMap().get(adapterId)
+  return adapter && effectiveStrategy(adapter, strategy) === 'terminal'
+    ? new TerminalPromptRejectedError('resume_required', message)
+    : new PromptNotSentError('resume_required', message)
 }

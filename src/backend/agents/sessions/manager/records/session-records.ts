@@ -1,39 +1,74 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { LiveSession } from '../registry/live-sessions.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { conversationKey } from '../ports/observed-conversations.ts'
+import { openListing } from './listing.ts'
+import { liveSessionRecord } from './live-record.ts'
+import { storedSessionRecord } from './stored-record.ts'
 
-/** Every session that pages list. */
-export function listSessions(_context: ManagerContext): SessionRecord[] {
-  return unfinished('listSessions')
+/** Which tasks' sessions a list shows: all of them, or only those that have no live object. */
+export interface TaskFilter {
+  includes: (taskId: string | null) => boolean
+  includesDormant: (taskId: string | null) => boolean
 }
 
-export function listTaskSessions(_context: ManagerContext, _taskId: string): SessionRecord[] {
-  return unfinished('listTaskSessions')
+/** Every session that pages list. */
+export function listSessions(context: ManagerContext): SessionRecord[] {
+  const isShown = (taskId: string | null) => taskId === null || !context.roster.isTaskArchived(taskId)
+  return listTaskSessionRecords(context, context.db.getAllSessionMetadata(), {
+    includes: isShown,
+    includesDormant: isShown,
+  })
+}
+
+export function listTaskSessions(context: ManagerContext, taskId: string): SessionRecord[] {
+  const isThis = (other: string | null) => other === taskId
+  const rows = context.db.getSessionsForTask(taskId)
+  return listTaskSessionRecords(context, rows, { includes: isThis, includesDormant: isThis })
+}
+
+/** Chats first, then agents in terminals, then sessions without an object, then conversations that run outside. */
+export function listTaskSessionRecords(
+  context: ManagerContext,
+  rows: readonly SessionMetadata[],
+  { includes, includesDormant }: TaskFilter,
+): SessionRecord[] {
+  const { db, live, observed, operations } = context
+  const listing = openListing(context, 'many')
+  const liveRecords = [...live.acp.keys(), ...live.terminal.keys()]
+    .filter((id) => !operations.isDeleted(id))
+    .map((id) => live.require(id))
+    .filter(({ session }) => includes(session.taskId ?? null))
+    .map((entry) => liveSessionRecord(context, entry, listing))
+
+  const outside = observed
+    .listSessions({ excludeKeys: () => ownConversationKeys(db.getAllSessionMetadata()) })
+    .filter(({ id, taskId = null }) => !live.has(id) && includes(taskId))
+  const listedOutside = new Set(outside.map(({ id }) => id))
+  const stored = rows
+    .filter((row) => !live.has(row.id) && !listedOutside.has(row.id))
+    .filter((row) => includesDormant(row.taskId) && isListable(context, row))
+    .map((row) => storedSessionRecord(context, row, listing))
+  return [...liveRecords, ...stored, ...outside]
 }
 
 export function findSessionRecord(
-  _context: ManagerContext,
-  _id: string,
-  _row?: SessionMetadata,
+  context: ManagerContext,
+  id: string,
+  row: SessionMetadata | undefined = context.db.getSessionMetadata(id),
 ): SessionRecord | undefined {
-  return unfinished('findSessionRecord')
+  const { live, observed, operations } = context
+  if (operations.isDeleted(id)) return undefined
+  const entry = live.get(id)
+  if (entry) return liveSessionRecord(context, entry, openListing(context, 'one'))
+  if (!row || !isListable(context, row) || observed.getSessionByOrvaneId(id)) return undefined
+  return storedSessionRecord(context, row, openListing(context, 'one'))
 }
 
-export function getLiveSessionsForWorktree(
-  _context: ManagerContext,
-  _worktreeId: string,
-  _worktreePath: string | null,
-): LiveSession[] {
-  return unfinished('getLiveSessionsForWorktree')
-}
+const isListable = ({ operations }: ManagerContext, { id, archived }: SessionMetadata) =>
+  !archived && !operations.isDeleted(id)
 
-/** Those that still run there once every stop that is under way has ended. */
-export async function sessionsStillInWorktree(
-  _context: ManagerContext,
-  _worktreeId: string,
-  _worktreePath: string | null,
-): Promise<SessionRecord[]> {
-  return unfinished('sessionsStillInWorktree')
+function ownConversationKeys(rows: readonly SessionMetadata[]): ReadonlySet<string> {
+  const held = rows.filter(({ resumeHandle }) => resumeHandle !== '')
+  return new Set(held.map(({ adapterId, resumeHandle }) => conversationKey(adapterId, resumeHandle)))
 }

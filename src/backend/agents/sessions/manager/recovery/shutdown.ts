@@ -1,5 +1,5 @@
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { persistSession } from '../stream/persist-session.ts'
 
 /** From here on nothing is started. */
 export function beginShutdown({ memory }: ManagerContext): void {
@@ -7,15 +7,44 @@ export function beginShutdown({ memory }: ManagerContext): void {
 }
 
 /** The agents run on, and the next back end finds them. */
-export async function detachOrbitersForShutdown(_context: ManagerContext): Promise<void> {
-  return unfinished('detachOrbitersForShutdown')
+export async function detachOrbitersForShutdown(context: ManagerContext): Promise<void> {
+  const { live, logger } = context
+  const hosted = [...live.acp.values()].filter((session) => session.isOrbiterManaged)
+  await Promise.all(
+    hosted.map(async (session) => {
+      const { id: sessionId } = session
+      try {
+        persistSession(context, session.toRecord())
+        await session.detachOrbiter()
+      } catch (err) {
+        logger.error('orbiter detach on shutdown failed', { sessionId, err })
+      }
+      live.acp.delete(sessionId)
+    }),
+  )
 }
 
-export async function endOrbitersForShutdown(_context: ManagerContext): Promise<void> {
-  return unfinished('endOrbitersForShutdown')
+export async function endOrbitersForShutdown({ live, logger }: ManagerContext): Promise<void> {
+  await Promise.all(
+    [...live.acp.values()].map(async (session) => {
+      const { id: sessionId } = session
+      await session
+        .terminate({ immediate: true, retainQueue: true })
+        .catch((err: unknown) => logger.warn('orbiter end-on-shutdown failed', { sessionId, err }))
+    }),
+  )
 }
 
 /** Saves and ends every session, without waiting for the agents. */
-export function terminateAll(_context: ManagerContext): void {
-  unfinished('terminateAll')
+export function terminateAll(context: ManagerContext): void {
+  const { live, logger, roster } = context
+  beginShutdown(context)
+  roster.dispose()
+  for (const session of live.acp.values()) {
+    persistSession(context, session.toRecord())
+    session
+      .terminate({ silent: true, retainQueue: true, asDisconnected: true, processExiting: true })
+      .catch((err: unknown) => logger.warn('a session did not end with the back end', { sessionId: session.id, err }))
+  }
+  live.acp.clear()
 }

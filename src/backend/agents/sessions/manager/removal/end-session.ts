@@ -1,13 +1,15 @@
 import type { ManagerContext } from '../manager-context.ts'
+import { stop } from '../stopping/stop-session.ts'
 import { unfinished } from '../unfinished.ts'
 
 /** What a person or a tool asks for: the agent ends, and the session stays. */
 export async function stopSession(
-  _context: ManagerContext,
-  _id: string,
-  _options: { force?: boolean; confirmHostAgentEnded?: boolean } = {},
+  context: ManagerContext,
+  id: string,
+  { force = false, confirmHostAgentEnded = false }: { force?: boolean; confirmHostAgentEnded?: boolean } = {},
 ): Promise<void> {
-  return unfinished('stopSession')
+  context.operations.requestStop(id)
+  await stop(context, id, { grace: !force, deliberate: true, hostAgentConfirmedByUser: confirmHostAgentEnded })
 }
 
 /** Ends the process and lets go of the session's object. */

@@ -1,21 +1,118 @@
+import { isRecord } from '#common/json/read.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { StoredPendingPrompt } from '#common/session/pending-prompts.ts'
+import {
+  isInlineAttachment,
+  isPromptAttachment,
+  maxPromptAttachments,
+  presentAttachments,
+} from '#backend/agents/sessions/content/attachment-records.ts'
+import { materializeInlineAttachment } from '#backend/agents/sessions/content/attachment-files.ts'
 import type { TransferredPrompt } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { recordUpdates } from '../stream/record-updates.ts'
 
 /** The stored queue of a session, for its next object. */
-export async function restoreQueuedPrompts(
-  _context: ManagerContext,
-  _id: string,
-): Promise<{ hasRows: boolean; prompts: TransferredPrompt[] }> {
-  return unfinished('restoreQueuedPrompts')
+export function restoreQueuedPrompts(
+  context: ManagerContext,
+  id: string,
+): { hasRows: boolean; prompts: TransferredPrompt[] } {
+  const { db, logger } = context
+  const rows = db.getSessionPendingPrompts(id)
+  const restored = rows.flatMap((row) => readQueuedPrompt(context, id, row) ?? [])
+  const prompts = restored.map(({ prompt }) => prompt)
+  if (restored.some(({ isConverted }) => isConverted)) {
+    try {
+      db.replaceSessionPendingPrompts(
+        id,
+        prompts.map((prompt, position) => ({ ...prompt, position })),
+      )
+    } catch (err) {
+      logger.warn('failed to persist converted queued attachments', { sessionId: id, err })
+    }
+  }
+  return { hasRows: rows.length > 0, prompts }
 }
+
+/** Reads one queued prompt as a store or an Orbiter's record keeps it. Undefined for what is none. */
+export function readQueuedPrompt(
+  context: ManagerContext,
+  sessionId: string,
+  stored: unknown,
+): { prompt: TransferredPrompt; isConverted: boolean } | undefined {
+  if (!isRecord(stored) || typeof stored.promptId !== 'string' || !stored.promptId || typeof stored.text !== 'string') {
+    return undefined
+  }
+  const { invalidAttachments, attachments, ...row } = stored as unknown as StoredPendingPrompt
+  const read = invalidAttachments ? undefined : readAttachments(context, sessionId, attachments ?? [])
+  if (!read) context.logger.warn('discarding invalid queued prompt attachments', { sessionId, promptId: row.promptId })
+  const { promptId, text, quotaHold, origin, limitResends, limitContinue, limitResent, afterTurn, turnRetry } = row
+  const marks = { quotaHold, origin, limitResends, limitContinue, limitResent, afterTurn, turnRetry }
+  return {
+    prompt: {
+      promptId,
+      text,
+      ...(read?.attachments.length && { attachments: read.attachments }),
+      ...Object.fromEntries(Object.entries(marks).filter(([, value]) => value !== undefined)),
+    },
+    isConverted: read?.isConverted ?? false,
+  }
+}
+
+/** Undefined when they make no sense. Those whose files have gone are left out, as when a prompt is sent. */
+function readAttachments(
+  context: ManagerContext,
+  sessionId: string,
+  stored: unknown,
+): { attachments: PromptAttachment[]; isConverted: boolean } | undefined {
+  if (!Array.isArray(stored) || stored.length > maxPromptAttachments) return undefined
+  let isConverted = false
+  const attachments: PromptAttachment[] = []
+  for (const attachment of stored as unknown[]) {
+    if (isPromptAttachment(attachment)) attachments.push(attachment)
+    else if (!isInlineAttachment(attachment)) return undefined
+    else {
+      try {
+        attachments.push(materializeInlineAttachment(rootOf(context, sessionId), sessionId, attachment))
+        isConverted = true
+      } catch (err) {
+        context.logger.warn('legacy queued attachment materialize failed', { sessionId, err })
+        return undefined
+      }
+    }
+  }
+  return { attachments: presentAttachments(attachments), isConverted }
+}
+
+const rootOf = ({ attachmentRootOf, db }: ManagerContext, id: string) =>
+  attachmentRootOf(db.getSessionMetadata(id)?.taskId ?? null)
 
 /** Takes prompts out of the queue, all of them unless said, and says why in the transcript. */
 export function dropQueuedPrompts(
-  _context: ManagerContext,
-  _id: string,
-  _reason: string,
-  _promptIds?: readonly string[],
+  context: ManagerContext,
+  id: string,
+  reason: string,
+  promptIds?: readonly string[],
 ): void {
-  unfinished('dropQueuedPrompts')
+  const { db, live } = context
+  const rows = db.getSessionPendingPrompts(id)
+  const isDropped = (promptId: string) => !promptIds || promptIds.includes(promptId)
+  const dropped = rows.filter(({ promptId }) => isDropped(promptId))
+  if (dropped.length === 0) return
+  const chat = live.acp.get(id)
+  if (chat) {
+    for (const { promptId } of dropped) chat.dropPrompt(promptId, reason)
+    return
+  }
+  const kept = rows.filter(({ promptId }) => !isDropped(promptId))
+  recordUpdates(
+    context,
+    id,
+    dropped.map(({ promptId }) => ({ type: 'prompt_dropped', promptId, reason })),
+    () =>
+      db.replaceSessionPendingPrompts(
+        id,
+        kept.map((row, position) => ({ ...row, position })),
+      ),
+  )
 }

@@ -1,14 +1,104 @@
+import { requireAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import type { ReconnectOptions, ReconnectResult } from '../reconnect/reconnect-session.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { assertMayStart } from '../ownership.ts'
+import type { ReconnectOptions, ReconnectResult } from '../reconnect/reconnect-session.ts'
+import { SessionClosedError, SessionNotFoundError, ShuttingDownError } from '../session-errors.ts'
+import { endUnconfirmedStop } from '../stopping/unconfirmed-stops.ts'
+import { broadcastSession } from '../stream/broadcast-state.ts'
+import { handleFreshConversation } from '../stream/fresh-conversation.ts'
+import { handFirstPrompt, type FirstPromptFate } from './first-prompt.ts'
+import { launchChat } from './launch-chat.ts'
+import { buildLaunchDescriptor } from './launch-descriptor.ts'
+import { forgetLaunchFailure, normalizeLaunchFailure, rememberLaunchFailure } from './launch-failure.ts'
+import { readRestoredSession, resumeHandleOf } from './restored-session.ts'
+import { chooseResumeAccount } from './resume-account.ts'
 
 /** Starts the agent of a stored session again, behind every reconnect. */
 export async function launchResumed(
-  _context: ManagerContext,
-  _id: string,
-  _overrides?: LaunchOverrides,
-  _options: ReconnectOptions = {},
+  context: ManagerContext,
+  id: string,
+  overrides?: LaunchOverrides,
+  options: ReconnectOptions = {},
 ): Promise<ReconnectResult> {
-  return unfinished('launchResumed')
+  const { db, memory, operations } = context
+  const row = db.getSessionMetadata(id)
+  if (!row) throw new SessionNotFoundError(id)
+  const wasUnseen = row.unseen || memory.unseen.has(id)
+  if (wasUnseen) memory.unseen.add(id)
+  try {
+    assertMayStart(context, id)
+    await endUnconfirmedStop(context, row)
+    assertMayStart(context, id)
+    const accountId = await chooseResumeAccount(context, row)
+    assertMayStart(context, id)
+    const launch = { ...row, accountId, overrides: overrides ?? row.overrides }
+    const result = await (runsInTerminal(context, row) ? resumeTerminal : resumeChat)(context, launch, options)
+    forgetLaunchFailure(context, id)
+    return result
+  } catch (err) {
+    const failure = normalizeLaunchFailure(err, row)
+    const isOurs = err instanceof SessionClosedError || err instanceof ShuttingDownError || operations.isDeleted(id)
+    if (!isOurs) {
+      rememberLaunchFailure(context, id, failure, { wasUnseen })
+      broadcastSession(context, id)
+    }
+    throw failure
+  }
+}
+
+const runsInTerminal = ({ launching }: ManagerContext, { adapterId, strategy }: SessionMetadata) =>
+  effectiveStrategy(requireAdapter(launching.getAdapterMap(), adapterId), strategy) === 'terminal'
+
+async function resumeChat(
+  context: ManagerContext,
+  row: SessionMetadata,
+  { startFresh = false, firstPrompt }: ReconnectOptions,
+): Promise<ReconnectResult> {
+  const { id, forkPending, overrides, resumeSource } = row
+  await letGoOfChat(context, id)
+  const restored = await readRestoredSession(context, id)
+  if (startFresh) handleFreshConversation(context, id, false)
+  let promptFate: Promise<FirstPromptFate> | undefined
+  await launchChat(context, buildLaunchDescriptor(context, row), {
+    existingId: id,
+    restored,
+    overrides,
+    ...(!startFresh && { resumeHandle: resumeHandleOf(row), resumeSource }),
+    ...(forkPending && !startFresh && { resumeMode: 'fork' }),
+    onSessionCreated(session) {
+      if (firstPrompt) promptFate = handFirstPrompt(context, session, firstPrompt)
+    },
+  })
+  return { sessionId: id, ...(promptFate && { firstPromptDelivered: (await promptFate) === 'delivered' }) }
+}
+
+/** Ends what is left of the session's last object. Its queue stays stored for the next one. */
+async function letGoOfChat({ live, memory }: ManagerContext, id: string): Promise<void> {
+  const before = live.acp.get(id)
+  if (!before) return
+  memory.replaced.add(before)
+  await before.terminate({ immediate: true, silent: true, retainQueue: true })
+  if (live.acp.get(id) === before) live.acp.delete(id)
+}
+
+async function resumeTerminal(
+  { live, terminals }: ManagerContext,
+  row: SessionMetadata,
+  { startFresh = false, firstPrompt }: ReconnectOptions,
+): Promise<ReconnectResult> {
+  const { id, forkPending, overrides } = row
+  const resumeHandle = startFresh ? undefined : resumeHandleOf(row)
+  const session = await terminals.launch({
+    sessionId: id,
+    request: { ...row, preset: undefined },
+    kind: forkPending && !startFresh ? 'fork' : resumeHandle ? 'resume' : 'new',
+    resumeHandle,
+    overrides,
+    firstPrompt,
+  })
+  live.terminal.set(id, session)
+  return { sessionId: id }
 }

@@ -1,5 +1,4 @@
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
 
 export interface StopOptions {
   /** Cancels a running turn first and gives the agent time to end; otherwise it ends at once. On unless said. */
@@ -15,6 +14,31 @@ export interface StopOptions {
 }
 
 /** Every stop of a session comes through here. True when it ended a process. */
-export async function stop(_context: ManagerContext, _id: string, _options: StopOptions = {}): Promise<boolean> {
-  return unfinished('stop')
+export async function stop(context: ManagerContext, id: string, options: StopOptions = {}): Promise<boolean> {
+  const { live, operations, roster } = context
+  const { grace = true, deliberate = false } = options
+  const pending = operations.pending(id, 'stop') as Promise<boolean> | undefined
+  if (pending) {
+    if (!grace) operations.extra(id, 'stop')?.hurry()
+    return pending
+  }
+  const entry = live.get(id)
+  if (!entry) return false
+  const hurried = Promise.withResolvers<void>()
+  const fence = Symbol('stop')
+  let isForced = !grace
+  const stopped = entry.stop({ grace, hurried: hurried.promise, deliberate, fence, forceRequested: () => isForced })
+  const release = operations.track(id, 'stop', stopped, {
+    hurry() {
+      isForced = true
+      hurried.resolve()
+    },
+  })
+  try {
+    return await stopped
+  } finally {
+    release()
+    operations.fence.release(id, fence)
+    roster.emitSessionsChanged()
+  }
 }

@@ -1,13 +1,21 @@
 import type { ManagerContext } from '../manager-context.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { StopContext } from '../registry/live-sessions.ts'
-import { unfinished } from '../unfinished.ts'
+import { persistSession } from '../stream/persist-session.ts'
 
 /** False when another object took the session over meanwhile. */
 export async function stopChat(
-  _context: ManagerContext,
-  _session: AcpAgentSession,
-  _stop: StopContext,
+  context: ManagerContext,
+  session: AcpAgentSession,
+  { deliberate, fence }: StopContext,
 ): Promise<boolean> {
-  return unfinished('stopChat')
+  const { db, live, operations } = context
+  const { id } = session
+  if (!operations.owns(id, session)) return false
+  if (session.state === 'spawning') operations.fence.hold(id, fence)
+  persistSession(context, session.toRecord(), deliberate ? { rememberState: 'terminated' } : {})
+  await session.terminate({ immediate: true })
+  if (deliberate) db.setSessionStoppedAt(id, new Date().toISOString())
+  if (operations.owns(id, session)) live.acp.delete(id)
+  return true
 }

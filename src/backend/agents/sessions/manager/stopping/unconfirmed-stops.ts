@@ -5,6 +5,12 @@ import type { SessionMetadata } from '#backend/storage/tables/session-metadata.t
 import type { ReconnectResult } from '../reconnect/reconnect-session.ts'
 import { unfinished } from '../unfinished.ts'
 
+const unconfirmedCodes = new Set<string | undefined>(['terminal_stop_unconfirmed', 'previous_process_running'])
+
+/** A process of the session may still run. */
+export const hasUnconfirmedStop = ({ lastTerminalError }: SessionMetadata) =>
+  unconfirmedCodes.has(lastTerminalError?.code)
+
 /** Notes that a process may still run the conversation; the result is the error to raise. */
 export function recordProcessStillRunning(
   _context: ManagerContext,

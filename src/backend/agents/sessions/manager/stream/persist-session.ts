@@ -1,18 +1,108 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionState } from '#common/session/state.ts'
+import { isOver } from '#backend/agents/sessions/chat/stream.ts'
+import type { SessionMetadata, SessionMetadataWrite } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
 
-/** Writes a live session's row. */
-export function persistSession(
-  _context: ManagerContext,
-  _record: SessionRecord,
-  _options: { preserveState?: boolean; rememberState?: SessionState } = {},
-): void {
-  unfinished('persistSession')
+export interface PersistOptions {
+  /** The stored state stays. */
+  preserveState?: boolean
+  /** Stored in place of the session's state. */
+  rememberState?: SessionState
 }
 
+/** Writes the row of a live session. */
+export function persistSession(context: ManagerContext, record: SessionRecord, options: PersistOptions = {}): void {
+  const { live, operations, memory } = context
+  const { id } = record
+  const entry = live.get(id)
+  if (operations.isDeleted(id) || (entry && memory.replaced.has(entry.session))) return
+  const chat = live.acp.get(id)
+  saveSessionRecord(context, {
+    id,
+    adapterId: record.adapterId,
+    worktreePath: record.worktreePath,
+    worktreeId: record.worktreeId,
+    repoId: record.repoId,
+    label: chat?.label ?? record.label,
+    createdAt: record.createdAt,
+    lastActiveAt: record.lastActiveAt,
+    lastSentAt: record.lastSentAt,
+    lastReceivedAt: record.lastReceivedAt,
+    resumeHandle: entry?.conversationId(),
+    taskId: record.taskId ?? null,
+    scope: record.scope,
+    accountId: record.accountId,
+    conversationScope: conversationScopeOf(context, id),
+    taskContext: memory.taskContext.get(id),
+    terminalId: record.terminalId,
+    strategy: record.strategy,
+    lastState: storedState(record.state, options),
+    unseen: memory.unseen.has(id),
+  })
+}
+
+/** A session that has ended goes on from where it was; only a stop that is meant to last is remembered. */
+function storedState(state: SessionState, { preserveState, rememberState }: PersistOptions): SessionState | undefined {
+  if (preserveState) return undefined
+  return rememberState ?? (isOver(state) ? undefined : state)
+}
+
+export function conversationScopeOf({ live }: Pick<ManagerContext, 'live'>, id: string): string | undefined {
+  const chat = live.acp.get(id)
+  return chat
+    ? (chat.conversationScopeAtSpawn ?? chat.retainedConversationScope)
+    : live.terminal.get(id)?.conversationScope
+}
+
+/** What a live session may change of its row, once there is one. All else belongs to the operations that change it. */
+const liveMembers = [
+  'label',
+  'lastActiveAt',
+  'lastSentAt',
+  'lastReceivedAt',
+  'unseen',
+  'accountUnknown',
+  'terminalId',
+  'lastState',
+] as const satisfies (keyof SessionMetadata)[]
+
 /** False when the conversation is not the manager's to store. */
-export function saveSessionRecord(_context: ManagerContext, _record: SessionRecord): boolean {
-  return unfinished('saveSessionRecord')
+export function saveSessionRecord(context: ManagerContext, session: SessionMetadataWrite): boolean {
+  const { db, live, observed } = context
+  const { id, resumeHandle, conversationScope } = session
+  const row = db.getSessionMetadata(id)
+  const isOutside = row?.platformSessionId !== undefined || observed.getSessionByOrvaneId(id) !== undefined
+  // What has an object here is run here, whatever was known of it before.
+  if (isOutside && !live.has(id)) return false
+  if (!row) {
+    db.saveSessionMetadata(session)
+    return true
+  }
+  db.updateSessionMetadata(id, {
+    ...Object.fromEntries(liveMembers.map((member) => [member, session[member]])),
+    // Until the agent has opened it again, the conversation that the row knows is the only way back to it.
+    ...(resumeHandle && { resumeHandle }),
+    ...(row.worktreeId === '' && session.worktreeId && { worktreeId: session.worktreeId }),
+    ...(row.conversationScope && conversationScope && { conversationScope }),
+  })
+  if (!row.conversationScope && conversationScope) fillConversationScope(context, session, conversationScope)
+  if (resumeHandle && row.forkPending) db.setSessionForkPending(id, false)
+  return true
+}
+
+/** The scope says whose conversation it is, so it is written only for the one that it was read from. */
+function fillConversationScope(
+  context: ManagerContext,
+  { id, resumeHandle, accountId }: SessionMetadataWrite,
+  scope: string,
+): void {
+  const { db, live } = context
+  const entry = live.get(id)
+  const isSame =
+    entry?.conversationId() === resumeHandle &&
+    conversationScopeOf(context, id) === scope &&
+    entry?.toCore().accountId === (accountId ?? null)
+  if (!isSame || !resumeHandle) return
+  db.setSessionConversationScope(id, scope, { resumeHandle, accountId: accountId ?? null, conversationScope: null })
 }

@@ -1,0 +1,30 @@
+import type { AdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
+import type { SessionStarter } from '#backend/storage/tables/families.ts'
+import type { HeldLimitContinues } from '../limits/reset-waits.ts'
+import type { ManagerContext } from '../manager-context.ts'
+
+/** What the records of one answer share. Each part is read when the first record asks for it. */
+export interface Listing {
+  adapterMap: AdapterMap
+  starterOf: (id: string) => SessionStarter | undefined
+  heldLimitContinues: () => HeldLimitContinues
+  /** The session's agent may still run in an Orbiter. */
+  hasOrbiterOwner: (id: string) => boolean
+}
+
+/** For one record alone, or for many. */
+export function openListing({ db, launching, orbiters }: ManagerContext, size: 'one' | 'many'): Listing {
+  const starters = once(() => db.listSessionStarters())
+  const owners = once(() => new Set(orbiters ? db.listOrbiterSessionOwnerPids().map(({ sessionId }) => sessionId) : []))
+  return {
+    adapterMap: launching.getAdapterMap(),
+    starterOf: (id) => (size === 'one' ? db.getSessionStarter(id) : starters().get(id)),
+    heldLimitContinues: once(() => db.listHeldLimitContinues()),
+    hasOrbiterOwner: (id) => owners().has(id),
+  }
+}
+
+function once<T>(read: () => T): () => T {
+  let answer: { value: T } | undefined
+  return () => (answer ??= { value: read() }).value
+}

@@ -1,0 +1,75 @@
+import { existsSync } from 'node:fs'
+import type { SessionError } from '#common/session/record.ts'
+import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
+import { SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { later } from '../ownership.ts'
+import { broadcastSession } from '../stream/broadcast-state.ts'
+
+/** What reading an error changed, for a caller that shows the session right away. */
+export interface StoredErrorNotes {
+  unseenCleared?: boolean
+}
+
+/** Codes that hold only as long as `blockingError` says so. */
+const accountCodes = new Set<string | undefined>(['account_unknown', 'conversation_store_unrecorded'])
+
+/**
+ * The error that a session without a live object shows. One that tells of a missing worktree goes, from memory and
+ * store, once the worktree is back.
+ */
+export function storedSessionError(
+  context: ManagerContext,
+  row: SessionMetadata,
+  notes?: StoredErrorNotes,
+): SessionError | undefined {
+  const { db, memory } = context
+  const { id } = row
+  const blocking = blockingError(context, row)
+  if (blocking) return toLaunchErrorWire(blocking)
+  const error = memory.spawnErrors.get(id) ?? row.lastTerminalError
+  if (!error) return undefined
+  if (accountCodes.has(error.code)) {
+    memory.spawnErrors.delete(id)
+    if (accountCodes.has(row.lastTerminalError?.code)) db.setSessionTerminalError(id, null)
+    return undefined
+  }
+  return error.code === 'worktree_missing' && existsSync(row.worktreePath)
+    ? forgetMissingWorktree(context, row, notes)
+    : error
+}
+
+/** Why the session can't be resumed now, whatever happened before. */
+export function blockingError(
+  { launching }: Pick<ManagerContext, 'launching'>,
+  { accountUnknown, adapterId, conversationScope, resumeHandle }: SessionMetadata,
+): Error | undefined {
+  if (accountUnknown) return new SessionAccountUnknownError()
+  const keepsStores = launching.getAdapterMap().get(adapterId)?.conversationStore !== undefined
+  return keepsStores && resumeHandle !== '' && !conversationScope
+    ? new SessionAccountUnknownError('not_recorded')
+    : undefined
+}
+
+/** Answers the error that the missing worktree had hidden. */
+function forgetMissingWorktree(
+  context: ManagerContext,
+  row: SessionMetadata,
+  notes: StoredErrorNotes | undefined,
+): SessionError | undefined {
+  const { db, memory } = context
+  const { id } = row
+  const hidden = memory.setAsideErrors.get(id)
+  memory.setAsideErrors.delete(id)
+  if (hidden) memory.spawnErrors.set(id, hidden)
+  else memory.spawnErrors.delete(id)
+  if (memory.unseenByMissingWorktree.delete(id) && row.unseen) {
+    memory.unseen.delete(id)
+    db.setSessionUnseen(id, false)
+    if (notes) notes.unseenCleared = true
+    else later(context, id, () => broadcastSession(context, id))
+  }
+  if (row.lastTerminalError?.code === 'worktree_missing') db.setSessionTerminalError(id, null)
+  return hidden
+}

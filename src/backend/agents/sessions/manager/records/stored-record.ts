@@ -1,0 +1,128 @@
+import type { SessionError, SessionRecord } from '#common/session/record.ts'
+import type { SessionState } from '#common/session/state.ts'
+import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { awaitsReattach } from '../recovery/orbiter-recovery.ts'
+import type { Listing } from './listing.ts'
+import { storedSessionError, type StoredErrorNotes } from './stored-error.ts'
+
+/** The record of a session that has no live object. */
+export function storedSessionRecord(context: ManagerContext, row: SessionMetadata, listing: Listing): SessionRecord {
+  const notes: StoredErrorNotes = {}
+  const lastError = storedSessionError(context, row, notes)
+  const unseen = row.unseen && !notes.unseenCleared
+  const base: SessionRecord = {
+    ...baseRecord(context, row, lastError, listing),
+    ...(unseen && { unseen }),
+    ...(isUnconfirmedImport(row) && { unconfirmedImport: true }),
+    ...(lastError && { lastError }),
+    ...(lastError?.code === 'worktree_missing' && row.resumeHandle !== '' && { resumableOnceWorktreeBack: true }),
+  }
+  return context.projection.compose(base, {
+    row,
+    adapterMap: listing.adapterMap,
+    resumeCopy: resumeCopyOf(row, listing),
+    starter: listing.starterOf(row.id),
+    heldLimitContinues: listing.heldLimitContinues,
+  })
+}
+
+function baseRecord(
+  context: ManagerContext,
+  row: SessionMetadata,
+  error: SessionError | undefined,
+  { adapterMap, hasOrbiterOwner }: Listing,
+): SessionRecord {
+  const { id, adapterId, lastState } = row
+  const adapter = adapterMap.get(adapterId)
+  const adapterName = adapter?.name ?? adapterId
+  const optional = {
+    taskId: row.taskId ?? undefined,
+    scope: row.scope,
+    lastState: lastState === 'terminated' ? undefined : lastState,
+    lastSentAt: row.lastSentAt,
+    lastReceivedAt: row.lastReceivedAt,
+    sleptAt: row.sleptAt,
+    stoppedAt: row.stoppedAt,
+    conversationId: row.resumeHandle || undefined,
+    sourceSessionId: row.sourceSessionId,
+    terminalId: row.terminalId,
+    overrides: row.overrides,
+  }
+  return {
+    id,
+    adapterId,
+    adapterName,
+    strategy: adapter ? effectiveStrategy(adapter, row.strategy) : (row.strategy ?? 'acp'),
+    accountId: row.accountId,
+    repoId: row.repoId,
+    worktreeId: row.worktreeId,
+    worktreePath: row.worktreePath,
+    label: row.customLabel || row.label || adapterName,
+    state: stateOf(context, row, error),
+    createdAt: row.createdAt,
+    lastActiveAt: row.lastActiveAt,
+    archived: row.archived,
+    resumeSourceSelectionAvailable: false,
+    otherResumeCopyAvailable: false,
+    ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value !== undefined)),
+    ...(!hasOrbiterOwner(id) && { process: null }),
+  }
+}
+
+function stateOf(context: ManagerContext, row: SessionMetadata, error: SessionError | undefined): SessionState {
+  if (awaitsReattach(context, row.id)) return 'spawning'
+  if (error) return 'errored'
+  return row.lastState === 'terminated' ? 'terminated' : 'disconnected'
+}
+
+/** Whether the user may say from which copy of its conversation the session resumes. */
+export function resumeCopyOf({ adapterId, resumeHandle, resumeSource }: SessionMetadata, { adapterMap }: Listing) {
+  const selectable = adapterMap.get(adapterId)?.resumeSourceCopies === 'explicit' && resumeHandle !== ''
+  return { selectable, switchable: selectable && resumeSource !== undefined }
+}
+
+/** It was taken over from an agent program and has shown nothing of its history yet. */
+export const isUnconfirmedImport = ({ origin, hasMessages }: SessionMetadata) => origin === 'import' && !hasMessages
+
+/** The short form of a stored session. */
+export type SessionSummary = Pick<
+  SessionMetadata,
+  | 'id'
+  | 'adapterId'
+  | 'worktreePath'
+  | 'worktreeId'
+  | 'repoId'
+  | 'label'
+  | 'createdAt'
+  | 'lastActiveAt'
+  | 'resumeHandle'
+  | 'hasMessages'
+  | 'taskId'
+  | 'contextNotifiedItems'
+  | 'archived'
+  | 'terminalId'
+  | 'taskContext'
+>
+
+export function toSessionSummary(row: SessionMetadata): SessionSummary {
+  const { terminalId, taskContext } = row
+  return {
+    id: row.id,
+    adapterId: row.adapterId,
+    worktreePath: row.worktreePath,
+    worktreeId: row.worktreeId,
+    repoId: row.repoId,
+    label: row.label,
+    createdAt: row.createdAt,
+    lastActiveAt: row.lastActiveAt,
+    resumeHandle: row.resumeHandle,
+    hasMessages: row.hasMessages,
+    taskId: row.taskId,
+    contextNotifiedItems: row.contextNotifiedItems,
+    archived: row.archived,
+    ...(terminalId !== undefined && { terminalId }),
+    ...(taskContext !== undefined && { taskContext }),
+  }
+}

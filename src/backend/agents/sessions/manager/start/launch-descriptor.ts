@@ -1,0 +1,40 @@
+import { requireAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import type { SessionLaunchDescriptor, SourceSession } from '#backend/agents/sessions/chat/session-launch.ts'
+import type { ManagerContext } from '../manager-context.ts'
+
+/** What a start request and a stored row have in common. */
+export interface LaunchPlace {
+  adapterId: string
+  accountId?: string | null
+  taskId?: string | null
+  scope?: 'panel'
+  repoId?: string
+  worktreeId?: string
+  worktreePath?: string
+}
+
+/** Throws for an agent that isn't known. */
+export function buildLaunchDescriptor(
+  { launching, places }: Pick<ManagerContext, 'launching' | 'places'>,
+  place: LaunchPlace,
+  sourceSessions?: readonly SourceSession[],
+): SessionLaunchDescriptor {
+  const { adapterId, accountId = null, taskId, scope, repoId = '', worktreePath = '' } = place
+  const adapter = requireAdapter(launching.getAdapterMap(), adapterId)
+  const worktreeId = places.normalizeWorktreeId(repoId, place.worktreeId ?? '', worktreePath)
+  return {
+    adapterId,
+    adapterName: adapter.name,
+    worktreePath,
+    repoId,
+    repoRootPath: places.repositoryRootPath(repoId) ?? worktreePath,
+    worktreeId,
+    orvaneTrusted: places.isTrusted(repoId, worktreeId),
+    ...(taskId && { taskId }),
+    ...(scope && { scope }),
+    accountId,
+    additionalDirectories: taskId ? places.additionalDirectories(taskId, worktreePath) : scope ? [worktreePath] : [],
+    adapterConfig: adapter,
+    ...(sourceSessions?.length && { sourceSessions }),
+  }
+}

@@ -1,0 +1,27 @@
+import { recordContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
+import type { ManagerContext } from '../manager-context.ts'
+
+/** The agent began a new conversation, so it knows nothing of what it was told before. */
+export function handleFreshConversation(context: ManagerContext, id: string, isUnwritten: boolean): void {
+  const { db, events, inbox, live, logger, taskContext } = context
+  if (isUnwritten) dropUnwrittenLog(context, id)
+  const taskId = live.acp.get(id)?.taskId ?? db.getSessionMetadata(id)?.taskId
+  recordContextDelivery({ database: db, taskContext, events, logger }, id, taskId, { freshConversation: true }).catch(
+    (err: unknown) => logger.warn('could not forget what a session was told', { sessionId: id, err }),
+  )
+  inbox.rearm(id)
+}
+
+/** The agent never wrote the conversation that the log tells of. */
+function dropUnwrittenLog({ db, insights, live, logger, search }: ManagerContext, id: string): void {
+  insights
+    .beforeSessionsDeleted([id])
+    .catch((err: unknown) => logger.warn('insights recount before clearing updates failed', { sessionId: id, err }))
+  try {
+    db.deleteSessionUpdates(id)
+    search.logCleared(id)
+  } catch (err) {
+    logger.warn('failed to drop an unwritten conversation’s stored updates', { sessionId: id, err })
+  }
+  live.acp.get(id)?.breakDurableEpoch()
+}

@@ -1,0 +1,51 @@
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { UpdateStamp } from '#backend/agents/sessions/update-log/session-update-log.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { storeUpdate } from './store-update.ts'
+
+/** A live chat session has a new entry in its stream: stores it, shows it, and tells whoever follows along. */
+export function handleChatUpdate(
+  context: ManagerContext,
+  id: string,
+  update: SessionUpdate,
+  { epoch, seq, at, stored }: UpdateStamp & { stored: boolean },
+): void {
+  const { events, feeds, insights, live, logger, operations, search, observeUpdate } = context
+  if (operations.isDeleted(id)) return
+  const session = live.acp.get(id)
+  const isFollowed = !feeds.isOutsidePreview(id)
+  const attempt = (message: string, hook: () => void) => {
+    try {
+      hook()
+    } catch (err) {
+      logger.warn(message, { sessionId: id, err })
+    }
+  }
+
+  if (isFollowed && observeUpdate) attempt('session update observer failed', () => observeUpdate(id, update, at))
+  let isStored = stored
+  const store = () => void (isStored ||= session !== undefined && storeUpdate(context, session, update, at))
+  // What an Orbiter holds must be found again by the next back end; an agent of our own ends with us anyway.
+  const storesFirst = session?.isOrbiterManaged === true
+  if (storesFirst) store()
+  if (update.type === 'user_prompt') attempt('session could not be marked as begun', () => noteBegun(context, id))
+  if (update.type === 'turn_complete') attempt('insights turn hook failed', () => insights.turnCompleted(id))
+  events.emit('session-update', { sessionId: id, epoch, seq, update, at })
+  if (!storesFirst) store()
+
+  const endsTurn = update.type === 'turn_complete' || update.type === 'turn_closed'
+  if (endsTurn && isFollowed && session?.canPersistHistory) {
+    attempt('transcript search hook failed', () => search.turnLanded(id))
+  }
+  // The numbers no longer lead to the stored rows.
+  if (!isStored && session?.isDurableEpoch && session.epoch === epoch) {
+    session.breakDurableEpoch()
+    logger.warn('durable log diverged', { sessionId: id, type: update.type })
+  }
+}
+
+function noteBegun({ db, memory }: ManagerContext, id: string): void {
+  if (memory.begun.has(id)) return
+  db.markSessionHasMessages(id)
+  memory.begun.add(id)
+}

@@ -1,0 +1,43 @@
+import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
+import type { NamedLog } from '#backend/storage/session-log/session-log.ts'
+import type { ManagerContext } from '../manager-context.ts'
+
+export interface StoredLog {
+  rows: LogEntry[]
+  /** The stream of the session's next object goes on under this name. */
+  logId?: string
+}
+
+/**
+ * What is stored of a session that is about to get a new object. A log without a name gets one, so that pages find their
+ * place in it again. `read` is the log as it was read before, without holding up others; only what came since is added.
+ */
+export function readStoredLog(
+  context: ManagerContext,
+  id: string,
+  { wantsName = true, read }: { wantsName?: boolean; read?: NamedLog | null } = {},
+): StoredLog {
+  const { db, logger } = context
+  return db.transaction(() => {
+    if (read && db.getSessionUpdateLogId(id) === read.logId) {
+      const added = db.getSessionUpdatesAfterRowId(id, read.lastRowId).map(({ update, at }) => ({ update, at }))
+      const rows = [...read.rows, ...added]
+      return { rows, ...(wantsName && rows.length > 0 && { logId: read.logId }) }
+    }
+    const rows = db.getSessionUpdates(id)
+    if (!wantsName || rows.length === 0) return { rows }
+    try {
+      return nameLog(context, id, rows)
+    } catch (err) {
+      logger.warn('could not name a resumed session’s stored log', { sessionId: id, err })
+      return { rows }
+    }
+  })
+}
+
+function nameLog({ db, operations, search }: ManagerContext, id: string, read: LogEntry[]): StoredLog {
+  // A fork finds the message it starts from by its row.
+  const named = db.ensureSessionUpdateLogId(id, read, { compact: !operations.has(id, 'fork') })
+  if (named.rows.length !== read.length) db.afterCommit(() => search.logRewritten(id))
+  return named
+}

@@ -1,0 +1,23 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import type { ManagerContext } from '../manager-context.ts'
+
+export interface SessionWatch extends Disposable {
+  /** Completes when the condition holds; never, should the session end before. */
+  met: Promise<undefined>
+}
+
+/** Asks after every change of the session whether the condition holds. */
+export function watchSession(
+  { memory }: Pick<ManagerContext, 'memory'>,
+  session: AcpAgentSession,
+  condition: () => boolean,
+): SessionWatch {
+  const { promise: met, resolve } = Promise.withResolvers<undefined>()
+  const check = () => {
+    if (condition()) resolve(undefined)
+  }
+  const watches = memory.sessionWatches.get(session) ?? new Set()
+  memory.sessionWatches.set(session, watches.add(check))
+  check()
+  return { met, [Symbol.dispose]: () => void watches.delete(check) }
+}
