@@ -1,3 +1,4 @@
+import { useComposedRefs } from '@radix-ui/react-compose-refs'
 import * as Toolkit from '@radix-ui/react-dialog'
 import { TriangleAlert, X } from 'lucide-react'
 import type { ComponentProps } from 'react'
@@ -5,6 +6,9 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Button } from '../button/button.tsx'
 import { mergeClassNames } from '../class-names.ts'
 import { iconClass } from '../icons/icon-class.ts'
+import { useFocusReturn } from '../layers/focus-return.tsx'
+import { FieldControlContext, useLayerContainer } from '../layers/layer-contexts.ts'
+import { isOnPointerShield } from '../layers/pointer-shield.ts'
 import styles from './dialog.module.css'
 import { IconTile, type IconComponent, type IconTileTone } from './icon-tile.tsx'
 
@@ -31,36 +35,49 @@ export interface DialogContentProps extends ComponentProps<typeof Toolkit.Conten
   dismissOnInteractOutside?: boolean
 }
 
+/** Holds the focus while it is open, and gives it back to where it was. */
 export function DialogContent({
   showCloseButton = true,
   dismissOnInteractOutside = false,
   onInteractOutside,
+  onCloseAutoFocus,
   className,
+  ref,
   children,
   ...props
 }: DialogContentProps) {
   const t = useTranslation()
+  const focusReturn = useFocusReturn()
   return (
-    <Toolkit.Portal>
-      <DialogOverlay />
-      <Toolkit.Content
-        {...props}
-        className={mergeClassNames(styles.content, className)}
-        onInteractOutside={(event) => {
-          onInteractOutside?.(event)
-          if (!dismissOnInteractOutside) event.preventDefault()
-        }}
-      >
-        {children}
-        {showCloseButton && (
-          <DialogClose asChild>
-            <Button variant="ghost" size="sm" iconOnly aria-label={t('common.close')} className={styles.close}>
-              <X />
-            </Button>
-          </DialogClose>
-        )}
-      </Toolkit.Content>
-    </Toolkit.Portal>
+    <FieldControlContext value={null}>
+      <Toolkit.Portal container={useLayerContainer()}>
+        <DialogOverlay />
+        <Toolkit.Content
+          {...props}
+          ref={useComposedRefs(ref, focusReturn.attach)}
+          className={mergeClassNames(styles.content, className)}
+          onInteractOutside={(event) => {
+            onInteractOutside?.(event)
+            const isForAnotherLayer = isOnPointerShield(event.detail.originalEvent.target)
+            if (!dismissOnInteractOutside || isForAnotherLayer) event.preventDefault()
+          }}
+          onCloseAutoFocus={(event) => {
+            onCloseAutoFocus?.(event)
+            focusReturn.restore(event)
+          }}
+        >
+          {focusReturn.memory}
+          {children}
+          {showCloseButton && (
+            <DialogClose asChild>
+              <Button variant="ghost" size="sm" iconOnly aria-label={t('common.close')} className={styles.close}>
+                <X />
+              </Button>
+            </DialogClose>
+          )}
+        </Toolkit.Content>
+      </Toolkit.Portal>
+    </FieldControlContext>
   )
 }
 

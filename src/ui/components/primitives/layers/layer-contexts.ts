@@ -1,0 +1,29 @@
+import { createContext, useContext } from 'react'
+
+/** Whatever groups the layers of one place, such as a window inside the page. */
+export const LayerHostContext = createContext<unknown>(null)
+
+/** Where floating layers are drawn instead of the end of the body. A full-window cover sets it to an element of its own. */
+export const LayerContainerContext = createContext<HTMLElement | null>(null)
+
+/** Closes the menu around a part; null outside of one, and while it is closed. */
+export const LayerCloseContext = createContext<(() => void) | null>(null)
+
+/** Tells the layer around a part that its action moves the focus, so that closing the layer doesn't take it back. */
+export const FocusHandOffContext = createContext<(() => void) | null>(null)
+
+/** What a form field gives the control in it: names and states that the control can't know. */
+export interface FieldControlProps {
+  id?: string
+  'aria-describedby'?: string
+  'aria-invalid'?: boolean
+  'aria-required'?: boolean
+}
+
+/** Floating layers set it to null: a search field in a menu isn't the control of the field that the menu stands in. */
+export const FieldControlContext = createContext<FieldControlProps | null>(null)
+
+export const useLayerContainer = (): HTMLElement => useContext(LayerContainerContext) ?? document.body
+
+/** How close a floating layer comes to the edge of the window, in pixels. */
+export const layerCollisionPadding = 8
