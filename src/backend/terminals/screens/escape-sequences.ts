@@ -1,0 +1,102 @@
+/** One escape sequence in a terminal's output. */
+export interface EscapeSequence {
+  /**
+   * What it is, without its parameters: `[?h` sets modes, `[m` attributes, `]` is an operating system command, `7`
+   * saves the cursor. Empty for an escape character that begins nothing.
+   */
+  name: string
+  /** Parameters of a control sequence, or the text of a string sequence. */
+  body: string
+  /** All of it, as written. */
+  text: string
+  /** Where the output goes on. */
+  end: number
+}
+
+const control = /\x1b\[([<-?]?)([0-;]*)([ -/]*)([@-~])/y
+const plain = /\x1b[ -/]*[0-OQ-WYZ\\`-~]/y
+const unfinished = /\x1b(\[[0-?]*[ -/]*|[ -/]*)$/y
+const stringStart = /\x1b([\]P_^X])/y
+const stringEnd = /[\x07\x18\x1a\x1b\x9c]/g
+
+/** A string that grows beyond this is taken for text: nothing may hold back a terminal's output for ever. */
+const maxOpenUnits = 4 * 1024 * 1024
+
+/** The sequence at `start`, where an escape character stands; undefined when the text ends before it does. */
+export function sequenceAt(text: string, start: number): EscapeSequence | undefined {
+  const controlMatch = matchAt(control, text, start)
+  if (controlMatch) {
+    const [all, prefix, body = '', intermediates, final] = controlMatch
+    return { name: `[${prefix}${intermediates}${final}`, body, text: all, end: start + all.length }
+  }
+  const string = matchAt(stringStart, text, start)
+  if (string) return stringAt(text, start, string[1]!)
+  const plainMatch = matchAt(plain, text, start)?.[0]
+  if (plainMatch) return { name: plainMatch.slice(1), body: '', text: plainMatch, end: start + plainMatch.length }
+  return matchAt(unfinished, text, start) ? undefined : { name: '', body: '', text: '\x1b', end: start + 1 }
+}
+
+function stringAt(text: string, start: number, name: string): EscapeSequence | undefined {
+  const upTo = (at: number, end: number, isWhole: boolean): EscapeSequence => ({
+    name: isWhole ? name : '',
+    body: text.slice(start + 2, at),
+    text: text.slice(start, end),
+    end,
+  })
+  for (stringEnd.lastIndex = start + 2; ;) {
+    const at = stringEnd.exec(text)?.index
+    if (at === undefined) break
+    const terminator = text[at]
+    // Only operating system commands end with a bell.
+    if (terminator === '\x07' && name !== ']') continue
+    if (terminator === '\x1b') {
+      if (at + 1 === text.length) break
+      // Another sequence cuts the string off.
+      return upTo(at, text[at + 1] === '\\' ? at + 2 : at, true)
+    }
+    return upTo(at, at + 1, terminator !== '\x18' && terminator !== '\x1a')
+  }
+  return text.length - start > maxOpenUnits ? upTo(text.length, text.length, false) : undefined
+}
+
+function matchAt(pattern: RegExp, text: string, index: number): RegExpExecArray | null {
+  pattern.lastIndex = index
+  return pattern.exec(text)
+}
+
+/** All whole sequences of a text. */
+export function* sequencesOf(text: string): Generator<EscapeSequence> {
+  for (let index = text.indexOf('\x1b'); index !== -1;) {
+    const sequence = sequenceAt(text, index)
+    if (!sequence) return
+    yield sequence
+    index = text.indexOf('\x1b', sequence.end)
+  }
+}
+
+/** Finds the sequences of output that arrives in pieces. */
+export class SequenceReader {
+  #open = ''
+
+  /** The beginning of a sequence that the output so far ends with; empty between sequences. */
+  get open(): string {
+    return this.#open
+  }
+
+  read(data: string): EscapeSequence[] {
+    const text = this.#open + data
+    const sequences = [...sequencesOf(text)]
+    const rest = text.indexOf('\x1b', sequences.at(-1)?.end ?? 0)
+    this.#open = rest === -1 ? '' : text.slice(rest)
+    return sequences
+  }
+
+  fork(): SequenceReader {
+    const copy = new SequenceReader()
+    copy.#open = this.#open
+    return copy
+  }
+}
+
+/** Numbers of a control sequence; an empty one counts as 0. */
+export const parametersOf = (body: string): number[] => body.split(';').map((part) => parseInt(part, 10) || 0)
