@@ -65,7 +65,7 @@ function reapSilentSubagents(session: ChatSession, now: number): void {
 
 async function checkBackgroundWork(session: ChatSession, checker: OutputChecker, now: number): Promise<void> {
   const { backgroundWork, tracker, limits } = session
-  for (const [toolCallId, work] of [...backgroundWork]) {
+  for (const [toolCallId, work] of backgroundWork) {
     const status: OutputLiveness = work.outputPath ? await checker.check(work.outputPath) : 'unknown'
     // Meanwhile it may have ended, or the session with it.
     if (backgroundWork.get(toolCallId) !== work || status === 'live') continue
