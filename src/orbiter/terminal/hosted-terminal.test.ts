@@ -52,7 +52,7 @@ test('a program that prints 20 KB in a terminal and ends at once loses nothing',
   const terminal = await watch(connection)
   const exit = terminal.snapshot.exit ?? (await terminal.until('pty_exit'))
   expect(exit).toMatchObject({ code: 7, signal: null, text: { text: expect.stringMatching(/3999\n4000$/) as string } })
-  expect(exit.lines).toMatchObject({ first: 977, from: 977, end: 4000, open: false, truncated: true })
+  expect(exit.lines).toMatchObject({ first: 0, from: 0, end: 4000, open: false, truncated: false })
   expect(terminal.text.split('\r\n')).toEqual([...Array.from({ length: 4000 }, (_, index) => `${index + 1}`), ''])
 })
 
@@ -70,7 +70,7 @@ test('a shell goes on without a back end, and the next one sees its screen and g
   const after = await watch(second, { screen: true })
   const { screen, output, outputStartSeq } = after.snapshot
   expect(screen).toMatchObject({ alternate: true, cols: 80, rows: 24, throughSeq: after.snapshot.outputHwm })
-  expect(screen!.rendered).toMatch(/200000\r\nmissed.*menu/s)
+  expect(screen!.rendered).toMatch(/200000\x1b\[K\r\nmissed.*menu/s)
   expect(output[0]!.seq).toBe(outputStartSeq)
   expect(after.text).toMatch(/199999\r\n200000\r\nmissed\r\n/)
   second.sendPtyInput('exit\r')
@@ -126,11 +126,10 @@ test('the screen can be read as text, as numbered lines and as a picture', async
   const epoch = lines!.epoch
   connection.requestPtyLines(2, { epoch, line: 10 })
   const old = await terminal.until('pty_text_result')
-  expect(old.lines).toMatchObject({
-    truncated: true,
-    from: old.lines!.first,
-    lines: [String(old.lines!.first + 1), String(old.lines!.first + 2)],
-  })
+  expect(old.lines).toMatchObject({ from: 10, truncated: false, lines: ['11', '12'] })
+  connection.requestPtyLines(1, { epoch: epoch + 1, line: 10 })
+  const lost = await terminal.until('pty_text_result')
+  expect(lost.lines).toMatchObject({ from: 5000, truncated: true, lines: ['name? '] })
   connection.requestPtyScreen()
   expect((await terminal.until('pty_screen_result')).screen).toMatchObject({
     rendered: expect.stringMatching(/name\? /) as string,
@@ -162,6 +161,6 @@ test('a program is slowed down for a slow reader, but not held up by one that ha
   connection.sendPtyInput('go\r')
   await sleep(2500)
   const resync = await terminal.until('pty_snapshot')
-  expect(resync.screen!.rendered).toMatch(/300000\r\ndone/)
+  expect(resync.screen!.rendered).toMatch(/300000\x1b\[K\r\ndone/)
   expect(resync.output.at(-1)!.seq).toBe(resync.outputHwm)
 })

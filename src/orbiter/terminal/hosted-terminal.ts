@@ -16,13 +16,12 @@ import { endFamily } from '../process-family.ts'
 import type { HostedProgram } from '../program.ts'
 import { RecentChunks } from '../recent-chunks.ts'
 import { identityOfChild } from '../start-identity.ts'
-import { TerminalModes } from './modes.ts'
+import { ForgottenState } from './forgotten-state.ts'
 import { OrderedActions } from './ordered-actions.ts'
 import { Pace } from './pace.ts'
 import { openPty, type Pty } from './pty.ts'
-import { readLines, readModel, readText } from './readings.ts'
-import { ScreenKeeper, type Look } from './screen-keeper.ts'
-import type { Size } from './screen.ts'
+import { ScreenKeeper } from './screen-keeper.ts'
+import type { Screen, Size } from './screen.ts'
 import { TextWaits } from './text-waits.ts'
 
 /** Terminals hand out small pieces. Those that follow each other closely get one number; the first goes out at once. */
@@ -33,8 +32,8 @@ const gatherMs = 4
 export class HostedTerminal implements HostedProgram {
   identity: HostedProcess | undefined
   readonly last = { rx: 0, tx: 0, stderr: 0 }
-  readonly #forgottenModes = new TerminalModes()
-  readonly #output = new RecentChunks(wireLimits.maxSnapshotBytes, (bytes) => this.#forgottenModes.scan(bytes))
+  readonly #forgotten = new ForgottenState()
+  readonly #output = new RecentChunks(wireLimits.maxSnapshotBytes, (bytes) => this.#forgotten.scan(bytes))
   readonly #actions = new OrderedActions((action) => this.#apply(action))
   readonly #waits = new TextWaits()
   readonly #screen: ScreenKeeper
@@ -57,7 +56,7 @@ export class HostedTerminal implements HostedProgram {
   }
 
   private constructor(launch: HostedLaunch, size: Size) {
-    this.#screen = new ScreenKeeper(this.#output, this.#forgottenModes, size)
+    this.#screen = new ScreenKeeper(this.#output, this.#forgotten, size)
     this.#pty = openPty(launch, size, {
       onOutput: (bytes) => this.#gather(bytes),
       onExit: (exit) => {
@@ -93,16 +92,20 @@ export class HostedTerminal implements HostedProgram {
         return true
       case 'pty_screen': {
         const { id } = command
-        this.#look({ t: 'pty_screen_result', id, declined: 'unavailable' }, (screen, header) => {
-          return { t: 'pty_screen_result', id, screen: readModel(screen, header) }
+        this.#look({ t: 'pty_screen_result', id, declined: 'unavailable' }, (screen) => {
+          return { t: 'pty_screen_result', id, screen: screen.draw() }
         })
         return true
       }
       case 'pty_text': {
         const { id, rows, indexed, after } = command
-        this.#look({ t: 'pty_text_result', id }, (screen, header) => {
-          if (indexed || after) return { t: 'pty_text_result', id, lines: readLines(screen, header, { rows, after }) }
-          return { t: 'pty_text_result', id, text: readText(screen, header, rows) }
+        this.#look({ t: 'pty_text_result', id }, (screen) => {
+          const isNumbered = indexed || after
+          return {
+            t: 'pty_text_result',
+            id,
+            ...(isNumbered ? { lines: screen.readLines(rows, after) } : { text: screen.readText(rows) }),
+          }
         })
         return true
       }
@@ -160,8 +163,8 @@ export class HostedTerminal implements HostedProgram {
   }
 
   /** Looks at the screen for the back end, which is told something else when there is nothing to see. */
-  #look(otherwise: OrbiterReport, look: Look<OrbiterReport>): void {
-    const looked = this.#screen.read((screen, header) => this.#answer(header.throughSeq, look(screen, header)))
+  #look(otherwise: OrbiterReport, look: (screen: Screen) => OrbiterReport): void {
+    const looked = this.#screen.read((screen) => this.#answer(screen.through, look(screen)))
     looked.catch((err: unknown) => {
       log('could not read the screen', err)
       this.#answer(0, otherwise)
@@ -177,11 +180,15 @@ export class HostedTerminal implements HostedProgram {
   #watch(): void {
     if (this.#isWatching || this.#waits.isEmpty) return
     this.#isWatching = true
-    void this.#screen.read((screen, header) => {
+    const searched = this.#screen.read((screen) => {
       this.#isWatching = false
-      for (const report of this.#waits.settle(screen)) this.#answer(header.throughSeq, report)
-      if (this.#exit) for (const report of this.#waits.end()) this.#answer(header.throughSeq, report)
-      else if (header.throughSeq < this.#output.last) this.#watch()
+      for (const report of this.#waits.settle(screen)) this.#answer(screen.through, report)
+      if (this.#exit) for (const report of this.#waits.end()) this.#answer(screen.through, report)
+      else if (screen.through < this.#output.last) this.#watch()
+    })
+    searched.catch((err: unknown) => {
+      log('could not search the screen', err)
+      this.#isWatching = false
     })
   }
 
@@ -192,6 +199,8 @@ export class HostedTerminal implements HostedProgram {
     let isExitTold = false
 
     const tellSnapshot = async (request: PtyAttachCommand) => {
+      // From here on the program waits for this back end, also while the screen is drawn.
+      this.#pace.start()
       const snapshot = await this.#snapshot(request)
       seq = snapshot.outputHwm
       isExitTold = snapshot.exit !== undefined
@@ -228,12 +237,12 @@ export class HostedTerminal implements HostedProgram {
       t: 'pty_snapshot',
       ...this.#describeOutput(wanted.heldThrough ?? 0),
       actionHwm: this.#actions.order,
-      restoreAtBufferStart: this.#forgottenModes.restore(),
-      altAtBufferStart: this.#forgottenModes.isAlternate,
+      restoreAtBufferStart: this.#forgotten.restore(),
+      altAtBufferStart: this.#forgotten.isAlternate,
       ...(exit && { exit }),
     })
     if (!wanted.screen) return describe()
-    const look: Look<PtySnapshotReport> = (screen, header) => ({ screen: readModel(screen, header), ...describe() })
+    const look = (screen: Screen): PtySnapshotReport => ({ screen: screen.draw(), ...describe() })
     const snapshot = await this.#screen.read(look).catch((err: unknown) => {
       log('could not draw the screen', err)
       return describe()
@@ -251,13 +260,17 @@ export class HostedTerminal implements HostedProgram {
     return { output, outputHwm: last, outputStartSeq: output.length > 0 ? first : last + 1 }
   }
 
-  #describeExit(exit: PtyExit, { exitScreen }: PtyAttachCommand): Promise<PtyExit> {
-    if (!exitScreen) return Promise.resolve(exit)
-    return this.#screen.read((screen, header) => ({
+  async #describeExit(exit: PtyExit, { exitScreen }: PtyAttachCommand): Promise<PtyExit> {
+    if (!exitScreen) return exit
+    const describe = (screen: Screen): PtyExit => ({
       ...exit,
-      screen: readModel(screen, header),
-      text: readText(screen, header, Infinity),
-      lines: readLines(screen, header, { rows: Infinity }),
-    }))
+      screen: screen.draw(),
+      text: screen.readText(Infinity),
+      lines: screen.readLines(Infinity),
+    })
+    return this.#screen.read(describe).catch((err: unknown) => {
+      log('could not draw the last screen', err)
+      return exit
+    })
   }
 }

@@ -26,7 +26,11 @@ export class TextWaits {
 
   /** Answers and forgets those that are over. */
   settle(screen: Screen): PtyWaitReport[] {
-    const reports = this.#waits.flatMap((wait) => settle(wait, screen) ?? [])
+    const seen = screen.look(({ end }) => {
+      const lines = this.#waits.map(({ from }) => from?.line ?? end - 1)
+      return { from: Math.min(...lines), to: end }
+    })
+    const reports = this.#waits.flatMap((wait) => settle(wait, seen) ?? [])
     this.#waits = this.#waits.filter(({ id }) => !reports.some((report) => report.id === id))
     return reports
   }
@@ -39,17 +43,15 @@ export class TextWaits {
   }
 }
 
-function settle(wait: TextWait, screen: Screen): PtyWaitReport | undefined {
+function settle(wait: TextWait, seen: ReturnType<Screen['look']>): PtyWaitReport | undefined {
   const { id, needle } = wait
-  const { epoch } = screen
-  const lines = screen.lines()
-  const { first, end, mutableFrom, isOpen } = lines
-  wait.from ??= { epoch, line: isOpen ? end - 1 : end }
-  const shown = [screen.alternateRows() ?? [], lines.read(Math.max(first, wait.from.line), end)]
-  if (shown.some((texts) => texts.join('\n').includes(needle))) return { t: 'pty_wait_result', id, outcome: 'matched' }
+  const { epoch, from, end, mutableFrom, open } = seen
+  wait.from ??= { epoch, line: open ? end - 1 : end }
   if (wait.from.epoch !== epoch) {
     return { t: 'pty_wait_result', id, outcome: 'declined', reason: 'renumbered', from: { epoch, line: mutableFrom } }
   }
+  const shown = [seen.alternate, seen.lines.slice(Math.max(0, wait.from.line - from))]
+  if (shown.some((texts) => texts.join('\n').includes(needle))) return { t: 'pty_wait_result', id, outcome: 'matched' }
   // What can't change any more was searched just now.
   const lineEnds = needle.split('\n').length - 1
   wait.from = { epoch, line: Math.max(wait.from.line, mutableFrom - lineEnds) }
