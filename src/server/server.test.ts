@@ -8,7 +8,11 @@ const program = fileURLToPath(new URL('server.ts', import.meta.url))
 test('a killed server comes back with its settings and the browsers that were signed in', async () => {
   using folder = temporaryFolder()
   const start = (...args: string[]) =>
-    startProgram({ command: process.execPath, args: [program, '--data-dir', `${folder.path}/data`, ...args] })
+    startProgram({
+      command: process.execPath,
+      args: [program, '--data-dir', `${folder.path}/data`, ...args],
+      env: { ORVANE_ORBITER_RUNTIME_ROOT: `${folder.path}/runtimes` },
+    })
   await using first = await start('--port', '0')
   const [address] = await first.waitForOutput(/http:\S+/, 30_000)
   const { origin, port, searchParams } = new URL(address)

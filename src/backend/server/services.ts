@@ -5,6 +5,8 @@ import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
+import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
+import { createSessions } from './agents/sessions.ts'
 import type { CapabilityResolver } from './http/capability-files.ts'
 import type { ResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
@@ -36,7 +38,8 @@ export interface ServiceContext extends ServerRuntimeOptions {
  * at the end. What it started (timers, watchers, files) ends through `onRelease`. The services that hold agents and
  * terminals are asked for more at the end: `ShutdownServices` tells by which names and methods.
  */
-export function createServices({ dataDir, logger, secrets, db, onRelease }: ServiceContext) {
+export function createServices(context: ServiceContext) {
+  const { dataDir, logger, secrets, db, onRelease } = context
   const events = new BackendEventEmitter({ logger: logger.child('events') })
   const settingsWriter = createSettingsWriter({ db, events })
 
@@ -46,6 +49,11 @@ export function createServices({ dataDir, logger, secrets, db, onRelease }: Serv
 
   const telemetry = undefined as Telemetry | undefined
   const egress: { results: ResultHooks } = { results: {} }
+
+  const orbiterInstallation = createOrbiters(context)
+  const agent = createSessions(context, { events, launching, orbiters: orbiterInstallation, telemetry })
+  const recovered = agent.recoverOrbiterSessions()
+  maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
 
   const mcpListener = createMcpListener()
   onRelease(() => mcpListener.close())
@@ -66,6 +74,9 @@ export function createServices({ dataDir, logger, secrets, db, onRelease }: Serv
     events,
     settingsWriter,
     launching,
+    agent,
+    orbiterInstallation,
+    orbiterRecovery: { stop: () => agent.beginShutdown(), settled: () => recovered },
   }
 }
 

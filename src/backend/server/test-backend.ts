@@ -14,21 +14,22 @@ import { buildServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 export function openTestBackend() {
   const folder = temporaryFolder()
   const { logger, lines } = createRecordingLogger()
-  const root = openBackendRoot(
-    buildServerRuntimeOptions({
-      runtimeRoot: `${folder.path}/runtime`,
-      dataDir: `${folder.path}/data`,
-      channel: 'test',
-      packaged: false,
-      getLocalServerPort: () => null,
-      logger,
-      appInfo: { version: '1.0.0' },
-      secrets: createSecrets({
-        folder: folder.path,
-        openKeyring: () => ({ getPassword: () => null, setPassword() {} }),
-      }),
+  const options = buildServerRuntimeOptions({
+    runtimeRoot: `${folder.path}/runtime`,
+    dataDir: `${folder.path}/data`,
+    channel: 'test',
+    packaged: false,
+    getLocalServerPort: () => null,
+    logger,
+    appInfo: { version: '1.0.0' },
+    secrets: createSecrets({
+      folder: folder.path,
+      openKeyring: () => ({ getPassword: () => null, setPassword() {} }),
     }),
-  )
+  })
+  // Not in the home folder of whoever runs the tests.
+  const orbiterRuntime = { ...options.orbiterRuntime, runtimeRoot: `${folder.path}/runtimes` }
+  const root = openBackendRoot({ ...options, orbiterRuntime })
   onTestFinished(async () => {
     await root.shutdown()
     folder.remove()

@@ -1,7 +1,7 @@
 import type { AttachmentUpload } from '#common/records/attachment-upload.ts'
 import type { ConnectionRole } from '#common/server/access.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
-import type { ResumeSource } from '#common/session/record.ts'
+import type { ResumeSource, SessionRecord } from '#common/session/record.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type {
   SessionHistoryAround,
@@ -35,6 +35,13 @@ export interface RequestSignatures {
   'agent.startSession': (request: FromPage<StartSessionRequest>) => StartSessionResult
   'agent.startPanelSession': (request: StartSessionRequest & { location?: unknown }) => StartSessionResult
   'agent.sendPrompt': (...args: [...PromptArguments, delivery?: unknown]) => unknown
+  'agent.answerRequest': (
+    sessionId: string,
+    requestId: string,
+    answer: { kind: 'permission'; optionId: string; cacheForSession?: boolean },
+  ) => 'answered' | 'already-decided'
+  'agent.listSessions': () => SessionRecord[]
+  'agent.listTaskSessions': (taskId: string) => SessionRecord[]
   'agent.interruptAndSend': (...args: PromptArguments) => unknown
   'agent.sendReviewReply': (input: ReviewReply) => void
   'agent.listArchived': (worktreePath: string, taskId?: string | null) => unknown

@@ -1,4 +1,5 @@
 import type { RequestGroupName, RequestHandlers } from '#contract/requests/calls.ts'
+import { createAgentSessionHandlers } from './agent-sessions.ts'
 import type { HandlerSets } from './bind.ts'
 import { createPageStartHandlers } from './page-start.ts'
 import { createSettingsHandlers } from './settings.ts'
@@ -23,7 +24,7 @@ export type HandlerSet<Group extends RequestGroupName> = Partial<RequestHandlers
 export const handlerSets: HandlerSets['sets'] = {
   app: [createSettingsHandlers, createPageStartHandlers],
   git: [],
-  agent: [],
+  agent: [createAgentSessionHandlers],
   provider: [],
   account: [],
   aiTriggers: [],

@@ -1,0 +1,54 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { createOrbiterInstallation, type OrbiterInstallation } from '#backend/terminals/orbiter-host/installation.ts'
+import { writeLauncherSource } from '#backend/terminals/runtimes/launcher-source.ts'
+import { createMaintenanceTimer } from '#backend/terminals/runtimes/maintenance-timer.ts'
+import { runtimeIndexFileName } from '#backend/terminals/runtimes/runtime-index.ts'
+import type { ServiceContext } from '../services.ts'
+
+type Context = Pick<
+  ServiceContext,
+  'agentRuntime' | 'background' | 'dataDir' | 'db' | 'logger' | 'onRelease' | 'orbiterRuntime' | 'started'
+>
+
+/** Who keeps agents running while there is no back end. */
+export function createOrbiters({ agentRuntime, dataDir, db, logger, orbiterRuntime }: Context): OrbiterInstallation {
+  let { sourceRoot } = orbiterRuntime
+  // Only a build brings a runtime along. In a checkout Orbiters start from what this program runs from itself.
+  if (!agentRuntime.packaged && !existsSync(join(sourceRoot, runtimeIndexFileName))) {
+    sourceRoot = join(dataDir, 'orbiter-source')
+    writeLauncherSource(sourceRoot)
+  }
+  const installation = createOrbiterInstallation({
+    db,
+    settings: { ...orbiterRuntime, sourceRoot },
+    logger: logger.child('orbiter'),
+    terminalPool: false,
+  })
+  return {
+    ...installation,
+    async open(request) {
+      // What has a launch gets a new Orbiter, and the first of them waits for the proof that they run here.
+      if (request.launch) await installation.checkRuntime()
+      return installation.open(request)
+    },
+  }
+}
+
+/** Gets ready for the next agent, and deletes what none uses once all that outlived the last back end are known again. */
+export function maintainOrbiterRuntimes(
+  orbiters: OrbiterInstallation,
+  { background, logger, onRelease, started }: Context,
+  recovered: Promise<unknown>,
+): void {
+  const maintenance = createMaintenanceTimer({
+    collectGarbage: () => orbiters.collectGarbage(),
+    onError: (err) => logger.warn('orbiter runtimes could not be tidied up', { err }),
+  })
+  onRelease(() => maintenance.dispose())
+  void Promise.allSettled([recovered, started]).then(async () => {
+    if (background.aborted) return
+    await orbiters.checkRuntime()
+    maintenance.startAfterRecovery()
+  })
+}
