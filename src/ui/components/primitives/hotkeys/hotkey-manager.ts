@@ -1,0 +1,120 @@
+import { HotkeyCatalog, type HotkeyBinding } from '#contract/hotkeys/catalog.ts'
+import { appliesOnPlatform, commandOf, findHotkeyDefinition, type HotkeyBindings } from './bindings.ts'
+import { commandDeclined, createCommandBus, type CommandBus } from './command-bus.ts'
+import { matchesCombo } from './key-combo.ts'
+import { zonesAround } from './zones.ts'
+
+export interface HotkeyManager {
+  /** Where components register what a command does. */
+  readonly bus: CommandBus
+  /** Follows where in the page a person is; answers the function that ends it. */
+  attach(): () => void
+  setDefinitions(bindings: HotkeyBindings): void
+  /** Runs the command of a key press. False when the press is nobody's here. */
+  handleKeyDown(event: KeyboardEvent): boolean
+  isEligible(command: string): boolean
+  executeById(command: string): boolean
+  /** Hears each command that a key press ran. */
+  subscribeCommandKeys(listener: (command: string) => void): () => void
+  /** Hears when other commands than before may be eligible. */
+  subscribeEligibility(listener: () => void): () => void
+}
+
+export function createHotkeyManager({ isMac, isDesktop }: { isMac: boolean; isDesktop: boolean }): HotkeyManager {
+  const bus = createCommandBus()
+  const keyListeners = new Set<(command: string) => void>()
+  const eligibilityListeners = new Set<() => void>()
+  let bindings: HotkeyBindings = HotkeyCatalog
+  /** What was last pressed or got the focus: a press on plain text also says where a person is. */
+  let place: Element | null = null
+
+  const activeZones = () => zonesAround(place?.isConnected ? place : document.activeElement)
+  const announceEligibility = () => eligibilityListeners.forEach((listener) => listener())
+  bus.onChange(announceEligibility)
+
+  /** Keys that the main process or the application menu takes never count here. */
+  const isForPage = ({ id }: HotkeyBinding) => {
+    const definition = findHotkeyDefinition(id)
+    return definition?.layer !== 'main' && !definition?.menuOwnsKey && (isDesktop || !definition?.desktopOnly)
+  }
+
+  return {
+    bus,
+
+    attach() {
+      const follow = ({ target }: Event) => {
+        const before = activeZones()
+        place = target instanceof Element ? target : null
+        if (activeZones() !== before) announceEligibility()
+      }
+      document.addEventListener('focusin', follow, true)
+      document.addEventListener('pointerdown', follow, true)
+      return () => {
+        document.removeEventListener('focusin', follow, true)
+        document.removeEventListener('pointerdown', follow, true)
+      }
+    },
+
+    setDefinitions(next) {
+      bindings = next.filter((binding) => binding.combo && appliesOnPlatform(binding, isMac) && isForPage(binding))
+    },
+
+    handleKeyDown(event) {
+      if (event.defaultPrevented || event.isComposing) return false
+      const zones = activeZones()
+      const matching = bindings.filter(
+        (binding) => matchesCombo(event, binding.combo, isMac) && !isKeptByField(event, binding),
+      )
+      const candidates = matching.flatMap((binding) =>
+        bus.handlersFor(commandOf(binding.id), zones).map((eligible) => ({ ...eligible, binding })),
+      )
+      // One key may belong to several commands: the one nearest to where the person is takes it.
+      const ordered = candidates
+        .filter(({ binding }) => {
+          const winner = findHotkeyDefinition(binding.id)?.yieldsTo
+          return !winner || !candidates.some((other) => other.binding.id === winner)
+        })
+        .toSorted((a, b) => b.depth - a.depth)
+
+      for (const { handler, binding } of ordered) {
+        // A held key runs most commands once, and still isn't the browser's.
+        const isRepeat = event.repeat && !findHotkeyDefinition(binding.id)?.repeatable
+        if (!isRepeat && handler() === commandDeclined) continue
+        event.preventDefault()
+        if (!isRepeat) keyListeners.forEach((listener) => listener(commandOf(binding.id)))
+        return true
+      }
+      return false
+    },
+
+    isEligible: (command) => bus.handlersFor(command, activeZones()).length > 0,
+    executeById: (command) =>
+      bus.handlersFor(command, activeZones()).some(({ handler }) => handler() !== commandDeclined),
+
+    subscribeCommandKeys(listener) {
+      keyListeners.add(listener)
+      return () => void keyListeners.delete(listener)
+    },
+    subscribeEligibility(listener) {
+      eligibilityListeners.add(listener)
+      return () => void eligibilityListeners.delete(listener)
+    },
+  }
+}
+
+/** Whether a terminal or a text field that has the focus needs the key itself. */
+function isKeptByField(event: KeyboardEvent, binding: HotkeyBinding): boolean {
+  const { target } = event
+  if (!(target instanceof HTMLElement)) return false
+  if (binding.terminalKeepsCtrl && event.ctrlKey && target.closest('.xterm')) return true
+  if (!isTextField(target)) return false
+  const hasModifier = event.ctrlKey || event.metaKey || event.altKey
+  return binding.yieldsToTextField || (!hasModifier && /^(?:.|Backspace|Delete)$/u.test(event.key))
+}
+
+const inputsWithoutText = /^(?:button|checkbox|color|file|image|radio|range|reset|submit)$/
+
+const isTextField = (element: HTMLElement): boolean =>
+  element.isContentEditable ||
+  element instanceof HTMLTextAreaElement ||
+  (element instanceof HTMLInputElement && !inputsWithoutText.test(element.type))

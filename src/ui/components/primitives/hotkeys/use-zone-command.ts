@@ -1,0 +1,25 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { CommandBus, CommandHandler } from './command-bus.ts'
+import type { KeyboardZoneRef } from './zones.ts'
+
+export interface ZoneCommandOptions {
+  /** Null while the zone isn't there yet: nothing is registered then. Without one the command runs anywhere. */
+  zone?: KeyboardZoneRef | null
+  fallbackWhenNoZone?: boolean
+  innermostOnly?: boolean
+  enabled?: boolean
+}
+
+/** Handles a command while the component is there: `useZoneCommand(useCommandBus(), 'chat-search', openSearch, { zone })`. */
+export function useZoneCommand(
+  bus: CommandBus | null | undefined,
+  commandId: string,
+  handler: CommandHandler,
+  { zone, fallbackWhenNoZone = false, innermostOnly = false, enabled = true }: ZoneCommandOptions = {},
+): void {
+  const handle = useEffectEvent(handler)
+  useEffect(() => {
+    if (!bus || !enabled || zone === null) return
+    return bus.on(commandId, () => handle(), { ...(zone && { zone }), fallbackWhenNoZone, innermostOnly })
+  }, [bus, commandId, zone, fallbackWhenNoZone, innermostOnly, enabled])
+}
