@@ -25,7 +25,7 @@ export interface BackendRoot extends BackendServices {
 export function openBackendRoot(options: ServerRuntimeOptions): BackendRoot {
   const { dataDir, logger } = options
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
-  const databasePath = join(dataDir, 'orvane.db')
+  const databasePath = join(dataDir, 'app.db')
   const lock = acquireBackendDatabaseLock(databasePath)
   const releases: (() => unknown)[] = [() => lock.release()]
   const ends: (() => Promise<unknown>)[] = []

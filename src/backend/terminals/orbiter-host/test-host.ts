@@ -38,7 +38,7 @@ export interface TestHost extends Disposable {
 /** For tests: what the host's functions work with, where no Orbiter runs. */
 export function createTestHost(hostScope?: Partial<HostScopeService>): TestHost {
   const folder = temporaryFolder()
-  const db = openAppDatabase(join(folder.path, 'orvane.db'))
+  const db = openAppDatabase(join(folder.path, 'app.db'))
   const now = new Date().toISOString()
   const named = { sessionId: 'session', incarnationId: 'incarnation' }
   const refuse = () => Promise.reject(Object.assign(new Error('no'), { code: 'EACCES' }))

@@ -67,7 +67,7 @@ export function openTestInstallation(
   folder: string,
   options: Partial<OrbiterInstallationOptions> & Pick<OrbiterInstallationOptions, 'logger'>,
 ): { db: AppDatabase; installation: OrbiterInstallation } {
-  const db = openAppDatabase(join(folder, 'orvane.db'))
+  const db = openAppDatabase(join(folder, 'app.db'))
   const settings = createRuntimeSettings({
     sourceFolder: join(folder, 'source'),
     dataDir: folder,
