@@ -66,7 +66,7 @@ async function serve(): Promise<void> {
 
   createIdleWatchdog({
     getClientCount: server.clientCount,
-    hasActiveAgents: () => false,
+    hasActiveAgents: () => root.agent.hasBusySessions(),
     hasBusyTerminals: () => false,
     hasRemoteAccess: () => false,
     getSettings: () => ({

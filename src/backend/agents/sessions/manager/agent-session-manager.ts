@@ -30,7 +30,7 @@ import { requestReconnect } from './reconnect/reconnect-session.ts'
 import { restartSession } from './reconnect/restart-session.ts'
 import { rewindSession } from './reconnect/rewind-session.ts'
 import { switchSessionStrategy } from './reconnect/switch-strategy.ts'
-import { findSessionRecord, listSessions, listTaskSessions } from './records/session-records.ts'
+import { findSessionRecord, hasBusySessions, listSessions, listTaskSessions } from './records/session-records.ts'
 import { getLiveSessionsForWorktree, sessionsStillInWorktree } from './records/worktree-sessions.ts'
 import { recoverOrbiterSessions } from './recovery/orbiter-recovery.ts'
 import { beginShutdown, detachOrbitersForShutdown, endOrbitersForShutdown, terminateAll } from './recovery/shutdown.ts'
@@ -99,6 +99,7 @@ const operations = {
   listTaskSessions,
   listArchivedSessions,
   findSessionRecord,
+  hasBusySessions,
   getLiveSessionsForWorktree,
   sessionsStillInWorktree,
   getSessionHistory,

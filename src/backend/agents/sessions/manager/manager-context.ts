@@ -2,6 +2,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
 import type { ChatSessionServices } from '#backend/agents/sessions/chat/session-services.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -72,10 +73,17 @@ export interface ManagerServices {
   track: (event: UsageEventName, data: UsageEventData) => void
   /** Sees every update of a chat before it is stored. */
   observeUpdate?: (sessionId: string, update: SessionUpdate, at: string) => void
+  /** Keeps the links of a task to the pages that its agents publish; answers what an update changed. */
+  observeArtifact?: (session: ChatSession, update: SessionUpdate) => ArtifactChange | null
   /** Learns that tasks were archived, once the list without their sessions is due. */
   onTasksArchived?: (taskIds: string[]) => unknown
   /** What is known of the prompt cache that the session's account has with its agent. */
   promptCacheOf?: (record: SessionRecord) => unknown
+}
+
+export interface ArtifactChange {
+  kind: 'published' | 'deleted'
+  url: string
 }
 
 export type ChatObservers = Pick<

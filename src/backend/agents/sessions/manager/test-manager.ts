@@ -46,7 +46,7 @@ export function openTestManager(setup: TestManagerSetup = {}): TestManager & { a
   const agent = scriptedAgent({ opened: [], ...setup.script })
   const folder = temporaryFolder()
   const installation = setup.road === 'Orbiter' ? createTestInstallation() : undefined
-  const db = installation?.db ?? openAppDatabase(join(folder.path, 'orvane.db'))
+  const db = installation?.db ?? openAppDatabase(join(folder.path, 'app.db'))
   onTestFinished(async () => {
     agent[Symbol.dispose]()
     await installation?.[Symbol.asyncDispose]()
@@ -109,7 +109,7 @@ function openBackEnd(machine: Machine, db: AppDatabase, orbiters: ManagerOptions
       else for (const session of context.live.acp.values()) session.orbiterBinding?.connection.close()
       manager.terminateAll()
       db.close()
-      if (!installation) return openBackEnd(machine, openAppDatabase(join(folder, 'orvane.db')), undefined)
+      if (!installation) return openBackEnd(machine, openAppDatabase(join(folder, 'app.db')), undefined)
       const next = openTestInstallation(installation.runtime.folder.path, { logger })
       onTestFinished(() => next.db.close())
       return openBackEnd(machine, next.db, next.installation)

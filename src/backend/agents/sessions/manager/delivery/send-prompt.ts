@@ -39,7 +39,8 @@ export async function sendPrompt(
 ): Promise<void> {
   validateAttachments(attachments)
   const session = context.live.acp.get(id)
-  if (session?.ready && session.hasAgentProcess()) {
+  // One that is still being started takes prompts as well.
+  if (session && (context.operations.has(id, 'spawn') || session.hasAgentProcess())) {
     handToChat(context, session, prompt, { ...options, attachments, promptId })
   } else {
     const firstPrompt = { prompt, attachments, promptId, options }

@@ -43,10 +43,20 @@ export async function reconnectNow(
   overrides?: LaunchOverrides,
   options: ReconnectOptions = {},
 ): Promise<ReconnectResult> {
-  const { operations } = context
-  await operations.whenSettled(id, ['stop'])
+  await context.operations.whenSettled(id, ['stop'])
   assertMayStart(context, id)
-  const reconnect = launchResumed(context, id, overrides, options)
-  const release = operations.track(id, 'reconnect', reconnect)
-  return reconnect.finally(release)
+  return joinReconnect(context, id, () => launchResumed(context, id, overrides, options))
+}
+
+/** Whatever brings a session back to an agent goes through here: while one such run is under way, the next one joins it. */
+export function joinReconnect(
+  { operations }: ManagerContext,
+  id: string,
+  reconnect: () => Promise<ReconnectResult>,
+): Promise<ReconnectResult> {
+  const pending = operations.pending(id, 'reconnect') as Promise<ReconnectResult> | undefined
+  if (pending) return pending
+  const started = reconnect()
+  const release = operations.track(id, 'reconnect', started)
+  return started.finally(release)
 }

@@ -1,4 +1,5 @@
 import type { SessionRecord } from '#common/session/record.ts'
+import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { conversationKey } from '../ports/observed-conversations.ts'
@@ -51,6 +52,10 @@ export function listTaskSessionRecords(
     .map((row) => storedSessionRecord(context, row, listing))
   return [...liveRecords, ...stored, ...outside]
 }
+
+/** Some session is at work, or about to be. */
+export const hasBusySessions = ({ live }: ManagerContext) =>
+  live.values().some(({ state }) => isBusy(state) || state === 'spawning')
 
 export function findSessionRecord(
   context: ManagerContext,

@@ -38,7 +38,10 @@ export function rememberLaunchFailure(
   // A sign-in clears what is remembered, not what is stored.
   if (wire.code !== 'auth_failed') db.setSessionTerminalError(id, readSessionError(wire) ?? null)
   const chat = live.acp.get(id)
-  if (chat) chat.lastError = wire
+  if (!chat) return
+  chat.lastError = wire
+  // Only a session without an object notices by itself that its worktree is back.
+  if (isPlaceMissing) live.acp.delete(id)
 }
 
 /** The session runs, so nothing is wrong with it any more. */

@@ -1,6 +1,7 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { mayGoOn } from '../ownership.ts'
+import { joinReconnect } from '../reconnect/reconnect-session.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import { broadcastSession } from '../stream/broadcast-state.ts'
 import { launchChat } from './launch-chat.ts'
@@ -50,14 +51,10 @@ export function reattachAfterLostLink(context: ManagerContext, session: AcpAgent
   const isWanted = mayGoOn(context, id, session, ['stop', 'reconnect', 'restart']) && !operations.fence.has(id)
   if (!isWanted) return
   const wasUnseen = memory.unseen.has(id)
-  const reattached = reattachChatToOrbiter(context, id)
-  const release = operations.track(id, 'reconnect', reattached)
-  reattached
-    .catch((err: unknown) => {
-      logger.warn('the agent of a lost link could not be taken up again', { sessionId: id, err })
-      if (operations.isDeleted(id)) return
-      rememberLaunchFailure(context, id, err, { wasUnseen })
-      broadcastSession(context, id)
-    })
-    .finally(release)
+  joinReconnect(context, id, () => reattachChatToOrbiter(context, id)).catch((err: unknown) => {
+    logger.warn('the agent of a lost link could not be taken up again', { sessionId: id, err })
+    if (operations.isDeleted(id) || memory.isShuttingDown) return
+    rememberLaunchFailure(context, id, err, { wasUnseen })
+    broadcastSession(context, id)
+  })
 }

@@ -13,6 +13,7 @@ import { handFirstPrompt, type FirstPromptFate } from './first-prompt.ts'
 import { launchChat } from './launch-chat.ts'
 import { buildLaunchDescriptor } from './launch-descriptor.ts'
 import { forgetLaunchFailure, normalizeLaunchFailure, rememberLaunchFailure } from './launch-failure.ts'
+import { reattachChatToOrbiter } from './reattach-chat.ts'
 import { readRestoredSession, resumeHandleOf } from './restored-session.ts'
 import { chooseResumeAccount } from './resume-account.ts'
 
@@ -58,6 +59,12 @@ async function resumeChat(
   { startFresh = false, firstPrompt }: ReconnectOptions,
 ): Promise<ReconnectResult> {
   const { id, forkPending, overrides, resumeSource } = row
+  if (!startFresh && (await isStillHosted(context, id))) {
+    await reattachChatToOrbiter(context, id)
+    const session = context.live.acp.get(id)
+    const fate = session && firstPrompt && (await handFirstPrompt(context, session, firstPrompt))
+    return { sessionId: id, ...(fate && { firstPromptDelivered: fate === 'delivered' }) }
+  }
   await letGoOfChat(context, id)
   const restored = await readRestoredSession(context, id)
   if (startFresh) handleFreshConversation(context, id, false)
@@ -73,6 +80,13 @@ async function resumeChat(
     },
   })
   return { sessionId: id, ...(promptFate && { firstPromptDelivered: (await promptFate) === 'delivered' }) }
+}
+
+/** The session's agent lives on in its Orbiter, so no second one may be started for the conversation. */
+async function isStillHosted({ orbiters }: ManagerContext, id: string): Promise<boolean> {
+  const agent = orbiters?.getExisting(id)?.agent
+  if (!orbiters || !agent || (await orbiters.retireIfDead(id)) !== 'running') return false
+  return (await orbiters.identityLiveness(agent)) !== 'dead'
 }
 
 /** Ends what is left of the session's last object. Its queue stays stored for the next one. */

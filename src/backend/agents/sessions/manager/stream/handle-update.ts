@@ -10,7 +10,7 @@ export function handleChatUpdate(
   update: SessionUpdate,
   { epoch, seq, at, stored }: UpdateStamp & { stored: boolean },
 ): void {
-  const { events, feeds, insights, live, logger, operations, search, observeUpdate } = context
+  const { events, feeds, insights, live, logger, operations, search, observeArtifact, observeUpdate } = context
   if (operations.isDeleted(id)) return
   const session = live.acp.get(id)
   const isFollowed = !feeds.isOutsidePreview(id)
@@ -31,6 +31,7 @@ export function handleChatUpdate(
   if (update.type === 'user_prompt') attempt('session could not be marked as begun', () => noteBegun(context, id))
   if (update.type === 'turn_complete') attempt('insights turn hook failed', () => insights.turnCompleted(id))
   events.emit('session-update', { sessionId: id, epoch, seq, update, at })
+  const artifact = session && observeArtifact?.(session, update)
   if (!storesFirst) store()
 
   const endsTurn = update.type === 'turn_complete' || update.type === 'turn_closed'
@@ -42,6 +43,8 @@ export function handleChatUpdate(
     session.breakDurableEpoch()
     logger.warn('durable log diverged', { sessionId: id, type: update.type })
   }
+  if (artifact?.kind === 'published') session?.markPublishedArtifact(artifact.url)
+  else if (artifact) session?.unmarkPublishedArtifact(artifact.url)
 }
 
 function noteBegun({ db, memory }: ManagerContext, id: string): void {
