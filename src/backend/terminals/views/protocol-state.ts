@@ -8,7 +8,14 @@ import type {
   TerminalViewBinding,
   TerminalViewRef,
 } from '#common/terminal/views.ts'
+import type { EmulatorSize } from '../screens/emulator.ts'
+import type { ScreenMirrorFactory } from '../screens/screen-mirror.ts'
+import { GeometryControl } from './geometry-control.ts'
+import { TerminalOutputStore } from './output-store.ts'
 import type { ConnectionContext, HostExitScreen, HostScreen, ViewedTerminal } from './terminal.ts'
+import { leaseInvalid, processReplaced } from './view-error.ts'
+import { ViewRegistry } from './view-registry.ts'
+import type { TerminalViewRecord } from './view-registry.ts'
 
 /**
  * The one record of who looks at which terminal: it binds views to terminals through leases, replays to them what they
@@ -33,9 +40,10 @@ export interface TerminalProtocolState {
   // Views
   openAttachView(terminalId: string, request: TerminalAttachRequest, context: ConnectionContext): AttachHandshake
   renewView(view: TerminalViewRef, context: ConnectionContext): TerminalViewBinding
+  /** Does nothing for a view that has ended. */
   closeView(view: TerminalViewRef, context: ConnectionContext): void
-  /** From `cursor` on, the view answers what programs ask their terminal. */
-  setViewAnswering(view: TerminalViewRef, answering: boolean, context: ConnectionContext, cursor?: ReplayCursor): void
+  /** Whether the view answers what programs ask their terminal, also while it doesn't control the size. */
+  setViewAnswering(view: TerminalViewRef, answering: boolean, context: ConnectionContext): void
   /** A hidden view gets no output; it attaches again with its cursor when it is shown. */
   setViewHidden(view: TerminalViewRef, hidden: boolean, context: ConnectionContext): void
   setWindowHidden(connectionId: string, hidden: boolean): void
@@ -104,4 +112,350 @@ export interface ServeOptions {
    * missing. A program that repaints itself mends it.
    */
   onRingReset?: (truncated: boolean) => void
+}
+
+export interface TerminalProtocolOptions {
+  getTerminal: (terminalId: string) => ViewedTerminal | undefined
+  replayCapacityBytes?: number
+  screenMirror?: ScreenMirrorFactory
+  /** `ready`: a view that someone can use controls the terminal, and answers what programs ask. */
+  setReadyControl?: (terminalId: string, ready: boolean) => void
+  onTerminalRegistered?: (terminal: ViewedTerminal) => void
+  /** The connection holds no view of the terminal any more. */
+  onConnectionTerminalReleased?: (connectionId: string, terminalId: string) => void
+  /** To announce to all views; without `controlViewId`, any of them may claim the size. */
+  onGeometryChanged?: (geometry: TerminalGeometry) => void
+  leaseMs?: number
+  now?: () => number
+}
+
+export interface TerminalGeometry extends EmulatorSize {
+  terminalId: string
+  incarnation: string
+  controlViewId?: string
+}
+
+const defaultReplayCapacityBytes = 2 * 1024 * 1024
+
+export function createTerminalProtocolState({
+  getTerminal,
+  replayCapacityBytes = defaultReplayCapacityBytes,
+  screenMirror,
+  setReadyControl,
+  onTerminalRegistered,
+  onConnectionTerminalReleased,
+  onGeometryChanged,
+  leaseMs,
+  now,
+}: TerminalProtocolOptions): TerminalProtocolState {
+  const replays = new Map<string, TerminalOutputStore>()
+  const deferredOutput = new Map<string, () => void>()
+  const hiddenWindows = new Set<string>()
+  const pausedConnections = new Set<string>()
+  /** Terminals whose output a connection gets again once its view has fetched what it missed. */
+  const pausedOutputs = new Map<string, Set<string>>()
+
+  const registry = new ViewRegistry({ leaseMs, now, getTerminal, onExpired: afterViewsWent })
+  const geometry = new GeometryControl({
+    registry,
+    getTerminal,
+    onChanged(terminal) {
+      updateReadyControl(terminal.id)
+      onGeometryChanged?.(geometryOf(terminal))
+    },
+  })
+
+  const geometryOf = ({ id, incarnation, cols, rows }: ViewedTerminal): TerminalGeometry => {
+    const controlViewId = geometry.controlViewId(id)
+    return { terminalId: id, incarnation, cols, rows, ...(controlViewId !== undefined && { controlViewId }) }
+  }
+
+  const isShown = (view: TerminalViewRecord) => view.hydrated && view.connectionId !== undefined
+
+  function updateReadyControl(terminalId: string) {
+    const control = geometry.controlView(terminalId)
+    const answers = registry.viewsOf(terminalId).some((view) => view.answering)
+    setReadyControl?.(terminalId, answers || (control !== undefined && isShown(control)))
+  }
+
+  function afterViewsWent(terminalId: string) {
+    geometry.dropIfGone(terminalId)
+    updateReadyControl(terminalId)
+  }
+
+  /** The terminal's output, fetched from where it is stored if nobody asked for it yet. */
+  function replayOf(terminalId: string): TerminalOutputStore | undefined {
+    state.fillDeferredOutput(terminalId)
+    return replays.get(terminalId)
+  }
+
+  function setPaused(connectionId: string | undefined, terminalId: string, isPaused: boolean) {
+    if (connectionId === undefined) return
+    const paused = pausedOutputs.get(connectionId) ?? new Set<string>()
+    if (isPaused) pausedOutputs.set(connectionId, paused.add(terminalId))
+    else paused.delete(terminalId)
+  }
+
+  function toggle(set: Set<string>, member: string, isIn: boolean) {
+    if (isIn) set.add(member)
+    else set.delete(member)
+  }
+
+  /** Serves a view that is bound now; what it can't take at once it fetches with its next attach. */
+  function serveAttachView(
+    view: TerminalViewRecord,
+    terminal: ViewedTerminal,
+    { request, options }: { request: TerminalAttachRequest; options: ServeOptions },
+  ): TerminalAttachResult {
+    view.hydrated = true
+    view.hidden = false
+    const { cols, rows, controlViewId } = geometryOf(terminal)
+    const { replayTailBytes, screen, onRingReset } = options
+    const replay = replayOf(terminal.id)!.replay(
+      request,
+      { cols, rows, ...(controlViewId !== undefined && { controlViewId }) },
+      { tailBytes: replayTailBytes, hold: request.acceptsTail, screen, onRingReset },
+    )
+    setPaused(view.connectionId, terminal.id, replay.tail === true)
+    updateReadyControl(terminal.id)
+    return { binding: view.binding, replay }
+  }
+
+  const state: TerminalProtocolState = {
+    registerTerminal(terminal) {
+      state.dropTerminalViews(terminal.id)
+      deferredOutput.delete(terminal.id)
+      replays.get(terminal.id)?.dispose()
+      const mirrors = screenMirror && {
+        factory: screenMirror,
+        geometry: () => ({ cols: terminal.cols, rows: terminal.rows }),
+        // Agents' screens are read and attached to all the time; others are drawn from their output.
+        followsScreen: () => terminal.agentSessionId !== undefined && !terminal.screenServed,
+      }
+      const { id: terminalId, incarnation } = terminal
+      replays.set(
+        terminalId,
+        new TerminalOutputStore({ terminalId, incarnation, capacityBytes: replayCapacityBytes, mirrors }),
+      )
+      onTerminalRegistered?.(terminal)
+    },
+
+    unregisterTerminal(terminalId) {
+      state.dropTerminalViews(terminalId)
+      deferredOutput.delete(terminalId)
+      replays.get(terminalId)?.dispose()
+      replays.delete(terminalId)
+      setReadyControl?.(terminalId, false)
+    },
+
+    recordOutput: (terminalId, data, source) => replays.get(terminalId)?.append(data, source),
+
+    resetOutput: (terminalId, startState, paintedAt) => replays.get(terminalId)?.reset(startState, paintedAt),
+
+    wantsOutput(connectionId, terminalId) {
+      const isHeldBack =
+        hiddenWindows.has(connectionId) ||
+        pausedConnections.has(connectionId) ||
+        pausedOutputs.get(connectionId)?.has(terminalId)
+      if (isHeldBack) return false
+      return registry
+        .viewsOf(terminalId)
+        .some((view) => view.connectionId === connectionId && view.hydrated && !view.hidden)
+    },
+
+    deferOutput: (terminalId, fill) => void deferredOutput.set(terminalId, fill),
+
+    fillDeferredOutput(terminalId) {
+      const fill = deferredOutput.get(terminalId)
+      deferredOutput.delete(terminalId)
+      fill?.()
+    },
+
+    openAttachView(terminalId, request, context) {
+      const terminal = getTerminal(terminalId)
+      if (!terminal || !replays.has(terminalId)) throw new Error(`No such terminal: ${terminalId}`)
+      const { view, isNew } = registry.resolveAttachView(terminal, request, context)
+      let isOver = false
+      let claim: TerminalActionReceipt | undefined
+      let isClaiming = false
+      let previous: TerminalViewRecord | undefined
+      let afterClaim = () => {}
+      if (request.claim) {
+        isClaiming = true
+        const receipt = geometry.claim(view, request.claim, (settled, controlBefore) => {
+          isClaiming = false
+          claim = settled
+          previous = controlBefore
+          afterClaim()
+        })
+        claim ??= receipt
+      }
+
+      return {
+        serve(options = {}) {
+          if (isOver) throw new Error('Terminal view attach was already served')
+          isOver = true
+          const current = getTerminal(terminalId)
+          if (current?.incarnation !== view.binding.incarnation) throw processReplaced()
+          if (!registry.isRegistered(view)) throw leaseInvalid()
+          registry.bind(view, context)
+          return { ...serveAttachView(view, current, { request, options }), ...(claim && { claim }) }
+        },
+        abandon() {
+          if (isOver) return
+          isOver = true
+          const leave = () =>
+            geometry.handBack(view, previous, () => {
+              if (!isNew) return
+              registry.remove(view)
+              afterViewsWent(terminalId)
+            })
+          if (isClaiming) afterClaim = leave
+          else leave()
+        },
+      }
+    },
+
+    renewView: (view, context) => registry.renew(registry.requireView(view, context, true)),
+
+    closeView({ terminalId, viewId, lease }, { principal }) {
+      const view = registry.find(terminalId, viewId)
+      // It may have ended already.
+      if (!view || view.binding.lease !== lease || view.principal !== principal) return
+      registry.remove(view)
+      const { connectionId, binding } = view
+      afterViewsWent(binding.terminalId)
+      if (connectionId === undefined || state.hasBoundView(binding.terminalId, connectionId)) return
+      setPaused(connectionId, binding.terminalId, false)
+      onConnectionTerminalReleased?.(connectionId, binding.terminalId)
+    },
+
+    setViewAnswering(ref, answering, context) {
+      registry.requireView(ref, context, true).answering = answering
+      updateReadyControl(ref.terminalId)
+    },
+
+    setViewHidden(ref, hidden, context) {
+      registry.requireView(ref, context, true).hidden = hidden
+    },
+
+    setWindowHidden: (connectionId, hidden) => toggle(hiddenWindows, connectionId, hidden),
+
+    pauseConnection: (connectionId, paused) => toggle(pausedConnections, connectionId, paused),
+
+    releaseConnection(connectionId) {
+      hiddenWindows.delete(connectionId)
+      pausedConnections.delete(connectionId)
+      pausedOutputs.delete(connectionId)
+      for (const terminalId of registry.terminalIds) {
+        const views = registry.viewsOf(terminalId).filter((view) => view.connectionId === connectionId)
+        for (const view of views) {
+          if (view.lifecycleBound) registry.remove(view)
+          else registry.park(view)
+        }
+        if (views.length > 0) afterViewsWent(terminalId)
+      }
+      registry.scheduleExpiry()
+    },
+
+    dropTerminalViews(terminalId) {
+      const views = registry.viewsOf(terminalId)
+      for (const view of views) registry.remove(view)
+      geometry.forget(terminalId)
+      for (const paused of pausedOutputs.values()) paused.delete(terminalId)
+      registry.scheduleExpiry()
+      for (const connectionId of new Set(views.map((view) => view.connectionId))) {
+        if (connectionId !== undefined) onConnectionTerminalReleased?.(connectionId, terminalId)
+      }
+    },
+
+    claimGeometry: (ref, size, context, settle) =>
+      geometry.claim(registry.requireView(ref, context, true), size, (receipt) => settle?.(receipt)),
+
+    applyAction(request, { principal }, settle) {
+      const { terminalId, incarnation, seq } = request
+      const view = registry.findProducer(terminalId, request.producerId)
+      if (!view || view.binding.lease !== request.lease || view.principal !== principal) {
+        return { status: 'unknown', seq, code: 'lease-expired' }
+      }
+      const known = view.producer.recall(request)
+      if (known) return known
+      const terminal = getTerminal(terminalId)
+      const isCurrent = terminal?.incarnation === incarnation && view.binding.incarnation === incarnation
+      if (!terminal || !isCurrent) {
+        const code = terminal ? 'session-mismatch' : 'terminal-unavailable'
+        return view.producer.note(request, { status: 'rejected', seq, code })
+      }
+      if (!terminal.supportsOrderedActions) {
+        return view.producer.note(request, { status: 'rejected', seq, code: 'unsupported' })
+      }
+      const finish = (receipt: TerminalActionReceipt) => {
+        const { action } = request
+        if (receipt.status === 'applied' && action.kind === 'resize') {
+          view.appliedSize = { cols: action.cols, rows: action.rows }
+          Object.assign(terminal, view.appliedSize)
+          onGeometryChanged?.(geometryOf(terminal))
+        }
+        return view.producer.note(request, receipt)
+      }
+      return finish(terminal.applyOrderedAction(request, (receipt) => settle?.(finish(receipt))))
+    },
+
+    reconcileAction(request, { principal }) {
+      const { terminalId, incarnation, seq } = request
+      const view = registry.findProducer(terminalId, request.producerId)
+      if (!view || view.binding.lease !== request.lease || view.principal !== principal) {
+        return { status: 'unknown', seq, code: 'lease-expired' }
+      }
+      const terminal = getTerminal(terminalId)
+      if (terminal?.incarnation !== incarnation || view.binding.incarnation !== incarnation) {
+        return { status: 'unknown', seq, code: 'proof-lost' }
+      }
+      const known = view.producer.reconcile(request)
+      if (known.status !== 'pending' || !terminal.reconcileOrderedAction) return known
+      const answer = terminal.reconcileOrderedAction(request)
+      return answer.status === 'pending' ? known : view.producer.note(request, { ...answer, expectedSeq: seq + 1 })
+    },
+
+    resumeProducer: (ref, nextSeq, context) => registry.requireView(ref, context, true).producer.resume(nextSeq),
+
+    hasReplay: (terminalId) => replays.has(terminalId),
+    isCurrent: (terminalId, cursor) => replayOf(terminalId)?.isCurrent(cursor) ?? false,
+    servesWholeEpoch(terminalId) {
+      const terminal = getTerminal(terminalId)
+      return terminal !== undefined && (replayOf(terminalId)?.servesWholeEpoch(terminal) ?? false)
+    },
+    hasBoundView: (terminalId, connectionId) =>
+      registry.viewsOf(terminalId).some((view) => view.connectionId === connectionId),
+    attachResizes(terminalId, { claim }) {
+      const terminal = getTerminal(terminalId)
+      if (!terminal || !claim || (claim.ifVacant && geometry.controlViewId(terminalId) !== undefined)) return false
+      return claim.cols !== terminal.cols || claim.rows !== terminal.rows
+    },
+
+    readText: async (terminalId, request, options) => replayOf(terminalId)?.readText(request, options),
+    holdTextMirror: (terminalId) => replayOf(terminalId)?.holdText() ?? (() => {}),
+    exitRepaint(terminalId) {
+      const terminal = getTerminal(terminalId)
+      const replay = terminal && replays.get(terminalId)?.replay({}, { cols: terminal.cols, rows: terminal.rows })
+      return replay && replay.restorePrefix + replay.data
+    },
+    freezeScreen: async (terminalId, exitScreen) =>
+      replays.get(terminalId)?.freezeMirror(exitScreen, getTerminal(terminalId)),
+
+    dispose() {
+      registry.dispose()
+      for (const [terminalId, replay] of replays) {
+        replay.dispose()
+        geometry.forget(terminalId)
+        setReadyControl?.(terminalId, false)
+      }
+      replays.clear()
+      deferredOutput.clear()
+      hiddenWindows.clear()
+      pausedConnections.clear()
+      pausedOutputs.clear()
+    },
+  }
+  return state
 }

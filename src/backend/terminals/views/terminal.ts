@@ -50,4 +50,6 @@ export interface ConnectionContext {
   /** The page connection; needed to bind a view. */
   connectionId?: string
   principal: string
+  /** Its views end with the connection; others can be resumed for a while. */
+  lifecycleBound?: boolean
 }

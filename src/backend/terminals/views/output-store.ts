@@ -1,0 +1,481 @@
+import { randomUUID } from 'node:crypto'
+import type { TerminalLinesRequest, TerminalLinesResult } from '#common/terminal/lines.ts'
+import type { ReplayCursor, TerminalOutputFrame, TerminalReplay } from '#common/terminal/views.ts'
+import type { EmulatorSize } from '../screens/emulator.ts'
+import { SequenceReader } from '../screens/escape-sequences.ts'
+import { EvictedStateTracker } from '../screens/evicted-state.ts'
+import { mirrorLinesResult, selectLines } from '../screens/line-results.ts'
+import type { MirrorLines, ScreenMirror, ScreenMirrorFactory, ScreenSnapshot } from '../screens/screen-mirror.ts'
+import type { OutputSource } from './protocol-state.ts'
+import { filterReplay } from './replay-filter.ts'
+import type { HostExitScreen, HostScreen } from './terminal.ts'
+
+interface OutputChunk {
+  seq: number
+  data: string
+  bytes: number
+  source?: OutputSource
+  /** A fresh terminal may begin with what follows. */
+  isBoundary: boolean
+}
+
+export interface MirrorConfig {
+  factory: ScreenMirrorFactory
+  geometry: () => EmulatorSize
+  /** Follow the screen all the time, instead of only while someone reads the terminal's text. */
+  followsScreen: () => boolean
+}
+
+export interface ReplayGeometry extends EmulatorSize {
+  controlViewId?: string
+}
+
+export interface ReplayOptions {
+  /** How much to serve at most, when the view can fetch the rest later. */
+  tailBytes?: number
+  hold?: boolean
+  screen?: HostScreen
+  onRingReset?: (truncated: boolean) => void
+}
+
+type Snapshot = Pick<ScreenSnapshot, 'throughSeq' | 'cols' | 'rows' | 'screen' | 'pendingEscape'>
+
+/** Output that draws the screen anew after a reset doesn't push older output out, up to this much. */
+const maxRepaintBytes = 4_194_304
+/** Beyond this, pieces that belong together are parted all the same. */
+const maxGroupUnits = 1_048_576
+const textMirrorIdleMs = 30_000
+const textMirrorAllowanceUnits = 8 * 1024 * 1024
+
+/**
+ * The recent output of one terminal, in numbered pieces, and its last screen. It serves a view that attaches: what it
+ * missed when that is still there, else the whole screen.
+ */
+export class TerminalOutputStore {
+  readonly #terminalId: string
+  readonly #incarnation: string
+  readonly #capacityBytes: number
+  readonly #mirrors: MirrorConfig | undefined
+
+  #chunks: OutputChunk[] = []
+  /** Index of the oldest piece that is kept. */
+  #head = 0
+  #bytes = 0
+  #throughSeq = 0
+  #epoch = randomUUID()
+  #epochStartSeq = 0
+  #reader = new SequenceReader()
+  #isHeldBack = false
+  #groupUnits = 0
+
+  #repaint: { bytes: number; throughSeq: number } | undefined
+  #paintedAt: EmulatorSize | undefined
+  #headSourceSeq: number | undefined
+  #evicted = new EvictedStateTracker()
+
+  #screen: { mirror: ScreenMirror; startSeq: number } | undefined
+  #text: { mirror: ScreenMirror; startSeq: number; firstLine: number; idle?: NodeJS.Timeout } | undefined
+  #textHolders = 0
+  /** Where the last text mirror's lines began and how far they were served, so that marks outlive it. */
+  #servedText: { startSeq: number; firstLine: number; end: number } | undefined
+  #isRetired = false
+  #frozen: (Snapshot & { isFromHost: boolean }) | undefined
+  #frozenText: MirrorLines | undefined
+
+  constructor({
+    terminalId,
+    incarnation,
+    capacityBytes,
+    mirrors,
+  }: {
+    terminalId: string
+    incarnation: string
+    capacityBytes: number
+    mirrors?: MirrorConfig
+  }) {
+    this.#terminalId = terminalId
+    this.#incarnation = incarnation
+    this.#capacityBytes = capacityBytes
+    this.#mirrors = mirrors
+    this.#followScreen()
+  }
+
+  get #first(): number {
+    return this.#chunks[this.#head]?.seq ?? this.#throughSeq + 1
+  }
+
+  append(data: string, source?: OutputSource): TerminalOutputFrame | undefined {
+    if (data === '') return undefined
+    const seq = ++this.#throughSeq
+    const bytes = Buffer.byteLength(data)
+    this.#chunks.push({ seq, data, bytes, isBoundary: this.#endsWhole(data), ...(source && { source }) })
+    this.#bytes += bytes
+    if (this.#repaint) {
+      this.#repaint.bytes += bytes
+      this.#repaint.throughSeq = seq
+      if (this.#repaint.bytes > maxRepaintBytes) this.#repaint = undefined
+    }
+    this.#trim()
+    this.#frozen = undefined
+    this.#frozenText = undefined
+    this.#screen?.mirror.write(seq, data)
+    if (this.#text) {
+      this.#fit(this.#text.mirror)
+      this.#text.mirror.write(seq, data)
+    }
+    return this.#frame({ fromSeq: seq, data })
+  }
+
+  /** Begins a new epoch, with output that starts in the given state. */
+  reset(startState = '', paintedAt?: EmulatorSize): void {
+    this.#chunks = []
+    this.#head = 0
+    this.#bytes = 0
+    this.#repaint = paintedAt && { bytes: 0, throughSeq: this.#throughSeq }
+    this.#paintedAt = paintedAt && { ...paintedAt }
+    this.#epoch = randomUUID()
+    this.#epochStartSeq = this.#throughSeq
+    this.#headSourceSeq = undefined
+    this.#reader = new SequenceReader()
+    this.#isHeldBack = false
+    this.#evicted = new EvictedStateTracker()
+    this.#evicted.scan(startState)
+    this.#frozen = undefined
+    this.#frozenText = undefined
+    this.#endTextMirror()
+    this.#followScreen()
+  }
+
+  replay(cursor: ReplayCursor, geometry: ReplayGeometry, options: ReplayOptions = {}): TerminalReplay {
+    const { afterSeq } = cursor
+    const isReset = !this.isCurrent(cursor)
+    const wasElsewhere = cursor.epoch !== undefined && cursor.epoch !== this.#epoch
+    /** The view has seen output, but not all up to `start`. */
+    const missesBefore = (start: number) => afterSeq !== undefined && (wasElsewhere || afterSeq < start)
+    const answer = (replay: Pick<TerminalReplay, 'data'> & Partial<TerminalReplay>): TerminalReplay => ({
+      ...this.#frame({ fromSeq: this.#first, data: replay.data }),
+      restorePrefix: '',
+      reset: true,
+      truncated: false,
+      ...geometry,
+      ...replay,
+    })
+
+    if (isReset) {
+      const drawn = options.screen && this.#joinHostScreen(options.screen, geometry)
+      const fits = options.tailBytes === undefined || (drawn && Buffer.byteLength(drawn) <= options.tailBytes)
+      if (drawn && fits) return answer({ data: drawn, truncated: missesBefore(this.#epochStartSeq) })
+      const mirrored = this.#mirroredReplay(geometry)
+      if (mirrored) return answer({ data: mirrored.data, truncated: missesBefore(mirrored.startSeq) })
+    }
+
+    const from = isReset ? this.#head : this.#head + (afterSeq! + 1 - this.#first)
+    const cut = options.tailBytes === undefined ? undefined : this.#tailCut(from, options.tailBytes)
+    if (cut) {
+      return answer({
+        fromSeq: this.#chunks[cut.from]!.seq,
+        data: this.#textFrom(cut.from),
+        restorePrefix: cut.restorePrefix,
+        truncated: afterSeq !== undefined,
+        ...(options.hold && { tail: true }),
+      })
+    }
+    if (isReset && !this.servesWholeEpoch(geometry)) options.onRingReset?.(this.#first > this.#epochStartSeq + 1)
+    return answer({
+      fromSeq: this.#chunks[from]?.seq ?? this.#throughSeq + 1,
+      data: this.#textFrom(from),
+      restorePrefix: isReset ? this.#evicted.restoreSequence() : '',
+      reset: isReset,
+      truncated: missesBefore(this.#first - 1),
+    })
+  }
+
+  /** What follows the cursor is all there. */
+  isCurrent({ epoch, afterSeq }: ReplayCursor): boolean {
+    return (
+      epoch === this.#epoch && afterSeq !== undefined && afterSeq >= this.#first - 1 && afterSeq <= this.#throughSeq
+    )
+  }
+
+  /** The kept output began with a whole screen of this size, so that it draws every later one. */
+  servesWholeEpoch({ cols, rows }: EmulatorSize): boolean {
+    const isWhole = this.#first === this.#epochStartSeq + 1
+    return isWhole && this.#paintedAt?.cols === cols && this.#paintedAt.rows === rows
+  }
+
+  /** Undefined when nothing follows the terminal's text, and nothing shall be started for it. */
+  async readText(
+    request: TerminalLinesRequest,
+    { startMirror = false }: { startMirror?: boolean } = {},
+  ): Promise<TerminalLinesResult | undefined> {
+    if (this.#isRetired && (this.#frozenText || !this.#screen)) {
+      return this.#frozenText && readFrozen(this.#frozenText, request)
+    }
+    const screen = this.#screen?.mirror.stale ? undefined : this.#screen?.mirror
+    if (!screen && startMirror) this.#startTextMirror()
+    const mirror = screen ?? this.#text?.mirror
+    if (!mirror) return undefined
+    this.#fit(mirror)
+    await mirror.whenParsed()
+    const isCurrent = mirror === this.#screen?.mirror || mirror === this.#text?.mirror
+    if (!isCurrent || mirror.stale) return undefined
+    const read = mirror.readMirrorLines(selectLines(request))
+    if (this.#text?.mirror === mirror) {
+      this.#servedText = { startSeq: this.#text.startSeq, firstLine: this.#text.firstLine, end: read.end }
+      this.#awaitIdleText()
+    }
+    return mirrorLinesResult(read, request)
+  }
+
+  /** Keeps a text mirror from ending while nobody reads. */
+  holdText(): () => void {
+    this.#textHolders++
+    clearTimeout(this.#text?.idle)
+    let isHeld = true
+    return () => {
+      if (isHeld) this.#textHolders--
+      isHeld = false
+      this.#awaitIdleText()
+    }
+  }
+
+  /** Keeps the terminal's last screen and text once it has exited. No mirror runs after that. */
+  async freezeMirror(exitScreen?: HostExitScreen, geometry?: EmulatorSize): Promise<void> {
+    const wasRetired = this.#isRetired
+    this.#isRetired = true
+    const { screen, text } = exitScreen ?? {}
+    if (screen && geometry && !wasRetired) {
+      const { rendered, continuation } = screen
+      this.#frozen = {
+        throughSeq: this.#throughSeq,
+        cols: geometry.cols,
+        rows: geometry.rows,
+        screen: rendered,
+        pendingEscape: continuation,
+        isFromHost: true,
+      }
+    }
+    if (text && !this.#servedText && !this.#text) this.#frozenText ??= linesOfText(text)
+
+    const mirror = this.#screen?.mirror ?? this.#text?.mirror
+    if (mirror) {
+      this.#fit(mirror)
+      // Output may still arrive while the mirror catches up.
+      do await mirror.whenParsed()
+      while (!mirror.stale && mirror.parsedThroughSeq < this.#throughSeq && this.#isFollowing(mirror))
+      if (!this.#isFollowing(mirror)) return
+      const snapshot = this.#screen?.mirror === mirror ? mirror.snapshot() : undefined
+      if (snapshot) this.#frozen ??= { ...snapshot, isFromHost: false }
+      if (!mirror.stale) this.#frozenText ??= mirror.readMirrorLines(({ first, end }) => ({ from: first, to: end }))
+    }
+    this.#endTextMirror()
+    this.#endScreenMirror()
+  }
+
+  dispose(): void {
+    this.#isRetired = true
+    this.#endTextMirror()
+    this.#endScreenMirror()
+    this.#chunks = []
+    this.#head = 0
+  }
+
+  #frame({ fromSeq, data }: { fromSeq: number; data: string }): TerminalOutputFrame {
+    return {
+      terminalId: this.#terminalId,
+      incarnation: this.#incarnation,
+      epoch: this.#epoch,
+      fromSeq,
+      throughSeq: this.#throughSeq,
+      data,
+    }
+  }
+
+  #textFrom(index: number): string {
+    return filterReplay(textOf(this.#chunks.slice(index)))
+  }
+
+  /** Whether the output so far ends between sequences, and outside a screen that is drawn in one go. */
+  #endsWhole(data: string): boolean {
+    for (const { name, body } of this.#reader.read(data)) {
+      if (body === '2026' && (name === '[?h' || name === '[?l')) this.#isHeldBack = name === '[?h'
+    }
+    this.#groupUnits += data.length
+    const isWhole = (this.#reader.open === '' && !this.#isHeldBack) || this.#groupUnits > maxGroupUnits
+    if (isWhole) this.#groupUnits = 0
+    return isWhole
+  }
+
+  /** Index after the next pieces that can only go together; undefined when the newest one is among them. */
+  #cleanGroupEnd(from: number): number | undefined {
+    const newest = this.#chunks.length - 1
+    for (let index = from; index < newest; index++) if (this.#chunks[index]!.isBoundary) return index + 1
+    return undefined
+  }
+
+  #trim(): void {
+    while (this.#bytes - (this.#repaint?.bytes ?? 0) > this.#capacityBytes) {
+      const end = this.#cleanGroupEnd(this.#head)
+      if (end === undefined) break
+      for (const { seq, data, bytes, source } of this.#chunks.slice(this.#head, end)) {
+        this.#bytes -= bytes
+        if (this.#repaint && seq <= this.#repaint.throughSeq) this.#repaint.bytes -= bytes
+        this.#evicted.scan(data)
+        this.#headSourceSeq = source?.throughSeq ?? this.#headSourceSeq
+      }
+      this.#head = end
+    }
+    if (this.#head > this.#chunks.length / 2) {
+      this.#chunks = this.#chunks.slice(this.#head)
+      this.#head = 0
+    }
+  }
+
+  /** Drops the oldest output until the rest fits, unless a program draws a whole screen there. */
+  #tailCut(from: number, tailBytes: number): { from: number; restorePrefix: string } | undefined {
+    const asked = this.#chunks.slice(from).reduce((sum, { bytes }) => sum + bytes, 0)
+    if (asked <= tailBytes) return undefined
+    const state = this.#evicted.fork()
+    let rest = this.#bytes
+    let cut = this.#head
+    while (rest > tailBytes) {
+      const end = this.#cleanGroupEnd(cut)
+      if (end === undefined) break
+      for (const { data, bytes } of this.#chunks.slice(cut, end)) {
+        state.scan(data)
+        rest -= bytes
+      }
+      cut = end
+    }
+    if (cut <= from || state.holdsInteractiveInput()) return undefined
+    return { from: cut, restorePrefix: state.restoreSequence() }
+  }
+
+  #mirroredReplay(geometry: EmulatorSize): { data: string; startSeq: number } | undefined {
+    const snapshot = this.#frozen ?? this.#liveSnapshot()
+    if (!snapshot || snapshot.cols !== geometry.cols || snapshot.rows !== geometry.rows) return undefined
+    const { throughSeq, screen, pendingEscape } = snapshot
+    if (throughSeq < Math.max(this.#epochStartSeq, this.#first - 1)) return undefined
+    const after = this.#chunks.slice(this.#head + (throughSeq + 1 - this.#first))
+    return {
+      data: screen + filterReplay(pendingEscape + textOf(after)),
+      startSeq: this.#frozen?.isFromHost || !this.#screen ? this.#epochStartSeq : this.#screen.startSeq,
+    }
+  }
+
+  #liveSnapshot(): Snapshot | undefined {
+    if (!this.#screen) return undefined
+    if (this.#screen.mirror.stale) {
+      // Too late for this view; the next one gets a screen again.
+      this.#followScreen()
+      return undefined
+    }
+    this.#fit(this.#screen.mirror)
+    return this.#screen.mirror.snapshot()
+  }
+
+  /** The host's screen with the kept output that came after it. */
+  #joinHostScreen(screen: HostScreen, { cols, rows }: EmulatorSize): string | undefined {
+    if (screen.cols !== cols || screen.rows !== rows) return undefined
+    const kept = this.#chunks.slice(this.#head)
+    // A piece without a position belongs to the next one that has it.
+    const last = kept.findLastIndex(({ source }) => source !== undefined && source.throughSeq <= screen.throughSeq)
+    const shown = last === -1 ? this.#headSourceSeq : kept[last]!.source!.throughSeq
+    if (shown !== screen.throughSeq) return undefined
+    const state = this.#evicted.fork()
+    for (const { data } of kept.slice(0, last + 1)) state.scan(data)
+    return screen.rendered + state.screenRestore() + filterReplay(screen.continuation + textOf(kept.slice(last + 1)))
+  }
+
+  /** Starts a mirror that has seen all that is kept. */
+  #mirrorOfKept(firstLine: number, maxBacklogUnits?: number): ScreenMirror | undefined {
+    if (!this.#mirrors) return undefined
+    const mirror = this.#mirrors.factory({
+      ...this.#mirrors.geometry(),
+      startSeq: this.#first - 1,
+      seed: this.#evicted.restoreSequence(),
+      firstLine,
+      ...(maxBacklogUnits !== undefined && { maxBacklogUnits }),
+    })
+    for (const { seq, data } of this.#chunks.slice(this.#head)) mirror.write(seq, data)
+    return mirror
+  }
+
+  #followScreen(): void {
+    this.#endScreenMirror()
+    if (this.#isRetired || !this.#mirrors?.followsScreen()) return
+    const mirror = this.#mirrorOfKept(this.#firstLine)
+    if (mirror) this.#screen = { mirror, startSeq: this.#first - 1 }
+  }
+
+  #startTextMirror(): void {
+    if (this.#isRetired || (this.#text && !this.#text.mirror.stale)) return
+    this.#endTextMirror()
+    const startSeq = this.#first - 1
+    const served = this.#servedText
+    // Built from the same output again, lines get the numbers that readers know; else they come after what was served.
+    const firstLine = served?.startSeq === startSeq ? served.firstLine : Math.max(served?.end ?? 0, this.#firstLine)
+    const keptUnits = this.#chunks.slice(this.#head).reduce((sum, { data }) => sum + data.length, 0)
+    const mirror = this.#mirrorOfKept(firstLine, keptUnits + textMirrorAllowanceUnits)
+    if (mirror) this.#text = { mirror, startSeq, firstLine }
+  }
+
+  /** 1 tells readers that lines are missing before it. */
+  get #firstLine(): number {
+    return this.#first > this.#epochStartSeq + 1 ? 1 : 0
+  }
+
+  #awaitIdleText(): void {
+    if (!this.#text) return
+    clearTimeout(this.#text.idle)
+    if (this.#textHolders === 0) this.#text.idle = setTimeout(() => this.#endTextMirror(), textMirrorIdleMs).unref()
+  }
+
+  #fit(mirror: ScreenMirror): void {
+    const size = this.#mirrors?.geometry()
+    if (size) mirror.resize(size.cols, size.rows)
+  }
+
+  #isFollowing(mirror: ScreenMirror): boolean {
+    return mirror === this.#screen?.mirror || mirror === this.#text?.mirror
+  }
+
+  #endScreenMirror(): void {
+    this.#screen?.mirror.dispose()
+    this.#screen = undefined
+  }
+
+  #endTextMirror(): void {
+    clearTimeout(this.#text?.idle)
+    this.#text?.mirror.dispose()
+    this.#text = undefined
+  }
+}
+
+const textOf = (chunks: readonly OutputChunk[]) => chunks.map(({ data }) => data).join('')
+
+function readFrozen(frozen: MirrorLines, request: TerminalLinesRequest): TerminalLinesResult {
+  const { from, to } = selectLines(request)(frozen)
+  const start = Math.min(Math.max(from, frozen.first), frozen.end)
+  const lines = frozen.lines.slice(start - frozen.first, Math.max(0, to - frozen.first))
+  return mirrorLinesResult({ ...frozen, from: start, lines }, request)
+}
+
+function linesOfText({ text, truncated }: { text: string; truncated?: boolean }): MirrorLines {
+  const lines = text.split('\n')
+  const first = truncated ? 1 : 0
+  const end = first + lines.length
+  return {
+    mirrorId: '',
+    screen: 'normal',
+    first,
+    end,
+    mutableFrom: end,
+    from: first,
+    lines,
+    alternate: [],
+    open: false,
+    eraseSeq: 0,
+    erasures: [],
+  }
+}
