@@ -1,6 +1,5 @@
-import { fileEditOfToolInput } from '#common/agents/tool-input.ts'
-import { recordOf, textOf } from '#common/json/read.ts'
 import type { ToolCallUpdate } from '#common/session/acp.ts'
+import { editsPlanFile, endsToolCalls, readPlanCall } from '#common/session/plan-call.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
 /** What is known of the session's plan at one place of its log. */
@@ -28,35 +27,30 @@ export function followPlan(context: PlanContext, entry: SessionUpdate): { concer
   return followToolCall(context, update)
 }
 
-/** A turn that ends settles what was running in it. */
-function endsToolCalls({ type }: SessionUpdate): boolean {
-  return type === 'turn_complete' || type === 'turn_closed' || type === 'error'
-}
-
-function followToolCall(context: PlanContext, call: ToolCallUpdate): { concerned: boolean; after: PlanContext } {
+function followToolCall(context: PlanContext, update: ToolCallUpdate): { concerned: boolean; after: PlanContext } {
   const { planToolCallIds, pendingPlanFileEdits, planFilePath } = context
-  const id = call.toolCallId
+  const call = readPlanCall(update)
+  const { toolCallId: id } = call
 
-  if (call.kind === 'switch_mode' || planToolCallIds.includes(id)) {
+  if (call.declaresPlan || planToolCallIds.includes(id)) {
     return {
       concerned: true,
       after: {
         ...context,
         planToolCallIds: withId(planToolCallIds, id),
-        planFilePath: textOf(recordOf(call.rawInput)?.planFilePath) ?? planFilePath,
+        planFilePath: call.planFilePath ?? planFilePath,
       },
     }
   }
 
-  const isPending = pendingPlanFileEdits.includes(id)
-  const editsPlanFile = planFilePath !== null && fileEditOfToolInput(call.rawInput)?.filePath === planFilePath
-  if (!isPending && !editsPlanFile) return { concerned: false, after: context }
-  const hasFinished = call.status === 'completed' || call.status === 'failed'
+  if (!pendingPlanFileEdits.includes(id) && !editsPlanFile(call, planFilePath)) {
+    return { concerned: false, after: context }
+  }
   return {
     concerned: true,
     after: {
       ...context,
-      pendingPlanFileEdits: hasFinished
+      pendingPlanFileEdits: call.hasFinished
         ? pendingPlanFileEdits.filter((pending) => pending !== id)
         : withId(pendingPlanFileEdits, id),
     },

@@ -8,6 +8,7 @@ import type {
   ToolCallUpdate,
   ToolKind,
 } from '#common/session/acp.ts'
+import type { PublishAction } from '#common/agents/artifact-input.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { SessionNotice, SharedContextItem } from '#common/session/updates.ts'
 import type { TurnRetryOutage } from './turn-retry/outage.ts'
@@ -81,6 +82,7 @@ export interface AssistantContent {
 /** The reply that the agent is writing. */
 export interface AssistantDraft extends AssistantContent {
   id: string
+  sessionId: string
   timestamp?: string
 }
 
@@ -139,9 +141,15 @@ export interface ToolCallFacts {
 
 export interface ArtifactCall {
   toolName: string
-  input: unknown
-  result: unknown
+  input: PublishAction
+  /** Null as long as the agent hasn't told it. */
+  result: ArtifactResult | null
 }
+
+export type ArtifactResult =
+  | { kind: 'deleted'; url: string }
+  | { kind: 'published'; url: string; title: string; [member: string]: unknown }
+  | { kind: 'other' }
 
 /** The agent's list of what it is going to do. */
 export interface PlanEntriesEntry extends Entry<'plan'> {

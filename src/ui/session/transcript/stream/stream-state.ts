@@ -1,6 +1,6 @@
 import type { FileEdit } from '#common/agents/tool-input.ts'
 import type { SequencedUpdate, SessionHistoryPage } from '#common/session/stream.ts'
-import type { ErrorUpdate, PromptQueuedUpdate } from '#common/session/updates.ts'
+import type { ErrorUpdate, PromptHoldDetail, PromptQueuedUpdate } from '#common/session/updates.ts'
 import type { AppendOnlyRows } from './append-only-rows.ts'
 import type {
   AssistantDraft,
@@ -72,15 +72,18 @@ export interface SessionStreamState {
 
 export type SubagentSteps = NonNullable<SessionHistoryPage['subagentSteps']>
 
-export type QueuedPrompt = Omit<PromptQueuedUpdate, 'type'>
+export interface QueuedPrompt extends Omit<PromptQueuedUpdate, 'type'> {
+  /** It could not be sent, and waits until the person sends or discards it. */
+  held?: PromptHoldDetail
+}
 
 /** A message of a conversation that the agent tells anew. Its row shows as soon as there is something to see in it. */
 export interface ReplayedUserMessage {
   /** With what Orvane had put in front of the person's words. */
   text: string
   attachments: readonly MessageAttachment[]
-  /** Place of its row in `messages`, once there is one. */
-  index: number | null
+  /** Where its row stands in `messages`, once there is one. */
+  place: number | null
 }
 
 export interface PendingPlanFileEdit {
@@ -91,6 +94,7 @@ export interface PendingPlanFileEdit {
 export interface PendingPlanReview {
   /** The tool call that holds the plan. */
   sourceId: string
+  requestId: string
 }
 
 export interface TurnError extends Pick<ErrorUpdate, 'message'> {

@@ -1,6 +1,7 @@
 import { skipToken, useQuery, type UseQueryResult } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { fetchSessionStream } from './history/live-stream.ts'
 import { shownRows, steadyRows, transcriptToolCalls } from './shown-rows.ts'
 import {
   createEmptySessionStream,
@@ -8,6 +9,7 @@ import {
   type SessionStreamState,
   type TranscriptViewModel,
 } from './stream-state.ts'
+import { useHistoryReader } from './use-history-pages.ts'
 import { useSessionViewAnchor } from './view-anchor.ts'
 
 export interface SessionStreamOptions {
@@ -24,9 +26,12 @@ export function useSessionStream<Part = SessionStreamState>(
   select?: (stream: SessionStreamState) => Part,
   { enabled = true }: SessionStreamOptions = {},
 ): UseQueryResult<Part> {
+  const reader = useHistoryReader(sessionId)
   return useQuery<SessionStreamState, Error, Part>({
     queryKey: queryKeys.sessionStream(sessionId),
-    queryFn: skipToken,
+    queryFn: () => fetchSessionStream(reader),
+    // Frames keep it true. Whoever misses some says so.
+    staleTime: Infinity,
     enabled,
     select,
   })

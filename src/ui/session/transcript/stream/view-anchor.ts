@@ -12,11 +12,12 @@ export const sessionViewAnchor = {
     else anchors.set(sessionId, seq)
     for (const listener of listeners) listener()
   },
-  subscribe(listener: () => void): () => void {
-    listeners.add(listener)
-    return () => void listeners.delete(listener)
-  },
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
 }
 
 export const useSessionViewAnchor = (sessionId: string): number | null =>
-  useSyncExternalStore(sessionViewAnchor.subscribe, () => sessionViewAnchor.get(sessionId))
+  useSyncExternalStore(subscribe, () => sessionViewAnchor.get(sessionId))

@@ -1,0 +1,139 @@
+import { skipToken, useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import type { FileWindowRequest, TranscriptFileWindow } from '#common/transcript-search/records.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { TranscriptEntry } from './entries.ts'
+import { foldUpdates } from './reducer/reduce.ts'
+import { shownRows } from './shown-rows.ts'
+import { createEmptySessionStream } from './stream-state.ts'
+
+/** A part of the file that an agent program keeps of a conversation, read window by window. */
+export interface TranscriptFileWindowState {
+  /** In the order of the file. The updates of each are numbered from its `firstSeq`. */
+  windows: readonly (TranscriptFileWindow & { firstSeq: number })[]
+  anchorSeq: number | null
+  /** Another one for each opening, so that a view knows that it shows something else. */
+  openedAs: string
+}
+
+/** Windows that are read later take the numbers before the first one's, and behind the last one's. */
+const firstWindowSeq = 999_999_999
+
+let openings = 0
+/** By session: the opening whose answer is still to come. */
+const latestOpening = new Map<string, number>()
+
+/** `stale`: what was read is not what the person wants to see any more, or there was nothing. */
+export async function readTranscriptWindow(
+  queryClient: QueryClient,
+  agent: BackendClient['agent'],
+  sessionId: string,
+  request: FileWindowRequest,
+): Promise<'read' | 'stale'> {
+  const queryKey = queryKeys.transcriptFileWindows(sessionId)
+  const write = (state: TranscriptFileWindowState | null) => void queryClient.setQueryData(queryKey, state)
+  const { direction } = request
+
+  if (direction === 'around') {
+    const opening = ++openings
+    latestOpening.set(sessionId, opening)
+    const answer = await agent.readTranscriptFileWindow(sessionId, request)
+    if (latestOpening.get(sessionId) !== opening) return 'stale'
+    latestOpening.delete(sessionId)
+    if (answer.history.updates.length === 0) {
+      write(null)
+      return 'stale'
+    }
+    const { anchorSeq } = answer
+    write({
+      windows: [{ ...answer, firstSeq: firstWindowSeq }],
+      anchorSeq: anchorSeq === null ? null : firstWindowSeq + anchorSeq,
+      openedAs: `${sessionId}:${opening}`,
+    })
+    return 'read'
+  }
+
+  const known = queryClient.getQueryData<TranscriptFileWindowState>(queryKey)
+  const [first, last] = [known?.windows[0], known?.windows.at(-1)]
+  if (!known || !first || !last) return 'stale'
+  const answer = await agent.readTranscriptFileWindow(sessionId, request)
+  if (queryClient.getQueryData(queryKey) !== known) return 'stale'
+  const isBefore = direction === 'before'
+  if (!(isBefore ? joins(answer, first) : joins(last, answer))) {
+    write({
+      windows: [{ ...answer, firstSeq: firstWindowSeq }],
+      anchorSeq: null,
+      openedAs: `${known.openedAs}~`,
+    })
+    return 'stale'
+  }
+  const firstSeq = isBefore
+    ? first.firstSeq - answer.history.updates.length
+    : last.firstSeq + last.history.updates.length
+  if (firstSeq < 1) return 'read'
+  const window = { ...answer, firstSeq }
+  write({ ...known, windows: isBefore ? [window, ...known.windows] : [...known.windows, window] })
+  return 'read'
+}
+
+/** The file may have been written anew between two reads. That it has grown is no reason. */
+function joins(before: TranscriptFileWindow, after: TranscriptFileWindow): boolean {
+  const [older, newer] = [before.identity, after.identity]
+  const isSameFile = older.size !== newer.size || older.headHash === newer.headHash
+  return (
+    isSameFile &&
+    before.later?.fileId === after.earlier?.fileId &&
+    before.later?.afterOffset === after.earlier?.beforeOffset
+  )
+}
+
+export interface OpenTranscriptFile {
+  messages: readonly TranscriptEntry[]
+  anchorSeq: number | null
+  hasEarlier: boolean
+  hasLater: boolean
+  loadEarlier(): Promise<void>
+  loadLater(): Promise<void>
+  /** Back to the live transcript. */
+  leave(): void
+  openedAs: string
+}
+
+export function useTranscriptFileWindow(sessionId: string): OpenTranscriptFile | null {
+  const queryClient = useQueryClient()
+  const { agent } = useBackendClient()
+  const queryKey = queryKeys.transcriptFileWindows(sessionId)
+  const { data: state } = useQuery<TranscriptFileWindowState | null>({ queryKey, queryFn: skipToken })
+
+  return useMemo(() => {
+    if (!state) return null
+    const { windows, anchorSeq, openedAs } = state
+    const earlier = windows[0]?.earlier
+    const later = windows.at(-1)?.later
+    const read = async (offset: number | undefined, fileId: number | undefined, direction: 'before' | 'after') => {
+      if (offset === undefined || fileId === undefined) return
+      await readTranscriptWindow(queryClient, agent, sessionId, { fileId, offset, direction })
+    }
+    return {
+      messages: messagesOf(sessionId, state),
+      anchorSeq,
+      openedAs,
+      hasEarlier: Boolean(earlier),
+      hasLater: Boolean(later),
+      loadEarlier: () => read(earlier?.beforeOffset, earlier?.fileId, 'before'),
+      loadLater: () => read(later?.afterOffset, later?.fileId, 'after'),
+      leave: () => leaveTranscriptFile(queryClient, sessionId),
+    }
+  }, [state, queryClient, agent, sessionId])
+}
+
+export const leaveTranscriptFile = (queryClient: QueryClient, sessionId: string): void =>
+  void queryClient.setQueryData(queryKeys.transcriptFileWindows(sessionId), null)
+
+function messagesOf(sessionId: string, { windows }: TranscriptFileWindowState): readonly TranscriptEntry[] {
+  const updates = windows.flatMap(({ firstSeq, history }) =>
+    history.updates.map((entry, place) => ({ ...entry, seq: firstSeq + place })),
+  )
+  return shownRows(foldUpdates(createEmptySessionStream(), sessionId, updates))
+}

@@ -1,0 +1,216 @@
+import type { SessionHistoryPage } from '#common/session/stream.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import type { AnchoredTranscriptView, SessionStreamState } from '../stream-state.ts'
+import { sessionViewAnchor } from '../view-anchor.ts'
+import type { LoadedPage } from './earlier-pages.ts'
+import {
+  baseOf,
+  buildStreamFromRows,
+  mergeSkipped,
+  rowsMergedBySeq,
+  windowOf,
+  withSteps,
+  withTranscriptStatus,
+  type HistoryWindow,
+} from './fold-history.ts'
+import {
+  afterSessionStreamApplied,
+  cachedStream,
+  historyBudget,
+  requestSessionStreamRefetch,
+  waitForSessionStreamRead,
+  type HistoryReader,
+} from './live-stream.ts'
+import { isReadingHistory } from './read-state.ts'
+
+/** A stored row that somebody wants to see. */
+export interface HistoryTarget {
+  seq?: number
+  rowId: number
+  logId: string | null
+}
+
+const cachedView = ({ queryClient, sessionId }: HistoryReader) =>
+  queryClient.getQueryData<AnchoredTranscriptView>(queryKeys.sessionStreamAnchored(sessionId))
+
+const writeView = ({ queryClient, sessionId }: HistoryReader, view: AnchoredTranscriptView) =>
+  void queryClient.setQueryData(queryKeys.sessionStreamAnchored(sessionId), view)
+
+/** Leaves the older history: the transcript is the live one again. */
+export function dropAnchoredView({ queryClient, sessionId }: Pick<HistoryReader, 'queryClient' | 'sessionId'>): void {
+  const queryKey = queryKeys.sessionStreamAnchored(sessionId)
+  // Whoever shows the view has to hear of it, which a removal alone doesn't tell them.
+  if (queryClient.getQueryData(queryKey)) queryClient.setQueryData(queryKey, null)
+}
+
+/** Brings a row of the live transcript into sight. */
+function goLive(reader: HistoryReader, seq: number): 'in-live' {
+  dropAnchoredView(reader)
+  sessionViewAnchor.set(reader.sessionId, seq)
+  return 'in-live'
+}
+
+/** The log was replaced while the person read in it. */
+function leaveOldLog(reader: HistoryReader): 'stopped' {
+  dropAnchoredView(reader)
+  sessionViewAnchor.set(reader.sessionId, null)
+  requestSessionStreamRefetch(reader.queryClient, reader.sessionId)
+  return 'stopped'
+}
+
+/** Shows the history around a row: in the live transcript when it is there, else beside it. */
+export async function openSessionHistoryAround(
+  reader: HistoryReader,
+  { seq, rowId, logId }: HistoryTarget,
+  isCurrent: () => boolean,
+): Promise<'in-live' | 'anchored' | 'stale'> {
+  const { agent, sessionId } = reader
+  const live = cachedStream(reader)
+  if (seq !== undefined && logId !== null && isOfLog(live, logId) && holdsSeq(live, seq)) return goLive(reader, seq)
+
+  const page = await agent.getSessionHistoryAround(sessionId, { around: { rowId, logId }, ...historyBudget })
+  if (!isCurrent()) return 'stale'
+  const { anchorSeq } = page
+  if (!hasEpoch(page) || anchorSeq === undefined) {
+    sessionViewAnchor.set(sessionId, null)
+    return 'stale'
+  }
+  const now = cachedStream(reader)
+  if (now?.epoch === page.epoch && holdsSeq(now, anchorSeq)) return goLive(reader, anchorSeq)
+
+  const window = windowOf(page)
+  if (!page.later && (await mergeWindowIntoLiveStream(reader, window, page))) {
+    return isCurrent() ? goLive(reader, anchorSeq) : 'stale'
+  }
+  if (!isCurrent()) return 'stale'
+  writeView(reader, {
+    state: buildStreamFromRows(sessionId, window),
+    anchorSeq,
+    later: page.later ?? { afterSeq: endOf(window) },
+    anchorRowId: rowId,
+  })
+  sessionViewAnchor.set(sessionId, anchorSeq)
+  return 'anchored'
+}
+
+const hasEpoch = (page: SessionHistoryPage): page is SessionHistoryPage & { epoch: string } => page.epoch !== null
+
+/** An epoch is named after its log, with more behind it when the reader has closed an open end. */
+const isOfLog = (live: SessionStreamState | undefined, logId: string) => live?.epoch?.split('~')[0] === logId
+
+const holdsSeq = (live: SessionStreamState | undefined, seq: number) =>
+  live !== undefined && seq > (live.baseSeq ?? 0) && seq <= live.lastSeq
+
+const endOf = ({ rows, baseSeq }: Pick<HistoryWindow, 'rows' | 'baseSeq'>) => rows.at(-1)?.seq ?? baseSeq
+
+/** True when the live transcript now holds all of the window. */
+export async function mergeWindowIntoLiveStream(
+  reader: HistoryReader,
+  window: HistoryWindow,
+  page?: SessionHistoryPage,
+): Promise<boolean> {
+  const { queryClient, sessionId } = reader
+  await waitForSessionStreamRead(reader)
+  if (isReadingHistory(sessionId)) return false
+  const write = (state: SessionStreamState) => {
+    queryClient.setQueryData(queryKeys.sessionStream(sessionId), state)
+    afterSessionStreamApplied(queryClient, sessionId, false, state)
+    return true
+  }
+
+  const live = cachedStream(reader)
+  if (live?.epoch !== window.epoch) {
+    // Nothing of this log is live, so a window that reaches its end can be.
+    return (
+      page !== undefined && !page.later && write(withTranscriptStatus(buildStreamFromRows(sessionId, window), page))
+    )
+  }
+  const end = endOf(window)
+  const liveBase = live.baseSeq ?? 0
+  if (liveBase <= window.baseSeq) return live.lastSeq >= end
+  if (!live.rows || end < liveBase) return false
+
+  const { baseSeq, turnsBefore, rows, epoch } = window
+  const rebuilt = buildStreamFromRows(sessionId, {
+    epoch,
+    baseSeq,
+    turnsBefore,
+    rows: rowsMergedBySeq(rows, live.rows.toArray()),
+    skipped: mergeSkipped(window.skipped, live.skipped),
+  })
+  if (rebuilt.lastSeq !== Math.max(live.lastSeq, end)) {
+    requestSessionStreamRefetch(queryClient, sessionId)
+    return false
+  }
+  const steps = live.subagentSteps ?? window.subagentSteps
+  const subagentSteps = steps && { ...steps, byCard: { ...window.subagentSteps?.byCard, ...steps.byCard } }
+  return write(withTranscriptStatus({ ...rebuilt, ...(subagentSteps && { subagentSteps }) }, live))
+}
+
+/** Goes on towards the end of the log. `rejoined`: the live transcript has been reached, and takes over. */
+export async function loadLaterAnchoredHistory(reader: HistoryReader): Promise<'rejoined' | 'stopped' | 'loaded'> {
+  const { queryClient, agent, sessionId } = reader
+  const view = cachedView(reader)
+  const { epoch, rows, baseSeq = 0, turnsBefore = 0, skipped, subagentSteps } = view?.state ?? {}
+  if (!view || !epoch) return 'stopped'
+  const known = rows?.toArray() ?? []
+  const end = endOf({ rows: known, baseSeq })
+
+  const page = await agent.getSessionHistoryAround(sessionId, {
+    later: { epoch, afterSeq: view.later.afterSeq },
+    ...historyBudget,
+  })
+  const isSameView = () => cachedView(reader) === view
+  if (!isSameView()) return 'stopped'
+  if (page.epoch !== epoch) return leaveOldLog(reader)
+
+  const window: HistoryWindow = {
+    epoch,
+    baseSeq,
+    turnsBefore,
+    rows: rowsMergedBySeq(page.closure ?? [], known, page.updates),
+    skipped: mergeSkipped(skipped, page.skipped),
+    subagentSteps,
+  }
+  const newEnd = endOf(window)
+  const live = cachedStream(reader)
+  if (live?.epoch === epoch && (!page.later || newEnd >= (live.baseSeq ?? 0))) {
+    if (await mergeWindowIntoLiveStream(reader, window)) {
+      if (!isSameView()) return 'stopped'
+      dropAnchoredView(reader)
+      return 'rejoined'
+    }
+  } else if (live?.epoch && live.epoch !== epoch) requestSessionStreamRefetch(queryClient, sessionId)
+
+  if (!isSameView() || newEnd <= end) return 'stopped'
+  writeView(reader, {
+    ...view,
+    state: withSteps(buildStreamFromRows(sessionId, window), page.subagentSteps),
+    later: page.later ?? { afterSeq: newEnd },
+  })
+  return 'loaded'
+}
+
+export async function loadEarlierAnchoredHistory(
+  reader: HistoryReader,
+  view: AnchoredTranscriptView,
+): Promise<LoadedPage> {
+  const { agent, sessionId } = reader
+  const { epoch, baseSeq, rows, lastSeq, skipped, subagentSteps } = view.state
+  if (!epoch || !baseSeq || !rows) return 'complete'
+  const page = await agent.getSessionHistoryEarlier(sessionId, { epoch, beforeSeq: baseSeq, ...historyBudget })
+  if (cachedView(reader) !== view) return 'stopped'
+  if (page.epoch !== epoch) return leaveOldLog(reader)
+  const base = baseOf(page)
+  if (base.baseSeq >= baseSeq) return 'stopped'
+  const state = buildStreamFromRows(sessionId, {
+    epoch,
+    ...base,
+    rows: rowsMergedBySeq(base.closure, page.updates, rows.toArray()),
+    skipped: mergeSkipped(base.skipped, skipped),
+    subagentSteps,
+  })
+  if (state.lastSeq !== lastSeq) return 'stopped'
+  writeView(reader, { ...view, state: withSteps(state, page.subagentSteps) })
+  return base.baseSeq > 0 ? 'loaded' : 'complete'
+}

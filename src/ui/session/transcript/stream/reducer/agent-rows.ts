@@ -1,0 +1,49 @@
+import type { AcpSessionUpdate, ContentBlock, PlanEntry } from '#common/session/acp.ts'
+import type { CompactionEntry } from '../entries.ts'
+import { commitAssistantDraft } from './assistant-text.ts'
+import type { StreamEdit } from './stream-edit.ts'
+
+type Update<Kind extends AcpSessionUpdate['sessionUpdate']> = Extract<AcpSessionUpdate, { sessionUpdate: Kind }>
+
+/** An agent sends its whole list each time that something in it is done: in one turn it stays one row. */
+export function applyPlanEntries(edit: StreamEdit, entries: PlanEntry[], parentToolCallId: string | undefined): void {
+  const place = edit.rows.findLastIndex(
+    (row) => row.type === 'user' || (row.type === 'plan' && row.parentToolCallId === parentToolCallId),
+  )
+  const row = edit.rows[place]
+  if (row?.type === 'plan') return edit.setRow(place, { ...row, entries })
+  commitAssistantDraft(edit)
+  edit.addRow({ type: 'plan', ...edit.startRow('plan'), entries, ...(parentToolCallId && { parentToolCallId }) })
+}
+
+export function applyAgentNotice(edit: StreamEdit, { title, severity, description }: Update<'notice'>): void {
+  commitAssistantDraft(edit)
+  const notice = { kind: 'agent', severity, ...(description && { description }) } as const
+  edit.addRow({ type: 'system', ...edit.startRow('system'), content: title, notice })
+}
+
+export function applyCompaction(
+  edit: StreamEdit,
+  update: Update<'compaction_update'> | Update<'compaction_summary_chunk'>,
+): void {
+  const { compactionId } = update
+  const place = edit.rows.findLastIndex((row) => row.type === 'compaction' && row.compactionId === compactionId)
+  const row = edit.rows[place]
+  const before: CompactionEntry =
+    row?.type === 'compaction'
+      ? row
+      : { type: 'compaction', ...edit.startRow('compaction'), compactionId, status: 'in_progress', summary: '' }
+  const next = { ...before }
+  if (update.sessionUpdate === 'compaction_summary_chunk') next.summary += textOfBlocks([update.content])
+  else {
+    next.status = update.status
+    if (update.summary !== undefined) next.summary = textOfBlocks(update.summary ?? [])
+    if (update.error !== undefined) next.error = update.error ?? undefined
+  }
+  if (row) return edit.setRow(place, next)
+  commitAssistantDraft(edit)
+  edit.addRow(next)
+}
+
+const textOfBlocks = (blocks: readonly ContentBlock[]) =>
+  blocks.map((block) => (block.type === 'text' ? block.text : '')).join('')

@@ -1,0 +1,125 @@
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { ToolCallEntry, TranscriptEntry } from '../entries.ts'
+import type { SessionStreamState } from '../stream-state.ts'
+import { findToolCallRow, ToolCallIndex, toolCallPlaces } from '../tool-call-index.ts'
+
+/** One entry of a session's log on its way into the stream. */
+export interface UpdateRecord {
+  type: 'update'
+  sessionId: string
+  update: SessionUpdate
+  /** ISO time; null for entries that a reader made up. */
+  at: string | null
+  seq: number
+}
+
+/** What every row begins with. */
+export interface RowStart {
+  id: string
+  sessionId: string
+  sourceSeq: number
+  timestamp?: string
+}
+
+/**
+ * The next state while it is made. What changes is copied once, however many entries of the log are folded in, and what
+ * stays is shared with the state before.
+ */
+export class StreamEdit {
+  /** The entry that is being folded in. */
+  record: UpdateRecord
+  /** Rows that this entry has made or changed. */
+  readonly touched = new Set<number>()
+  #state: SessionStreamState
+  #ownsState = false
+  #ownRows: TranscriptEntry[] | null = null
+  #places: Map<string, number>
+
+  constructor(state: SessionStreamState, record: UpdateRecord) {
+    this.#state = state
+    this.record = record
+    this.#places = state.toolCallIndex.publishedFor(state) ?? toolCallPlaces(state.messages)
+  }
+
+  get state(): SessionStreamState {
+    return this.#state
+  }
+
+  get rows(): readonly TranscriptEntry[] {
+    return this.#state.messages
+  }
+
+  set(changes: Partial<SessionStreamState>): void {
+    const state = this.#state
+    const isChange = (member: keyof SessionStreamState) => changes[member] !== state[member]
+    if (!(Object.keys(changes) as (keyof SessionStreamState)[]).some(isChange)) return
+    this.#state = this.#ownsState ? Object.assign(state, changes) : { ...state, ...changes }
+    this.#ownsState = true
+  }
+
+  /** Ids are made from the log's numbering, so that a row has the same one whenever it is read. */
+  startRow(prefix: string): RowStart {
+    const { sessionId, at, seq } = this.record
+    return { id: `${prefix}-${seq}`, sessionId, sourceSeq: seq, ...(at !== null && { timestamp: at }) }
+  }
+
+  addRow(entry: TranscriptEntry): void {
+    const rows = this.#rowsToChange()
+    this.touched.add(rows.length)
+    if (entry.type === 'tool_call') this.#places.set(entry.toolCallId, rows.length)
+    rows.push(entry)
+    this.set({ openReply: false })
+  }
+
+  setRow(place: number, entry: TranscriptEntry): void {
+    if (this.rows[place] === entry) return
+    this.#rowsToChange()[place] = entry
+    this.touched.add(place)
+  }
+
+  removeRow(place: number): void {
+    const rows = this.#rowsToChange()
+    rows.splice(place, 1)
+    this.#places = toolCallPlaces(rows)
+  }
+
+  findToolCall(toolCallId: string): ToolCallEntry | undefined {
+    const row = this.rows[findToolCallRow(this.#places, this.rows, toolCallId)]
+    if (row?.type === 'tool_call') return row
+    return this.state.deferredToolCalls.find((call) => call.toolCallId === toolCallId)
+  }
+
+  replaceToolCall(entry: ToolCallEntry): void {
+    const place = findToolCallRow(this.#places, this.rows, entry.toolCallId)
+    if (place !== -1) return this.setRow(place, entry)
+    const { deferredToolCalls } = this.state
+    this.set({
+      deferredToolCalls: deferredToolCalls.map((call) => (call.toolCallId === entry.toolCallId ? entry : call)),
+    })
+  }
+
+  /** The edit must not be used afterwards. */
+  finish(): SessionStreamState {
+    const { messages, deferredToolCalls, toolCallIndex } = this.#state
+    if (toolCallIndex.publishedFor(this.#state) !== this.#places) {
+      this.set({ toolCallIndex: ToolCallIndex.over(this.#places, messages, deferredToolCalls) })
+    }
+    return this.#state
+  }
+
+  #rowsToChange(): TranscriptEntry[] {
+    this.#ownRows ??= [...this.#state.messages]
+    this.set({ messages: this.#ownRows })
+    return this.#ownRows
+  }
+}
+
+export const withMember = <Member>(set: ReadonlySet<Member>, ...members: Member[]): ReadonlySet<Member> =>
+  members.every((member) => set.has(member)) ? set : new Set([...set, ...members])
+
+export function withoutKey<Key, Value>(map: ReadonlyMap<Key, Value>, key: Key): ReadonlyMap<Key, Value> {
+  if (!map.has(key)) return map
+  const rest = new Map(map)
+  rest.delete(key)
+  return rest
+}

@@ -1,0 +1,86 @@
+import { parsePublishAction } from '#common/agents/artifact-input.ts'
+import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
+import { finiteNumberOf, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import type { ToolCallStatus, ToolCallUpdate } from '#common/session/acp.ts'
+import type { ArtifactCall, ArtifactResult, ToolCallFacts } from '../entries.ts'
+
+/** An update of a tool call as the transcript takes it; what it doesn't mention is undefined. */
+export interface ToolCallFields extends Omit<ToolCallFacts, 'terminalOutput' | 'artifact'> {
+  title?: string
+  status?: ToolCallStatus
+  /** What the call has written to its terminal since the last update. */
+  outputChunk?: string
+  artifactBeat?: Pick<ArtifactCall, 'toolName'> & Partial<ArtifactCall>
+}
+
+export function toolCallFields(update: ToolCallUpdate, defaultStatus?: ToolCallStatus): ToolCallFields {
+  const meta = recordOf(update._meta)
+  const own = readToolCallMeta(meta)
+  const claude = recordOf(meta?.claudeCode)
+  const response = recordOf(claude?.toolResponse)
+  return {
+    toolCallId: update.toolCallId,
+    title: update.title ?? undefined,
+    status: update.status ?? defaultStatus,
+    name: update.name ?? textOf(claude?.toolName),
+    kind: update.kind ?? undefined,
+    rawInput: update.rawInput,
+    rawOutput: update.rawOutput,
+    content: update.content ?? undefined,
+    locations: update.locations ?? undefined,
+    outputChunk: outputChunkOf(meta),
+    exitCode: finiteNumberOf(recordOf(meta?.terminal_exit)?.exit_code),
+    outputTooLargeBytes: sizeOf(recordOf(meta?.output_too_large)?.bytes),
+    isSubagent: own?.subagent || claude?.subagent === true || undefined,
+    parentToolCallId: parentToolCallOf(meta),
+    interrupted: own?.interrupted || claude?.subagentStopped === true || undefined,
+    backgroundTaskId: textOf(response?.backgroundTaskId),
+    subagentAddressable: own?.addressable,
+    subagentStandard: own?.standard,
+    subagentCancellable: own?.cancellable,
+    subagentFailure: own?.failure,
+    monitorTaskId: textOf(response?.taskId),
+    workspaceTool: workspaceToolOf([update.name, claude?.toolName, update.title]),
+    artifactBeat: artifactBeatOf(claude, update.rawInput),
+  }
+}
+
+/** The call that stands for the subagent to which an update belongs. */
+export function parentToolCallOf(meta: unknown): string | undefined {
+  return readToolCallMeta(meta)?.parentToolCallId ?? textOf(recordOf(recordOf(meta)?.claudeCode)?.parentToolUseId)
+}
+
+function outputChunkOf(meta: JsonRecord | undefined): string | undefined {
+  const output = recordOf(meta?.terminal_output_delta) ?? recordOf(meta?.terminal_output)
+  return textOf(output?.data)
+}
+
+const sizeOf = (bytes: unknown) => (Number.isSafeInteger(bytes) && Number(bytes) > 0 ? Number(bytes) : undefined)
+
+/** Agents write the tools that Orvane offers them as `mcp__orvane__task_list`, `orvane.task_list` or `orvane/task_list`. */
+const workspaceToolName = /^(?:tool: )?(?:mcp__)?orvane(?:__|[./])(\w+)$/i
+
+function workspaceToolOf(names: unknown[]): string | undefined {
+  return names.map((name) => workspaceToolName.exec(textOf(name) ?? '')?.[1]).find(Boolean)
+}
+
+const artifactTools: readonly unknown[] = ['Artifact', 'ArtifactComments']
+
+function artifactBeatOf(claude: JsonRecord | undefined, rawInput: unknown): ToolCallFields['artifactBeat'] {
+  const toolName = textOf(claude?.toolName)
+  if (!toolName || !artifactTools.includes(toolName)) return undefined
+  return {
+    toolName,
+    ...(rawInput !== undefined && { input: parsePublishAction(rawInput) }),
+    ...(claude?.toolResponse !== undefined && { result: readArtifactResult(toolName, claude.toolResponse) }),
+  }
+}
+
+function readArtifactResult(toolName: string, response: unknown): ArtifactResult {
+  const result = recordOf(response)
+  const url = textOf(result?.url)
+  if (!result || !url || toolName !== 'Artifact') return { kind: 'other' }
+  if (result.deleted === true) return { kind: 'deleted', url }
+  const path = textOf(result.path)
+  return { ...result, kind: 'published', url, title: textOf(result.title) ?? path?.split(/[\\/]/).at(-1) ?? url }
+}

@@ -1,0 +1,117 @@
+import { readSubagentThreadLink, readToolCallMeta } from '#common/agents/tool-call-meta.ts'
+import type { ToolCallStatus, ToolCallUpdate } from '#common/session/acp.ts'
+import type { ToolCallEntry } from '../entries.ts'
+import type { SessionStreamState } from '../stream-state.ts'
+import type { RowStart, StreamEdit } from './stream-edit.ts'
+import { toolCallFields, type ToolCallFields } from './tool-call-facts.ts'
+
+export const isRunning = (status: ToolCallStatus) => status === 'pending' || status === 'in_progress'
+
+/** Takes in what the agent says of a tool call: the first time it gets a row, then the row follows. */
+export function applyToolCall(edit: StreamEdit, update: ToolCallUpdate, before: ToolCallEntry | undefined): void {
+  const subagent = codexSubagentPatch(edit.state, update, before)
+  if (subagent) edit.set({ codexSubagentThreads: subagent.codexThreads })
+  const fields = { ...toolCallFields(update), ...subagent?.patch }
+  const entry = before
+    ? mergeToolCallUpdate(before, fields, edit.record.at)
+    : createToolCallEntry(edit.startRow(`tool-${update.toolCallId}`), fields)
+
+  if (before) edit.replaceToolCall(entry)
+  else if (edit.state.streamingPreview && entry.parentToolCallId === undefined) {
+    edit.set({ deferredToolCalls: [...edit.state.deferredToolCalls, entry] })
+  } else edit.addRow(entry)
+
+  if (before) settleStandardSubagentChildren(edit, before)
+}
+
+export function createToolCallEntry(row: RowStart, fields: ToolCallFields): ToolCallEntry {
+  const { title, status = 'in_progress', outputChunk, artifactBeat, ...facts } = fields
+  return {
+    type: 'tool_call',
+    ...row,
+    ...withoutUndefined(facts),
+    title: isUsableTitle(title) ? title : titleOfKind(fields.kind),
+    status,
+    ...(outputChunk !== undefined && { terminalOutput: outputChunk }),
+    ...(artifactBeat && { artifact: { ...noArtifact, ...artifactBeat } }),
+    ...(!isRunning(status) && { completedAt: row.timestamp }),
+  }
+}
+
+export function mergeToolCallUpdate(entry: ToolCallEntry, fields: ToolCallFields, at: string | null): ToolCallEntry {
+  const { title, status, outputChunk, artifactBeat, interrupted, ...facts } = fields
+  const next: ToolCallEntry = { ...entry, ...withoutUndefined(facts) }
+  if (isUsableTitle(title)) next.title = title
+  if (outputChunk !== undefined) next.terminalOutput = (entry.terminalOutput ?? '') + outputChunk
+  if (artifactBeat) next.artifact = { ...(entry.artifact ?? noArtifact), ...artifactBeat }
+  if (status) {
+    next.status = status
+    if (isRunning(status)) delete next.completedAt
+    else if (isRunning(entry.status) || entry.settledSynthetically) next.completedAt = at ?? undefined
+    // The agent knows better what became of a call that the transcript had settled for it.
+    if (entry.settledSynthetically) {
+      delete next.settledSynthetically
+      delete next.interrupted
+    }
+  }
+  if (interrupted !== undefined) next.interrupted = interrupted
+  return next
+}
+
+const noArtifact = { input: { action: 'publish' }, result: null } as const
+
+function withoutUndefined<Facts extends object>(facts: Facts): Facts {
+  return Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined)) as Facts
+}
+
+const isUsableTitle = (title: string | undefined): title is string => title !== undefined && title.trim() !== ''
+
+function titleOfKind(kind: string = 'other'): string {
+  const words = kind === 'other' ? 'tool' : kind.replaceAll('_', ' ')
+  return words[0]!.toUpperCase() + words.slice(1)
+}
+
+/**
+ * Some subagents hold a conversation of their own, and the call that began it ends at once. That call stands for the
+ * subagent as long as its conversation goes on.
+ */
+export function codexSubagentPatch(
+  { codexSubagentThreads: codexThreads }: SessionStreamState,
+  update: ToolCallUpdate,
+  call: ToolCallEntry | undefined,
+): { patch: Partial<ToolCallFields>; codexThreads: ReadonlyMap<string, string> } | null {
+  const { toolCallId, _meta } = update
+  const thread = readSubagentThreadLink(update)
+  const own = readToolCallMeta(_meta)
+  if (!thread) {
+    const goesOn = call && isRunning(call.status) && codexThreads.values().some((id) => id === toolCallId)
+    return goesOn && !own?.standard ? { patch: { status: 'in_progress' }, codexThreads } : null
+  }
+  const { threadId, path, ended } = thread
+  const owner = codexThreads.get(threadId)
+  if (owner !== undefined && owner !== toolCallId) return null
+  return {
+    patch: {
+      isSubagent: true,
+      title: path.split('/').findLast(Boolean) ?? path,
+      ...(own?.addressable && { subagentAddressable: true as const }),
+      ...(!ended && { status: 'in_progress' as const }),
+    },
+    codexThreads: owner === undefined ? new Map(codexThreads).set(threadId, toolCallId) : codexThreads,
+  }
+}
+
+/** What a subagent was doing has ended with it. */
+export function settleStandardSubagentChildren(edit: StreamEdit, before: ToolCallEntry): void {
+  const parent = edit.findToolCall(before.toolCallId)
+  if (!parent?.subagentStandard || !isRunning(before.status) || isRunning(parent.status)) return
+  const status = parent.status === 'completed' ? 'completed' : 'failed'
+  for (const [place, row] of edit.rows.entries()) {
+    const isChild = row.type === 'tool_call' && row.parentToolCallId === parent.toolCallId && !row.subagentStandard
+    if (isChild && isRunning(row.status)) edit.setRow(place, settled(row, status, edit.record.at))
+  }
+}
+
+export function settled(call: ToolCallEntry, status: 'completed' | 'failed', at: string | null): ToolCallEntry {
+  return { ...call, status, completedAt: at ?? undefined, settledSynthetically: true }
+}

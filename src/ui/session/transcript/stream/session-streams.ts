@@ -1,0 +1,41 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import type { SessionStreams } from '#ui/foundation/events/session-streams.ts'
+import { afterSessionStreamApplied } from './history/live-stream.ts'
+import { forgetSessionReads } from './history/read-state.ts'
+import { receiveSessionStreamFrame } from './receive-frame.ts'
+import { createEmptySessionStream, type SessionStreamState } from './stream-state.ts'
+import {
+  dropUnlistedSessionStreams,
+  isSessionStreamReceiving,
+  startSessionStreamSubscriptions,
+} from './subscriptions.ts'
+import { sessionViewAnchor } from './view-anchor.ts'
+
+/** Hears of each question that was answered, here or elsewhere: what the person had typed for it is no longer needed. */
+export const questionResolved = new ListenerSet<{ sessionId: string; requestId: string }>()
+
+/** The page's transcripts, as its event bridge needs them. */
+export const sessionStreams: SessionStreams = {
+  start(queryClient, channel) {
+    startSessionStreamSubscriptions(queryClient, channel)
+    const follow = dropUnlistedSessionStreams(queryClient)
+    const cache = queryClient.getQueryCache()
+    const sessionsHash = queryClient.defaultQueryOptions({ queryKey: queryKeys.agentSessions() }).queryHash
+    cache.subscribe(({ type, query }) => {
+      const sessions = query.state.data as readonly SessionRecord[] | undefined
+      if (type === 'updated' && query.queryHash === sessionsHash && sessions) follow(sessions)
+    })
+  },
+  isReceiving: isSessionStreamReceiving,
+  receiveFrame: receiveSessionStreamFrame,
+  afterApplied: afterSessionStreamApplied,
+  forgetHistory: forgetSessionReads,
+  resetSession: (sessionId) => sessionViewAnchor.set(sessionId, null),
+  createEmpty: createEmptySessionStream,
+  canResume: (state) => (state as SessionStreamState | undefined)?.epoch != null,
+  readAfterResume: (queryClient, _client, sessionId) =>
+    queryClient.refetchQueries({ queryKey: queryKeys.sessionStream(sessionId), exact: true }, { cancelRefetch: false }),
+  questionResolved: (sessionId, requestId) => questionResolved.call({ sessionId, requestId }),
+}

@@ -1,0 +1,71 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { failureText, isRetryableFailure, turnRetryFailureFamily, type FailureFamily } from './failure-family.ts'
+import { timeText } from './time-text.ts'
+
+/** What a session's card says of a failed turn that is, was or could be tried again. */
+export type TurnRetryState = { family: FailureFamily } & (
+  | { kind: 'waiting'; at: number; attempt: number; max: number }
+  | { kind: 'sending'; attempt: number; max: number }
+  | { kind: 'exhausted'; tries: number; at: number }
+  | { kind: 'stopped' | 'restart' | 'off' }
+)
+
+export function turnRetryState(session: SessionRecord, now: number, isRetryOn: boolean): TurnRetryState | null {
+  const { state, stopping, lastError, turnRetry, turnRetryEnded } = session
+  if (stopping || state === 'running' || state === 'spawning') return null
+  if (turnRetry) {
+    const { attempt, maxAttempts: max, nextRetryAt } = turnRetry
+    const family = turnRetryFailureFamily(turnRetry.kind, lastError)
+    const at = Date.parse(nextRetryAt)
+    return at > now ? { kind: 'waiting', at, attempt, max, family } : { kind: 'sending', attempt, max, family }
+  }
+  if (turnRetryEnded) {
+    const { reason, tries, at } = turnRetryEnded
+    const family = turnRetryFailureFamily(turnRetryEnded.failure, lastError)
+    if (reason === 'exhausted') return { kind: reason, tries, at: Date.parse(at) || now, family }
+    return reason === 'stopped' || reason === 'restart' ? { kind: reason, family } : null
+  }
+  const isOff = !isRetryOn && state === 'errored' && !isAsleep(session) && isRetryableFailure(lastError)
+  return isOff ? { kind: 'off', family: turnRetryFailureFamily(undefined, lastError) } : null
+}
+
+/** Its card tells of that, and not of what came before. */
+const isAsleep = ({ sleptAt, limitWaiting }: SessionRecord) => sleptAt !== undefined || limitWaiting !== undefined
+
+export function turnRetryTitle(state: TurnRetryState, now: number, t: Translator = translate): string {
+  switch (state.kind) {
+    case 'waiting':
+      return t('session.turnRetry.waitingTitle', { time: timeText(state.at, now, t.locale) })
+    case 'exhausted':
+      return t('session.turnRetry.exhaustedTitle', { count: state.tries })
+    default:
+      return t(`session.turnRetry.${state.kind}Title`)
+  }
+}
+
+export function turnRetryBodyLines(
+  state: TurnRetryState,
+  agentName: string,
+  now: number,
+  t: Translator = translate,
+): string[] {
+  const { family } = state
+  switch (state.kind) {
+    case 'waiting':
+    case 'sending': {
+      const { attempt, max } = state
+      return [failureText(family, 'sentence', agentName, t), t('session.turnRetry.attempt', { attempt, max })]
+    }
+    case 'exhausted': {
+      const reason = failureText(family, 'reason', agentName, t)
+      return [t('session.turnRetry.exhaustedBody', { reason, time: timeText(state.at, now, t.locale) })]
+    }
+    case 'stopped':
+    case 'restart':
+      return [t('session.turnRetry.cutOffBody', { reason: failureText(family, 'cause', agentName, t) })]
+    case 'off':
+      return [failureText(family, 'sentence', agentName, t)]
+  }
+}

@@ -1,0 +1,61 @@
+import type { RetryKind } from '#common/agents/retry-notice.ts'
+import type { SessionError } from '#common/session/record.ts'
+import type { MessageKey } from '#contract/messages/english.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+
+/** The kind of failure that a retry is about. `other` is one that nobody has a name for. */
+export type FailureFamily = RetryKind | 'other'
+
+const texts: Record<FailureFamily, { sentence: MessageKey; reason: MessageKey; cause: MessageKey }> = {
+  rate_limited: {
+    sentence: 'agent.error.rateLimited',
+    reason: 'session.turnRetry.reason.rateLimited',
+    cause: 'session.turnRetry.cause.rateLimited',
+  },
+  quota_exhausted: {
+    sentence: 'agent.error.quotaExhausted',
+    reason: 'session.turnRetry.reason.quotaExhausted',
+    cause: 'session.turnRetry.cause.quotaExhausted',
+  },
+  overloaded: {
+    sentence: 'agent.error.overloaded',
+    reason: 'session.turnRetry.reason.overloaded',
+    cause: 'session.turnRetry.cause.overloaded',
+  },
+  server_error: {
+    sentence: 'agent.error.serverError',
+    reason: 'session.turnRetry.reason.serverError',
+    cause: 'session.turnRetry.cause.serverError',
+  },
+  other: {
+    sentence: 'agent.error.programError',
+    reason: 'session.turnRetry.reason.other',
+    cause: 'session.turnRetry.cause.other',
+  },
+}
+
+export const failureFamilyOf = (kind: unknown): FailureFamily =>
+  typeof kind === 'string' && Object.hasOwn(texts, kind) ? (kind as FailureFamily) : 'other'
+
+/** What the session itself says of its failure is newer than what the retry was planned for. */
+export function turnRetryFailureFamily(kind: string | undefined, lastError: SessionError | undefined): FailureFamily {
+  const family = failureFamilyOf(lastError?.code)
+  return family === 'other' ? failureFamilyOf(kind) : family
+}
+
+/** A turn that failed like this may succeed when it is sent again. */
+export const isRetryableFailure = (error: SessionError | undefined): boolean => {
+  const family = failureFamilyOf(error?.code)
+  return family !== 'other' && family !== 'quota_exhausted'
+}
+
+/** A whole sentence that also says what to do; a few words with the agent's name; or what stands behind "because of". */
+export function failureText(
+  family: FailureFamily,
+  form: 'sentence' | 'reason' | 'cause',
+  name: string,
+  t: Translator = translate,
+): string {
+  return t(texts[family][form], { name })
+}

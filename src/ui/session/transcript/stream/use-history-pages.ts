@@ -1,0 +1,89 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useCallback, useMemo, useSyncExternalStore } from 'react'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { ToolCallEntry } from './entries.ts'
+import { loadLaterAnchoredHistory } from './history/anchored-view.ts'
+import { loadEarlierSessionHistory, type LoadedPage } from './history/earlier-pages.ts'
+import type { HistoryReader } from './history/live-stream.ts'
+import { fetchSubagentPanel, loadEarlierSubagentPanel } from './history/subagent-panels.ts'
+import type { SubagentPanelData } from './stream-state.ts'
+
+export function useHistoryReader(sessionId: string): HistoryReader {
+  const queryClient = useQueryClient()
+  const { agent } = useBackendClient()
+  return useMemo(() => ({ queryClient, agent, sessionId }), [queryClient, agent, sessionId])
+}
+
+/** Where earlier history comes from: a session's, or a subagent's. */
+export interface EarlierPagesSource {
+  loadPage(): Promise<LoadedPage>
+  baseSeq: number
+}
+
+/** The earlier pages of what the transcript shows, live or anchored. */
+export function useSessionPages(sessionId: string, baseSeq: number): EarlierPagesSource {
+  const reader = useHistoryReader(sessionId)
+  return useMemo(() => ({ loadPage: () => loadEarlierSessionHistory(reader), baseSeq }), [reader, baseSeq])
+}
+
+export function useEarlierPages(pages: EarlierPagesSource) {
+  const { mutateAsync, isPending, error } = useMutation({
+    async mutationFn({ all }: { all: boolean }) {
+      while ((await pages.loadPage()) === 'loaded' && all);
+    },
+  })
+  // Whoever loads shows `error`; nobody has to catch it.
+  const load = useCallback((all: boolean) => mutateAsync({ all }).catch(() => {}), [mutateAsync])
+  return {
+    loadEarlier: useCallback(() => load(false), [load]),
+    loadAllEarlier: useCallback(() => load(true), [load]),
+    isLoading: isPending,
+    error,
+    hasEarlier: pages.baseSeq > 0,
+    baseSeq: pages.baseSeq,
+  }
+}
+
+export function useLoadLater(sessionId: string) {
+  const reader = useHistoryReader(sessionId)
+  const { mutateAsync, isPending, error } = useMutation({ mutationFn: () => loadLaterAnchoredHistory(reader) })
+  return { loadLater: mutateAsync, isLoading: isPending, error }
+}
+
+/** What a subagent does, kept up to date while somebody looks at it. */
+export function useSubagentPanel(
+  sessionId: string,
+  toolCallId: string,
+): { panel: SubagentPanelData | undefined; pages: EarlierPagesSource } {
+  const reader = useHistoryReader(sessionId)
+  const { data: panel } = useQuery({
+    queryKey: queryKeys.subagentPanel(sessionId, toolCallId),
+    queryFn: () => fetchSubagentPanel(reader, toolCallId),
+    staleTime: Infinity,
+  })
+  const baseSeq = panel?.served ? (panel.stream.baseSeq ?? 0) : 0
+  const pages = useMemo(
+    () => ({ loadPage: () => loadEarlierSubagentPanel(reader, toolCallId), baseSeq }),
+    [reader, toolCallId, baseSeq],
+  )
+  return { panel, pages }
+}
+
+/** A tool call that only the panel of a subagent has loaded. */
+export function useSubagentToolCall(sessionId: string, toolCallId: string | null): ToolCallEntry | null {
+  const queryClient = useQueryClient()
+  const subscribe = useCallback(
+    (listener: () => void) => queryClient.getQueryCache().subscribe(listener),
+    [queryClient],
+  )
+  return useSyncExternalStore(subscribe, () => {
+    if (toolCallId === null) return null
+    const panels = queryClient.getQueriesData<SubagentPanelData>({ queryKey: queryKeys.subagentPanels(sessionId) })
+    for (const [, panel] of panels) {
+      const call = panel?.stream.messages.find((row) => row.type === 'tool_call' && row.toolCallId === toolCallId)
+      if (call?.type === 'tool_call') return call
+    }
+    return null
+  })
+}
