@@ -225,7 +225,7 @@ function createTestOrbiters(database: AppDatabase) {
         record: database.getOrbiterSession(sessionId)!,
         foreignIncarnation: false,
         mcpPort: connection.welcome.mcpPort ?? 0,
-        mcpToken: 'mcp',
+        mcpToken: 'token-of-the-tools',
         mcpHandoverKeepsPairs: true,
         setMcpUpstream: (port) => connection.setMcpUpstream(port),
         detach: async () => connection.close(),

@@ -80,7 +80,7 @@ export function createOwnedHookEvents(neighbours: OwnedHookNeighbours): OwnedHoo
       const parent = getLiveChatSession(parentSessionId)
       if (!parent?.followsSubagents()) return answer(false)
       const { origin } = event
-      if (origin?.originId === parentSessionId && origin.clientRunId !== parent.originRunId) {
+      if (origin?.originId === parentSessionId && (origin.clientRunId ?? parent.originRunId) !== parent.originRunId) {
         parent.endSubagentRun(adapterId, event.sessionId)
         return answer(false)
       }

@@ -25,7 +25,7 @@ const picksOf = (agent: ScriptedAgent) =>
     .flatMap(({ kind, text }) => (kind === 'line' ? [JSON.parse(text) as { method?: string; params?: unknown }] : []))
     .filter(({ method = '' }) => /set_(mode|model|config_option)$/.test(method))
     .map(({ params }) => {
-      const { configId, value, modeId, modelId } = params as Record<string, unknown>
+      const { configId, value, modeId, modelId } = params as Record<string, string | boolean | undefined>
       return `${String(configId ?? (modeId ? 'mode' : 'legacy model'))}=${String(value ?? modeId ?? modelId)}`
     })
 
