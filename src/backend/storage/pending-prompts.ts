@@ -1,6 +1,6 @@
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { isSessionOrigin } from '#common/records/session-origin.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { InlineAttachment, PromptAttachment } from '#common/session/attachments.ts'
 import type { PendingPromptRow, StoredPendingPrompt } from '#common/session/pending-prompts.ts'
 import type { TableContext } from './table-context.ts'
 
@@ -73,9 +73,13 @@ function fromColumns(row: Columns, warn: (message: string) => void): StoredPendi
   const prompt: StoredPendingPrompt = { promptId: row.prompt_id, position: row.position, text: row.text }
 
   const stored = parseJson(row.attachments_json)
-  const attachments = Array.isArray(stored) ? stored.filter(isPromptAttachment) : []
+  const list: unknown[] = Array.isArray(stored) ? stored : []
+  const attachments = list.filter(isPromptAttachment)
+  const inline = list.filter(isInlineAttachment)
   if (attachments.length > 0) prompt.attachments = attachments
-  if (!Array.isArray(stored) || attachments.length < stored.length) prompt.invalidAttachments = true
+  if (inline.length > 0) prompt.inlineAttachments = inline
+  const isWhole = Array.isArray(stored) && attachments.length + inline.length === list.length
+  if (!isWhole) prompt.invalidAttachments = true
 
   if (row.quota_held) {
     prompt.quotaHold = { releaseAt: row.quota_release_at }
@@ -94,6 +98,8 @@ function fromColumns(row: Columns, warn: (message: string) => void): StoredPendi
   return prompt
 }
 
-function isPromptAttachment(value: unknown): value is PromptAttachment {
-  return isRecord(value) && [value.name, value.mimeType, value.path].every((member) => typeof member === 'string')
-}
+const isPromptAttachment = (value: unknown): value is PromptAttachment => hasTexts(value, ['name', 'mimeType', 'path'])
+const isInlineAttachment = (value: unknown): value is InlineAttachment => hasTexts(value, ['name', 'mimeType', 'data'])
+
+const hasTexts = (value: unknown, members: string[]) =>
+  isRecord(value) && members.every((member) => typeof value[member] === 'string')

@@ -1,5 +1,5 @@
 import type { SessionOrigin } from '#common/records/session-origin.ts'
-import type { PromptAttachment } from './attachments.ts'
+import type { InlineAttachment, PromptAttachment } from './attachments.ts'
 
 /** A prompt waits until an agent's usage limit resets. */
 export interface QuotaHold {
@@ -27,5 +27,7 @@ export interface PendingPromptRow {
 
 /** What reading the stored rows gives: attachments that no longer parse are left out and said so. */
 export interface StoredPendingPrompt extends PendingPromptRow {
+  /** Stored in the older form; whoever takes the prompt up makes files of them. */
+  inlineAttachments?: InlineAttachment[]
   invalidAttachments?: true
 }

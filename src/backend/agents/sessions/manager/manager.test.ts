@@ -1,13 +1,10 @@
 import { expect, test } from 'vitest'
+import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { transcriptOf } from '../chat/test-session.ts'
-import { openTestManager, scripted, type TestManager } from './test-manager.ts'
-
-const transcript = ({ db }: TestManager, id: string) =>
-  transcriptOf(db.getSessionUpdates(id).map(({ update }) => update))
+import { openTestManager, scripted, transcript, type TestManager } from './test-manager.ts'
 
 test.each(['child', 'Orbiter'] as const)(
-  'a session whose agent runs in its %s goes on after restarts where its transcript ended',
+  'a session whose agent is a %s goes on after restarts in the numbering of its transcript',
   async (road) => {
     const first = openTestManager({ road })
     const { sessionId, promptDelivered } = await first.manager.startSession({
@@ -19,19 +16,38 @@ test.each(['child', 'Orbiter'] as const)(
     await first.settled(sessionId, 'unread')
 
     let current: TestManager = first
-    const places = []
+    const epochs = []
     for (const word of ['two', 'three']) {
       current = await current.restart()
-      await current.manager.recoverOrbiterSessions()
-      const { epoch, lastSeq } = await current.manager.getSessionHistory(sessionId)
-      await current.manager.sendPrompt(sessionId, promptOf({ do: 'say', text: word }))
-      await current.settled(sessionId, 'running', 'unread')
+      const { db, frames, manager } = current
+      await manager.recoverOrbiterSessions()
+      const storedBefore = db.getSessionUpdates(sessionId).length
+      await manager.sendPrompt(sessionId, promptOf({ do: 'say', text: word }))
+      await waitUntil(() => transcript(current, sessionId).includes(`agent: ${word}`), { what: word })
       await current.settled(sessionId, 'unread')
-      places.push({ epoch, lastSeq, frames: current.frames })
+      expect(frames.map(({ seq }) => seq)).toEqual(frames.map((_, index) => storedBefore + index + 1))
+      expect(new Set(frames.map(({ epoch }) => epoch))).toEqual(new Set([db.getSessionUpdateLogId(sessionId)]))
+      epochs.push(frames[0]!.epoch)
     }
-    console.log(transcript(current, sessionId))
-    console.log(
-      JSON.stringify(places.map((p) => [p.epoch, p.lastSeq, p.frames.map((f) => [f.epoch, f.seq, f.update.type])])),
-    )
+    expect(epochs[1]).toBe(epochs[0])
+    expect(first.agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(road === 'child' ? 3 : 1)
   },
 )
+
+test('an agent that lost its link, or works on without a back end, is never started a second time', async () => {
+  const first = openTestManager({ road: 'Orbiter' })
+  const { manager, context, folder, agent } = first
+  const { sessionId } = await manager.startSession({ adapterId: scripted, worktreePath: folder })
+  const before = context.live.acp.get(sessionId)!
+  before.orbiterBinding!.connection.close()
+  await waitUntil(() => context.live.acp.get(sessionId)?.ready && context.live.acp.get(sessionId) !== before, {
+    what: 'a new object',
+  })
+
+  const second = await first.restart('kill')
+  // The person is faster than the search for agents.
+  await second.manager.sendPrompt(sessionId, 'say here')
+  await second.settled(sessionId, 'unread')
+  expect(transcript(second, sessionId)).toContain('agent: here')
+  expect(agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(1)
+})

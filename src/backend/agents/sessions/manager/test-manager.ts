@@ -14,6 +14,7 @@ import type { SessionStreamFrame } from '#common/session/stream.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { scriptedAgent, type ScriptedAgent } from '#test/kit/scripted-agent.ts'
+import { transcriptOf } from '../chat/test-session.ts'
 import { bindOperations, type AgentSessionManager } from './agent-session-manager.ts'
 import { createManagerContext, type ManagerOptions } from './create-manager.ts'
 import type { ManagerContext } from './manager-context.ts'
@@ -41,6 +42,10 @@ export interface TestManagerSetup {
 }
 
 export const scripted = 'scripted'
+
+/** What is stored of a session's transcript, as a person would read it. */
+export const transcript = ({ db }: Pick<TestManager, 'db'>, id: string) =>
+  transcriptOf(db.getSessionUpdates(id).map(({ update }) => update))
 
 export function openTestManager(setup: TestManagerSetup = {}): TestManager & { agent: ScriptedAgent; folder: string } {
   const agent = scriptedAgent({ opened: [], ...setup.script })

@@ -43,8 +43,14 @@ export function readQueuedPrompt(
   if (!isRecord(stored) || typeof stored.promptId !== 'string' || !stored.promptId || typeof stored.text !== 'string') {
     return undefined
   }
-  const { invalidAttachments, attachments, ...row } = stored as unknown as StoredPendingPrompt
-  const read = invalidAttachments ? undefined : readAttachments(context, sessionId, attachments ?? [])
+  const {
+    invalidAttachments,
+    attachments = [],
+    inlineAttachments = [],
+    ...row
+  } = stored as unknown as StoredPendingPrompt
+  const isReadable = !invalidAttachments && Array.isArray(attachments)
+  const read = isReadable ? readAttachments(context, sessionId, [...attachments, ...inlineAttachments]) : undefined
   if (!read) context.logger.warn('discarding invalid queued prompt attachments', { sessionId, promptId: row.promptId })
   const { promptId, text, quotaHold, origin, limitResends, limitContinue, limitResent, afterTurn, turnRetry } = row
   const marks = { quotaHold, origin, limitResends, limitContinue, limitResent, afterTurn, turnRetry }
@@ -63,12 +69,12 @@ export function readQueuedPrompt(
 function readAttachments(
   context: ManagerContext,
   sessionId: string,
-  stored: unknown,
+  stored: readonly unknown[],
 ): { attachments: PromptAttachment[]; isConverted: boolean } | undefined {
-  if (!Array.isArray(stored) || stored.length > maxPromptAttachments) return undefined
+  if (stored.length > maxPromptAttachments) return undefined
   let isConverted = false
   const attachments: PromptAttachment[] = []
-  for (const attachment of stored as unknown[]) {
+  for (const attachment of stored) {
     if (isPromptAttachment(attachment)) attachments.push(attachment)
     else if (!isInlineAttachment(attachment)) return undefined
     else {
@@ -95,16 +101,16 @@ export function dropQueuedPrompts(
   promptIds?: readonly string[],
 ): void {
   const { db, live } = context
-  const rows = db.getSessionPendingPrompts(id)
-  const isDropped = (promptId: string) => !promptIds || promptIds.includes(promptId)
-  const dropped = rows.filter(({ promptId }) => isDropped(promptId))
-  if (dropped.length === 0) return
+  const isDropped = ({ promptId }: { promptId: string }) => !promptIds || promptIds.includes(promptId)
   const chat = live.acp.get(id)
   if (chat) {
-    for (const { promptId } of dropped) chat.dropPrompt(promptId, reason)
+    for (const { promptId } of chat.pendingPrompts.filter(isDropped)) chat.dropPrompt(promptId, reason)
     return
   }
-  const kept = rows.filter(({ promptId }) => !isDropped(promptId))
+  const { prompts } = restoreQueuedPrompts(context, id)
+  const dropped = prompts.filter(isDropped)
+  if (dropped.length === 0) return
+  const kept = prompts.filter((prompt) => !isDropped(prompt))
   recordUpdates(
     context,
     id,
