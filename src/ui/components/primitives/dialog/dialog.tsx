@@ -5,12 +5,12 @@ import type { ComponentProps } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Button } from '../button/button.tsx'
 import { mergeClassNames } from '../class-names.ts'
-import { iconClass } from '../icons/icon-class.ts'
+import { iconClass, type IconComponent } from '../icons/icon-class.ts'
 import { useFocusReturn } from '../layers/focus-return.tsx'
 import { FieldControlContext, useLayerContainer } from '../layers/layer-contexts.ts'
 import { isOnPointerShield } from '../layers/pointer-shield.ts'
 import styles from './dialog.module.css'
-import { IconTile, type IconComponent, type IconTileTone } from './icon-tile.tsx'
+import { IconTile, type IconTileTone } from './icon-tile.tsx'
 
 /**
  * <Dialog open={…} onOpenChange={…}>

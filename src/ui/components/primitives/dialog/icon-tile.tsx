@@ -1,9 +1,6 @@
-import type { ComponentType } from 'react'
 import { mergeClassNames } from '../class-names.ts'
-import { iconClass } from '../icons/icon-class.ts'
+import { iconClass, type IconComponent } from '../icons/icon-class.ts'
 import styles from './icon-tile.module.css'
-
-export type IconComponent = ComponentType<{ className?: string }>
 
 export type IconTileTone = 'neutral' | 'brand' | 'info' | 'warning' | 'danger'
 

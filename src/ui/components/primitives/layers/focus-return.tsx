@@ -26,7 +26,7 @@ export interface FocusReturn {
    * For `onCloseAutoFocus`. Gives the focus back, unless somebody has it: who pressed another field, or opened a
    * dialog from a menu, keeps it there.
    */
-  restore(event: Event): void
+  readonly restore: (event: Event) => void
 }
 
 export function useFocusReturn(): FocusReturn {

@@ -1,0 +1,65 @@
+import * as Toolkit from '@radix-ui/react-collapsible'
+import { createContext, use, useCallback, useMemo, useState, type ComponentProps } from 'react'
+import { mergeClassNames } from '../class-names.ts'
+import styles from './collapsible.module.css'
+
+interface CollapsibleState {
+  /** The section has been open at least once, so its content is worth keeping. */
+  everOpen: boolean
+  /** It is on its way to open or closed. */
+  toggling: boolean
+  /** Called by the content when it has arrived. */
+  settle: () => void
+}
+
+const CollapsibleContext = createContext<CollapsibleState>({ everOpen: true, toggling: false, settle: () => {} })
+export const useCollapsible = () => use(CollapsibleContext)
+
+export function Collapsible({
+  open,
+  defaultOpen = false,
+  onOpenChange,
+  ...props
+}: ComponentProps<typeof Toolkit.Root>) {
+  const [ownOpen, setOwnOpen] = useState(defaultOpen)
+  const isOpen = open ?? ownOpen
+  const [seen, setSeen] = useState({ isOpen, everOpen: isOpen, toggling: false })
+  if (seen.isOpen !== isOpen) setSeen({ isOpen, everOpen: true, toggling: true })
+
+  const settle = useCallback(() => setSeen((current) => ({ ...current, toggling: false })), [])
+  const { everOpen, toggling } = seen
+  const state = useMemo(() => ({ everOpen, toggling, settle }), [everOpen, toggling, settle])
+  return (
+    <CollapsibleContext value={state}>
+      <Toolkit.Root
+        data-slot="collapsible"
+        {...props}
+        open={isOpen}
+        onOpenChange={(next) => {
+          setOwnOpen(next)
+          onOpenChange?.(next)
+        }}
+      />
+    </CollapsibleContext>
+  )
+}
+
+export const CollapsibleTrigger = Toolkit.Trigger
+
+/** Slides open and shut. It is drawn when first opened, and keeps its state from then on. */
+export function CollapsibleContent({ className, children, ...props }: ComponentProps<typeof Toolkit.Content>) {
+  const { everOpen, settle } = useCollapsible()
+  return (
+    <Toolkit.Content {...props} forceMount className={mergeClassNames(styles.content, className)}>
+      {/* The toolkit measures its own element without transitions; this one slides undisturbed. */}
+      <div
+        className={styles.slide}
+        onTransitionEnd={(event) => {
+          if (event.target === event.currentTarget) settle()
+        }}
+      >
+        <div className={styles.clip}>{everOpen && children}</div>
+      </div>
+    </Toolkit.Content>
+  )
+}
