@@ -105,11 +105,12 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     await settled(session, 'running')
     await session.interruptAndSend('say instead')
     await waitUntil(() => transcriptOf(log()).includes('agent: instead'), { what: 'the urgent answer' })
+    await settled(session, 'unread')
     expect(transcriptOf(log()).filter((line) => line.startsWith('ended'))).toEqual([
       'ended: end_turn',
       'ended: cancelled',
+      'ended: end_turn',
     ])
-    await settled(session, 'unread')
     session.sendPrompt(promptOf({ do: 'hang' }))
     await settled(session, 'running')
     session.sendPrompt('say next')

@@ -159,9 +159,8 @@ export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
     }
   }
 
-  #stagedBatch(batch: OpenBatch): StagedBatch | undefined {
-    const { updates, effects, changesRecovery } = batch
-    if (updates.length === 0 && effects.size === 0 && !changesRecovery) return undefined
+  /** Also of a line that changes nothing: the text of the lines behind it may be stored, and told, with this one. */
+  #stagedBatch({ updates, effects, changesRecovery }: OpenBatch): StagedBatch {
     return {
       updates,
       ...(changesRecovery && { pendingPrompts: this.#host.pendingPromptRows() }),

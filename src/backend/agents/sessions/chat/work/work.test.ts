@@ -101,6 +101,20 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   })
 })
 
+test('what an agent says right behind a message of no effect is told in its place', async () => {
+  const { start, log } = openBackEnd({ road: 'Orbiter', adapter })
+  const session = await start()
+  const line = (method: string, params: object) =>
+    `${JSON.stringify({ jsonrpc: '2.0', method, params: { sessionId: session.acpSessionId, ...params } })}\n`
+  const say = (text: string) =>
+    line('session/update', { update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } } })
+  const text = ['one ', 'two ', 'three '].map((word) => line('_own/nothing', {}) + say(word)).join('')
+  session.sendPrompt(promptOf({ do: 'print', text }))
+  await settled(session, 'unread')
+  expect(transcriptOf(log()).slice(1)).toEqual(['agent: one two three ', 'ended: end_turn'])
+  expect(session.updates.snapshot().log.map(({ update }) => update)).toEqual(log())
+})
+
 test.runIf(process.platform === 'linux')(
   'a shell in the background is shown until nothing writes to its file',
   async () => {
