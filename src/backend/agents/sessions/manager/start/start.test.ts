@@ -1,0 +1,226 @@
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { describe, expect, test, vi } from 'vitest'
+import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { openTestManager, scripted, transcript } from '../test-manager.ts'
+import { launchKindOf } from './launch-chat.ts'
+import { dropQueuedPrompts, restoreQueuedPrompts } from './queued-prompts.ts'
+import { chooseResumeAccount, hasConversation } from './resume-account.ts'
+
+const at = '2026-01-01T00:00:00.000Z'
+const row = { id: 's', adapterId: scripted, createdAt: at, lastActiveAt: at, worktreePath: '/' }
+
+test.each([
+  { kind: 'orbiter-reattach', options: { orbiterReattach: true, resumeHandle: 'c', resumeMode: 'fork' } },
+  { kind: 'fork', options: { resumeMode: 'fork' } },
+  { kind: 'resume', options: { resumeHandle: 'c' } },
+  { kind: 'new', options: {} },
+] as const)('a launch with $options is a $kind', ({ kind, options }) => {
+  expect(launchKindOf(options)).toBe(kind)
+})
+
+describe('a start', () => {
+  test('asked for twice makes one session, and its id is taken from then on', async () => {
+    const { manager, folder, agent } = openTestManager()
+    const request = { adapterId: scripted, worktreePath: folder, sessionId: crypto.randomUUID() }
+    const answers = await Promise.all([manager.startSession(request), manager.startSession({ ...request })])
+    expect(answers).toEqual([{ sessionId: request.sessionId }, { sessionId: request.sessionId }])
+    expect(agent.received('session/new')).toHaveLength(1)
+    await expect(manager.startSession(request)).rejects.toThrow('already')
+    await expect(manager.startSession({ ...request, sessionId: '../up' })).rejects.toThrow('UUID')
+  })
+
+  test('without a sign-in leaves nothing behind', async () => {
+    const { manager, folder, db } = openTestManager({ script: { needsSignIn: true } })
+    const request = { adapterId: scripted, worktreePath: folder, initialPrompt: 'say hello' }
+    await expect(manager.startSession(request)).rejects.toThrow(AdapterAuthRequiredError)
+    expect([manager.listSessions(), db.getAllSessionMetadata()]).toEqual([[], []])
+  })
+
+  test('whose agent is broken keeps the prompt until there is one that works', async () => {
+    const adapter: Partial<AgentAdapter> = {}
+    const setup = openTestManager({ adapter })
+    const { manager, folder, agent, settled } = setup
+    const program = `${folder}/agent`
+    const { command, args } = agent
+    const launching = setup.context.chat.launchCommands
+    const build = vi
+      .spyOn(launching, 'buildLaunchCommand')
+      .mockReturnValue({ command: program, args: [], env: {} } as never)
+    const started = await manager.startSession({
+      adapterId: scripted,
+      worktreePath: folder,
+      initialPrompt: 'say hello',
+    })
+    const { sessionId } = started
+    expect(started).toEqual({ sessionId, promptRetained: true })
+    expect(manager.findSessionRecord(sessionId)).toMatchObject({
+      state: 'errored',
+      lastError: { code: 'binary_missing' },
+    })
+
+    build.mockReturnValue({ command, args, env: {} } as never)
+    await manager.reconnectSession(sessionId)
+    await settled(sessionId, 'unread')
+    expect(transcript(setup, sessionId)).toContain('agent: hello')
+    expect(manager.findSessionRecord(sessionId)).not.toHaveProperty('lastError')
+  })
+
+  test('tells the agent what was said in the session that it goes on from', async () => {
+    const { manager, folder, settled, agent, db } = openTestManager()
+    const start = (request: object) => manager.startSession({ adapterId: scripted, worktreePath: folder, ...request })
+    const source = await start({ initialPrompt: 'say the moon is full' })
+    await settled(source.sessionId, 'unread')
+    const { sessionId } = await start({
+      initialPrompt: 'say yes',
+      sourceSessionId: source.sessionId,
+      startedBySessionId: source.sessionId,
+      startedAs: 'reviewer',
+      forkedFromSessionId: 'gone',
+    })
+    await settled(sessionId, 'unread')
+    const [, second] = agent.received('session/prompt')
+    expect(JSON.stringify(second!.params.prompt)).toContain('the moon is full')
+    expect(manager.findSessionRecord(sessionId)).toMatchObject({
+      sourceSessionId: source.sessionId,
+      startedBySessionId: source.sessionId,
+      startedAs: 'reviewer',
+    })
+    expect(db.sessionRelationships.listFor(sessionId)).toHaveLength(1)
+  })
+})
+
+test('a session whose worktree is missing goes on once it is back', async () => {
+  const first = openTestManager()
+  const place = `${first.folder}/place`
+  mkdirSync(place)
+  const { sessionId } = await first.manager.startSession({
+    adapterId: scripted,
+    worktreePath: place,
+    initialPrompt: 'say one',
+  })
+  await first.settled(sessionId, 'unread')
+  first.context.live.require(sessionId).markRead()
+  const { manager, settled, db } = await first.restart()
+
+  renameSync(place, `${place}-away`)
+  await expect(manager.sendPrompt(sessionId, 'say two')).rejects.toThrow('no longer exists on disk')
+  expect(manager.findSessionRecord(sessionId)).toMatchObject({
+    state: 'errored',
+    lastError: { code: 'worktree_missing' },
+    resumableOnceWorktreeBack: true,
+    unseen: true,
+  })
+  renameSync(`${place}-away`, place)
+  const [record] = manager.listSessions()
+  expect(record).toMatchObject({ state: 'disconnected' })
+  expect([record!.lastError, record!.unseen, db.getSessionMetadata(sessionId)?.lastTerminalError]).toEqual([
+    undefined,
+    undefined,
+    undefined,
+  ])
+  await manager.reconnectSession(sessionId)
+  await settled(sessionId, 'unread')
+  expect(transcript({ db }, sessionId)).toContain('agent: two')
+})
+
+test('queued prompts come back with the attachments that are still there', () => {
+  const { context, db, folder, lines } = openTestManager()
+  const file = { name: 'a.txt', mimeType: 'text/plain', path: `${folder}/a.txt` }
+  writeFileSync(file.path, 'a')
+  db.saveSessionMetadata(row)
+  const inline = { name: 'old.txt', mimeType: 'text/plain', data: Buffer.from('old').toString('base64') }
+  const attachments = {
+    '': [],
+    vanished: [file, { ...file, path: `${folder}/gone.txt` }],
+    older: [file, inline],
+    odd: [file, { name: 'x' }],
+    many: Array.from({ length: 21 }, () => file),
+  }
+  const stored = Object.entries(attachments).map(([promptId, list], position) => ({
+    promptId,
+    position,
+    text: promptId,
+    attachments: list as never,
+    afterTurn: true as const,
+  }))
+  db.replaceSessionPendingPrompts('s', stored)
+
+  const { prompts, hasRows } = restoreQueuedPrompts(context, 's')
+  expect(hasRows).toBe(true)
+  const rest = { afterTurn: true }
+  const made = { name: 'old.txt', mimeType: 'text/plain', path: expect.stringContaining('old.txt') as string }
+  expect(prompts).toEqual([
+    { promptId: 'vanished', text: 'vanished', attachments: [file], ...rest },
+    { promptId: 'older', text: 'older', attachments: [file, made], ...rest },
+    { promptId: 'odd', text: 'odd', ...rest },
+    { promptId: 'many', text: 'many', ...rest },
+  ])
+  expect(existsSync(prompts[1]!.attachments![1]!.path)).toBe(true)
+  expect(lines.filter(({ message }) => message.startsWith('discarding'))).toHaveLength(2)
+  expect(db.getSessionPendingPrompts('s')[1]).toMatchObject({ attachments: [file, made] })
+
+  dropQueuedPrompts(context, 's', 'removed', ['odd', 'gone'])
+  expect(db.getSessionPendingPrompts('s').map(({ promptId }) => promptId)).toEqual(['vanished', 'older', 'many'])
+  expect(transcript({ db }, 's')).toEqual(['dropped: removed'])
+})
+
+describe('the account of a resumed conversation', () => {
+  const listIds = (accountId: string | null) => new Set(accountId === null ? ['general'] : ['own'])
+  const adapter = { supportsMultiAccount: true, accountTranscripts: { listIds } }
+
+  test.each([
+    { name: 'is the stored one', resumeHandle: 'own', account: 'work' },
+    { name: 'stays when nobody has the conversation', resumeHandle: 'lost', account: 'work' },
+    { name: 'is the program’s own login when only that has it', resumeHandle: 'general', account: null },
+  ])('$name', async ({ resumeHandle, account }) => {
+    const { context, db } = openTestManager({ adapter })
+    db.saveSessionMetadata({ ...row, accountId: 'work', resumeHandle })
+    expect(await chooseResumeAccount(context, db.getSessionMetadata('s')!)).toBe(account)
+    expect(db.getSessionMetadata('s')!.accountId).toBe(account)
+  })
+
+  test('has to be proven where nobody knows it', async () => {
+    const proof = { accountId: 'work', assertCurrent: vi.fn<() => void>() }
+    const proveConversation = vi.fn<() => Promise<typeof proof | undefined>>(async () => undefined)
+    const { context, db } = openTestManager({ adapter, options: { proveConversation } })
+    db.saveSessionMetadata({ ...row, accountUnknown: true, resumeHandle: 'own' })
+    const choose = () => chooseResumeAccount(context, db.getSessionMetadata('s')!)
+    await expect(choose()).rejects.toMatchObject({ code: 'account_unknown' })
+    proveConversation.mockResolvedValue(proof)
+    expect(await choose()).toBe('work')
+    expect(db.getSessionMetadata('s')).toMatchObject({ accountId: 'work', accountUnknown: false })
+  })
+})
+
+test('a transcript of the agent’s own is a conversation, and the session remembers it', async () => {
+  const locate = vi.fn<() => string | undefined>(() => '/transcript')
+  const { context, db } = openTestManager({ adapter: { externalTranscripts: { locate } } })
+  db.saveSessionMetadata({ ...row, resumeHandle: 'c', hostStarted: false })
+  const ask = () => hasConversation(context, db.getSessionMetadata('s')!)
+  expect([await ask(), await ask()]).toEqual([true, true])
+  expect(locate).toHaveBeenCalledTimes(1)
+  expect(db.getSessionMetadata('s')).toMatchObject({ hasMessages: true, hostStarted: true })
+  db.saveSessionMetadata({ ...row, id: 'empty' })
+  expect(await hasConversation(context, db.getSessionMetadata('empty')!)).toBe(false)
+})
+
+test('sessions that rest on a missing sign-in go on after it, those of other accounts do not', async () => {
+  const { manager, context, folder, settled } = openTestManager()
+  const ids = []
+  for (let count = 0; count < 2; count++) {
+    const { sessionId } = await manager.startSession({ adapterId: scripted, worktreePath: folder })
+    ids.push(sessionId)
+  }
+  const [blocked, fine] = ids as [string, string]
+  const before = context.live.acp.get(blocked)!
+  await manager.sendPrompt(blocked, JSON.stringify({ do: 'fail', code: -32000, message: 'Please sign in' }))
+  await settled(blocked, 'errored')
+  manager.noteSignInRecovered('another', null)
+  expect(context.live.acp.get(blocked)).toBe(before)
+  const untouched = context.live.acp.get(fine)
+  manager.noteSignInRecovered(scripted, null)
+  await settled(blocked, 'idle')
+  expect(manager.findSessionRecord(blocked)).toMatchObject({ authRecovered: true })
+  expect(context.live.acp.get(fine)).toBe(untouched)
+})
