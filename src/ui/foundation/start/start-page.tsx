@@ -75,9 +75,12 @@ async function startPageEventBridge(client: BackendClient, queryClient: QueryCli
   if (isBridgeStarted) return
   isBridgeStarted = true
   try {
-    const { startEventBridge } = await import('../events/event-bridge.ts')
+    const [{ startEventBridge }, { sessionStreams }] = await Promise.all([
+      import('../events/event-bridge.ts'),
+      import('#ui/session/transcript/stream/session-streams.ts'),
+    ])
     pageLog('startup', 'renderer event bridge start')
-    startEventBridge({ client, queryClient })
+    startEventBridge({ client, queryClient, streams: sessionStreams })
     pageLog('startup', 'renderer event bridge ready')
   } catch (err) {
     // The page can do without it for a while, but the failure must not go unseen.
