@@ -1,3 +1,4 @@
+import { probeColour } from '#ui/components/primitives/probe-colour.ts'
 import { findTokenColor, formatHexColor, toTokenMap } from '../colors/color-values.ts'
 import type { Palette } from '../colors/palettes.ts'
 import type { TerminalColors } from '../files/theme-sections.ts'
@@ -36,18 +37,15 @@ export type TerminalWidgetColors = Partial<
   Record<'background' | 'foreground' | 'cursor' | 'selectionBackground' | (typeof ansiFields)[number], string>
 >
 
-/** Reads any colour, laid over another one, as `#rrggbb`; null when it is none. */
-export type ProbeColor = (color: string, options: { document: Document; over?: string }) => string | null
-
 /** Nothing when any of the colours cannot be read. */
-export function probeThemePalette(document: Document, probeColor: ProbeColor): ProbedPalette | undefined {
+export function probeThemePalette(document: Document): ProbedPalette | undefined {
   const probe = document.createElement('span')
   probe.hidden = true
   document.body.append(probe)
   try {
     const read = (token: string, over?: string) => {
       probe.style.color = `oklch(var(--${token}))`
-      return probeColor(getComputedStyle(probe).color, over === undefined ? { document } : { document, over })
+      return probeColour(getComputedStyle(probe).color, { document, over })
     }
     const sunken = read(probedTokens.surfaceSunken)
     if (!sunken) return undefined

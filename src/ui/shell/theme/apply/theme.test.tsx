@@ -6,6 +6,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import '../base.css'
 import { formatPaletteCss } from '../colors/palette-css.ts'
+import { builtInPalettes } from '../colors/palettes.ts'
 import { listTheme } from '../files/listed-theme.ts'
 import { readThemeFile } from '../files/theme-file.ts'
 import paletteCss from '../palette.css?raw'
@@ -73,15 +74,18 @@ test('a translucent colour stays a colour where other tokens thin it out further
 })
 
 test('a terminal gets colours that it can read', () => {
-  const probeColor = (color: string) => color
-  expect(defaultTerminalColors(probeThemePalette(document, probeColor), {})).toEqual({
-    background: 'oklch(0.14 0.005 264)',
-    foreground: 'oklch(0.875 0.005 264)',
-    cursor: 'oklch(0.74 0.106 178.8)',
-    selectionBackground: 'oklch(0.74 0.106 178.8 / 0.16)',
+  const shown = probeThemePalette(document)
+  expect(defaultTerminalColors(shown, {})).toEqual({
+    background: '#08090b',
+    foreground: '#d4d6d9',
+    cursor: '#52c1ac',
+    selectionBackground: '#132625',
   })
+  // Worked out from the same values, without the page.
+  expect(defaultTerminalColors(undefined, builtInPalettes.midnight)).toMatchObject({ background: shown!.surfaceSunken })
   expect(document.querySelector('span[hidden]')).toBeNull()
-  expect(probeThemePalette(document, () => null)).toBeUndefined()
+  root.style.setProperty('--surface-sunken', '0 0 0 / 0')
+  expect(probeThemePalette(document)).toBeUndefined()
   expect(defaultTerminalColors(undefined, { content: '1 0 0', brand: 'var(--gone)' })).toEqual({
     foreground: '#ffffff',
   })
