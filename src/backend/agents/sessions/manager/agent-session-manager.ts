@@ -12,7 +12,7 @@ import {
 } from './history/session-history.ts'
 import { listRecentTranscripts } from './history/recent-transcripts.ts'
 import { continueSessionAs } from './limits/account-moves.ts'
-import { getQuotaHoldSession } from './limits/quota-hold-port.ts'
+import { createQuotaHoldPort } from './limits/quota-hold-port.ts'
 import {
   cancelContinueAfterReset,
   continueSessionAfterReset,
@@ -41,6 +41,8 @@ import { accountRemovalImpact, removeAccountSessions } from './removal/remove-ac
 import { closeUntrackedAgentTerminals, removeRepositorySessions } from './removal/remove-repository.ts'
 import { startSession } from './start/start-session.ts'
 import { noteSignInRecovered } from './start/recovered-sign-in.ts'
+import { bindTerminalConversation } from './stream/bind-terminal-conversation.ts'
+import { probeSession } from './stream/probe-session.ts'
 import { resumeAnyway } from './stopping/unconfirmed-stops.ts'
 
 /**
@@ -52,11 +54,13 @@ const operations = {
   startPanelSession,
   unattendedSignInBlock,
   continueConversation,
+  bindTerminalConversation,
   noteSignInRecovered,
 
   sendPrompt,
   interruptAndSend,
   cancel,
+  probeSession,
   submitStagedTerminalPrompt,
   pasteReference,
   answerPermission,
@@ -82,7 +86,7 @@ const operations = {
   retryTurnNow,
   keepRetryingTurn,
   stopTurnRetry,
-  getQuotaHoldSession,
+  createQuotaHoldPort,
 
   stopSession,
   stopTaskAgents,

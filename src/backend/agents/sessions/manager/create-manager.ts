@@ -1,3 +1,4 @@
+import { createSessionLivenessWatchdog } from '#backend/agents/sessions/chat/watchdog/liveness-watchdog.ts'
 import { bindOperations, type AgentSessionManager } from './agent-session-manager.ts'
 import { deliverInboxPointer } from './delivery/inbox-delivery.ts'
 import { inboxWakeStatus } from './delivery/inbox-wake-status.ts'
@@ -20,6 +21,8 @@ import { createLiveSessions, type LiveKindTables } from './registry/live-session
 import { createSessionRoster } from './registry/roster.ts'
 import { createSessionOperations } from './registry/session-operations.ts'
 import { toldByAgents } from './start/agent-version.ts'
+import { broadcastSession } from './stream/broadcast-state.ts'
+import { createTouchedWorktrees } from './stream/touched-worktrees.ts'
 
 type Needed = 'db' | 'events' | 'logger' | 'launching' | 'chat' | 'attachmentRootOf'
 
@@ -40,6 +43,23 @@ export function createManagerContext(options: ManagerOptions): ManagerContext {
   const operations = createSessionOperations({ findLive: (id) => live.get(id)?.session })
   const inbox = options.inbox ?? noInbox
 
+  const background = new DisposableStack()
+  const roster = createSessionRoster({
+    events,
+    logger,
+    listSessions: () => listSessions(context),
+    archivedTaskIds: db.getArchivedTaskIds(),
+    onTasksArchived: options.onTasksArchived,
+    delayMs: limits.rosterDelayMs,
+  })
+  background.defer(() => roster.dispose())
+  const watchdog = createSessionLivenessWatchdog({ listSessions: () => live.acp.values(), logger })
+  background.defer(() => watchdog.dispose())
+
+  const touchedWorktrees = background.use(
+    createTouchedWorktrees({ db, events, logger, announce: (id) => broadcastSession(context, id) }),
+  )
+
   const context: ManagerContext = {
     places: createStoredPlaces(db),
     terminals: noTerminalAgents,
@@ -57,14 +77,10 @@ export function createManagerContext(options: ManagerOptions): ManagerContext {
     memory,
     live,
     operations,
-    roster: createSessionRoster({
-      events,
-      logger,
-      listSessions: () => listSessions(context),
-      archivedTaskIds: db.getArchivedTaskIds(),
-      onTasksArchived: options.onTasksArchived,
-      delayMs: limits.rosterDelayMs,
-    }),
+    roster,
+    watchdog,
+    background,
+    touchedWorktrees,
     projection: createSessionProjection({
       uiOffer: (id) => memory.uiOffers.get(id),
       authRecovered: (id) => memory.recoveringSignIns.has(id),
@@ -76,7 +92,7 @@ export function createManagerContext(options: ManagerOptions): ManagerContext {
       turnRetry: (id) => turnRetryOf(context, id),
       turnRetryEnded: (id) => endedTurnRetryOf(context, id),
       unseen: (id) => memory.unseen.has(id),
-      liveTouchedWorktrees: () => undefined,
+      liveTouchedWorktrees: (id) => touchedWorktrees.of(id),
       inbox,
       getAdapterMap: options.launching.getAdapterMap,
       approvals: { awaitingApprovalOf: (id) => context.awaitingApprovalOf(id) },

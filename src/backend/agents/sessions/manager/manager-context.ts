@@ -4,6 +4,7 @@ import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
 import type { ChatSessionServices } from '#backend/agents/sessions/chat/session-services.ts'
+import type { SessionLivenessWatchdog } from '#backend/agents/sessions/chat/watchdog/liveness-watchdog.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -25,6 +26,7 @@ import type { SessionRosterBroadcaster } from './registry/roster.ts'
 import type { SessionOperationRegistry } from './registry/session-operations.ts'
 import type { AgentVersions } from './start/agent-version.ts'
 import type { ConversationProof } from './start/resume-account.ts'
+import type { TouchedWorktrees } from './stream/touched-worktrees.ts'
 
 /**
  * What every function of this folder works with: the first argument of each. Functions call each other directly; what
@@ -39,6 +41,10 @@ export interface ManagerContext extends ManagerServices {
   operations: SessionOperationRegistry
   roster: SessionRosterBroadcaster
   projection: SessionProjection
+  touchedWorktrees: TouchedWorktrees
+  watchdog: SessionLivenessWatchdog
+  /** Ends with the manager: timers, and what listens to events. */
+  background: DisposableStack
   memory: ManagerMemory
 }
 

@@ -3,7 +3,12 @@ import type { SessionState } from '#common/session/state.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { later } from '../ownership.ts'
 
-/** A chat session, as whoever watches the usage of accounts holds its prompts back. */
+/** How whoever watches the usage of accounts holds back the prompts of chats. */
+export interface QuotaHoldPort {
+  /** Undefined when no chat is live under the id. */
+  getSession(id: string): QuotaHoldSession | undefined
+}
+
 export interface QuotaHoldSession {
   readonly state: SessionState
   readonly hasExitedOrbiterAgent: boolean
@@ -13,24 +18,27 @@ export interface QuotaHoldSession {
   releaseQuotaHold(reason: 'reset' | (string & {}), detail?: string): void
 }
 
-/** Undefined when no chat is live under the id. */
-export function getQuotaHoldSession(context: ManagerContext, id: string): QuotaHoldSession | undefined {
+export function createQuotaHoldPort(context: ManagerContext): QuotaHoldPort {
   const { inbox, live } = context
-  const session = live.acp.get(id)
-  if (!session) return undefined
   return {
-    get state() {
-      return session.state
-    },
-    get hasExitedOrbiterAgent() {
-      return session.hasExitedOrbiterAgent
-    },
-    hasParkedPrompts: () => session.hasParkedPrompts(),
-    applyQuotaHold: (hold) => session.applyQuotaHold(hold),
-    releaseQuotaHold(reason, detail) {
-      session.releaseQuotaHold({ onReset: reason === 'reset', reason: detail ?? reason })
-      const { state, quietLanding: landedQuietly } = session
-      later(context, id, () => inbox.stateChanged(id, { state, landedQuietly }))
+    getSession(id) {
+      const session = live.acp.get(id)
+      if (!session) return undefined
+      return {
+        get state() {
+          return session.state
+        },
+        get hasExitedOrbiterAgent() {
+          return session.hasExitedOrbiterAgent
+        },
+        hasParkedPrompts: () => session.hasParkedPrompts(),
+        applyQuotaHold: (hold) => session.applyQuotaHold(hold),
+        releaseQuotaHold(reason, detail) {
+          session.releaseQuotaHold({ onReset: reason === 'reset', reason: detail ?? reason })
+          const { state, quietLanding: landedQuietly } = session
+          later(context, id, () => inbox.stateChanged(id, { state, landedQuietly }))
+        },
+      }
     },
   }
 }

@@ -100,6 +100,13 @@ export interface TerminalAgents {
   hasPlatformSession(adapterId: string, conversationId: string): boolean
   resumeDiscoveredSession(conversation: Record<string, unknown>): Promise<unknown>
 
+  /* What is read in the transcript that the program writes */
+  recordObservation(sessionId: string, observation: unknown): void
+  recordTranscriptTitle(sessionId: string, title: string): void
+  recordPromptCache(sessionId: string, reading: unknown): void
+  noteTranscriptContinuation(sessionId: string, continuation: unknown): void
+  settleOpenPrompts(sessionId: string, pass: unknown): void
+
   quiesceLabelTimers(): void
   markSessionsForShutdown(): void
 }
@@ -132,6 +139,11 @@ export const noTerminalAgents: TerminalAgents = {
   async resumeDiscoveredSession() {
     throw new AdapterLaunchError('Conversations of agent programs cannot be resumed here.', 'launch_refused')
   },
+  recordObservation: () => {},
+  recordTranscriptTitle: () => {},
+  recordPromptCache: () => {},
+  noteTranscriptContinuation: () => {},
+  settleOpenPrompts: () => {},
   quiesceLabelTimers: () => {},
   markSessionsForShutdown: () => {},
 }

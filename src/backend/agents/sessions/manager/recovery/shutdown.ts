@@ -37,9 +37,9 @@ export async function endOrbitersForShutdown({ live, logger }: ManagerContext): 
 
 /** Saves and ends every session, without waiting for the agents. */
 export function terminateAll(context: ManagerContext): void {
-  const { live, logger, roster } = context
+  const { background, live, logger } = context
   beginShutdown(context)
-  roster.dispose()
+  background.dispose()
   for (const session of live.acp.values()) {
     persistSession(context, session.toRecord())
     session

@@ -10,6 +10,7 @@ import { isOver } from '#backend/agents/sessions/chat/stream.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { SessionClosedError } from '../session-errors.ts'
 import { createChatCallbacks } from '../stream/chat-callbacks.ts'
+import { stampAgentVersion } from './agent-version.ts'
 
 export interface ChatLaunch extends ChatLaunchOptions {
   /** The session to launch; a new one when absent. */
@@ -68,6 +69,7 @@ async function start(
   try {
     onSessionCreated?.(session)
     await session.initialize(adapter, options)
+    stampAgentVersion(context, id, session.originRunId, 'process')
     logger.info('session launched', { ...trace, ms: elapsedMs() })
     return session
   } catch (err) {

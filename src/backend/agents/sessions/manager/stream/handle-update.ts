@@ -10,7 +10,18 @@ export function handleChatUpdate(
   update: SessionUpdate,
   { epoch, seq, at, stored }: UpdateStamp & { stored: boolean },
 ): void {
-  const { events, feeds, insights, live, logger, operations, search, observeArtifact, observeUpdate } = context
+  const {
+    events,
+    feeds,
+    insights,
+    live,
+    logger,
+    operations,
+    search,
+    observeArtifact,
+    observeUpdate,
+    touchedWorktrees,
+  } = context
   if (operations.isDeleted(id)) return
   const session = live.acp.get(id)
   const isFollowed = !feeds.isOutsidePreview(id)
@@ -45,6 +56,9 @@ export function handleChatUpdate(
   }
   if (artifact?.kind === 'published') session?.markPublishedArtifact(artifact.url)
   else if (artifact) session?.unmarkPublishedArtifact(artifact.url)
+  if (session && isFollowed) {
+    attempt('touched worktrees could not be told', () => touchedWorktrees.observe(session, update))
+  }
 }
 
 function noteBegun({ db, memory }: ManagerContext, id: string): void {

@@ -8,8 +8,8 @@ import { later } from '../ownership.ts'
 const busyCodes = new Set<number | null>([5, 6])
 
 /**
- * Adds an update to the session's stored log; false when it isn't there. After a failure nothing more is added, so that
- * the log never has a hole, and what it holds stays.
+ * Adds an update to the session's stored log; false when it isn't there. What the log holds always stays. After a failure
+ * nothing more is added here, so that no later update stands where another one is missing.
  */
 export function storeUpdate(
   context: ManagerContext,
@@ -35,7 +35,7 @@ export function storeUpdate(
       session.recordUpdate({
         type: 'status',
         state: session.state,
-        message: 'Orvane could not store what follows. It will be missing once this session is started again.',
+        message: 'Orvane could not store all of this. Some of it may be missing once the session is started again.',
       }),
     )
     return false

@@ -1,0 +1,43 @@
+import type { SessionState } from '#common/session/state.ts'
+import type { ManagerContext } from '../manager-context.ts'
+
+/** An agent in a terminal, of which it is known now which conversation it holds. */
+export interface TerminalConversationFacts {
+  id: string
+  adapterId: string
+  conversationId: string
+  worktreePath: string
+  accountId: string | null
+  state: SessionState
+  newProcess: boolean
+  /** The program was started anew with a conversation that was there before. */
+  resumedByFreshLaunch: boolean
+}
+
+/** Lets the search find the conversation, and the session follow what its program writes of it. */
+export function bindTerminalConversation(context: ManagerContext, facts: TerminalConversationFacts): void {
+  const { feeds, logger, search, terminals } = context
+  const { id: sessionId, adapterId, conversationId, worktreePath: cwd, accountId, state: phase, newProcess } = facts
+  try {
+    const conversation = { sessionId, adapterId, platformSessionId: conversationId, accountId }
+    search.bindTerminalConversation(conversation, { newProcess })
+  } catch (err) {
+    logger.warn('transcript search hook failed', { sessionId, what: 'bind', err })
+  }
+  feeds.start({
+    sessionId,
+    adapterId,
+    conversationId,
+    cwd,
+    accountId,
+    phase,
+    callbacks: {
+      onObservation: (observation) => terminals.recordObservation(sessionId, observation),
+      onTitle: (title) => terminals.recordTranscriptTitle(sessionId, title),
+      onPromptCache: (reading) => terminals.recordPromptCache(sessionId, reading),
+      onContinuation: (continuation) => terminals.noteTranscriptContinuation(sessionId, continuation),
+      onOpenPrompts: (pass) => terminals.settleOpenPrompts(sessionId, pass),
+    },
+    continuationsBeforeAttach: facts.resumedByFreshLaunch ? 'history' : 'current',
+  })
+}

@@ -1,0 +1,64 @@
+import { createTouchedWorktreePublisher } from '#backend/agents/sessions/chat/places/touched-worktrees.ts'
+import { createWorktreePathLookup } from '#backend/agents/sessions/chat/places/worktree-paths.ts'
+import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { ManagerContext } from '../manager-context.ts'
+
+/** Knows which worktrees beside its own a chat has read or changed. */
+export interface TouchedWorktrees extends Disposable {
+  observe(session: ChatSession, update: SessionUpdate): void
+  /** Undefined for a session that did nothing since the back end started. */
+  of(sessionId: string): string[] | undefined
+  forget(sessionId: string): void
+}
+
+export function createTouchedWorktrees({
+  db,
+  events,
+  logger,
+  announce,
+}: Pick<ManagerContext, 'db' | 'events' | 'logger'> & { announce: (sessionId: string) => void }): TouchedWorktrees {
+  const touched = new Map<string, Set<string>>()
+  const lookup = createWorktreePathLookup({
+    listWorktrees: () => db.listWorktrees().flatMap(({ id, path, goneAt }) => (path ? [{ id, path, goneAt }] : [])),
+  })
+  const publisher = createTouchedWorktreePublisher({
+    persist: (id, worktreeIds) => void db.updateSessionMetadata(id, { touchedWorktreeIds: [...worktreeIds] }),
+    announce,
+    logger,
+  })
+  const onWorktrees = () => lookup.invalidate()
+  events.on('worktrees-changed', onWorktrees)
+
+  return {
+    observe(session, update) {
+      const found = pathsOf(update)
+        .map((path) => lookup.resolve(path, session.worktreePath))
+        .filter((id) => id !== null && id !== session.worktreeId)
+      if (found.length === 0) return
+      const known = touched.get(session.id) ?? new Set(db.getSessionMetadata(session.id)?.touchedWorktreeIds)
+      const before = known.size
+      for (const id of found) known.add(id!)
+      touched.set(session.id, known)
+      const added = known.size > before
+      publisher.note(session.id, [...known], { changed: added, added }, session.state !== 'spawning')
+    },
+    of: (id) => (touched.has(id) ? [...touched.get(id)!] : undefined),
+    forget(id) {
+      touched.delete(id)
+      publisher.forget(id)
+    },
+    [Symbol.dispose]() {
+      events.off('worktrees-changed', onWorktrees)
+      publisher.flush()
+    },
+  }
+}
+
+function pathsOf(update: SessionUpdate): string[] {
+  if (update.type !== 'session_update') return []
+  const { update: call } = update
+  if (call.sessionUpdate !== 'tool_call' && call.sessionUpdate !== 'tool_call_update') return []
+  const changed = call.content?.flatMap((part) => (part.type === 'diff' ? [part.path] : [])) ?? []
+  return [...(call.locations?.map(({ path }) => path) ?? []), ...changed]
+}
