@@ -1,5 +1,6 @@
 import { QueryClientProvider, type QueryClient } from '@tanstack/react-query'
 import { createRootRouteWithContext, Outlet } from '@tanstack/react-router'
+import { ThemeProvider } from '#ui/shell/theme/apply/theme-provider.tsx'
 import { BackendClientProvider, type BackendClient } from './client/backend-client.ts'
 import { LocaleProvider } from './settings/locale.tsx'
 import { BuildMismatchGate } from './start/build-mismatch.tsx'
@@ -25,9 +26,11 @@ export function RootLayout() {
         <LocaleProvider>
           <BuildMismatchGate appVersion={appVersion}>
             {/* Further providers go around this line. */}
-            <ConnectionGate>
-              <Outlet />
-            </ConnectionGate>
+            <ThemeProvider>
+              <ConnectionGate>
+                <Outlet />
+              </ConnectionGate>
+            </ThemeProvider>
             {/* Toasts, dialogs and shortcuts of the whole window stand here, one line each. */}
           </BuildMismatchGate>
         </LocaleProvider>
