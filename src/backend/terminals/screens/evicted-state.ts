@@ -57,8 +57,11 @@ export class EvictedStateTracker {
     return alternateScreenModes.has(mode) ? this.#alternate : this.#modes.get(mode)
   }
 
-  scan(data: string): void {
-    for (const sequence of this.#reader.read(data)) this.#apply(sequence)
+  /** Answers the sequences that ended in this output. */
+  scan(data: string): EscapeSequence[] {
+    const sequences = this.#reader.read(data)
+    for (const sequence of sequences) this.#apply(sequence)
+    return sequences
   }
 
   fork(): EvictedStateTracker {

@@ -1,0 +1,83 @@
+import { programBlockers, programStates } from '#common/terminal/program-status.ts'
+import type { ProgramStatus } from '#common/terminal/program-status.ts'
+
+/** Most bytes of a field as it is written, and for texts most characters once decoded. */
+const limits = {
+  state: { bytes: 16 },
+  id: { bytes: 64 },
+  kind: { bytes: 32 },
+  progress: { bytes: 8 },
+  title: { bytes: 1024, characters: 256 },
+  msg: { bytes: 4096, characters: 1024 },
+  app: { bytes: 64 },
+} as const
+type Field = keyof typeof limits
+
+const maxKeyBytes = 16
+const idPattern = /^[\w.-]+$/
+const appPattern = /^[\w .@/+-]+$/
+/** Characters that no one sees, but that change how a text reads. */
+const invisible = /[\p{Cf}\u2028\u2029]/gu
+
+/**
+ * Reads `state=working:progress=40:title=Unit%20tests`. A program that writes something else on purpose gets no status
+ * at all, rather than half of one.
+ */
+export function parseProgramStatus(body: string): ProgramStatus | undefined {
+  const values = new Map<Field, string>()
+  for (const field of body.split(':')) {
+    const at = field.indexOf('=')
+    if (at === -1) {
+      if (field === 'id') return undefined
+      continue
+    }
+    const [key, value] = [field.slice(0, at), field.slice(at + 1)]
+    if (Buffer.byteLength(key) > maxKeyBytes) return undefined
+    if (!isField(key)) continue
+    if (Buffer.byteLength(value) > limits[key].bytes) return undefined
+    if (!/^[ -~]*$/.test(value)) {
+      if (key === 'id') return undefined
+      continue
+    }
+    if (key !== 'title' && key !== 'msg') {
+      values.set(key, value)
+      continue
+    }
+    const text = decodeText(value, limits[key].characters)
+    if (text === undefined) return undefined
+    values.set(key, text)
+  }
+
+  const state = programStates.find((each) => each === values.get('state'))
+  const id = values.get('id') ?? ''
+  if (!state || (values.has('id') && !idPattern.test(id))) return undefined
+  const kind = state === 'blocked' ? programBlockers.find((each) => each === values.get('kind')) : undefined
+  const progress = state === 'blocked' || state === 'working' ? parsePercent(values.get('progress')) : undefined
+  const [title, msg, app] = [values.get('title'), values.get('msg'), values.get('app')]
+  return {
+    id,
+    state,
+    ...(kind && { kind }),
+    ...(progress !== undefined && { progress }),
+    ...(title && { title }),
+    ...(msg && { msg }),
+    ...(app && appPattern.test(app) && { app }),
+  }
+}
+
+const isField = (key: string): key is Field => Object.hasOwn(limits, key)
+
+/** Undefined for what can't be decoded, is too long or holds control characters. */
+function decodeText(value: string, maxCharacters: number): string | undefined {
+  try {
+    const text = decodeURIComponent(value)
+    return text.length > maxCharacters || /\p{Cc}/u.test(text) ? undefined : text.replace(invisible, '').trim()
+  } catch {
+    return undefined
+  }
+}
+
+/** A number from 0 to 100. */
+export function parsePercent(text: string | undefined): number | undefined {
+  return text !== undefined && /^\d{1,3}(\.\d+)?$/.test(text) && Number(text) <= 100 ? Number(text) : undefined
+}

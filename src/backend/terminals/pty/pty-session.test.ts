@@ -1,0 +1,123 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { isProcessAlive } from '#test/kit/processes.ts'
+import { PtySession } from './pty-session.ts'
+import type { PtySessionContext, PtySessionOptions } from './pty-session.ts'
+
+function openSession(options: Partial<PtySessionOptions> & { command: string }, timing?: PtySessionContext['timing']) {
+  let output = ''
+  const onExit = vi.fn<(id: string, code: number | null, signal: string | null) => void>()
+  const session = new PtySession(
+    { worktreePath: process.cwd(), worktreeId: 'w', repoId: 'r', taskId: null, ...options },
+    {
+      callbacks: { onData: (_id, data) => void (output += data), onExit },
+      logger: createRecordingLogger().logger,
+      timing,
+    },
+  )
+  onTestFinished(() => session.kill('SIGKILL', true))
+  return {
+    session,
+    onExit,
+    /** Resolves with all output once this stands in it. */
+    shows: (text: string) =>
+      vi.waitFor(() => {
+        expect(output).toContain(text)
+        return output
+      }, 8000),
+    hasExited: () => vi.waitFor(() => expect(session.exited).toBe(true), 5000),
+  }
+}
+
+const bash = (script: string) => ({ command: 'bash', args: ['--norc', '-c', script] })
+
+test('a shell is told its terminal, takes input in order, and leaves its last output and exit code', async () => {
+  const script = 'read line; echo "got $line in $TERM at $(stty size), $KITTY_WINDOW_ID"; exit 3'
+  const { session, shows, hasExited, onExit } = openSession({
+    ...bash(script),
+    extraEnv: { KITTY_WINDOW_ID: '9', HOME: undefined },
+  })
+  await session.start()
+  const request = { terminalId: session.id, producerId: 'p', digest: '', lease: '', incarnation: session.incarnation }
+  const resize = (cols: number, rows: number) =>
+    session.applyOrderedAction({ ...request, seq: 1, action: { kind: 'resize', cols, rows } })
+
+  for (const [cols, rows] of [
+    [19, 24],
+    [80, 3],
+    [2001, 24],
+    [80, 1001],
+    [80.5, 24],
+  ] as const) {
+    expect(resize(cols, rows)).toEqual({ status: 'rejected', seq: 1, code: 'invalid-bounds' })
+  }
+  expect([resize(2000, 1000), resize(20, 4)].map(({ status }) => status)).toEqual(['applied', 'applied'])
+  session.resize(100.7, 30.2)
+  session.resize(10, 24)
+  expect(session.applyOrderedAction({ ...request, seq: 2, action: { kind: 'input', data: 'héllo\r' } })).toEqual({
+    status: 'applied',
+    seq: 2,
+  })
+  await shows('got héllo in xterm-256color at 30 100, 1')
+  await hasExited()
+  expect(onExit).toHaveBeenCalledExactlyOnceWith(session.id, 3, null)
+  expect(session.toRecord()).toMatchObject({ cols: 100, rows: 30, exited: true, exitCode: 3, exitSignal: null })
+
+  const late = { ...request, seq: 3, action: { kind: 'input', data: 'x' } } as const
+  expect(session.applyOrderedAction(late).code).toBe('terminal-unavailable')
+  expect(session.applyOrderedAction({ ...late, incarnation: 'other' }).code).toBe('session-mismatch')
+  expect(() => session.start()).toThrow('Terminal is already closing or exited')
+})
+
+test('a stop reaches what left the process group, and kills what ignores it', async () => {
+  const script = `trap '' TERM; setsid sh -c 'trap "" TERM; echo "child $$"; while :; do sleep 0.1; done' & echo shell $$; while :; do sleep 0.1; done`
+  const { session, shows, hasExited } = openSession(bash(script), { escalationMs: 300 })
+  await session.start()
+  await shows('shell')
+  const child = Number(/child (\d+)/.exec(await shows('child'))![1])
+  session.kill()
+  await sleep(100)
+  expect(session.toRecord()).toMatchObject({ closing: true, exited: false })
+  await hasExited()
+  expect(session.toRecord()).toMatchObject({ exitCode: null, exitSignal: 'SIGKILL' })
+  await vi.waitFor(async () => expect(await isProcessAlive(child)).toBe(false))
+})
+
+test.each([
+  {
+    name: 'a shell ends like one whose window was closed',
+    stop: (session: PtySession) => session.closeGracefully(),
+    signal: 'SIGHUP',
+  },
+  {
+    name: 'at the end of the back end, a kill waits for nothing',
+    stop: (session: PtySession) => session.kill('SIGKILL', true),
+    signal: 'SIGKILL',
+  },
+])('$name', async ({ stop, signal }) => {
+  const { session, shows, hasExited } = openSession(bash('echo ready; sleep 60'))
+  await session.start()
+  await shows('ready')
+  stop(session)
+  await hasExited()
+  expect(session.exitSignal).toBe(signal)
+})
+
+test('programs that ask their terminal are answered, by the back end alone while no view is attached', async () => {
+  const ask = (query: string) => `printf '${query}'; IFS= read -rsn 12 -t 0.4 answer; printf '%q;' "$answer"; `
+  const script = `stty raw -echo; printf 'ab\\r\\ncd'; ${ask('\\e[6n')}${ask('\\e[c')}${ask('\\e]7766;?\\a')}echo end`
+  const open = async (viewAttached: boolean) => {
+    const { session, shows } = openSession(bash(script))
+    session.viewAttached = viewAttached
+    await session.start()
+    return shows('end')
+  }
+  const [alone, attached] = await Promise.all([open(false), open(true)])
+  expect(alone).toContain(String.raw`$'\E[2;3R'`)
+  expect(attached).toContain("'';")
+  for (const output of [alone, attached]) {
+    expect(output).toContain(String.raw`$'\E[?1;2c'`)
+    expect(output).toContain(String.raw`$'\E]7766;1\E\\'`)
+  }
+})

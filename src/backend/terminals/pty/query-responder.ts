@@ -1,0 +1,99 @@
+import { createEmulator } from '../screens/emulator.ts'
+import type { EmulatorSize } from '../screens/emulator.ts'
+import type { EscapeSequence } from '../screens/escape-sequences.ts'
+import { EvictedStateTracker } from '../screens/evicted-state.ts'
+import { programStatusAnswer, programStatusQuery } from './program-status/scan.ts'
+
+export interface QueryResponderOptions {
+  size: () => EmulatorSize
+  /** Tell programs that their status is read here. */
+  answersProgramStatus?: boolean
+  /** As `#rrggbb`: programs ask them to choose colours that can be read. */
+  colours?: () => { foreground: string; background: string }
+}
+
+const defaultColours = { foreground: '#d4d4d4', background: '#1e1e1e' }
+/** Output that is kept to find the cursor for a program that asks for it before any view is there. */
+const maxUnseenUnits = 262_144
+
+/**
+ * Answers what programs ask their terminal. Views leave some questions to the back end, since several views would give
+ * several answers; the others fall to it while no view is attached.
+ */
+export class TerminalQueryResponder {
+  readonly #options: QueryResponderOptions
+  readonly #state = new EvictedStateTracker()
+  /** All output so far, as long as no view was attached. */
+  #unseen: string | undefined = ''
+
+  constructor(options: QueryResponderOptions) {
+    this.#options = options
+  }
+
+  get isAltScreen(): boolean {
+    return this.#state.alternate
+  }
+
+  /** Text to write to the terminal's input; empty when nothing was asked. */
+  scan(data: string, viewAttached: boolean): string {
+    if (viewAttached || (this.#unseen?.length ?? 0) + data.length > maxUnseenUnits) this.#unseen = undefined
+    else if (this.#unseen !== undefined) this.#unseen += data
+    const sequences = this.#state.scan(data)
+    return sequences.map((sequence) => this.#answer(sequence, viewAttached)).join('')
+  }
+
+  #answer({ name, body }: EscapeSequence, viewAttached: boolean): string {
+    const { foreground, background } = this.#options.colours?.() ?? defaultColours
+    const colour = (code: string, value: string) => `\x1b]${code};${colourText(value)}\x1b\\`
+    switch (name) {
+      case '[c':
+        return body === '' || body === '0' ? '\x1b[?1;2c' : ''
+      case '[>c':
+        return '\x1b[>0;276;0c'
+      case '[?u':
+        return '\x1b[?0u'
+      case ']':
+        if (body === '11;?') return colour('11', background)
+        if (body === programStatusQuery) return this.#options.answersProgramStatus ? programStatusAnswer : ''
+        return body === '10;?' && !viewAttached ? colour('10', foreground) : ''
+    }
+    if (viewAttached) return ''
+    switch (name) {
+      case '[n':
+        if (body === '5') return '\x1b[0n'
+        return body === '6' ? `\x1b[${this.#cursor()}R` : ''
+      case '[?n':
+        return body === '6' ? `\x1b[?${this.#cursor()}R` : ''
+      case '[?$p':
+        return `\x1b[?${body};${this.#modeState(Number(body))}$y`
+      case 'P':
+        return /^[$+]q/.test(body) ? `\x1bP0${body[0]}r\x1b\\` : ''
+    }
+    return ''
+  }
+
+  /** As programs are told it: 0 unknown, 1 set, 2 reset. */
+  #modeState(mode: number): number {
+    const isSet = this.#state.isSet(mode)
+    return isSet === undefined ? 0 : isSet ? 1 : 2
+  }
+
+  /** Row and column from 1. */
+  #cursor(): string {
+    if (this.#unseen === undefined) return '1;1'
+    const size = this.#options.size()
+    const { terminal, core } = createEmulator({ ...size, scrollback: 0 })
+    try {
+      core.writeSync(this.#unseen)
+      const { cursorX, cursorY } = terminal.buffer.active
+      return `${cursorY + 1};${Math.min(cursorX + 1, size.cols)}`
+    } catch {
+      // No output may bring down whoever follows it.
+      return '1;1'
+    } finally {
+      terminal.dispose()
+    }
+  }
+}
+
+const colourText = (value: string) => `rgb:${[1, 3, 5].map((at) => value.slice(at, at + 2).repeat(2)).join('/')}`

@@ -1,0 +1,55 @@
+import { userInfo } from 'node:os'
+import { wrapHostLaunch } from '#backend/foundation/processes/host-launch.ts'
+import { isFlatpakSandbox } from '#backend/foundation/processes/process-table.ts'
+
+/** An entry without a value removes the variable. */
+export type ExtraEnv = Readonly<Record<string, string | undefined>>
+
+export interface TerminalLaunchOptions {
+  /** The environment that is prepared for shells. */
+  environment?: NodeJS.ProcessEnv
+  flatpak?: boolean
+}
+
+/**
+ * What says something of the process that has it, not of the user: our own settings, the terminal or multiplexer that
+ * Orvane was started from, and what its runtime was told.
+ */
+const notForTerminals =
+  /^(ORVANE_.*|NODE_OPTIONS|NODE_CHANNEL_.*|TERM|COLORTERM|TERM_PROGRAM.*|TERM_SESSION_ID|TERMCAP|TMUX|TMUX_PANE|STY|WINDOW|WINDOWID|COLUMNS|LINES|VTE_VERSION|KITTY_.*|ITERM_.*|WT_.*)$/
+
+/** What a program on the host needs from inside a Flatpak sandbox. */
+const forwardedVariables = ['TERM', 'COLORTERM', 'FORCE_HYPERLINK', 'KITTY_WINDOW_ID', 'LANG', 'LC_ALL', 'LC_CTYPE']
+
+export function buildTerminalLaunch(
+  command: string,
+  args: readonly string[],
+  extraEnv: ExtraEnv = {},
+  { environment = process.env, flatpak = isFlatpakSandbox() }: TerminalLaunchOptions = {},
+): { command: string; args: string[]; env: Record<string, string> } {
+  const inherited = Object.entries(environment).filter(([name]) => !notForTerminals.test(name))
+  const env = definedOnly({ ...Object.fromEntries(inherited), ...extraEnv })
+  env.TERM ??= 'xterm-256color'
+  env.COLORTERM ??= 'truecolor'
+  // Programs take this for a terminal with links and reports of single keys, both of which the pages have.
+  env.KITTY_WINDOW_ID = '1'
+  env.FORCE_HYPERLINK ??= '1'
+
+  const extraNames = Object.keys(extraEnv)
+  const forwardEnv = [...new Set([...forwardedVariables, ...extraNames])].filter((name) => env[name] !== undefined)
+  return { ...wrapHostLaunch(command, args, { forwardEnv, flatpak }), env }
+}
+
+/** The program that a terminal runs when it is not told another. */
+export function defaultShellPath(env: NodeJS.ProcessEnv = process.env): string {
+  if (process.platform === 'win32') return env.ComSpec || 'powershell.exe'
+  try {
+    return userInfo().shell || env.SHELL || '/bin/sh'
+  } catch {
+    // The user has no entry among the system's users, as in some containers.
+    return env.SHELL || '/bin/sh'
+  }
+}
+
+const definedOnly = (env: ExtraEnv): Record<string, string> =>
+  Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined))
