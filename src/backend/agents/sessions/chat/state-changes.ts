@@ -1,6 +1,7 @@
 import type { SessionState } from '#common/session/state.ts'
 import { closeStream, isBusy, isOver, isResting, publishState } from './stream.ts'
 import type { ChatSession } from './state.ts'
+import { dropWorkOfAgent, syncShellClaims } from './work/deferred-work.ts'
 
 export interface StateChangeOptions {
   /** Nobody is told. */
@@ -19,12 +20,11 @@ export function setState(session: ChatSession, state: SessionState, options: Sta
     session.recoveryPhase = undefined
     session.pendingAttention.clear()
     session.backgroundWork.clear()
+    syncShellClaims(session)
     session.tracker.endUnreadHold()
   }
   if (isOver(state) && (!session.orbiterBinding || session.orbiterAgentExited)) {
-    session.heldSubagentTasks.clear()
-    session.subagentLastSeenAt.clear()
-    session.tracker.reset()
+    dropWorkOfAgent(session)
   }
   if (isBusy(state)) {
     session.tracker.endUnreadHold()

@@ -1,9 +1,11 @@
 import type { AgentExit, AgentProcess } from './agent-process.ts'
+import { sweepPendingAttention } from '../questions/sweep.ts'
 import { setState } from '../state-changes.ts'
 import { emitAgentOutput, isOver } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 import { abandonTurn } from '../turn/turns.ts'
 import { within } from '../within.ts'
+import { dropWorkOfAgent } from '../work/deferred-work.ts'
 
 const resumeHint = 'Resume to start a new process from its saved history.'
 
@@ -16,6 +18,8 @@ export function reportAgentExit(session: ChatSession, { code }: AgentExit): void
       : `Agent process exited${code === null ? '' : ` (code ${code})`}. ${resumeHint}`
   session.lastError = { code: 'process_gone', message }
   session.lastErrorEmitted = true
+  sweepPendingAttention(session, 'agent-exit')
+  dropWorkOfAgent(session)
   abandonTurn(session, message)
   emitAgentOutput(session, { type: 'error', message })
   setState(session, 'errored')

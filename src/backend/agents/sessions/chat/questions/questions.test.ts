@@ -146,6 +146,17 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     ])
   })
 
+  test('gets back what a sub-agent still asks when its turn fails', async () => {
+    const { start, log } = openBackEnd({ road })
+    const session = await start()
+    const params = { sessionId: 'child', toolCall: { toolCallId: 't', title: 'Look' }, options: [] }
+    const ask = { jsonrpc: '2.0', id: 'q', method: 'session/request_permission', params }
+    session.sendPrompt(promptOf({ do: 'print', text: `${JSON.stringify(ask)}\n` }, { do: 'fail', message: 'No more' }))
+    await settled(session, 'errored')
+    expect(transcriptOf(log()).slice(1)).toEqual(['permission_request', 'permission: abandoned', 'error: No more'])
+    expect(session.hasPendingPermission()).toBe(false)
+  })
+
   test('keeps its question open whatever else it says, even at the end of its turn', async () => {
     const { start, log, agent } = openBackEnd({ road, adapter })
     const session = await start()

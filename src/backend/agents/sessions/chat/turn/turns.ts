@@ -8,6 +8,7 @@ import { recordPromptUsage } from './prompt-usage.ts'
 import type { InFlightPrompt, MergedPromptBatch, QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import { observeTurnModel } from '../options/turn-model.ts'
 import { recordPlanModeTurnProposal } from '../questions/plan-reviews.ts'
+import { sweepPendingAttention } from '../questions/sweep.ts'
 import { setState } from '../state-changes.ts'
 import { flushSteeringWindow } from '../queue/steering-window.ts'
 import { emitAgentOutput, emitUpdate, isOver } from '../stream.ts'
@@ -145,6 +146,8 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
     session.orbiterHeldDuringStop.promptError = { error, recovered: turn.isRecovered === true }
     return
   }
+  // A session that rests on an error shows no questions, and a sub-agent must not wait for an answer to one.
+  if (session.pendingPromptCount <= 1) sweepPendingAttention(session, 'turn-failed')
   session.transport.runSettlement(() => {
     endTurn(session)
     flushSteeringWindow(session)

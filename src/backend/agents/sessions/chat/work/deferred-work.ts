@@ -66,6 +66,13 @@ export function syncShellClaims(
   tracker.claimShells(taskIds.map((taskId) => ({ taskId, description: descriptions[taskId] ?? '' })))
 }
 
+/** The agent is gone, and all that it had begun with it. */
+export function dropWorkOfAgent(session: ChatSession): void {
+  session.heldSubagentTasks.clear()
+  session.subagentLastSeenAt.clear()
+  session.tracker.reset()
+}
+
 /** Takes over which sub-agents the session holds a turn open for. */
 export function syncSubagentActivity(session: ChatSession, now: number): void {
   const { subagentLastSeenAt, toolCallsInFlight } = session

@@ -22,10 +22,10 @@ export class SubagentRelayError extends Error {
 
 /** Finds out how to reach the sub-agent that a queued message is for, or drops the message when nobody is there. */
 export async function resolveRelay(session: ChatSession, entry: QueuedPromptEntry): Promise<void> {
-  const { readyGate, orbiterSteeringRecovery, limits, logger, id: sessionId } = session
+  const { limits, logger, id: sessionId } = session
   try {
-    await readyGate.passed
-    await (session.orbiterSteeringRecovery ?? orbiterSteeringRecovery)?.passed
+    await session.readyGate.passed
+    await session.orbiterSteeringRecovery?.passed
   } catch {
     // The next launch takes the queue over.
     return

@@ -65,6 +65,33 @@ describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
     expect(callsEndedIn(log())).toMatchObject([{ toolCallId: 'call', status: 'completed' }])
   })
 
+  test('dies with all that it asked and had begun', async () => {
+    const { start, log, agent } = openBackEnd({ road, adapter })
+    const session = await start()
+    const question = (id: string, method: string, params: object) =>
+      `${JSON.stringify({ jsonrpc: '2.0', id, method, params: { sessionId: session.acpSessionId, ...params } })}\n`
+    const text =
+      question('a', 'session/request_permission', { toolCall: { toolCallId: 'p', title: 'Look' }, options: [] }) +
+      question('b', 'elicitation/create', { mode: 'form', message: 'Which?', requestedSchema: { type: 'object' } })
+    const shell = { claudeCode: { toolResponse: { backgroundTaskId: 'shell' } } }
+    const update = { sessionUpdate: 'tool_call', title: 'Serve', toolCallId: 't', _meta: shell }
+    session.sendPrompt(
+      promptOf({ do: 'update', update }, beats(started, census(scout)), { do: 'print', text }, { do: 'hang' }),
+    )
+    await waitUntil(() => session.pendingAttention.size === 2, { what: 'both questions' })
+    expect(session.toRecord().backgroundTasks).toHaveLength(2)
+    process.kill(agent.log()[0]!.pid, 'SIGKILL')
+    await settled(session, 'errored')
+    expect(session.toRecord()).not.toHaveProperty('pendingRequests')
+    expect(session.toRecord()).not.toHaveProperty('backgroundTasks')
+    expect([session.hasPendingPermission(), session.hasBackgroundWork()]).toEqual([false, false])
+    expect(transcriptOf(log()).slice(-3)).toEqual([
+      'permission: abandoned',
+      'elicitation_resolved',
+      expect.stringContaining('error: Agent process exited'),
+    ])
+  })
+
   test('tells of its news when the helpers that it left behind are done', async () => {
     const { start } = openBackEnd({ road, adapter })
     const session = await start()
