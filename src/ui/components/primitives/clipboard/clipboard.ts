@@ -44,15 +44,17 @@ export function copyWithHiddenTextarea(text: string): boolean {
     textarea.remove()
     if (focused instanceof HTMLElement || focused instanceof SVGElement) focused.focus({ preventScroll: true })
     silence.abort()
-    restoreRanges(selection, ranges)
+    // A field has its own selection back already, which these ranges would take away.
+    if (!isTextControl(focused)) restoreRanges(selection, ranges)
   }
 }
 
+const isTextControl = (element: Element | null) =>
+  element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement
+
 function restoreRanges(selection: Selection | null, ranges: readonly (Range | undefined)[]): void {
-  // A field keeps its own selection; an empty list here would take it away.
-  if (!selection || ranges.length === 0) return
-  selection.removeAllRanges()
-  for (const range of ranges) if (range) selection.addRange(range)
+  selection?.removeAllRanges()
+  for (const range of ranges) if (range) selection?.addRange(range)
 }
 
 /** Empty when there is no clipboard, or when it may not be read. */

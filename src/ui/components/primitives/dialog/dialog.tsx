@@ -51,7 +51,8 @@ export function DialogContent({
   return (
     <FieldControlContext value={null}>
       <Toolkit.Portal container={useLayerContainer()}>
-        <DialogOverlay />
+        {/* A press beside the dialog leaves the focus in it. */}
+        <DialogOverlay onMouseDown={(event) => event.preventDefault()} />
         <Toolkit.Content
           {...props}
           ref={useComposedRefs(ref, focusReturn.attach)}

@@ -6,6 +6,8 @@ import { render } from 'vitest-browser-react'
 import { hotkeyOverridesKey } from '#contract/hotkeys/overrides.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useLayerHandler } from '../layers/use-layer-handler.ts'
+import { Popover, PopoverContent } from '../popover/popover.tsx'
 import { commandDeclined } from './command-bus.ts'
 import { useCommandBus } from './hotkeys-context.ts'
 import { HotkeysProvider } from './hotkeys-provider.tsx'
@@ -104,6 +106,26 @@ test('letters stay in a text field, and a declined key goes on', async () => {
   await userEvent.keyboard('o{Control>}f{/Control}')
   expect(ran).toEqual(['task-row-open in the page', 'dashboard-find in the page', 'code-find in the page'])
   await expect.element(page.getByRole('textbox')).toHaveValue('o')
+})
+
+test('Escape reaches the topmost layer of the page, after what floats above it', async () => {
+  const Layer = ({ name }: { name: string }) => {
+    useLayerHandler(() => ran.push(name))
+    return null
+  }
+  await renderPage(
+    <>
+      <Layer name="panel" />
+      <Popover defaultOpen>
+        <PopoverContent>Floats</PopoverContent>
+      </Popover>
+    </>,
+  )
+  await expect.element(page.getByText('Floats')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  expect(ran).toEqual([])
+  await userEvent.keyboard('{Escape}')
+  expect(ran).toEqual(['panel'])
 })
 
 test('a press of the close key that nobody handles closes the window, once', async () => {

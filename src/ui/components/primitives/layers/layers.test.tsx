@@ -7,6 +7,7 @@ import { Button } from '../button/button.tsx'
 import { IconButton } from '../button/icon-button.tsx'
 import { Dialog, DialogContent, DialogTitle } from '../dialog/dialog.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../popover/popover.tsx'
+import { createPointerShield, pointerShieldMarker } from './pointer-shield.ts'
 
 beforeAll(() => page.viewport(1000, 700))
 
@@ -97,4 +98,29 @@ test('Escape closes only the layer on top, and the focus goes back step by step'
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.poll(() => document.activeElement).toBe(name.element())
+})
+
+test('the rest of a press is swallowed when the popover closes under it, and only then', async () => {
+  const onClick = vi.fn<() => void>()
+  await render(<Button onClick={onClick}>Beneath</Button>)
+  const addShield = (options: { marked: boolean }) => {
+    const content = document.body.appendChild(document.createElement('div'))
+    if (options.marked) content.setAttribute(Object.keys(pointerShieldMarker).join(), '')
+    return createPointerShield(content)
+  }
+  expect(addShield({ marked: false })).toBeUndefined()
+
+  const closing = addShield({ marked: true })
+  closing?.addEventListener('pointerdown', () => closing.remove())
+  await pressAt('Beneath')
+  expect(onClick).not.toHaveBeenCalled()
+  await pressAt('Beneath')
+  expect(onClick).toHaveBeenCalledOnce()
+
+  const staying = addShield({ marked: true })
+  const onShieldClick = vi.fn<() => void>()
+  staying?.addEventListener('click', onShieldClick)
+  await pressAt('Beneath')
+  expect(onShieldClick).toHaveBeenCalledOnce()
+  staying?.remove()
 })

@@ -18,7 +18,7 @@ import {
 import { mergeClassNames } from '../class-names.ts'
 import { pageHoverCards } from '../hover-cards/hover-card-coordinator.ts'
 import { BridgedRoot, ContextCapture, isSameBridge, type ContextBridge } from '../layers/context-bridge.tsx'
-import { isFocusMovedByKey } from '../layers/key-focus.ts'
+import { isFocusMovedByKey } from '../layers/keyboard-use.ts'
 import { layerCollisionPadding, useLayerContainer } from '../layers/layer-contexts.ts'
 import { TriggerRelay, useTriggerRecord, type TriggerRecord } from '../layers/trigger-relay.tsx'
 import { TooltipProviderContext, useExclusiveTip, useTooltipScope } from './tooltip-provider.tsx'
@@ -70,15 +70,21 @@ export function Tooltip({ open, defaultOpen = false, onOpenChange, children, ...
     setOwnOpen(next)
     onOpenChange?.(next)
   }
-  useExclusiveTip(isOpen, () => {
+  const dismiss = () => {
     if (isOpen || open !== undefined) request(false)
-  })
+  }
 
   return (
     <ArmedTooltip {...props} open={isOpen} onOpenChange={request} trigger={trigger}>
+      {group && <ExclusiveMember open={isOpen} dismiss={dismiss} />}
       {children}
     </ArmedTooltip>
   )
+}
+
+function ExclusiveMember({ open, dismiss }: { open: boolean; dismiss: () => void }) {
+  useExclusiveTip(open, dismiss)
+  return null
 }
 
 /** A page has hundreds of tooltips and shows one: the toolkit's root comes with the first hover or focus. */
@@ -206,18 +212,33 @@ export interface TooltipContentProps extends ComponentProps<typeof Toolkit.Conte
   size?: 'card' | undefined
 }
 
-export function TooltipContent({
+export function TooltipContent(props: TooltipContentProps) {
+  const parts = use(TooltipPartsContext)
+  if (!parts) return <ShownTooltip {...props} />
+  if (!parts.root) return null
+  return (
+    <BridgedRoot bridge={parts.root.bridge}>
+      <ShownTooltip {...props} scope={parts.root.scope} trigger={parts.trigger} />
+    </BridgedRoot>
+  )
+}
+
+interface ShownTooltipProps extends TooltipContentProps {
+  scope?: CapturedRoot['scope']
+  trigger?: TooltipParts['trigger']
+}
+
+function ShownTooltip({
+  scope,
+  trigger,
   size,
   sideOffset = 6,
   collisionPadding = layerCollisionPadding,
   className,
   ref,
   ...props
-}: TooltipContentProps) {
-  const parts = use(TooltipPartsContext)
+}: ShownTooltipProps) {
   const { shownTips } = use(TooltipProviderContext)
-  const container = useLayerContainer()
-  const trigger = parts?.trigger
   const show = useCallback(
     (content: HTMLElement | null) => {
       if (!content || !trigger) return
@@ -225,20 +246,16 @@ export function TooltipContent({
     },
     [shownTips, trigger],
   )
-  const refs = useComposedRefs(ref, show)
-  if (parts && !parts.root) return null
-
-  const content = (
-    <Toolkit.Portal {...parts?.root?.scope} container={container}>
+  return (
+    <Toolkit.Portal {...scope} container={useLayerContainer()}>
       <Toolkit.Content
-        {...parts?.root?.scope}
+        {...scope}
         sideOffset={sideOffset}
         collisionPadding={collisionPadding}
         {...props}
-        ref={refs}
+        ref={useComposedRefs(ref, show)}
         className={mergeClassNames(styles.tooltip, size && styles[size], className)}
       />
     </Toolkit.Portal>
   )
-  return parts?.root ? <BridgedRoot bridge={parts.root.bridge}>{content}</BridgedRoot> : content
 }
