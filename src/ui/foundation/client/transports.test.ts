@@ -1,40 +1,41 @@
-import { createServer, connect, type AddressInfo, type Socket } from 'node:net'
 import { fileURLToPath } from 'node:url'
+import { createServer, connect, type AddressInfo, type Socket } from 'node:net'
 import { chromium, type Browser, type Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { RequestHandlers } from '#contract/requests/calls.ts'
-import { startTestServer } from '#backend/server/test-backend.ts'
+import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
+import { openTestBackend, startTestServer } from '#backend/server/test-backend.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { noWindows, openTestScreen } from '#platform/chromium/test-screen.ts'
+import { createTestShell, evaluate } from '#platform/chromium/test-shell.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { build, type Rollup } from 'vite'
 import type { HttpTransport } from './http-transport.ts'
 import type { Foundation } from './test-page.ts'
 
-// A real server, and real windows of one browser. Functions that are handed to a window run there.
+// Real back ends, and real windows. Functions that are handed to a window run there.
 
 declare const foundation: Foundation
 declare global {
   var client: HttpTransport
 }
 
-let pageCode: string
+let pageHtml: string
 let browser: Browser
 
 beforeAll(async () => {
   const entry = fileURLToPath(new URL('test-page.ts', import.meta.url))
   const lib = { entry, formats: ['es' as const], fileName: 'page' }
   const outputs = await build({ configFile: false, logLevel: 'silent', build: { lib, write: false, minify: false } })
-  pageCode = (outputs as Rollup.RollupOutput[])[0]!.output[0].code
+  const { code } = (outputs as Rollup.RollupOutput[])[0]!.output[0]
+  pageHtml = `<!doctype html><script type="module">${code.replaceAll('</script', '<\\/script')}</script>`
   browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
 })
 afterAll(() => browser.close())
 
 /** Handlers of these names replace the back end's own. */
 async function startServedPages(handlers: Record<string, (...args: never[]) => unknown> = {}) {
-  const server = await startTestServer({
-    'index.html': '<!doctype html><script type="module" src="/page.js"></script>',
-    'page.js': pageCode,
-  })
+  const server = await startTestServer({ 'index.html': pageHtml })
   for (const [name, handler] of Object.entries(handlers)) {
     const [group, method] = name.split('.') as [keyof RequestHandlers, string]
     Object.assign(server.root.handlers[group], { [method]: handler })
@@ -291,3 +292,48 @@ test('codes and tokens leave the address once they have done their work', async 
   })
   expect(chosen).toEqual({ role: 'owner', token, address: '?mode=x#/a' })
 })
+
+test.skipIf(noWindows)(
+  'a desktop window reaches its own back end with the same client',
+  { timeout: 60_000 },
+  async () => {
+    onTestFinished(await openTestScreen())
+    const desktop = createTestShell({ '/index.html': pageHtml })
+    onTestFinished(() => desktop.end())
+    const { shell } = desktop
+    const { root } = openTestBackend()
+    connectDesktopPages({
+      root,
+      channels: shell.ipc,
+      pages: () => shell.windows().map(({ page }) => page),
+      isRemote: () => false,
+    })
+    await shell.start()
+    const { page } = shell.createWindow({
+      bridgeScript: `bridge.expose('__ipc', { invoke: bridge.invoke, send: bridge.send, on: bridge.on })`,
+    })
+    await page.loadFile('index.html')
+    await vi.waitFor(async () => expect(await evaluate(page, 'typeof foundation')).toBe('object'))
+
+    const outcome = await evaluate(
+      page,
+      `(async () => {
+      const client = foundation.selectBackendTransport()
+      const heard = []
+      client.events.onSettingsChanged((settings) => heard.push(settings))
+      const refusal = await client.app.setSetting('themeMode', 'blue').catch(({ name, code }) => [name, code])
+      await client.app.setSetting('themeMode', 'dark')
+      const settings = await client.app.getSettings()
+      while (heard.length === 0) await new Promise((resolve) => setTimeout(resolve, 10))
+      return { isServed: 'connection' in client, refusal, settings, heard }
+    })()`,
+    )
+    const settings = [{ key: 'themeMode', value: 'dark' }]
+    expect(outcome).toEqual({
+      isServed: false,
+      refusal: ['CodedError', 'invalid_setting'],
+      settings,
+      heard: [settings],
+    })
+  },
+)
