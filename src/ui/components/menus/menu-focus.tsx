@@ -1,0 +1,27 @@
+import { useCallback, useRef, type ReactNode } from 'react'
+import { useFocusReturn } from '../primitives/layers/focus-return.tsx'
+import { FocusHandOffContext } from '../primitives/layers/layer-contexts.ts'
+
+/** Gives the focus back when a menu closes, unless the chosen item has taken it elsewhere. */
+export function useMenuFocus() {
+  const focusReturn = useFocusReturn()
+  const isHandedOff = useRef(false)
+  const handOff = useCallback(() => {
+    isHandedOff.current = true
+  }, [])
+  return {
+    attach: focusReturn.attach,
+    restore(event: Event) {
+      if (isHandedOff.current) event.preventDefault()
+      isHandedOff.current = false
+      focusReturn.restore(event)
+    },
+    /** Stands around what the content holds. */
+    provide: (children: ReactNode) => (
+      <FocusHandOffContext value={handOff}>
+        {focusReturn.memory}
+        {children}
+      </FocusHandOffContext>
+    ),
+  }
+}

@@ -1,0 +1,153 @@
+import { useState } from 'react'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '#ui/shell/theme/base.css'
+import { Button } from '../primitives/button/button.tsx'
+import { Dialog, DialogContent, DialogTitle } from '../primitives/dialog/dialog.tsx'
+import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from './context-menu.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  DropdownMenuTrigger,
+} from './dropdown-menu.tsx'
+
+beforeAll(() => page.viewport(900, 600))
+
+const item = (name: string) => page.getByRole('menuitem', { name, exact: true })
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const focused = () => document.activeElement
+
+function Actions({ onRename }: { onRename?: () => void }) {
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button>Actions</Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent>
+        <DropdownMenuItem handsOffFocus onSelect={onRename}>
+          Rename
+        </DropdownMenuItem>
+        <DropdownMenuSub>
+          <DropdownMenuSubTrigger>Move to</DropdownMenuSubTrigger>
+          <DropdownMenuSubContent>
+            <DropdownMenuItem>Archive</DropdownMenuItem>
+          </DropdownMenuSubContent>
+        </DropdownMenuSub>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+test('Escape closes the sub-menu alone, which stays closed until somebody touches its trigger', async () => {
+  await render(<Actions />)
+  await userEvent.click(button('Actions'))
+  await userEvent.hover(item('Move to'))
+  await expect.element(item('Archive')).toBeVisible()
+
+  await userEvent.keyboard('{Escape}')
+  await expect.element(item('Archive')).not.toBeInTheDocument()
+  expect(focused()).toBe(item('Move to').element())
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  expect(item('Archive').query()).toBeNull()
+
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.element(item('Archive')).toBeVisible()
+  await userEvent.keyboard('{Escape}{Escape}')
+  await expect.element(item('Rename')).not.toBeInTheDocument()
+})
+
+test('a key opens the menu on its first item, and the focus goes back where it was', async () => {
+  await render(<Actions />)
+  button('Actions').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(focused).toBe(item('Rename').element())
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(focused).toBe(button('Actions').element())
+})
+
+test('a press outside closes the menu and presses nothing else', async () => {
+  const onDelete = vi.fn<() => void>()
+  await render(
+    <div style={{ display: 'flex', gap: 300, padding: 20 }}>
+      <Actions />
+      <ContextMenu>
+        <ContextMenuTrigger>Row</ContextMenuTrigger>
+        <ContextMenuContent>
+          <ContextMenuItem>Copy</ContextMenuItem>
+        </ContextMenuContent>
+      </ContextMenu>
+      <Button onClick={onDelete}>Delete</Button>
+    </div>,
+  )
+  const pressDelete = () => {
+    const { left, top } = button('Delete').element().getBoundingClientRect()
+    return userEvent.click(document.documentElement, { position: { x: left + 8, y: top + 8 }, force: true })
+  }
+  await userEvent.click(button('Actions'))
+  await expect.element(item('Rename')).toBeVisible()
+  await pressDelete()
+  await expect.element(item('Rename')).not.toBeInTheDocument()
+
+  await userEvent.click(page.getByText('Row'), { button: 'right' })
+  await expect.element(item('Copy')).toBeVisible()
+  await pressDelete()
+  await expect.element(item('Copy')).not.toBeInTheDocument()
+  expect(onDelete).not.toHaveBeenCalled()
+
+  await pressDelete()
+  expect(onDelete).toHaveBeenCalledOnce()
+})
+
+test('an item that opens a dialog hands the focus over to it', async () => {
+  function Renaming() {
+    const [isOpen, setOpen] = useState(false)
+    return (
+      <>
+        <Actions onRename={() => setOpen(true)} />
+        <Dialog open={isOpen} onOpenChange={setOpen}>
+          <DialogContent aria-describedby={undefined}>
+            <DialogTitle>Rename</DialogTitle>
+            <input aria-label="Name" />
+          </DialogContent>
+        </Dialog>
+      </>
+    )
+  }
+  await render(<Renaming />)
+  await userEvent.click(button('Actions'))
+  await userEvent.click(item('Rename'))
+  await expect.element(item('Move to')).not.toBeInTheDocument()
+  await expect.poll(() => page.getByRole('dialog').element().contains(focused())).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(focused).toBe(button('Actions').element())
+})
+
+test('a context menu follows its owner, and opens where the press was', async () => {
+  const onOpenChange = vi.fn<(open: boolean) => void>()
+  const Row = ({ open }: { open?: boolean }) => (
+    <ContextMenu open={open} onOpenChange={onOpenChange}>
+      <ContextMenuTrigger asChild>
+        <div style={{ width: 400, height: 200 }}>Row</div>
+      </ContextMenuTrigger>
+      <ContextMenuContent>
+        <ContextMenuItem>Copy</ContextMenuItem>
+      </ContextMenuContent>
+    </ContextMenu>
+  )
+  const { rerender } = await render(<Row open={false} />)
+  await userEvent.click(page.getByText('Row'), { button: 'right' })
+  await expect.poll(() => onOpenChange.mock.calls).toEqual([[true]])
+  expect(item('Copy').query()).toBeNull()
+
+  await rerender(<Row />)
+  await userEvent.click(page.getByText('Row'), { button: 'right', position: { x: 150, y: 60 } })
+  await expect.element(item('Copy')).toBeVisible()
+  const row = page.getByText('Row').element().getBoundingClientRect()
+  const menu = page.getByRole('menu').element().getBoundingClientRect()
+  expect([Math.round(menu.left - row.left), Math.round(menu.top - row.top)]).toEqual([152, 60])
+})
