@@ -2,6 +2,7 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AgentMode } from '#common/session/record.ts'
 import type { AdapterCapabilities } from '#backend/storage/tables/adapter-capabilities.ts'
 import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
+import { storeOptions } from '../options/reported-options.ts'
 import type { ChatSession } from '../state.ts'
 
 /** What a session's agent offers at this moment, and what it would do by itself. */
@@ -58,7 +59,7 @@ export function seedSpawnCapabilities(session: ChatSession, cached: AdapterCapab
   const { configOptionsByModel, defaultModelId, availableModes, currentModeId } = cached
   const options = configOptionsByModel[defaultModelId ?? ''] ?? Object.values(configOptionsByModel)[0] ?? []
   if (session.configOptions.length === 0) {
-    session.configOptions = labelOptions(session.initializedAdapter, options.filter(isVisible))
+    storeOptions(session, options.filter(isVisible))
   }
   if (session.availableModes.length === 0) session.availableModes = availableModes
   session.currentModeId ??= currentModeId ?? undefined

@@ -32,6 +32,8 @@ export async function applyOverrides(
   overrides: LaunchOverrides,
   { phase = 'launch', launchPicks = overrides }: ApplyOverridesOptions = {},
 ): Promise<void> {
+  // Whoever asks what an agent offers wants to know it as it is.
+  if (session.ephemeralProbe) return
   const asked = sanitizeModelOverride(
     session,
     foldModeConfigOverride(session.initializedAdapter, overrides),

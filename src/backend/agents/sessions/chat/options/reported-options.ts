@@ -67,7 +67,8 @@ function legacyModelOption({ availableModels, currentModelId }: LegacyModelState
   return { type: 'select', id: 'model', name: 'Model', category: 'model', currentValue: currentModelId, options }
 }
 
-function storeOptions(session: ChatSession, options: SessionConfigOption[]): void {
+/** Keeps what follows from the options in step with them. */
+export function storeOptions(session: ChatSession, options: SessionConfigOption[]): void {
   session.configOptions = labelOptions(session.initializedAdapter, options)
   const model = findModelOption(session.configOptions)
   session.modelConfigId = model?.id

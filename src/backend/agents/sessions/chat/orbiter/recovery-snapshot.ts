@@ -4,6 +4,7 @@ import type { BackgroundWorkSnapshot } from '#backend/agents/sessions/tracking/b
 import type { InFlightPrompt, QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
 import { newTurn } from '../turn/turns.ts'
+import { syncShellClaims } from '../work/deferred-work.ts'
 
 /**
  * What a back end needs to go on with a session whose agent never stopped. Questions, the queue and the transcript are
@@ -122,5 +123,17 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
   for (const [toolCallId, title] of snapshot.toolCallsInFlight) session.toolCallsInFlight.set(toolCallId, title)
   for (const [toolCallId, work] of snapshot.backgroundWork) session.backgroundWork.set(toolCallId, work)
   for (const [taskId, toolCallId] of snapshot.heldSubagentTasks) session.heldSubagentTasks.set(taskId, toolCallId)
-  session.tracker.restore(snapshot.work)
+  restoreBackgroundTasks(session, snapshot.work)
+}
+
+/** Shells that only the session knows of are its own to let go; the host's list would keep them until it has a new one. */
+function restoreBackgroundTasks(session: ChatSession, work: BackgroundWorkSnapshot): void {
+  const { backgroundWork, tracker } = session
+  const unlisted = [...backgroundWork.values()].filter(({ hostObserved }) => !hostObserved)
+  const ownIds = new Set(unlisted.map(({ backgroundTaskId }) => backgroundTaskId))
+  tracker.restore({ ...work, backgroundTasks: work.backgroundTasks.filter(({ taskId }) => !ownIds.has(taskId)) })
+  syncShellClaims(
+    session,
+    Object.fromEntries(work.backgroundTasks.map(({ taskId, description }) => [taskId, description])),
+  )
 }

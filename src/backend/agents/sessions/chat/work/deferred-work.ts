@@ -104,13 +104,11 @@ export function settleToolCall(
  * Runs a step that may end work, and then what follows from that: a turn that was held lands, or the agent goes on with
  * what its workers have brought; news that were held back for them are told.
  */
-export function withWorkSettled<T>(session: ChatSession, step: () => T): T {
-  return session.transport.runSettlement(() => {
-    const hadHeldWork = hasHeldWork(session)
-    const result = step()
+export function withWorkSettled(session: ChatSession, step: () => void, hadHeldWork = hasHeldWork(session)): void {
+  session.transport.runSettlement(() => {
+    step()
     if (hadHeldWork && !hasHeldWork(session)) settleAfterHeldWork(session)
     releaseUnreadHold(session)
-    return result
   })
 }
 

@@ -7,7 +7,7 @@ import {
 import { setState } from '../state-changes.ts'
 import { isResting, publishState, runEffect } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
-import { withWorkSettled } from './deferred-work.ts'
+import { hasHeldWork, withWorkSettled } from './deferred-work.ts'
 
 /** Agent programs that this session's agent started, as their hooks tell of them. */
 
@@ -16,16 +16,19 @@ export function noteSubagentHook(
   child: { adapterId: string; adapterName: string },
   event: NativeHookRunEvent,
 ): NativeHookRunChange {
-  return withWorkSettled(session, () => {
-    const answer = session.tracker.applyChildHook(child, event, Date.now())
-    const { change, run } = answer
-    if (change === 'unchanged') return answer
+  const hadHeldWork = hasHeldWork(session)
+  const answer = session.tracker.applyChildHook(child, event, Date.now())
+  // Most events say nothing new, and need not be stored.
+  if (answer.change === 'unchanged') return answer
+  const { change, run } = answer
+  const settle = () => {
+    const wakes = run.busy && isResting(session.state) && session.lastStopReason !== 'cancelled'
     if (change === 'ended') reportEnd(session, run)
-    else if (run.busy && isResting(session.state) && session.lastStopReason !== 'cancelled')
-      setState(session, 'running')
+    else if (wakes) setState(session, 'running')
     publishState(session)
-    return answer
-  })
+  }
+  withWorkSettled(session, settle, hadHeldWork)
+  return answer
 }
 
 /** The program belongs to an earlier run of this agent. */

@@ -214,6 +214,25 @@ test('work that went silent is let go, but not while a prompt is ahead', async (
   ])
 })
 
+test('work in the background outlives the back end, and is still let go when it went silent', async () => {
+  const { start } = openBackEnd({ road: 'Orbiter', adapter })
+  const first = await start()
+  const shell = { claudeCode: { toolResponse: { backgroundTaskId: 'shell' } } }
+  const update = { sessionUpdate: 'tool_call', title: 'Serve', toolCallId: 't', _meta: shell }
+  first.sendPrompt(promptOf({ do: 'update', update }, beats(started), { do: 'say', text: 'Wait.' }))
+  await waitUntil(() => first.lastStopReason === 'end_turn', { what: 'the end of the turn' })
+  const { state, backgroundTasks } = first.toRecord()
+  expect([state, backgroundTasks]).toEqual(['running', [{ taskId: 'shell', description: 'Serve' }]])
+  await first.detachOrbiter()
+  const second = await start({ orbiterReattach: true })
+  expect(second.toRecord()).toMatchObject({ state, backgroundTasks })
+  await second.reconcileDeferredWork(nothingKnown, Date.now() + 60_000)
+  expect(second.toRecord()).toMatchObject({ state, backgroundTasks })
+  await second.reconcileDeferredWork(nothingKnown, Date.now() + 1e9)
+  expect(second.state).toBe('unread')
+  expect(second.toRecord()).not.toHaveProperty('backgroundTasks')
+})
+
 test('a host that started anew has lost its sub-agents', async () => {
   const { start, log } = openBackEnd({ adapter })
   const onHostProcessStarted = vi.fn<(id: string) => void>()
