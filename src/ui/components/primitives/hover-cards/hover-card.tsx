@@ -17,7 +17,7 @@ import {
   type Ref,
 } from 'react'
 import { useFocusReturn } from '../layers/focus-return.tsx'
-import { isFocusMovedByKey } from '../layers/keyboard-use.ts'
+import { isFocusMovedByKey } from '../layers/key-focus.ts'
 import { FieldControlContext, layerCollisionPadding, useLayerContainer } from '../layers/layer-contexts.ts'
 import { TooltipProviderContext } from '../tooltip/tooltip-provider.tsx'
 import { HoverCardContext } from './hover-card-context.ts'

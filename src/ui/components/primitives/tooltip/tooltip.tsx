@@ -18,7 +18,7 @@ import {
 import { mergeClassNames } from '../class-names.ts'
 import { pageHoverCards } from '../hover-cards/hover-card-coordinator.ts'
 import { BridgedRoot, ContextCapture, isSameBridge, type ContextBridge } from '../layers/context-bridge.tsx'
-import { isFocusMovedByKey } from '../layers/keyboard-use.ts'
+import { isFocusMovedByKey } from '../layers/key-focus.ts'
 import { layerCollisionPadding, useLayerContainer } from '../layers/layer-contexts.ts'
 import { TriggerRelay, useTriggerRecord, type TriggerRecord } from '../layers/trigger-relay.tsx'
 import { TooltipProviderContext, useExclusiveTip, useTooltipScope } from './tooltip-provider.tsx'
