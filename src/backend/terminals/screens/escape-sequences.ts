@@ -64,17 +64,17 @@ function matchAt(pattern: RegExp, text: string, index: number): RegExpExecArray 
   return pattern.exec(text)
 }
 
-/** All whole sequences of a text. */
-export function* sequencesOf(text: string): Generator<EscapeSequence> {
-  for (let index = text.indexOf('\x1b'); index !== -1;) {
-    const sequence = sequenceAt(text, index)
-    if (!sequence) return
-    yield sequence
-    index = text.indexOf('\x1b', sequence.end)
-  }
+/** The beginning of a sequence with which a text ends; empty for most texts. */
+export function openSequenceOf(text: string): string {
+  // Strings hold no escape character before their end, so the last one tells.
+  const last = text.lastIndexOf('\x1b')
+  return last === -1 || sequenceAt(text, last) ? '' : text.slice(last)
 }
 
-/** Finds the sequences of output that arrives in pieces. */
+/**
+ * Finds the sequences of output that arrives in pieces. Most of them change colours, and of those only the outcome
+ * counts: they come as one `[m` after the others.
+ */
 export class SequenceReader {
   #open = ''
 
@@ -85,9 +85,26 @@ export class SequenceReader {
 
   read(data: string): EscapeSequence[] {
     const text = this.#open + data
-    const sequences = [...sequencesOf(text)]
-    const rest = text.indexOf('\x1b', sequences.at(-1)?.end ?? 0)
-    this.#open = rest === -1 ? '' : text.slice(rest)
+    const sequences: EscapeSequence[] = []
+    let graphics: string | undefined
+    let index = text.indexOf('\x1b')
+    while (index !== -1) {
+      const sequence = sequenceAt(text, index)
+      if (!sequence) break
+      const { name, body, end } = sequence
+      if (name !== '[m') {
+        sequences.push(sequence)
+        // A reset also takes back colours.
+        if (name === 'c' || name === '[!p') graphics = '0'
+      } else if (graphics === undefined || body === '' || body === '0') {
+        graphics = body
+      } else {
+        graphics += `;${body}`
+      }
+      index = text.indexOf('\x1b', end)
+    }
+    this.#open = index === -1 ? '' : text.slice(index)
+    if (graphics !== undefined) sequences.push({ name: '[m', body: graphics, text: `\x1b[${graphics}m`, end: 0 })
     return sequences
   }
 

@@ -94,7 +94,9 @@ export class EvictedStateTracker {
   screenRestore(): string {
     const modes = [...this.#modes].filter(([mode]) => !drawingModes.has(mode))
     const others = [...this.#settings].filter(([name]) => !name.startsWith('characters'))
-    return [...modes.map(modeText), ...others.map(([, text]) => text), ...this.#keyboard].join('')
+    // Emptied first: whoever drew the screen may have set it already.
+    const keyboard = this.#keyboard.length > 0 ? [`\x1b[<${maxKeyboardLevels}u`, ...this.#keyboard] : []
+    return [...modes.map(modeText), ...others.map(([, text]) => text), ...keyboard].join('')
   }
 
   drawingModes(): string {

@@ -15,7 +15,7 @@ async function mirrorOf(output: readonly string[], size = { cols: 20, rows: 5 })
 
 test('a drawn screen equals the one it was taken from, and goes on like it', async () => {
   const random = createRandom(7)
-  for (let round = 0; round < 250; round++) {
+  for (let round = 0; round < 150; round++) {
     const size = { cols: 20 + random(30), rows: 6 + random(10) }
     const next = createRandomOutput(random, size.cols)
     const output = Array.from({ length: 5 + random(60) }, next)

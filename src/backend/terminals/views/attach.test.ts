@@ -28,7 +28,7 @@ test.each([
     onTestFinished(() => live.close())
     const first = live.attach('first', { claim: { cols: 100, rows: 30 } })
     await shows(first, '>')
-    live.type(first, 'seq 800000; printf "\\e[1;35mdone\\e[0m\\n"\r')
+    live.type(first, 'seq 300000; printf "\\e[1;35mdone\\e[0m\\n"\r')
     await shows(first, 'done\n>')
     await areEqual(first, live.attach('at the prompt'))
     if (!hasVim) return

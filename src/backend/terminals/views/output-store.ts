@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { TerminalLinesRequest, TerminalLinesResult } from '#common/terminal/lines.ts'
 import type { ReplayCursor, TerminalOutputFrame, TerminalReplay } from '#common/terminal/views.ts'
 import type { EmulatorSize } from '../screens/emulator.ts'
-import { SequenceReader } from '../screens/escape-sequences.ts'
+import { openSequenceOf } from '../screens/escape-sequences.ts'
 import { EvictedStateTracker } from '../screens/evicted-state.ts'
 import { mirrorLinesResult, selectLines } from '../screens/line-results.ts'
 import type { MirrorLines, ScreenMirror, ScreenMirrorFactory, ScreenSnapshot } from '../screens/screen-mirror.ts'
@@ -64,7 +64,7 @@ export class TerminalOutputStore {
   #throughSeq = 0
   #epoch = randomUUID()
   #epochStartSeq = 0
-  #reader = new SequenceReader()
+  #openSequence = ''
   #isHeldBack = false
   #groupUnits = 0
 
@@ -136,7 +136,7 @@ export class TerminalOutputStore {
     this.#epoch = randomUUID()
     this.#epochStartSeq = this.#throughSeq
     this.#headSourceSeq = undefined
-    this.#reader = new SequenceReader()
+    this.#openSequence = ''
     this.#isHeldBack = false
     this.#evicted = new EvictedStateTracker()
     this.#evicted.scan(startState)
@@ -297,11 +297,12 @@ export class TerminalOutputStore {
 
   /** Whether the output so far ends between sequences, and outside a screen that is drawn in one go. */
   #endsWhole(data: string): boolean {
-    for (const { name, body } of this.#reader.read(data)) {
-      if (body === '2026' && (name === '[?h' || name === '[?l')) this.#isHeldBack = name === '[?h'
-    }
+    const text = this.#openSequence + data
+    this.#openSequence = openSequenceOf(text)
+    const [held, shown] = [text.lastIndexOf('\x1b[?2026h'), text.lastIndexOf('\x1b[?2026l')]
+    if (held !== shown) this.#isHeldBack = held > shown
     this.#groupUnits += data.length
-    const isWhole = (this.#reader.open === '' && !this.#isHeldBack) || this.#groupUnits > maxGroupUnits
+    const isWhole = (this.#openSequence === '' && !this.#isHeldBack) || this.#groupUnits > maxGroupUnits
     if (isWhole) this.#groupUnits = 0
     return isWhole
   }
