@@ -51,3 +51,18 @@ test('an agent that lost its link, or works on without a back end, is never star
   expect(transcript(second, sessionId)).toContain('agent: here')
   expect(agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(1)
 })
+
+test('prompts that wake a session together are all sent, in their order', async () => {
+  const first = openTestManager()
+  const { sessionId } = await first.manager.startSession({ adapterId: scripted, worktreePath: first.folder })
+  const second = await first.restart()
+  await Promise.all(['say one', 'say two', 'say three'].map((text) => second.manager.sendPrompt(sessionId, text)))
+  const said = () => transcript(second, sessionId).filter((line) => line.startsWith('user:'))
+  await waitUntil(() => said().join().includes('three'), { what: 'the last prompt' })
+  expect(
+    said()
+      .join('\n')
+      .match(/one|two|three/g),
+  ).toEqual(['one', 'two', 'three'])
+  expect(first.agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(2)
+})

@@ -37,10 +37,15 @@ export async function sendPrompt(
   promptId?: string,
   options: SendOptions = {},
 ): Promise<void> {
+  const { live, operations } = context
   validateAttachments(attachments)
-  const session = context.live.acp.get(id)
+  // Somebody else has asked for the agent already; a second request would be taken for the same, without its prompt.
+  while (operations.has(id, 'reconnect') || operations.has(id, 'reconnect-request')) {
+    await operations.whenSettled(id, ['reconnect', 'reconnect-request'])
+  }
+  const session = live.acp.get(id)
   // One that is still being started takes prompts as well.
-  if (session && (context.operations.has(id, 'spawn') || session.hasAgentProcess())) {
+  if (session && (operations.has(id, 'spawn') || session.hasAgentProcess())) {
     handToChat(context, session, prompt, { ...options, attachments, promptId })
   } else {
     const firstPrompt = { prompt, attachments, promptId, options }

@@ -1,6 +1,8 @@
 /** Where sessions work: repositories, their worktrees and folders. */
 export interface SessionPlaces {
   repositoryRootPath(repoId: string): string | undefined
+  /** The folder of a worktree; without an id, that of the repository. */
+  worktreePathOf(repoId: string, worktreeId: string): string | undefined
   /** The id by which everyone knows the place. */
   normalizeWorktreeId(repoId: string, worktreeId: string, worktreePath: string): string
   isTrusted(repoId: string, worktreeId: string): boolean

@@ -1,6 +1,7 @@
 import { requireAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { assertMayStart } from '../ownership.ts'
@@ -59,10 +60,9 @@ async function resumeChat(
   { startFresh = false, firstPrompt }: ReconnectOptions,
 ): Promise<ReconnectResult> {
   const { id, forkPending, overrides, resumeSource } = row
-  if (!startFresh && (await isStillHosted(context, id))) {
-    await reattachChatToOrbiter(context, id)
-    const session = context.live.acp.get(id)
-    const fate = session && firstPrompt && (await handFirstPrompt(context, session, firstPrompt))
+  const running = startFresh ? undefined : await findRunning(context, id)
+  if (running) {
+    const fate = firstPrompt && (await handFirstPrompt(context, running, firstPrompt))
     return { sessionId: id, ...(fate && { firstPromptDelivered: fate === 'delivered' }) }
   }
   await letGoOfChat(context, id)
@@ -82,11 +82,16 @@ async function resumeChat(
   return { sessionId: id, ...(promptFate && { firstPromptDelivered: (await promptFate) === 'delivered' }) }
 }
 
-/** The session's agent lives on in its Orbiter, so no second one may be started for the conversation. */
-async function isStillHosted({ orbiters }: ManagerContext, id: string): Promise<boolean> {
+/** The session with the agent that it has, here or in an Orbiter: no second one may be started for its conversation. */
+async function findRunning(context: ManagerContext, id: string): Promise<AcpAgentSession | undefined> {
+  const { live, orbiters } = context
+  const current = live.acp.get(id)
+  if (current?.ready && current.hasAgentProcess()) return current.state === 'errored' ? undefined : current
   const agent = orbiters?.getExisting(id)?.agent
-  if (!orbiters || !agent || (await orbiters.retireIfDead(id)) !== 'running') return false
-  return (await orbiters.identityLiveness(agent)) !== 'dead'
+  if (!orbiters || !agent || (await orbiters.retireIfDead(id)) !== 'running') return undefined
+  if ((await orbiters.identityLiveness(agent)) === 'dead') return undefined
+  await reattachChatToOrbiter(context, id)
+  return live.acp.get(id)
 }
 
 /** Ends what is left of the session's last object. Its queue stays stored for the next one. */

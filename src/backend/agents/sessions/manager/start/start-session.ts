@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isAbsolute } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { isSessionId } from '#common/records/session-id.ts'
 import { CodedError } from '#common/server/coded-error.ts'
@@ -47,8 +48,9 @@ function assertFree({ db, live, memory, operations }: ManagerContext, id: string
   if (isTaken) throw new CodedError('session_id_taken', `There is a session ${id} already`, { kind: 'conflict' })
 }
 
-async function start(context: ManagerContext, id: string, request: StartSessionRequest): Promise<StartSessionResult> {
+async function start(context: ManagerContext, id: string, asked: StartSessionRequest): Promise<StartSessionResult> {
   const { db, launching, memory, roster } = context
+  const request = withFolder(context, asked)
   const { accountId = null, overrides, initialPrompt = '', attachments = [] } = request
   validateAttachments(attachments)
   const adapter = await launching.prepareAgent(request.adapterId, { strategy: request.strategy, overrides, accountId })
@@ -73,6 +75,14 @@ async function start(context: ManagerContext, id: string, request: StartSessionR
     const isRetained = db.getSessionPendingPrompts(id).length > 0
     return { sessionId: id, ...((initialPrompt || attachments.length > 0) && isRetained && { promptRetained: true }) }
   }
+}
+
+/** Without a folder of its own, an agent would work in that of the back end. */
+function withFolder({ places }: ManagerContext, request: StartSessionRequest): StartSessionRequest {
+  const { repoId = '', worktreeId = '' } = request
+  const worktreePath = request.worktreePath || places.worktreePathOf(repoId, worktreeId)
+  if (worktreePath && isAbsolute(worktreePath)) return { ...request, worktreePath }
+  throw new CodedError('invalid_request', 'A session needs a folder to work in', { kind: 'invalid' })
 }
 
 /** The row comes first: all else that is stored of a session hangs on it. */

@@ -27,7 +27,10 @@ describe('a start', () => {
     expect(answers).toEqual([{ sessionId: request.sessionId }, { sessionId: request.sessionId }])
     expect(agent.received('session/new')).toHaveLength(1)
     await expect(manager.startSession(request)).rejects.toThrow('already')
-    await expect(manager.startSession({ ...request, sessionId: '../up' })).rejects.toThrow('UUID')
+    const refused = { ...request, sessionId: undefined }
+    await expect(manager.startSession({ ...refused, sessionId: '../up' })).rejects.toThrow('UUID')
+    await expect(manager.startSession({ ...refused, worktreePath: '' })).rejects.toThrow('folder')
+    await expect(manager.startSession({ ...refused, adapterId: 'none' })).rejects.toThrow('Unknown adapter: none')
   })
 
   test('without a sign-in leaves nothing behind', async () => {
