@@ -23,7 +23,7 @@ export const useCodeFontSize = (): number =>
     () => currentSize,
   )
 
-export const codeLineHeight = (size: number): number => Math.round(size * 1.55)
+const codeLineHeight = (size: number): number => Math.round(size * 1.55)
 
 /** Keeps the person's code font on the root of the page, with the width of one character for what is aligned to it. */
 export function useCodeFontVariables(): void {

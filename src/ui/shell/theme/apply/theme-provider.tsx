@@ -131,7 +131,7 @@ function useThemeSettings(): ThemeSettings | undefined {
     })
   }, [data])
   return useMemo(
-    () => (isBoundElsewhere() ? Object.fromEntries(settingKeys.map((key) => [key, localStorage.getItem(key)])) : data),
+    () => (isBoundElsewhere() ? Object.fromEntries(settingKeys.map((key) => [key, readStorage(key)])) : data),
     [data],
   )
 }
@@ -160,7 +160,7 @@ function readListing(listing: unknown): ListedTheme[] | undefined {
 }
 
 function findStoredTheme(id: string): ListedTheme | undefined {
-  const blob = blobFrom(localStorage.getItem(themeBlobsKey), id)
+  const blob = blobFrom(readStorage(themeBlobsKey), id)
   const polarity = blobPolarity(blob)
   return blob && polarity && { id, name: id, base: blob.baseClass ?? 'midnight', polarity, vars: blob.vars }
 }
@@ -171,6 +171,15 @@ function rememberTheme(theme: ListedTheme): void {
     const blobs = { ...(isRecord(stored) ? stored : {}), [theme.id]: toBootBlob(theme) }
     storage.setItem(themeBlobsKey, JSON.stringify(blobs))
   })
+}
+
+/** A page in a sandbox has no storage. */
+function readStorage(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
 }
 
 function writeStorage(write: (storage: Storage) => void): void {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { displayP3ToSrgbBytes, oklchToSrgbBytes, srgbBytesToOklch } from './color-space.ts'
+import { composeSyntaxTable } from '../syntax/syntax-table.ts'
 import { findTokenColor, parseColorLiteral, resolveTokenColor, toTokenMap } from './color-values.ts'
 import { layOver, measureContrast } from './contrast.ts'
 import { checkSyntaxContrast, checkTerminalContrast } from './contrast-checks.ts'
@@ -74,7 +75,7 @@ test('code colours are measured on all grounds that code has', () => {
 
 const surfaces = ['surface-canvas', 'surface-raised', 'surface-sunken', 'surface-overlay', 'field']
 
-test.each(Object.entries(builtInPalettes))('everything written in the theme %s can be read', (_, palette) => {
+test.each(Object.entries(builtInPalettes))('everything written in the theme %s can be read', (id, palette) => {
   const color = (token: string) => findTokenColor(toTokenMap(palette), `var(--${token})`)!
   const grounds = surfaces.map((surface) => color(surface).rgb)
   const hovered = grounds.map((ground) => layOver(color('fill-strong'), ground))
@@ -112,4 +113,9 @@ test.each(Object.entries(builtInPalettes))('everything written in the theme %s c
   ).toEqual([])
   for (const ink of tokensOf(/^group-ink-/))
     expect(findLow([ink], [color(ink.replace('-ink', '')).rgb], 4.5)).toEqual([])
+
+  const table = composeSyntaxTable({ polarity: id === 'light' ? 'light' : 'dark' })
+  const entries = Object.entries(table).map(([slot, { color: code }]) => ({ color: code, usedFor: slot }))
+  const plates = surfaces.map((name) => ({ name: `--${name}`, color: color(name) }))
+  expect(lowLabels((reporter) => checkSyntaxContrast(id, {}, entries, plates, undefined, reporter, 'code'))).toEqual([])
 })

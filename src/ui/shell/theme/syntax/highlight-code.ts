@@ -32,16 +32,22 @@ let starting: Promise<HighlighterCore> | undefined
 let started: HighlighterCore | undefined
 
 async function startHighlighter(): Promise<HighlighterCore> {
-  const [{ createHighlighterCore }, { createJavaScriptRegexEngine }] = await Promise.all([
-    import('shiki/core'),
-    import('shiki/engine/javascript'),
-  ])
-  started = await createHighlighterCore({
-    themes: [slotTheme],
-    langs: [],
-    engine: createJavaScriptRegexEngine({ forgiving: true }),
-  })
-  return started
+  try {
+    const [{ createHighlighterCore }, { createJavaScriptRegexEngine }] = await Promise.all([
+      import('shiki/core'),
+      import('shiki/engine/javascript'),
+    ])
+    started = await createHighlighterCore({
+      themes: [slotTheme],
+      langs: [],
+      engine: createJavaScriptRegexEngine({ forgiving: true }),
+    })
+    return started
+  } catch (err) {
+    // The next code that is shown tries again.
+    starting = undefined
+    throw err
+  }
 }
 
 /** Loads the grammar of a language, given by its name or a file ending (`typescript`, `ts`). False when there is none. */
