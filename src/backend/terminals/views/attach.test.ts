@@ -13,12 +13,12 @@ const shows = (view: LiveView, text: string) =>
 const areEqual = (one: LiveView, other: LiveView) =>
   vi.waitFor(async () => expect(await other.state()).toEqual(await one.state()), { timeout: 5000, interval: 100 })
 
-test.each([
+test.for([
   { name: 'whose screen is followed', agentSessionId: 'a' },
   { name: 'that is drawn from its output', agentSessionId: undefined },
 ])(
   'a second view of a terminal $name equals the first, after megabytes of output and in vim',
-  async ({ agentSessionId }) => {
+  async ({ agentSessionId }, { skip }) => {
     const live = await openLiveTerminal({
       command: 'bash',
       args: ['--norc', '--noprofile'],
@@ -31,7 +31,7 @@ test.each([
     live.type(first, 'seq 300000; printf "\\e[1;35mdone\\e[0m\\n"\r')
     await shows(first, 'done\n>')
     await areEqual(first, live.attach('at the prompt'))
-    if (!hasVim) return
+    skip(!hasVim, 'vim is not installed')
 
     using folder = mkdtempDisposableSync(join(tmpdir(), 'orvane-vim-'))
     const file = join(folder.path, 'code.c')
