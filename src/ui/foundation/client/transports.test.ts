@@ -2,6 +2,9 @@ import { fileURLToPath } from 'node:url'
 import { createServer, connect, type AddressInfo, type Socket } from 'node:net'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { TerminalAction } from '#common/terminal/actions.ts'
+import { isTerminalAttachRequest, type TerminalAttachResult } from '#common/terminal/views.ts'
+import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
 import type { RequestHandlers } from '#contract/requests/calls.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
 import { openTestBackend, startTestServer } from '#backend/server/test-backend.ts'
@@ -34,8 +37,11 @@ beforeAll(async () => {
 afterAll(() => browser.close())
 
 /** Handlers of these names replace the back end's own. */
-async function startServedPages(handlers: Record<string, (...args: never[]) => unknown> = {}) {
-  const server = await startTestServer({ 'index.html': pageHtml })
+async function startServedPages(
+  handlers: Record<string, (...args: never[]) => unknown> = {},
+  services?: Parameters<typeof startTestServer>[1],
+) {
+  const server = await startTestServer({ 'index.html': pageHtml }, services)
   for (const [name, handler] of Object.entries(handlers)) {
     const [group, method] = name.split('.') as [keyof RequestHandlers, string]
     Object.assign(server.root.handlers[group], { [method]: handler })
@@ -104,19 +110,18 @@ test('two windows never make more background calls at a time than one may, and t
   const answers = await Promise.all(
     windows.map((window) =>
       window.evaluate(async () => {
-        const calls = Array.from({ length: 12 }, () => client.agent.listDiscoveredSessions('/'))
-        const startedAt = performance.now()
+        let done = 0
+        const call = () => client.agent.listDiscoveredSessions('/').then(() => done++)
+        const calls = Array.from({ length: 12 }, call)
         const role = await client.app.getConnectionRole()
-        const roleMs = performance.now() - startedAt
-        return { count: (await Promise.all(calls)).length, role, roleMs }
+        const doneBeforeRole = done
+        await Promise.all(calls)
+        return { role, isFirst: doneBeforeRole < 6, done }
       }),
     ),
   )
-  expect(answers).toMatchObject([
-    { count: 12, role: 'owner' },
-    { count: 12, role: 'owner' },
-  ])
-  expect(Math.max(...answers.map(({ roleMs }) => roleMs))).toBeLessThan(150)
+  const answer = { role: 'owner', isFirst: true, done: 12 }
+  expect(answers).toEqual([answer, answer])
   expect(most).toBe(2)
 })
 
@@ -209,6 +214,61 @@ test('a message that is none of ours is dropped, and the next one arrives', asyn
   expect(heard).toEqual([])
   expect(warnings).toHaveLength(2)
   expect(warnings[0]).toContain('[http-transport] dropped malformed WS message: Error: frame without a string type')
+})
+
+test('a terminal answers what is typed in its view, and nothing passes for typed that may not have arrived', async () => {
+  const binding = { terminalId: 't', incarnation: 'i', viewId: 'v', lease: 'l', producerId: 'p' }
+  const typed: string[] = []
+  const terminalChannel: TerminalChannelService = {
+    isAttachRequest: isTerminalAttachRequest,
+    openViewAttach(terminalId, _request, _owner, ready) {
+      if (terminalId !== 't') throw new Error('There is no such terminal.')
+      ready()
+    },
+    attachView(_view, sink, attached) {
+      attached({ binding, replay: { data: 'screen' } } as unknown as TerminalAttachResult)
+      sink('terminal-output-v2', { terminalId: 't', data: 'more' })
+    },
+    async applyAction({ seq, action }) {
+      if (action.kind !== 'input') return { status: 'rejected', seq, code: 'invalid-bounds' }
+      typed.push(action.data)
+      return action.data === 'never answered' ? new Promise(() => {}) : { status: 'applied', seq }
+    },
+    releaseConnection() {},
+  }
+  const { line, openClient } = await startServedPages({}, { terminalChannel })
+  const window = await openClient()
+  const outcome = await window.evaluate(async () => {
+    await client.app.getConnectionRole()
+    const order: string[] = []
+    client.events.onTerminalOutputV2(({ data }) => order.push(data))
+    const missing = await client.attachTerminalView('x', { viewId: 'v' }).catch(({ message }) => message)
+    const attached = ({ replay }: { replay: { data: string } }) => void order.push(replay.data)
+    const { binding } = await client.attachTerminalView('t', { viewId: 'v' }, { attached })
+    const send = (seq: number, action: TerminalAction) =>
+      client.sendTerminalAction({ ...binding, seq, digest: '', action }).then(
+        ({ status, code }) => code ?? status,
+        ({ message }: Error) => message,
+      )
+    const input = (data: string) => ({ kind: 'input' as const, data })
+    const answers = await Promise.all([
+      send(1, input('a')),
+      send(2, input('b')),
+      send(3, { kind: 'resize', cols: 0, rows: 0 }),
+    ])
+    Object.assign(globalThis, { pending: send(4, input('never answered')) })
+    return { order, missing, answers }
+  })
+  expect(outcome).toEqual({
+    order: ['screen', 'more'],
+    missing: 'There is no such terminal.',
+    answers: ['applied', 'applied', 'invalid-bounds'],
+  })
+  await vi.waitFor(() => expect(typed).toEqual(['a', 'b', 'never answered']))
+  line.cut()
+  expect(await window.evaluate(() => (globalThis as never as { pending: Promise<string> }).pending)).toBe(
+    'Terminal connection interrupted. Delivery is unconfirmed.',
+  )
 })
 
 test('files come and go as bytes, and refusals keep the words and codes of the back end', async () => {

@@ -6,7 +6,7 @@ import { createPageQueryClient } from '../cache/query-client.ts'
 import { queryKeys } from '../cache/query-keys.ts'
 import type { BackendClient } from '../client/backend-client.ts'
 import { createEventHub } from '../client/event-hub.ts'
-import { startEventBridge } from './event-bridge.ts'
+import { applyEventBridgeRecovery, startEventBridge } from './event-bridge.ts'
 import { collectDroppedEventRecovery } from './lost-events.ts'
 import type { SessionStreams } from './session-streams.ts'
 
@@ -204,6 +204,22 @@ test('after a lost connection everything on screen is read again, and transcript
   ])
   expect(page.log).toEqual(['resume kept'])
   expect(queryClient.getQueryState(queryKeys.userThemes())?.isInvalidated).toBe(true)
+})
+
+test('the list of all issues that was brought up to date in another way is left alone', () => {
+  const queryClient = createPageQueryClient()
+  const keys = [queryKeys.allVisibleIssues(), queryKeys.allIssues()]
+  for (const key of keys) queryClient.setQueryData(key, [])
+  const client = {} as BackendClient
+  applyEventBridgeRecovery({
+    client,
+    queryClient,
+    applyLost: () => {},
+    lost: [],
+    resumeStreams: false,
+    allVisibleCovered: true,
+  })
+  expect(keys.map((key) => queryClient.getQueryState(key)?.isInvalidated)).toEqual([false, true])
 })
 
 test('of two lost events that name one family the stronger operation is done', () => {

@@ -1,0 +1,34 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { createPageQueryClient } from '../cache/query-client.ts'
+import { BackendClientProvider, type BackendClient, type ConnectionState } from '../client/backend-client.ts'
+import { ListenerSet } from '../client/event-hub.ts'
+import { ConnectionGate } from './connection-gate.tsx'
+
+test.each<{ name: string; states: ConnectionState[]; page: boolean; notice: RegExp }>([
+  { name: 'a page that is live', states: ['connected'], page: true, notice: /^none$/ },
+  { name: 'a page that was live', states: ['connected', 'reconnecting'], page: true, notice: /may be out of date/ },
+  { name: 'a page whose session ended', states: ['connected', 'revoked'], page: true, notice: /not signed in/ },
+  { name: 'a stranger', states: ['revoked'], page: false, notice: /not signed in/ },
+])('$name', async ({ states, page, notice }) => {
+  const changes = new ListenerSet<ConnectionState>()
+  let state: ConnectionState = 'connecting'
+  const connection = { state: () => state, onState: changes.add, onServerBuild: () => () => {} }
+  const screen = await render(
+    <QueryClientProvider client={createPageQueryClient()}>
+      <BackendClientProvider value={{ connection } as unknown as BackendClient}>
+        <ConnectionGate>
+          <textarea defaultValue="half a prompt" />
+        </ConnectionGate>
+      </BackendClientProvider>
+    </QueryClientProvider>,
+  )
+  for (state of states) {
+    changes.call(state)
+    await new Promise((resolve) => setTimeout(resolve, 10))
+  }
+  expect(screen.container.querySelector('textarea') !== null).toBe(page)
+  const said = screen.container.querySelector('[role=status], [role=alert]')?.textContent ?? 'none'
+  expect(said).toMatch(notice)
+})
