@@ -14,13 +14,12 @@ export async function readRestoredSession(context: ManagerContext, id: string): 
   return { ...restoredNames(context, id), updates, ...(logId && { logId }), queuedPrompts: prompts }
 }
 
-function restoredNames({ db, launching }: ManagerContext, id: string): RestoredSession {
+function restoredNames({ db }: ManagerContext, id: string): RestoredSession {
   const row = db.getSessionMetadata(id)
   if (!row) return {}
-  const adapterName = launching.getAdapterMap().get(row.adapterId)?.name
   const { label, customLabel, createdAt, lastActiveAt, lastSentAt, lastReceivedAt, conversationScope } = row
   return {
-    ...(label && { label, hasResolvedTitle: label !== adapterName }),
+    ...(label && { label }),
     customLabel,
     createdAt,
     lastActiveAt,

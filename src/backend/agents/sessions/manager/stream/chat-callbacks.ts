@@ -1,5 +1,7 @@
 import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { ChatSessionCallbacks } from '#backend/agents/sessions/chat/session-callbacks.ts'
+import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
 import { decideAfterLimitCutoff } from '../limits/limit-decisions.ts'
 import { noteTurnFailed } from '../limits/turn-retries.ts'
 import type { ManagerContext } from '../manager-context.ts'
@@ -14,7 +16,7 @@ export function createChatCallbacks(context: ManagerContext): ChatSessionCallbac
   const { db, launching, observeChats } = context
   return {
     ...observeChats,
-    onStateChange: (session) => handleChatState(context, session as never),
+    onStateChange: (session) => handleChatState(context, ownSession(session)),
     onUpdate: (id, update, stamp) => handleChatUpdate(context, id, update, stamp),
     onFreshConversation: (id, isUnwritten) => handleFreshConversation(context, id, isUnwritten),
     onAuthFailure(adapterId, accountId, _message, generation) {
@@ -29,9 +31,12 @@ export function createChatCallbacks(context: ManagerContext): ChatSessionCallbac
     },
     onLimitTurnSettled(session, cutoff, options) {
       db.setSessionLimitCutoff(session.id, cutoff)
-      decideAfterLimitCutoff(context, session as never, cutoff, options)
+      decideAfterLimitCutoff(context, ownSession(session), cutoff, options)
     },
-    onTurnFailed: (session, failure) => noteTurnFailed(context, session as never, failure),
-    onLinkLost: (session) => reattachAfterLostLink(context, session as never),
+    onTurnFailed: (session, failure) => noteTurnFailed(context, ownSession(session), failure),
+    onLinkLost: (session) => reattachAfterLostLink(context, ownSession(session)),
   }
 }
+
+/** Sessions know themselves as less than they are; the manager makes them all. */
+const ownSession = (session: ChatSession) => session as AcpAgentSession

@@ -1,6 +1,8 @@
+import { sessionTitleFromPrompt } from '#common/prompts/session-title.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { UpdateStamp } from '#backend/agents/sessions/update-log/session-update-log.ts'
 import type { ManagerContext } from '../manager-context.ts'
+import { publishSession } from './handle-state.ts'
 import { storeUpdate } from './store-update.ts'
 
 /** A live chat session has a new entry in its stream: stores it, shows it, and tells whoever follows along. */
@@ -16,6 +18,7 @@ export function handleChatUpdate(
     insights,
     live,
     logger,
+    memory,
     operations,
     search,
     observeArtifact,
@@ -39,7 +42,9 @@ export function handleChatUpdate(
   // What an Orbiter holds must be found again by the next back end; an agent of our own ends with us anyway.
   const storesFirst = session?.isOrbiterManaged === true
   if (storesFirst) store()
-  if (update.type === 'user_prompt') attempt('session could not be marked as begun', () => noteBegun(context, id))
+  if (update.type === 'user_prompt' && !memory.begun.has(id)) {
+    attempt('session could not be marked as begun', () => noteBegun(context, id, update.text))
+  }
   if (update.type === 'turn_complete') attempt('insights turn hook failed', () => insights.turnCompleted(id))
   events.emit('session-update', { sessionId: id, epoch, seq, update, at })
   const artifact = session && observeArtifact?.(session, update)
@@ -61,8 +66,13 @@ export function handleChatUpdate(
   }
 }
 
-function noteBegun({ db, memory }: ManagerContext, id: string): void {
-  if (memory.begun.has(id)) return
+/** Until the agent has a title for the conversation, or the user a name, it is called after its first prompt. */
+function noteBegun(context: ManagerContext, id: string, prompt: string): void {
+  const { db, live, memory } = context
   db.markSessionHasMessages(id)
   memory.begun.add(id)
+  const session = live.acp.get(id)
+  if (!session || session.hasResolvedTitle || session.label !== session.adapterName) return
+  session.label = sessionTitleFromPrompt(prompt) || session.label
+  publishSession(context, id)
 }

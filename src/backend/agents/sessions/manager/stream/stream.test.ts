@@ -109,6 +109,7 @@ test('a live session writes over its row only what is its own to change', async 
     lastState: 'unread',
     unseen: true,
     hasMessages: true,
+    label: 'Say one',
     resumeHandle: session.acpSessionId,
   })
 
