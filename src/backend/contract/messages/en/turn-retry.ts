@@ -44,8 +44,10 @@ export const turnRetry = {
     one: 'The model’s server had errors. {count} attempt failed, the last one at {time}.',
     other: 'The model’s server had errors. {count} attempts failed, the last one at {time}.',
   },
-  'chat.turnRetryOutage.firstWait.general': 'The model is unavailable since {time}. The turn will be tried again.',
-  'chat.turnRetryOutage.firstWait.server': 'The model’s server has errors since {time}. The turn will be tried again.',
+  'chat.turnRetryOutage.firstWait.general':
+    'The model has been unavailable since {time}. The turn will be tried again.',
+  'chat.turnRetryOutage.firstWait.server':
+    'The model’s server has had errors since {time}. The turn will be tried again.',
   'chat.turnRetryOutage.message': 'The turn was cut off. A new message took its place.',
   'chat.turnRetryOutage.minutes': { one: '{count} minute', other: '{count} minutes' },
   'chat.turnRetryOutage.recovered.general': 'The model was unavailable for {duration}. Attempt {attempt} went through.',
@@ -53,13 +55,13 @@ export const turnRetry = {
     'The model’s server had errors for {duration}. Attempt {attempt} went through.',
   'chat.turnRetryOutage.restart': 'The turn was cut off, and Orvane restarted before it was tried again.',
   'chat.turnRetryOutage.sent.general':
-    'The model is unavailable since {time}. Attempt {attempt} of {max} was sent at {sentAt}.',
+    'The model has been unavailable since {time}. Attempt {attempt} of {max} was sent at {sentAt}.',
   'chat.turnRetryOutage.sent.server':
-    'The model’s server has errors since {time}. Attempt {attempt} of {max} was sent at {sentAt}.',
+    'The model’s server has had errors since {time}. Attempt {attempt} of {max} was sent at {sentAt}.',
   'chat.turnRetryOutage.sentOpen.general':
-    'The model is unavailable since {time}. Attempt {attempt} was sent at {sentAt}.',
+    'The model has been unavailable since {time}. Attempt {attempt} was sent at {sentAt}.',
   'chat.turnRetryOutage.sentOpen.server':
-    'The model’s server has errors since {time}. Attempt {attempt} was sent at {sentAt}.',
+    'The model’s server has had errors since {time}. Attempt {attempt} was sent at {sentAt}.',
   'chat.turnRetryOutage.stopped': {
     one: 'Retrying was stopped at {time}, after {count} attempt.',
     other: 'Retrying was stopped at {time}, after {count} attempts.',
@@ -70,11 +72,11 @@ export const turnRetry = {
   'chat.turnRetryOutage.untimed.server': 'The model’s server has errors. The turn will be tried again.',
   'chat.turnRetryOutage.untimed.stopped': 'The turn was cut off, and retrying was stopped.',
   'chat.turnRetryOutage.waiting.general': {
-    one: 'The model is unavailable since {time}. {count} attempt failed, and the turn will be tried again.',
-    other: 'The model is unavailable since {time}. {count} attempts failed, and the turn will be tried again.',
+    one: 'The model has been unavailable since {time}. {count} attempt failed, and the turn will be tried again.',
+    other: 'The model has been unavailable since {time}. {count} attempts failed, and the turn will be tried again.',
   },
   'chat.turnRetryOutage.waiting.server': {
-    one: 'The model’s server has errors since {time}. {count} attempt failed, and the turn will be tried again.',
-    other: 'The model’s server has errors since {time}. {count} attempts failed, and the turn will be tried again.',
+    one: 'The model’s server has had errors since {time}. {count} attempt failed, and the turn will be tried again.',
+    other: 'The model’s server has had errors since {time}. {count} attempts failed, and the turn will be tried again.',
   },
 } as const satisfies MessageCatalog

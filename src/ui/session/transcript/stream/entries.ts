@@ -157,6 +157,7 @@ export interface PlanEntriesEntry extends Entry<'plan'> {
 }
 
 export interface SystemEntry extends Entry<'system'> {
+  /** In English. What comes with a record beside it is told anew in the person's language. */
   content: string
   notice?: SessionNotice | AgentNotice
   turnRetryOutage?: TurnRetryOutage

@@ -23,9 +23,10 @@ export const sessionStreams: SessionStreams = {
     const follow = dropUnlistedSessionStreams(queryClient)
     const cache = queryClient.getQueryCache()
     const sessionsHash = queryClient.defaultQueryOptions({ queryKey: queryKeys.agentSessions() }).queryHash
-    cache.subscribe(({ type, query }) => {
-      const sessions = query.state.data as readonly SessionRecord[] | undefined
-      if (type === 'updated' && query.queryHash === sessionsHash && sessions) follow(sessions)
+    cache.subscribe((event) => {
+      const isNewList =
+        event.type === 'updated' && event.action.type === 'success' && event.query.queryHash === sessionsHash
+      if (isNewList) follow(event.query.state.data as readonly SessionRecord[])
     })
   },
   isReceiving: isSessionStreamReceiving,

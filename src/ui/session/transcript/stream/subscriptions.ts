@@ -97,16 +97,17 @@ export function startSessionStreamSubscriptions(
 
 /** Forgets the transcripts of sessions that have left the person's list, as soon as nobody shows them. */
 export function dropUnlistedSessionStreams(queryClient: QueryClient): (sessions: readonly { id: string }[]) => void {
+  const cache = queryClient.getQueryCache()
   let listed = new Set<string>()
   const toDrop = new Set<string>()
   return (sessions) => {
     const ids = new Set(sessions.map(({ id }) => id))
-    for (const id of listed) if (!ids.has(id)) toDrop.add(id)
+    for (const id of listed) toDrop.add(id)
     listed = ids
     for (const id of toDrop) {
-      const query = queryClient.getQueryCache().find({ queryKey: queryKeys.sessionStream(id) })
-      if (!ids.has(id) && query && query.getObserversCount() > 0) continue
-      if (!ids.has(id) && query) queryClient.getQueryCache().remove(query)
+      const query = ids.has(id) ? undefined : cache.find({ queryKey: queryKeys.sessionStream(id) })
+      if (query && query.getObserversCount() > 0) continue
+      if (query) cache.remove(query)
       toDrop.delete(id)
     }
   }

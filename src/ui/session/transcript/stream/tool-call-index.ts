@@ -1,48 +1,59 @@
+import type { ToolCallStatus } from '#common/session/acp.ts'
 import type { ToolCallEntry, TranscriptEntry } from './entries.ts'
 
 type Rows = readonly TranscriptEntry[]
 
-/**
- * Where the tool calls of a transcript stand, by their ids, so that news of one among thousands finds its row at once. The
- * table grows with the transcript and is shared by the states that follow each other: what an older one finds there is a
- * hint, and counts only when the row is really its own.
- */
+export interface PublishedToolCalls {
+  /**
+   * Where the calls stand, by their ids. The table grows with the transcript and is shared by the states that follow each
+   * other: what an older one finds there is a hint, and counts only when the row is really its own.
+   */
+  places: Map<string, number>
+  /** The ids of those that are not done. */
+  open: ReadonlySet<string>
+}
+
+/** Finds the tool calls of a transcript, so that news of one among thousands needs no search. */
 export class ToolCallIndex {
-  readonly #places: Map<string, number>
+  readonly #published: PublishedToolCalls
   readonly #messages: Rows
   readonly #deferred: readonly ToolCallEntry[]
 
-  private constructor(places: Map<string, number>, messages: Rows, deferred: readonly ToolCallEntry[]) {
-    this.#places = places
+  constructor(published: PublishedToolCalls, messages: Rows, deferred: readonly ToolCallEntry[]) {
+    this.#published = published
     this.#messages = messages
     this.#deferred = deferred
   }
 
   static rebuild(messages: Rows, deferred: readonly ToolCallEntry[]): ToolCallIndex {
-    return new ToolCallIndex(toolCallPlaces(messages), messages, deferred)
+    return new ToolCallIndex(publishedToolCalls(messages), messages, deferred)
   }
 
-  /** The table, if it was made for these very lists. */
-  publishedFor(state: { messages: Rows; deferredToolCalls: readonly ToolCallEntry[] }): Map<string, number> | null {
-    return state.messages === this.#messages && state.deferredToolCalls === this.#deferred ? this.#places : null
-  }
-
-  /** For lists that came out of the ones before, after the table was brought up to date with them. */
-  static over(places: Map<string, number>, messages: Rows, deferred: readonly ToolCallEntry[]): ToolCallIndex {
-    return new ToolCallIndex(places, messages, deferred)
+  /** Null when the index was made for other lists. */
+  publishedFor(state: { messages: Rows; deferredToolCalls: readonly ToolCallEntry[] }): PublishedToolCalls | null {
+    return state.messages === this.#messages && state.deferredToolCalls === this.#deferred ? this.#published : null
   }
 }
 
-export function toolCallPlaces(messages: Rows): Map<string, number> {
+export function publishedToolCalls(messages: Rows): PublishedToolCalls {
   const places = new Map<string, number>()
+  const open = new Set<string>()
   for (const [place, entry] of messages.entries()) {
-    if (entry.type === 'tool_call') places.set(entry.toolCallId, place)
+    if (entry.type !== 'tool_call') continue
+    places.set(entry.toolCallId, place)
+    if (isRunning(entry.status)) open.add(entry.toolCallId)
   }
-  return places
+  return { places, open }
 }
+
+export const isRunning = (status: ToolCallStatus): boolean => status === 'pending' || status === 'in_progress'
 
 /** -1 for a call that is not among the rows. */
-export function findToolCallRow(places: ReadonlyMap<string, number>, messages: Rows, toolCallId: string): number {
+export function findToolCallRow(
+  { places }: Pick<PublishedToolCalls, 'places'>,
+  messages: Rows,
+  toolCallId: string,
+): number {
   const isCall = (entry: TranscriptEntry | undefined) => entry?.type === 'tool_call' && entry.toolCallId === toolCallId
   const place = places.get(toolCallId)
   if (place === undefined || isCall(messages[place])) return place ?? -1

@@ -1,7 +1,7 @@
 import { skipToken, useQuery, type UseQueryResult } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { fetchSessionStream } from './history/live-stream.ts'
+import { sessionStreamQuery } from './history/live-stream.ts'
 import { shownRows, steadyRows, transcriptToolCalls } from './shown-rows.ts'
 import {
   createEmptySessionStream,
@@ -27,14 +27,7 @@ export function useSessionStream<Part = SessionStreamState>(
   { enabled = true }: SessionStreamOptions = {},
 ): UseQueryResult<Part> {
   const reader = useHistoryReader(sessionId)
-  return useQuery<SessionStreamState, Error, Part>({
-    queryKey: queryKeys.sessionStream(sessionId),
-    queryFn: () => fetchSessionStream(reader),
-    // Frames keep it true. Whoever misses some says so.
-    staleTime: Infinity,
-    enabled,
-    select,
-  })
+  return useQuery({ ...sessionStreamQuery(reader), enabled, select })
 }
 
 const emptyStream = createEmptySessionStream()

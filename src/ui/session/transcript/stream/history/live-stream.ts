@@ -1,4 +1,4 @@
-import type { QueryClient } from '@tanstack/react-query'
+import { queryOptions, type QueryClient } from '@tanstack/react-query'
 import type { SessionHistorySince, SessionStreamFrame } from '#common/session/stream.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -42,6 +42,14 @@ export function afterSessionStreamApplied(
   if (state) streamApplied.call({ sessionId, foldedMessageChunk, state })
 }
 
+export const sessionStreamQuery = (reader: HistoryReader) =>
+  queryOptions({
+    queryKey: queryKeys.sessionStream(reader.sessionId),
+    queryFn: () => fetchSessionStream(reader),
+    // Frames keep it true, and whoever misses some says so.
+    staleTime: Infinity,
+  })
+
 /** Reads a session's log on from where the page stands, together with the frames that come meanwhile. */
 export async function fetchSessionStream(reader: HistoryReader): Promise<SessionStreamState> {
   const { agent, sessionId } = reader
@@ -67,7 +75,7 @@ export async function fetchSessionStream(reader: HistoryReader): Promise<Session
         if (!read.isDoubted) {
           // A frame may come before its update is stored. What was dropped here is read again in a moment.
           read.isDoubted = true
-          setTimeout(() => requestSessionStreamRefetch(reader.queryClient, sessionId), readAgainMs)
+          readAgainSoon(reader)
           known = folded.state
           break
         }
@@ -81,7 +89,7 @@ export async function fetchSessionStream(reader: HistoryReader): Promise<Session
         if (!folded.needsRefetch && !caughtUp.needsRefetch && reachesDemanded) break
       }
       if (pass === maxPasses) {
-        requestSessionStreamRefetch(reader.queryClient, sessionId)
+        readAgainSoon(reader)
         break
       }
       since = placeOf(known)
@@ -94,6 +102,10 @@ export async function fetchSessionStream(reader: HistoryReader): Promise<Session
     finish()
   }
 }
+
+/** Not at once: a back end that never catches up would be asked without end. */
+const readAgainSoon = ({ queryClient, sessionId }: HistoryReader) =>
+  void setTimeout(() => requestSessionStreamRefetch(queryClient, sessionId), readAgainMs)
 
 const placeOf = (state: SessionStreamState | undefined): SessionHistorySince | undefined =>
   state?.epoch ? { epoch: state.epoch, sinceSeq: state.lastSeq } : undefined
@@ -127,9 +139,9 @@ export function requestSessionStreamRefetch(
 ): void {
   if (frame) readStateOf(sessionId).demanded = frame
   const queryKey = queryKeys.sessionStream(sessionId)
-  const readAgain = () => void queryClient.invalidateQueries({ queryKey, exact: true })
+  const readAgain = () => void queryClient.invalidateQueries({ queryKey, exact: true }, { cancelRefetch: false })
   const query = queryClient.getQueryCache().find({ queryKey })
-  // A read that is under way would be cut off by the next one.
+  // A read that is under way may have missed what this one is for.
   if (query?.state.fetchStatus === 'fetching' && query.promise) query.promise.then(readAgain, readAgain)
   else readAgain()
 }

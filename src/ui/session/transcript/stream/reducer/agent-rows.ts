@@ -7,6 +7,7 @@ type Update<Kind extends AcpSessionUpdate['sessionUpdate']> = Extract<AcpSession
 
 /** An agent sends its whole list each time that something in it is done: in one turn it stays one row. */
 export function applyPlanEntries(edit: StreamEdit, entries: PlanEntry[], parentToolCallId: string | undefined): void {
+  if (!Array.isArray(entries)) return
   const place = edit.rows.findLastIndex(
     (row) => row.type === 'user' || (row.type === 'plan' && row.parentToolCallId === parentToolCallId),
   )

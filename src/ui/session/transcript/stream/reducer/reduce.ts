@@ -2,6 +2,7 @@ import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SequencedUpdate } from '#common/session/stream.ts'
 import type { SessionUpdate, StatusUpdate } from '#common/session/updates.ts'
 import { textOf } from '#common/json/read.ts'
+import { translateToEnglish } from '#contract/messages/translator.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { rowSeqOf } from '../entries.ts'
 import type { SessionStreamState } from '../stream-state.ts'
@@ -111,7 +112,7 @@ function endUserMessage(edit: StreamEdit): void {
 function applyStatus(edit: StreamEdit, update: StatusUpdate): void {
   const { notice, message } = update
   if (notice && isTurnRetryNotice(notice)) return applyTurnRetryNotice(edit, notice)
-  const content = sendFailureNoticeText(update) ?? textOf(message)
+  const content = sendFailureNoticeText(translateToEnglish, update) ?? textOf(message)
   if (content === undefined) return
   commitAssistantDraft(edit)
   edit.addRow({
@@ -148,6 +149,9 @@ function applyAgentUpdate(edit: StreamEdit, update: AcpSessionUpdate): void {
       endUserMessage(edit)
       return applyPlanEntries(edit, update.entries, parent)
     case 'plan_update':
+      if (update.plan.type !== 'items') return applyPlanUpdate(edit, update)
+      endUserMessage(edit)
+      return applyPlanEntries(edit, update.plan.entries, parent)
     case 'plan_removed':
       return applyPlanUpdate(edit, update)
     case 'notice':

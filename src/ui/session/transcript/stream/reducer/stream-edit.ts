@@ -1,7 +1,13 @@
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { ToolCallEntry, TranscriptEntry } from '../entries.ts'
 import type { SessionStreamState } from '../stream-state.ts'
-import { findToolCallRow, ToolCallIndex, toolCallPlaces } from '../tool-call-index.ts'
+import {
+  findToolCallRow,
+  isRunning,
+  publishedToolCalls,
+  ToolCallIndex,
+  type PublishedToolCalls,
+} from '../tool-call-index.ts'
 
 /** One entry of a session's log on its way into the stream. */
 export interface UpdateRecord {
@@ -33,12 +39,13 @@ export class StreamEdit {
   #state: SessionStreamState
   #ownsState = false
   #ownRows: TranscriptEntry[] | null = null
-  #places: Map<string, number>
+  #calls: PublishedToolCalls
+  #ownOpen: Set<string> | null = null
 
   constructor(state: SessionStreamState, record: UpdateRecord) {
     this.#state = state
     this.record = record
-    this.#places = state.toolCallIndex.publishedFor(state) ?? toolCallPlaces(state.messages)
+    this.#calls = state.toolCallIndex.publishedFor(state) ?? publishedToolCalls(state.messages)
   }
 
   get state(): SessionStreamState {
@@ -66,7 +73,10 @@ export class StreamEdit {
   addRow(entry: TranscriptEntry): void {
     const rows = this.#rowsToChange()
     this.touched.add(rows.length)
-    if (entry.type === 'tool_call') this.#places.set(entry.toolCallId, rows.length)
+    if (entry.type === 'tool_call') {
+      this.#calls.places.set(entry.toolCallId, rows.length)
+      this.#noteStatus(entry)
+    }
     rows.push(entry)
     this.set({ openReply: false })
   }
@@ -75,22 +85,33 @@ export class StreamEdit {
     if (this.rows[place] === entry) return
     this.#rowsToChange()[place] = entry
     this.touched.add(place)
+    if (entry.type === 'tool_call') this.#noteStatus(entry)
   }
 
   removeRow(place: number): void {
     const rows = this.#rowsToChange()
     rows.splice(place, 1)
-    this.#places = toolCallPlaces(rows)
+    this.#calls = publishedToolCalls(rows)
+    this.#ownOpen = null
+  }
+
+  /** Where the calls stand that are not done. */
+  openCalls(): { place: number; call: ToolCallEntry }[] {
+    return [...this.#calls.open].flatMap((id) => {
+      const place = findToolCallRow(this.#calls, this.rows, id)
+      const call = this.rows[place]
+      return call?.type === 'tool_call' ? [{ place, call }] : []
+    })
   }
 
   findToolCall(toolCallId: string): ToolCallEntry | undefined {
-    const row = this.rows[findToolCallRow(this.#places, this.rows, toolCallId)]
+    const row = this.rows[findToolCallRow(this.#calls, this.rows, toolCallId)]
     if (row?.type === 'tool_call') return row
     return this.state.deferredToolCalls.find((call) => call.toolCallId === toolCallId)
   }
 
   replaceToolCall(entry: ToolCallEntry): void {
-    const place = findToolCallRow(this.#places, this.rows, entry.toolCallId)
+    const place = findToolCallRow(this.#calls, this.rows, entry.toolCallId)
     if (place !== -1) return this.setRow(place, entry)
     const { deferredToolCalls } = this.state
     this.set({
@@ -101,14 +122,24 @@ export class StreamEdit {
   /** The edit must not be used afterwards. */
   finish(): SessionStreamState {
     const { messages, deferredToolCalls, toolCallIndex } = this.#state
-    if (toolCallIndex.publishedFor(this.#state) !== this.#places) {
-      this.set({ toolCallIndex: ToolCallIndex.over(this.#places, messages, deferredToolCalls) })
+    if (toolCallIndex.publishedFor(this.#state) !== this.#calls) {
+      this.set({ toolCallIndex: new ToolCallIndex(this.#calls, messages, deferredToolCalls) })
     }
     return this.#state
   }
 
+  #noteStatus({ toolCallId, status }: ToolCallEntry): void {
+    if (isRunning(status) === this.#calls.open.has(toolCallId)) return
+    if (!this.#ownOpen) {
+      this.#ownOpen = new Set(this.#calls.open)
+      this.#calls = { ...this.#calls, open: this.#ownOpen }
+    }
+    if (isRunning(status)) this.#ownOpen.add(toolCallId)
+    else this.#ownOpen.delete(toolCallId)
+  }
+
   #rowsToChange(): TranscriptEntry[] {
-    this.#ownRows ??= [...this.#state.messages]
+    this.#ownRows ??= this.#state.messages.slice()
     this.set({ messages: this.#ownRows })
     return this.#ownRows
   }

@@ -26,8 +26,8 @@ export function toolCallFields(update: ToolCallUpdate, defaultStatus?: ToolCallS
     kind: update.kind ?? undefined,
     rawInput: update.rawInput,
     rawOutput: update.rawOutput,
-    content: update.content ?? undefined,
-    locations: update.locations ?? undefined,
+    content: listOf(update.content),
+    locations: listOf(update.locations),
     outputChunk: outputChunkOf(meta),
     exitCode: finiteNumberOf(recordOf(meta?.terminal_exit)?.exit_code),
     outputTooLargeBytes: sizeOf(recordOf(meta?.output_too_large)?.bytes),
@@ -44,6 +44,8 @@ export function toolCallFields(update: ToolCallUpdate, defaultStatus?: ToolCallS
     artifactBeat: artifactBeatOf(claude, update.rawInput),
   }
 }
+
+const listOf = <Item>(list: Item[] | null | undefined) => (Array.isArray(list) ? list : undefined)
 
 /** The call that stands for the subagent to which an update belongs. */
 export function parentToolCallOf(meta: unknown): string | undefined {

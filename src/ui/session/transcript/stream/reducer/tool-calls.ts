@@ -1,20 +1,25 @@
 import { readSubagentThreadLink, readToolCallMeta } from '#common/agents/tool-call-meta.ts'
-import type { ToolCallStatus, ToolCallUpdate } from '#common/session/acp.ts'
+import type { ToolCallUpdate } from '#common/session/acp.ts'
 import type { ToolCallEntry } from '../entries.ts'
 import type { SessionStreamState } from '../stream-state.ts'
+import { isRunning } from '../tool-call-index.ts'
 import type { RowStart, StreamEdit } from './stream-edit.ts'
 import { toolCallFields, type ToolCallFields } from './tool-call-facts.ts'
 
-export const isRunning = (status: ToolCallStatus) => status === 'pending' || status === 'in_progress'
-
 /** Takes in what the agent says of a tool call: the first time it gets a row, then the row follows. */
 export function applyToolCall(edit: StreamEdit, update: ToolCallUpdate, before: ToolCallEntry | undefined): void {
+  const asked = before ? undefined : findAskedCall(edit, update)
+  // It began in a part of the history that is not loaded, and this alone doesn't say what it is.
+  if (!before && !asked && edit.state.baseSeq && !isUsableTitle(update.title ?? undefined)) return
   const subagent = codexSubagentPatch(edit.state, update, before)
   if (subagent) edit.set({ codexSubagentThreads: subagent.codexThreads })
   const fields = { ...toolCallFields(update), ...subagent?.patch }
   const entry = before
     ? mergeToolCallUpdate(before, fields, edit.record.at)
-    : createToolCallEntry(edit.startRow(`tool-${update.toolCallId}`), fields)
+    : createToolCallEntry(edit.startRow(`tool-${update.toolCallId}`), {
+        ...(asked && toolCallFields(asked)),
+        ...withoutUndefined(fields),
+      })
 
   if (before) edit.replaceToolCall(entry)
   else if (edit.state.streamingPreview && entry.parentToolCallId === undefined) {
@@ -22,6 +27,14 @@ export function applyToolCall(edit: StreamEdit, update: ToolCallUpdate, before: 
   } else edit.addRow(entry)
 
   if (before) settleStandardSubagentChildren(edit, before)
+}
+
+/** Some agents tell what a call does only when they ask whether they may run it. */
+function findAskedCall({ rows }: StreamEdit, update: ToolCallUpdate): ToolCallUpdate | undefined {
+  if (isUsableTitle(update.title ?? undefined)) return undefined
+  const { toolCallId } = update
+  const request = rows.findLast((row) => row.type === 'permission_request' && row.toolCall.toolCallId === toolCallId)
+  return request?.type === 'permission_request' ? request.toolCall : undefined
 }
 
 export function createToolCallEntry(row: RowStart, fields: ToolCallFields): ToolCallEntry {
@@ -106,9 +119,9 @@ export function settleStandardSubagentChildren(edit: StreamEdit, before: ToolCal
   const parent = edit.findToolCall(before.toolCallId)
   if (!parent?.subagentStandard || !isRunning(before.status) || isRunning(parent.status)) return
   const status = parent.status === 'completed' ? 'completed' : 'failed'
-  for (const [place, row] of edit.rows.entries()) {
-    const isChild = row.type === 'tool_call' && row.parentToolCallId === parent.toolCallId && !row.subagentStandard
-    if (isChild && isRunning(row.status)) edit.setRow(place, settled(row, status, edit.record.at))
+  for (const { place, call } of edit.openCalls()) {
+    const isChild = call.parentToolCallId === parent.toolCallId && !call.subagentStandard
+    if (isChild) edit.setRow(place, settled(call, status, edit.record.at))
   }
 }
 

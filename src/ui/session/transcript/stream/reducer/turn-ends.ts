@@ -1,9 +1,9 @@
 import type { ErrorUpdate, SessionUpdate, TurnOutcome } from '#common/session/updates.ts'
-import type { ToolCallEntry, TranscriptEntry } from '../entries.ts'
+import type { ToolCallEntry } from '../entries.ts'
 import { recoverOutage } from '../turn-retry/apply-notice.ts'
 import { commitAssistantDraft } from './assistant-text.ts'
 import { withMember, type StreamEdit } from './stream-edit.ts'
-import { isRunning, settled } from './tool-calls.ts'
+import { settled } from './tool-calls.ts'
 
 type TurnEnd = Extract<SessionUpdate, { type: 'turn_complete' | 'turn_closed' | 'error' }>
 
@@ -50,11 +50,10 @@ function endOf(update: TurnEnd): { outcome: TurnOutcome; exemptions: SettleOptio
 /** Ends what the agent left open when its turn ended. */
 export function settleOpenToolCalls(edit: StreamEdit, outcome: TurnOutcome, options: SettleOptions = {}): void {
   commitAssistantDraft(edit)
+  const open = edit.openCalls()
   const openStandardSubagents = new Set(
     options.exemptStandardSubagents
-      ? edit.rows
-          .filter((row) => isOpenCall(row) && row.subagentStandard)
-          .map((row) => (row as ToolCallEntry).toolCallId)
+      ? open.filter(({ call }) => call.subagentStandard).map(({ call }) => call.toolCallId)
       : [],
   )
   const threadCalls = new Set(edit.state.codexSubagentThreads.values())
@@ -65,14 +64,12 @@ export function settleOpenToolCalls(edit: StreamEdit, outcome: TurnOutcome, opti
     (options.exemptBackgroundTasks && !isSubagent && backgroundTaskId)
 
   const status = outcome === 'completed' ? 'completed' : 'failed'
-  for (const [place, row] of edit.rows.entries()) {
-    if (!isOpenCall(row) || isExempt(row)) continue
-    const call = settled(row, status, edit.record.at)
-    edit.setRow(place, outcome === 'interrupted' ? { ...call, interrupted: true } : call)
+  for (const { place, call } of open) {
+    if (isExempt(call)) continue
+    const ended = settled(call, status, edit.record.at)
+    edit.setRow(place, outcome === 'interrupted' ? { ...ended, interrupted: true } : ended)
   }
 }
-
-const isOpenCall = (row: TranscriptEntry): row is ToolCallEntry => row.type === 'tool_call' && isRunning(row.status)
 
 function turnError({ rows, record }: StreamEdit, { message }: ErrorUpdate) {
   const last = rows.at(-1)

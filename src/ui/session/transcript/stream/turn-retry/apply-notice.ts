@@ -1,5 +1,6 @@
 import { finiteNumberOf, textOf } from '#common/json/read.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
+import { translateToEnglish } from '#contract/messages/translator.ts'
 import type { TranscriptEntry } from '../entries.ts'
 import { commitAssistantDraft } from '../reducer/assistant-text.ts'
 import type { StreamEdit } from '../reducer/stream-edit.ts'
@@ -22,14 +23,14 @@ export function applyTurnRetryNotice(edit: StreamEdit, notice: TurnRetryNotice):
   const known = row?.type === 'system' ? row.turnRetryOutage : undefined
   const outage = follow(known ? withFailure(known, error) : beginOutage(notice, error, at), notice, at)
   if (known && row?.type === 'system') {
-    edit.setRow(place, { ...row, content: turnRetryOutageText(outage), turnRetryOutage: outage })
+    edit.setRow(place, { ...row, content: turnRetryOutageText(translateToEnglish, outage), turnRetryOutage: outage })
   } else {
     commitAssistantDraft(edit)
     if (error?.echoRowId) removeEcho(edit, error.echoRowId, error.message)
     edit.addRow({
       type: 'system',
       ...edit.startRow('outage'),
-      content: turnRetryOutageText(outage),
+      content: turnRetryOutageText(translateToEnglish, outage),
       turnRetryOutage: outage,
     })
   }
@@ -51,7 +52,11 @@ export function recoverOutage(edit: StreamEdit): void {
     recovered: { attempt, ...(edit.record.at !== null && { at: edit.record.at }) },
     events: [...outage.events, { kind: 'went-through', attempt }],
   }
-  edit.setRow(place, { ...row, content: turnRetryOutageText(recovered), turnRetryOutage: recovered })
+  edit.setRow(place, {
+    ...row,
+    content: turnRetryOutageText(translateToEnglish, recovered),
+    turnRetryOutage: recovered,
+  })
   edit.set({ openOutage: undefined })
 }
 

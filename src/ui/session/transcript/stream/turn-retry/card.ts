@@ -1,6 +1,5 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { translate } from '#ui/foundation/settings/locale.tsx'
 import { failureText, isRetryableFailure, turnRetryFailureFamily, type FailureFamily } from './failure-family.ts'
 import { timeText } from './time-text.ts'
 
@@ -34,7 +33,7 @@ export function turnRetryState(session: SessionRecord, now: number, isRetryOn: b
 /** Its card tells of that, and not of what came before. */
 const isAsleep = ({ sleptAt, limitWaiting }: SessionRecord) => sleptAt !== undefined || limitWaiting !== undefined
 
-export function turnRetryTitle(state: TurnRetryState, now: number, t: Translator = translate): string {
+export function turnRetryTitle(t: Translator, state: TurnRetryState, now: number): string {
   switch (state.kind) {
     case 'waiting':
       return t('session.turnRetry.waitingTitle', { time: timeText(state.at, now, t.locale) })
@@ -45,27 +44,22 @@ export function turnRetryTitle(state: TurnRetryState, now: number, t: Translator
   }
 }
 
-export function turnRetryBodyLines(
-  state: TurnRetryState,
-  agentName: string,
-  now: number,
-  t: Translator = translate,
-): string[] {
+export function turnRetryBodyLines(t: Translator, state: TurnRetryState, agentName: string, now: number): string[] {
   const { family } = state
   switch (state.kind) {
     case 'waiting':
     case 'sending': {
       const { attempt, max } = state
-      return [failureText(family, 'sentence', agentName, t), t('session.turnRetry.attempt', { attempt, max })]
+      return [failureText(t, family, 'sentence', agentName), t('session.turnRetry.attempt', { attempt, max })]
     }
     case 'exhausted': {
-      const reason = failureText(family, 'reason', agentName, t)
+      const reason = failureText(t, family, 'reason', agentName)
       return [t('session.turnRetry.exhaustedBody', { reason, time: timeText(state.at, now, t.locale) })]
     }
     case 'stopped':
     case 'restart':
-      return [t('session.turnRetry.cutOffBody', { reason: failureText(family, 'cause', agentName, t) })]
+      return [t('session.turnRetry.cutOffBody', { reason: failureText(t, family, 'cause', agentName) })]
     case 'off':
-      return [failureText(family, 'sentence', agentName, t)]
+      return [failureText(t, family, 'sentence', agentName)]
   }
 }

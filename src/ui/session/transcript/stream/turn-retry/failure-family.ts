@@ -2,7 +2,6 @@ import type { RetryKind } from '#common/agents/retry-notice.ts'
 import type { SessionError } from '#common/session/record.ts'
 import type { MessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { translate } from '#ui/foundation/settings/locale.tsx'
 
 /** The kind of failure that a retry is about. `other` is one that nobody has a name for. */
 export type FailureFamily = RetryKind | 'other'
@@ -52,10 +51,10 @@ export const isRetryableFailure = (error: SessionError | undefined): boolean => 
 
 /** A whole sentence that also says what to do; a few words with the agent's name; or what stands behind "because of". */
 export function failureText(
+  t: Translator,
   family: FailureFamily,
   form: 'sentence' | 'reason' | 'cause',
   name: string,
-  t: Translator = translate,
 ): string {
   return t(texts[family][form], { name })
 }

@@ -1,12 +1,8 @@
 import type { StatusUpdate } from '#common/session/updates.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { translate } from '#ui/foundation/settings/locale.tsx'
 
 /** What a status update with a notice tells the person; undefined for a notice that has no words of its own. */
-export function sendFailureNoticeText(
-  { notice }: Pick<StatusUpdate, 'notice'>,
-  t: Translator = translate,
-): string | undefined {
+export function sendFailureNoticeText(t: Translator, { notice }: Pick<StatusUpdate, 'notice'>): string | undefined {
   const levelName = (level: string) => t(`approvals.mode.${level === 'edit' ? 'edit' : 'auto'}`)
   switch (notice?.kind) {
     case 'attachment_missing_at_send':

@@ -1,5 +1,4 @@
 import type { Translator } from '#contract/messages/translator.ts'
-import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { FailureFamily } from './failure-family.ts'
 import { timeText } from './time-text.ts'
 
@@ -29,7 +28,7 @@ export type TurnRetryOutageEvent =
   | { kind: 'end'; reason: TurnRetryEndReason }
 
 /** The outage in one line. Without `now`, each time is told as on its own day. */
-export function turnRetryOutageText(outage: TurnRetryOutage, now?: number, t: Translator = translate): string {
+export function turnRetryOutageText(t: Translator, outage: TurnRetryOutage, now?: number): string {
   const wording = outage.family === 'server_error' ? 'server' : 'general'
   const told = (at: number) => timeText(at, now ?? at, t.locale)
   const startedAt = timeOf(outage.startedAt)
@@ -77,7 +76,7 @@ function timeOf(iso: string | undefined): number | undefined {
   return Number.isNaN(time) ? undefined : time
 }
 
-export function turnRetryOutageEventText(event: TurnRetryOutageEvent, t: Translator = translate): string {
+export function turnRetryOutageEventText(t: Translator, event: TurnRetryOutageEvent): string {
   switch (event.kind) {
     case 'cut-off':
       return t('chat.turnRetryOutage.event.cutOff', { error: event.error })
