@@ -1,7 +1,10 @@
+import { ownMetaKey } from '#common/agents/tool-call-meta.ts'
 import { fileEditOfToolInput, type FileEdit } from '#common/agents/tool-input.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
-import type { ToolCallUpdate } from './acp.ts'
+import type { AcpSessionUpdate, ToolCallUpdate } from './acp.ts'
 import type { SessionUpdate } from './updates.ts'
+
+type PlanUpdate = Extract<AcpSessionUpdate, { sessionUpdate: 'plan_update' }>
 
 /** What an update of a tool call says of the session's plan. */
 export interface PlanCall {
@@ -26,6 +29,17 @@ export function readPlanCall({ toolCallId, kind, rawInput, status }: ToolCallUpd
 
 export const editsPlanFile = ({ edit }: PlanCall, planFilePath: string | null): boolean =>
   planFilePath !== null && edit?.filePath === planFilePath
+
+/** The file that an agent names for a plan of its own, outside of any tool call. */
+export const planFileOf = ({ plan }: PlanUpdate): string | undefined =>
+  plan.type === 'markdown' ? textOf(plan.path) : undefined
+
+/** A piece of a plan that the agent writes as a part of its reply. */
+export function planTextOf(update: AcpSessionUpdate): { sourceId: string; text: string } | undefined {
+  if (update.sessionUpdate !== 'agent_message_chunk' || update.content?.type !== 'text') return undefined
+  const sourceId = textOf(recordOf(update._meta?.[ownMetaKey])?.planId)
+  return sourceId === undefined ? undefined : { sourceId, text: update.content.text }
+}
 
 /** A turn that ends settles what was running in it. */
 export const endsToolCalls = ({ type }: SessionUpdate): boolean =>

@@ -1,5 +1,5 @@
 import type { ToolCallUpdate } from '#common/session/acp.ts'
-import { editsPlanFile, endsToolCalls, readPlanCall } from '#common/session/plan-call.ts'
+import { editsPlanFile, endsToolCalls, planFileOf, planTextOf, readPlanCall } from '#common/session/plan-call.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
 /** What is known of the session's plan at one place of its log. */
@@ -18,9 +18,10 @@ export function followPlan(context: PlanContext, entry: SessionUpdate): { concer
   if (endsToolCalls(entry)) return { concerned: false, after: { ...context, pendingPlanFileEdits: [] } }
   if (entry.type !== 'session_update') return { concerned: false, after: context }
   const { update } = entry
-  if (update.sessionUpdate === 'plan_update' || update.sessionUpdate === 'plan_removed') {
-    return { concerned: true, after: context }
+  if (update.sessionUpdate === 'plan_update') {
+    return { concerned: true, after: { ...context, planFilePath: planFileOf(update) ?? context.planFilePath } }
   }
+  if (update.sessionUpdate === 'plan_removed' || planTextOf(update)) return { concerned: true, after: context }
   if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') {
     return { concerned: false, after: context }
   }

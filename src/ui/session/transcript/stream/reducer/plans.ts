@@ -2,7 +2,7 @@ import { planTextOfToolCall, type FileEdit } from '#common/agents/tool-input.ts'
 import { ownMetaKey } from '#common/agents/tool-call-meta.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { AcpSessionUpdate, ToolCallUpdate } from '#common/session/acp.ts'
-import { editsPlanFile, readPlanCall, type PlanCall } from '#common/session/plan-call.ts'
+import { editsPlanFile, planFileOf, planTextOf, readPlanCall, type PlanCall } from '#common/session/plan-call.ts'
 import type { PlanRevision, ToolCallEntry } from '../entries.ts'
 import { withMember, withoutKey, type StreamEdit } from './stream-edit.ts'
 
@@ -10,14 +10,14 @@ import { withMember, withoutKey, type StreamEdit } from './stream-edit.ts'
 export function applyPlanUpdate(edit: StreamEdit, update: AcpSessionUpdate, before?: ToolCallEntry): void {
   switch (update.sessionUpdate) {
     case 'agent_message_chunk': {
-      const sourceId = textOf(recordOf(update._meta?.[ownMetaKey])?.planId)
-      if (sourceId && update.content.type === 'text') growPlan(edit, sourceId, update.content.text)
+      const piece = planTextOf(update)
+      if (piece) growPlan(edit, piece.sourceId, piece.text)
       return
     }
     case 'plan_update': {
       const { plan } = update
       if (plan.type !== 'markdown') return
-      if (plan.path) edit.set({ planFilePath: plan.path })
+      edit.set({ planFilePath: planFileOf(update) ?? edit.state.planFilePath })
       return writePlan(edit, { sourceId: plan.planId, markdown: plan.content })
     }
     case 'plan_removed':
@@ -53,7 +53,7 @@ function applyPlanCall(edit: StreamEdit, update: ToolCallUpdate, before: ToolCal
     planFilePath: call.planFilePath ?? edit.state.planFilePath,
   })
   followReview(edit, update)
-  const markdown = planTextOf(update, before)
+  const markdown = proposedPlanOf(update, before)
   if (markdown === null) return
   writePlan(edit, { sourceId, markdown })
   const pending = [...edit.state.pendingPlanFileEdits]
@@ -66,7 +66,7 @@ function applyPlanCall(edit: StreamEdit, update: ToolCallUpdate, before: ToolCal
 }
 
 /** A call that has given its plan as input later shows what the person said to it, which is no plan. */
-function planTextOf(update: ToolCallUpdate, before: ToolCallEntry | undefined): string | null {
+function proposedPlanOf(update: ToolCallUpdate, before: ToolCallEntry | undefined): string | null {
   const isGiven = textOf(recordOf(before?.rawInput)?.plan) !== undefined
   const isGivenAnew = textOf(recordOf(update.rawInput)?.plan) !== undefined
   return isGiven && !isGivenAnew ? null : planTextOfToolCall(update)

@@ -1,4 +1,5 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { describeEntry, startOfLog } from '#backend/storage/session-log/entry-index.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { shownRows } from '../shown-rows.ts'
 import { call, echo, end, fold, inside, news, numbered, other, outline, prompt, say, think } from '../test-updates.ts'
@@ -264,6 +265,15 @@ describe('the plan', () => {
       plans: ['One'],
     },
     {
+      name: 'is a document of its own, which the agent goes on writing in its file',
+      updates: [
+        other('plan_update', { plan: { type: 'markdown', planId: 'p', content: 'One', path: '/plan.md' } }),
+        call('x', { status: 'completed', rawInput: { file_path: '/other.md', content: 'x' } }),
+        edit('e', 'One', 'Two', 'completed'),
+      ],
+      plans: ['One', 'Two'],
+    },
+    {
       name: 'is what the call has proposed, not what the person answered',
       updates: [
         propose('p', { rawInput: { plan: 'One' } }),
@@ -294,6 +304,14 @@ describe('the plan', () => {
     },
   ])('$name', ({ updates, plans }) => {
     expect(fold(updates).plans.map(({ markdown }) => markdown)).toEqual(plans)
+    // A page of history brings along only what the back end has marked.
+    let context = startOfLog
+    const marked = updates.filter((update) => {
+      const { refs, context: next } = describeEntry(context, update)
+      context = next
+      return refs.includes('plan')
+    })
+    expect(fold(marked).plans.map(({ markdown }) => markdown)).toEqual(plans)
   })
 
   test('waits for its review, and is known as approved', () => {
