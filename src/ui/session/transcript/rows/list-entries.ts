@@ -1,0 +1,22 @@
+import type { ToolCallEntry, TranscriptEntry } from '../stream/entries.ts'
+
+/** One row on screen: an entry of the transcript, or one that only the list knows. */
+export type ListEntry = TranscriptEntry | ToolClusterEntry | LoadingEntry
+
+export type EntryOf<Kind extends ListEntry['type']> = Extract<ListEntry, { type: Kind }>
+
+/** Tool calls that followed each other, shown as one row. */
+export interface ToolClusterEntry {
+  type: 'tool_cluster'
+  id: string
+  sessionId: string
+  timestamp?: string
+  calls: readonly ToolCallEntry[]
+}
+
+export interface LoadingEntry {
+  type: 'loading'
+  id: string
+  sessionId: string
+  timestamp?: string
+}

@@ -1,0 +1,35 @@
+import { createContext, use } from 'react'
+import type { TranscriptEntry, UserEntry } from '../stream/entries.ts'
+import type { TurnMarkers } from '../stream/turn-markers.ts'
+import type { OpenStates } from './open-states.ts'
+
+/** What the rows of one transcript share. It stays the same object while a reply is being written. */
+export interface TranscriptScope {
+  sessionId: string
+  /** The agent is at work on its turn. */
+  turnActive: boolean
+  markers: TurnMarkers
+  /** By tool call id: what the subagent behind it has done, in order. */
+  subagentChildren: ReadonlyMap<string, readonly TranscriptEntry[]>
+  /** Which sections are open. Rows leave the page when they are scrolled away, and come back as they were. */
+  openStates: OpenStates
+  /** Absent where prompts can't be edited. */
+  editOfferOf?: (entry: UserEntry) => EditOffer | null
+  /** The text that "Copy" takes for a message; null for the message's own text. */
+  copyTextOf?: (messageId: string) => string | null
+}
+
+/** Whether a prompt can be changed and sent again, with everything after it taken back. */
+export interface EditOffer {
+  /** Why not: the session is at work, the prompt is the first one, or the agent can't go back. */
+  unavailable?: 'busy' | 'first' | 'history'
+  onEdit: () => void
+}
+
+export const TranscriptScopeContext = createContext<TranscriptScope | null>(null)
+
+export function useTranscriptScope(): TranscriptScope {
+  const scope = use(TranscriptScopeContext)
+  if (!scope) throw new Error('Rows of a transcript stand in a Transcript')
+  return scope
+}
