@@ -1,5 +1,7 @@
 import { QueryClientProvider, type QueryClient } from '@tanstack/react-query'
 import { createRootRouteWithContext, Outlet } from '@tanstack/react-router'
+import { HotkeysProvider } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
+import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
 import { ThemeProvider } from '#ui/shell/theme/apply/theme-provider.tsx'
 import { BackendClientProvider, type BackendClient } from './client/backend-client.ts'
 import { LocaleProvider } from './settings/locale.tsx'
@@ -27,9 +29,13 @@ export function RootLayout() {
           <BuildMismatchGate appVersion={appVersion}>
             {/* Further providers go around this line. */}
             <ThemeProvider>
-              <ConnectionGate>
-                <Outlet />
-              </ConnectionGate>
+              <HotkeysProvider>
+                <TooltipProvider>
+                  <ConnectionGate>
+                    <Outlet />
+                  </ConnectionGate>
+                </TooltipProvider>
+              </HotkeysProvider>
             </ThemeProvider>
             {/* Toasts, dialogs and shortcuts of the whole window stand here, one line each. */}
           </BuildMismatchGate>
