@@ -437,7 +437,14 @@ export const eventNames = Object.keys(EventCatalog) as readonly EventName[]
 
 export const isEventName = (name: string): name is EventName => Object.hasOwn(EventCatalog, name)
 
-/** The families that some recovery step names; the pages' registry of cached reads has each of them. */
+/**
+ * The families that some recovery step names; the pages' registry of cached reads has each of them. `string` stands for
+ * those of events that need none.
+ */
 export type RecoveryFamily = {
-  [Name in EventName]: (typeof EventCatalog)[Name] extends StateEventSpec<infer Family> ? Family : never
+  [Name in EventName]: (typeof EventCatalog)[Name] extends StateEventSpec<infer Family>
+    ? string extends Family
+      ? never
+      : Family
+    : never
 }[EventName]

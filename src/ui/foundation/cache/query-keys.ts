@@ -1,4 +1,4 @@
-import type { EventCatalog, StateEventSpec } from '#contract/events.ts'
+import type { RecoveryFamily } from '#contract/events.ts'
 import { keyFamily as family, toKeyPart, type CacheKey, type KeyFamily, type KeyPart } from './key-family.ts'
 
 export type DiffTarget =
@@ -300,16 +300,6 @@ export const queryKeys = {
   tunnelDevices: family('tunnelDevices'),
   phonePush: family('phonePush'),
 } as const
-
-type Events = typeof EventCatalog
-/** The families that a lost event names; `string` stands for those of events that need none. */
-export type RecoveryFamily = {
-  [Name in keyof Events]: Events[Name] extends StateEventSpec<infer Family>
-    ? string extends Family
-      ? never
-      : Family
-    : never
-}[keyof Events]
 
 /** A family that is missing above fails to compile here. */
 export const recoveryFamilies: Record<RecoveryFamily, Pick<KeyFamily, 'match'>> = queryKeys

@@ -1,5 +1,6 @@
 import type { QueryClient } from '@tanstack/react-query'
-import { queryKeys, type RecoveryFamily, recoveryFamilies } from '../cache/query-keys.ts'
+import type { RecoveryFamily } from '#contract/events.ts'
+import { queryKeys, recoveryFamilies } from '../cache/query-keys.ts'
 
 export const REFRESH_ACCOUNT_MUTATION_KEY = ['refreshAccount']
 

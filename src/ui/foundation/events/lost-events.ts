@@ -5,9 +5,10 @@ import {
   isEventName,
   type EventName,
   type EventSpec,
+  type RecoveryFamily,
   type RecoveryOperation,
 } from '#contract/events.ts'
-import { recoveryFamilies, type RecoveryFamily } from '../cache/query-keys.ts'
+import { recoveryFamilies } from '../cache/query-keys.ts'
 
 export interface FamilyRecovery {
   family: RecoveryFamily
