@@ -12,7 +12,7 @@ export const chat = {
   'chat.compaction.cancelled': 'Compaction stopped',
   'chat.compaction.completed': 'Conversation compacted',
   'chat.compaction.failed': 'Unable to compact the conversation',
-  'chat.compaction.running': 'Compacting the conversation',
+  'chat.compaction.running': 'Compacting the conversation…',
   'chat.elicitationDeclined': "The agent asked a question Orvane can't show, so Orvane declined it.",
   'chat.emptyState.archivedSource': '{name} (archived)',
   'chat.emptyState.continuesFrom': 'Continues from',

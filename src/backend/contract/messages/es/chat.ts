@@ -13,7 +13,7 @@ export const chat: TranslationOf<typeof english> = {
   'chat.compaction.cancelled': 'Compactación detenida',
   'chat.compaction.completed': 'Conversación compactada',
   'chat.compaction.failed': 'No se ha podido compactar la conversación',
-  'chat.compaction.running': 'Compactando la conversación',
+  'chat.compaction.running': 'Compactando la conversación…',
   'chat.elicitationDeclined':
     'El agente ha hecho una pregunta que Orvane no puede mostrar, así que Orvane la ha rechazado.',
   'chat.emptyState.archivedSource': '{name} (archivada)',

@@ -6,16 +6,16 @@ export interface ScrollControls {
    * Keeps the first visible row at its place while rows are loaded above or below it, until the returned function was
    * called and the list has settled: `const release = holdFirstVisibleRow(); await load().finally(release)`.
    */
-  holdFirstVisibleRow(): () => void
+  holdFirstVisibleRow: () => () => void
   /** To give the transcript the focus: `getScrollNode()?.focus({ preventScroll: true })`. */
-  getScrollNode(): HTMLElement | null
+  getScrollNode: () => HTMLElement | null
   /** By the row's place in `TranscriptRows.entries`. */
-  scrollToIndex(index: number): void
+  scrollToIndex: (index: number) => void
   /** Also follows the agent's output again. */
-  scrollToBottom(): void
-  isAtEnd(): boolean
+  scrollToBottom: () => void
+  isAtEnd: () => boolean
   /** Calls with each change of `isAtEnd`. */
-  onAtEndChanged(listener: () => void): () => void
+  onAtEndChanged: (listener: () => void) => () => void
 }
 
 export const ScrollControlsContext = createContext<ScrollControls | null>(null)

@@ -1,0 +1,21 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+/** What stands in and around the rows of a conversation. */
+export const transcript = {
+  'aiElements.reasoning.label': 'Reasoning',
+  'aiElements.reasoning.thinking': 'Thinking...',
+  'aiElements.reasoning.thoughtFor': 'Thought for {seconds}s',
+  'chat.accountMoved.between': 'The usage limit was reached at {time}, so the session moved from {from} to {to}.',
+  'chat.accountMoved.unnamed': 'The usage limit was reached at {time}, so the session moved to another account.',
+  'chat.compaction.summary': 'Summary of what came before',
+  'chat.image.numbered': 'Image {index} of {count}',
+  'chat.image.single': 'Image',
+  'chat.message.copied': 'Copied',
+  'chat.message.copy': 'Copy',
+  'chat.planEntries.progress': 'Plan: {done} of {count} done',
+  'chat.scrollToBottom': 'Scroll to bottom',
+  'chat.thought.label': 'Thought',
+  'fileLink.defaultAppClickHint': 'and click to open in the default app',
+  'fileLink.editorClickHint': 'and click to open in your editor',
+  'fileLink.openNamed': 'Open {name}',
+} as const satisfies MessageCatalog
