@@ -1,6 +1,6 @@
+import { toolDisplayTitle } from '#common/agents/tool-title.ts'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { toolDisplayTitle } from './tool-title.ts'
 
 /** Kinds of updates that an agent sends as such, but that are served as notifications of their own: kind to method. */
 export type UpdateReroutes = ReadonlyMap<unknown, string>

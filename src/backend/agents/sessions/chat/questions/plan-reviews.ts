@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto'
 import type { PlanDecision, PlanReviewRequest } from '#backend/agents/adapters/members/chat.ts'
 import { lastAgentReply } from '#backend/agents/sessions/tracking/agent-replies.ts'
 import type { ToolCall } from '#common/session/acp.ts'
+import { planReviewMeta, type PlanReviewOutcome } from '#common/session/plan-review-mark.ts'
 import { emitAgentOutput, emitUpdate } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 import { commitAnswer, openQuestion, settleAfterAnswer } from './open-requests.ts'
-import { planReviewMeta, type PlanReviewOutcome } from './plan-review-mark.ts'
 
 /** Plans that the agent proposes before it carries them out. */
 

@@ -3,11 +3,15 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { PlanReviewRequest } from '#backend/agents/adapters/members/chat.ts'
 import type { ElicitationSchema } from '#backend/agents/sessions/content/elicitation.ts'
 import { recordOf } from '#common/json/read.ts'
+import { readPlanReviewMark } from '#common/session/plan-review-mark.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { AcpAgentSession } from '../agent-session.ts'
 import { openBackEnd, settled, transcriptOf, type Road } from '../test-session.ts'
-import { planReviewMark } from './plan-review-mark.ts'
+
+const planReviewMark = (update: SessionUpdate) =>
+  update.type === 'session_update' ? readPlanReviewMark(update.update._meta) : undefined
 
 const schema: ElicitationSchema = {
   type: 'object',

@@ -1,8 +1,8 @@
 import { planTextOfToolCall, type FileEdit } from '#common/agents/tool-input.ts'
-import { ownMetaKey } from '#common/agents/tool-call-meta.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { AcpSessionUpdate, ToolCallUpdate } from '#common/session/acp.ts'
 import { editsPlanFile, planFileOf, planTextOf, readPlanCall, type PlanCall } from '#common/session/plan-call.ts'
+import { readPlanReviewMark } from '#common/session/plan-review-mark.ts'
 import type { PlanRevision, ToolCallEntry } from '../entries.ts'
 import { withMember, withoutKey, type StreamEdit } from './stream-edit.ts'
 
@@ -74,10 +74,9 @@ function proposedPlanOf(update: ToolCallUpdate, before: ToolCallEntry | undefine
 
 /** The back end marks a plan that waits for the person, and the end of the wait. */
 function followReview(edit: StreamEdit, { toolCallId: sourceId, _meta }: ToolCallUpdate): void {
-  const review = recordOf(recordOf(_meta?.[ownMetaKey])?.planReview)
-  const requestId = textOf(review?.requestId)
-  if (!requestId) return
-  const { outcome } = review!
+  const review = readPlanReviewMark(_meta)
+  if (!review) return
+  const { requestId, outcome } = review
   edit.set({ pendingPlanReview: outcome === undefined ? { sourceId, requestId } : null })
   if (outcome === 'accepted') edit.set({ approvedPlanSourceId: sourceId })
 }
