@@ -1,4 +1,6 @@
+import type { ApprovalAnswer, ApprovalChoice, ApprovalGrantScope, PendingApproval } from '#common/approvals/approval.ts'
 import type { AttachmentUpload } from '#common/records/attachment-upload.ts'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { ConnectionRole } from '#common/server/access.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { ResumeSource, SessionRecord } from '#common/session/record.ts'
@@ -35,15 +37,19 @@ export interface RequestSignatures {
   'agent.startSession': (request: FromPage<StartSessionRequest>) => StartSessionResult
   'agent.startPanelSession': (request: StartSessionRequest & { location?: unknown }) => StartSessionResult
   'agent.sendPrompt': (...args: [...PromptArguments, delivery?: unknown]) => unknown
-  'agent.answerRequest': (
-    sessionId: string,
-    requestId: string,
-    answer: { kind: 'permission'; optionId: string; cacheForSession?: boolean },
-  ) => 'answered' | 'already-decided'
+  'agent.answerRequest': (sessionId: string, requestId: string, answer: RequestAnswer) => 'answered' | 'already-decided'
   'agent.listSessions': () => SessionRecord[]
   'agent.listTaskSessions': (taskId: string) => SessionRecord[]
   'agent.interruptAndSend': (...args: PromptArguments) => unknown
-  'agent.sendReviewReply': (input: ReviewReply) => void
+  'agent.sendReviewReply': (input: ReviewReplyInput) => void
+  'agent.stopBackgroundTask': (sessionId: string, taskId: string) => boolean
+  'agent.listPendingApprovals': () => PendingApproval[]
+  'agent.resolveApproval': (
+    approvalId: string,
+    decision: 'approve' | 'deny',
+    grant?: ApprovalGrantScope,
+    choice?: ApprovalChoice,
+  ) => ApprovalAnswer
   'agent.listArchived': (worktreePath: string, taskId?: string | null) => unknown
   'agent.getAgentDefaults': (adapterId: string, accountId?: string | null, repoId?: string | null) => unknown
   'agent.refreshDefaultEffort': (adapterId: string, accountId?: string | null, repoId?: string | null) => unknown
@@ -88,6 +94,7 @@ export interface RequestSignatures {
   'app.repairHooks': (adapterId?: string) => unknown
   'app.showSystemNotification': (input: SystemNotification) => { shown: boolean }
   'app.getThemeGallery': (options?: ForceRefresh) => unknown
+  'app.listReviewItems': (taskId: string) => ReviewItem[]
   'app.getSettings': () => { key: string; value: string }[]
   /** The value is JSON text, except for the few keys of `isPlainTextSetting`. */
   'app.setSetting': (key: string, value: string) => void
@@ -221,7 +228,7 @@ type PromptArguments = [
   reviewItemIds?: string[],
 ]
 
-interface ReviewReply {
+export interface ReviewReplyInput {
   taskId: string
   itemId: string
   sessionId: string
@@ -229,6 +236,15 @@ interface ReviewReply {
   promptId: string
   seenUpTo?: number
 }
+
+/** The person's answer to something that an agent waits for. */
+export type RequestAnswer =
+  | { kind: 'permission'; optionId: string; cacheForSession?: boolean }
+  /** `answers` go by the question's text. */
+  | { kind: 'question'; decision: { kind: 'answer'; answers: QuestionAnswers } | { kind: 'decline' } }
+  | { kind: 'plan'; decision: { kind: 'accept' } | { kind: 'reject'; feedback?: string } }
+
+export type QuestionAnswers = Record<string, string | string[]>
 
 interface HistoryBudget {
   budgetBytes?: number

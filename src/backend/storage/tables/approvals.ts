@@ -1,46 +1,17 @@
+import {
+  approvalGrantScopes,
+  approvalKinds,
+  approvalSeverities,
+  approvalStatuses,
+  type ApprovalGrantScope,
+  type ApprovalKind,
+  type ApprovalSeverity,
+  type ApprovalStatus,
+  type SettledApprovalStatus,
+} from '#common/approvals/approval.ts'
 import { parseJson } from '#common/json/read.ts'
 import type { TableContext } from '../table-context.ts'
 import { createRecordTable, nullable, number, text } from './record-table.ts'
-
-export const approvalKinds = [
-  'task-update',
-  'task-archive',
-  'task-family',
-  'session-start-mode',
-  'session-send-prompt',
-  'session-send-inbox',
-  'session-rename',
-  'session-archive',
-  'setting-change',
-  'task-file-detach',
-  'task-note-restore',
-  'task-resource-archive',
-  'terminal-command',
-  'terminal-stop',
-  'worktree-delete',
-  'sync-operation',
-  'sync-apply',
-  'sync-rollback',
-  'sync-abort',
-  'compose',
-  'compose-apply',
-  'compose-split',
-  'compose-undo',
-  'github-issue-delete',
-  'browser-evaluate',
-] as const
-export type ApprovalKind = (typeof approvalKinds)[number]
-
-export const approvalStatuses = ['pending', 'running', 'approved', 'denied', 'changed', 'expired', 'cancelled'] as const
-export type ApprovalStatus = (typeof approvalStatuses)[number]
-export type SettledApprovalStatus = Exclude<ApprovalStatus, 'pending' | 'running'>
-
-/** From harmless to what cannot be taken back. */
-export const approvalSeverities = ['normal', 'destructive'] as const
-export type ApprovalSeverity = (typeof approvalSeverities)[number]
-
-export const approvalGrantScopes = ['session', 'always'] as const
-export type ApprovalGrantScope = (typeof approvalGrantScopes)[number]
 
 /** An action that an agent asked for and that waits for the user. */
 export interface ApprovalRequestRecord {

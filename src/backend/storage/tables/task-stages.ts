@@ -1,7 +1,5 @@
+import type { TaskStage } from '#common/records/task-stage.ts'
 import type { TableContext } from '../table-context.ts'
-
-export const taskStages = ['exploration', 'development', 'review', 'on-hold', 'later', 'done'] as const
-export type TaskStage = (typeof taskStages)[number]
 
 /** How far a task is. */
 export interface StoredTaskStage {

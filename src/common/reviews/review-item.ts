@@ -1,0 +1,47 @@
+/** Lines that somebody has commented on, or sends along as context: of a file, or of a note of the task. */
+export interface ReviewItem {
+  id: string
+  taskId: string
+  kind: 'comment' | 'context'
+  /** The place it belongs to: a worktree of the task, or the note. */
+  homeKey: string
+  /** Empty for lines of a note. */
+  worktreeId: string
+  root: string | null
+  /** Of a note `note:` and its id. */
+  path: string
+  side: 'additions' | 'deletions'
+  startLine: number
+  endLine: number
+  quoted: readonly string[]
+  excerpt: readonly unknown[] | null
+  /** What the diff was taken against. */
+  baseRevision: string | null
+  scope: 'working' | { commit: string }
+  note?: { noteId: string; version: number }
+  body: string
+  originSessionId: string | null
+  delivery: { state: 'unsent' } | { state: 'attached' | 'sent'; sessionId: string }
+  sends: readonly { sessionId: string; promptId: string | null; sentAt: number }[]
+  /** The oldest first. */
+  replies: readonly ReviewReply[]
+  /** All times are in milliseconds. */
+  resolvedAt: number | null
+  /** Null when the person resolved it. */
+  resolvedBySessionId: string | null
+  /** The person has read the replies up to this time. */
+  repliesSeenAt: number | null
+  /** It is in a prompt that is being sent now. */
+  sending: boolean
+  sendingSessionId: string | null
+  createdAt: number
+  updatedAt: number
+}
+
+export interface ReviewReply {
+  author: 'user' | 'agent'
+  sessionId: string | null
+  promptId: string | null
+  body: string
+  createdAt: number
+}
