@@ -119,8 +119,10 @@ test('a request is answered once its answer is stored, and refusals keep their c
 test('a burst of streamed text becomes one stored row, shown as it is stored, and then acknowledged', async () => {
   const { db } = openLedger()
   const link = await attachLive(db)
-  link.orbiter.say(...['One', ' two', ' three'].map((text, index) => rx(index + 1, says(text))))
-  await link.heardAck(3)
+  const changesNothing = { method: '_agent/beat' }
+  const lines = [changesNothing, ...['One', ' two', ' three'].map(says)]
+  link.orbiter.say(...lines.map((line, index) => rx(index + 1, line)))
+  await link.heardAck(4)
   const stored = db.getSessionUpdates('session').map(({ update }) => update)
   expect(textsOf(stored).join('')).toBe('One two three')
   expect(stored.length).toBeLessThan(3)

@@ -43,7 +43,9 @@ export function storeRun(
   const at = new Date().toISOString()
   const updates = run.map(({ batch }) => batch?.updates ?? [])
   const joined = joinText(updates.slice(0, coalesce).flat(), at)
-  const stored = updates.map((own, index) => (index >= coalesce ? own : index === 0 ? joined : []))
+  // A line that changes nothing has nobody who would announce what is stored with it.
+  const carrier = run.findIndex(({ batch }) => batch)
+  const stored = updates.map((own, index) => (index >= coalesce ? own : index === carrier ? joined : []))
   db.ingestOrbiterNotificationFrames({
     ...scope,
     direction: 'rx',

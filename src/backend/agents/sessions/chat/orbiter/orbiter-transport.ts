@@ -159,8 +159,8 @@ export class OrbiterTransport<Entry> implements AgentTransport<Entry> {
     }
   }
 
-  /** Also of a line that changes nothing: the text of the lines behind it may be stored, and told, with this one. */
-  #stagedBatch({ updates, effects, changesRecovery }: OpenBatch): StagedBatch {
+  #stagedBatch({ updates, effects, changesRecovery }: OpenBatch): StagedBatch | undefined {
+    if (updates.length === 0 && effects.size === 0 && !changesRecovery) return undefined
     return {
       updates,
       ...(changesRecovery && { pendingPrompts: this.#host.pendingPromptRows() }),
