@@ -68,7 +68,7 @@ export interface RequestSignatures {
     toolCallId: string,
     cursor?: SessionHistoryEarlier,
     budget?: HistoryBudget,
-  ) => unknown
+  ) => SessionHistoryPage
   'agent.readTranscriptFileWindow': (sessionId: string, request: FileWindowRequest) => TranscriptFileWindow
   'agent.searchTranscripts': (request: TranscriptSearchRequest) => TranscriptSearchPage
   'agent.searchTranscriptMatches': (request: SessionMatchesRequest) => SessionMatches

@@ -34,6 +34,8 @@ export interface SessionInbox {
   /** Asked when a prompt is written. */
   pointerFor(sessionId: string): InboxPointer | undefined
   told(sessionId: string, throughId: number): void
+  /** A wake may have been passed over while something else pointed the agent at its inbox. */
+  recheckOwedWake(sessionId: string): void
   tellSender?(senderSessionId: string, targetSessionId: string, text: string): Promise<void>
 }
 
@@ -46,4 +48,5 @@ export const noInbox: SessionInbox = {
   unreadCount: () => 0,
   pointerFor: () => undefined,
   told: () => {},
+  recheckOwedWake: () => {},
 }

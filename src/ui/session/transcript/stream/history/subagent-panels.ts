@@ -1,5 +1,5 @@
 import type { QueryClient, QueryKey } from '@tanstack/react-query'
-import type { SessionHistoryEarlier, SessionHistoryPage, SessionStreamFrame } from '#common/session/stream.ts'
+import type { SessionStreamFrame } from '#common/session/stream.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { applySessionStreamFrame, foldHistoryUpdates } from '../apply-frame.ts'
 import { AppendOnlyRows } from '../append-only-rows.ts'
@@ -34,7 +34,7 @@ export async function fetchSubagentPanel(reader: HistoryReader, toolCallId: stri
       return { ...known, stream }
     }
   }
-  const page = await readPanel(reader, toolCallId)
+  const page = await agent.getSubagentHistory(sessionId, toolCallId)
   const { epoch, lastSeq, updates } = page
   return {
     stream: epoch === null ? createEmptySessionStream() : buildPanel(sessionId, windowOf({ ...page, epoch }), lastSeq),
@@ -42,10 +42,6 @@ export async function fetchSubagentPanel(reader: HistoryReader, toolCallId: stri
     retried: known !== undefined,
   }
 }
-
-/** The contract leaves the answer's form open. */
-const readPanel = async ({ agent, sessionId }: HistoryReader, toolCallId: string, before?: SessionHistoryEarlier) =>
-  (await agent.getSubagentHistory(sessionId, toolCallId, before)) as SessionHistoryPage
 
 /** Between a subagent's entries there are others, so they don't follow each other without a gap. */
 function buildPanel(sessionId: string, window: HistoryWindow, lastSeq: number): SessionStreamState {
@@ -56,12 +52,12 @@ function buildPanel(sessionId: string, window: HistoryWindow, lastSeq: number): 
 }
 
 export async function loadEarlierSubagentPanel(reader: HistoryReader, toolCallId: string): Promise<LoadedPage> {
-  const { queryClient, sessionId } = reader
+  const { queryClient, agent, sessionId } = reader
   const queryKey = queryKeys.subagentPanel(sessionId, toolCallId)
   const { epoch, baseSeq = 0 } = cachedPanel(reader, toolCallId)?.stream ?? {}
   if (!cachedPanel(reader, toolCallId)?.served || !epoch || baseSeq === 0) return 'complete'
 
-  const page = await readPanel(reader, toolCallId, { epoch, beforeSeq: baseSeq })
+  const page = await agent.getSubagentHistory(sessionId, toolCallId, { epoch, beforeSeq: baseSeq })
   if (page.epoch !== epoch) {
     void queryClient.invalidateQueries({ queryKey, exact: true })
     return 'stopped'
