@@ -1,5 +1,28 @@
 import type { MessageCatalog } from '../catalog.ts'
 
 export const permission = {
+  'permission.abandoned': 'No longer waiting',
   'permission.allow': 'Allow',
+  'permission.allowAlways': 'Always allow',
+  'permission.allowAndAddFolders': 'Allow, and add {folders}',
+  'permission.allowAndApplySuggestion': 'Allow, and change the permissions as suggested',
+  'permission.allowAndSetMode': 'Allow, and switch to {mode}',
+  'permission.allowSession': 'Allow for this session',
+  'permission.allowed': 'Allowed',
+  'permission.alwaysAllowRules': 'Always allow {rules}',
+  'permission.answersLabel': 'Your answer',
+  'permission.ask.delete': 'Allow the agent to delete this?',
+  'permission.ask.edit': 'Allow this change?',
+  'permission.ask.execute': 'Allow this command?',
+  'permission.ask.fetch': 'Allow the agent to open this address?',
+  'permission.ask.move': 'Allow the agent to move this?',
+  'permission.ask.other': 'Allow the agent to use this tool?',
+  'permission.ask.plan': 'Go ahead with this plan?',
+  'permission.ask.read': 'Allow the agent to read this?',
+  'permission.ask.search': 'Allow this search?',
+  'permission.denied': 'Denied',
+  'permission.entireTool': 'every use of it',
+  'permission.reject': 'Deny',
+  'permission.rejectAlways': 'Always deny',
+  'permission.rulesLabel': 'What “always” covers',
 } as const satisfies MessageCatalog

@@ -1,0 +1,30 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+/** Pages that agents publish. */
+export const chatArtifacts = {
+  'chat.artifact.action.list': 'Listed artifacts',
+  'chat.artifact.action.open': 'Opened artifact',
+  'chat.artifact.action.pin': 'Pinned artifact',
+  'chat.artifact.action.quickstart': 'Started an artifact from an example',
+  'chat.artifact.action.read': 'Read artifact',
+  'chat.artifact.action.unknown': 'Used artifact',
+  'chat.artifact.action.unpin': 'Unpinned artifact',
+  'chat.artifact.approval.createTyped.defaultTitle': 'New artifact',
+  'chat.artifact.approval.createTyped.header': 'Publish “{title}”?',
+  'chat.artifact.approval.delete.body': 'Its address stops working for everybody.',
+  'chat.artifact.approval.delete.header': 'Delete this artifact?',
+  'chat.artifact.approval.deleteAsset.body': 'Pages that use this file lose it.',
+  'chat.artifact.approval.deleteAsset.header': 'Delete a file of {title}?',
+  'chat.artifact.approval.publishNew.header': 'Publish this artifact?',
+  'chat.artifact.approval.update.header': 'Publish a new version?',
+  'chat.artifact.approval.uploadAssets.header': 'Upload files ({count}) to {title}?',
+  'chat.artifact.commentTurnsNotice.keepOn': 'Keep on',
+  'chat.artifact.commentTurnsNotice.turnOff': 'Turn off',
+  'chat.artifact.comments': 'Read comments',
+  'chat.artifact.deleted': 'Deleted {title}',
+  'chat.artifact.publishing': 'Publishing {name}',
+  'chat.artifact.rejected.delete': 'You didn’t let the agent delete {title}.',
+  'chat.artifact.rejected.deleteAsset': 'You didn’t let the agent delete a file of {title}.',
+  'chat.artifact.rejected.publish': 'You didn’t let the agent publish {title}.',
+  'chat.artifact.rejected.uploadAssets': 'You didn’t let the agent upload files ({count}) to {title}.',
+} as const satisfies MessageCatalog

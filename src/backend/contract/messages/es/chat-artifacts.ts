@@ -1,0 +1,30 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { chatArtifacts as english } from '../en/chat-artifacts.ts'
+
+export const chatArtifacts: TranslationOf<typeof english> = {
+  'chat.artifact.action.list': 'Ha listado los artefactos',
+  'chat.artifact.action.open': 'Ha abierto el artefacto',
+  'chat.artifact.action.pin': 'Ha fijado el artefacto',
+  'chat.artifact.action.quickstart': 'Ha empezado un artefacto a partir de un ejemplo',
+  'chat.artifact.action.read': 'Ha leído el artefacto',
+  'chat.artifact.action.unknown': 'Ha usado el artefacto',
+  'chat.artifact.action.unpin': 'Ha dejado de fijar el artefacto',
+  'chat.artifact.approval.createTyped.defaultTitle': 'Artefacto nuevo',
+  'chat.artifact.approval.createTyped.header': '¿Publicar «{title}»?',
+  'chat.artifact.approval.delete.body': 'Su dirección deja de funcionar para todos.',
+  'chat.artifact.approval.delete.header': '¿Eliminar este artefacto?',
+  'chat.artifact.approval.deleteAsset.body': 'Las páginas que usan este archivo lo pierden.',
+  'chat.artifact.approval.deleteAsset.header': '¿Eliminar un archivo de {title}?',
+  'chat.artifact.approval.publishNew.header': '¿Publicar este artefacto?',
+  'chat.artifact.approval.update.header': '¿Publicar una versión nueva?',
+  'chat.artifact.approval.uploadAssets.header': '¿Subir archivos ({count}) a {title}?',
+  'chat.artifact.commentTurnsNotice.keepOn': 'Dejar activado',
+  'chat.artifact.commentTurnsNotice.turnOff': 'Desactivar',
+  'chat.artifact.comments': 'Ha leído los comentarios',
+  'chat.artifact.deleted': 'Ha eliminado {title}',
+  'chat.artifact.publishing': 'Publicando {name}',
+  'chat.artifact.rejected.delete': 'No has dejado que el agente elimine {title}.',
+  'chat.artifact.rejected.deleteAsset': 'No has dejado que el agente elimine un archivo de {title}.',
+  'chat.artifact.rejected.publish': 'No has dejado que el agente publique {title}.',
+  'chat.artifact.rejected.uploadAssets': 'No has dejado que el agente suba archivos ({count}) a {title}.',
+}

@@ -1,0 +1,25 @@
+import type { PermissionRequestEntry } from '../../stream/entries.ts'
+import type { Approval, ApprovalState } from '../../rows/elements/confirmation.tsx'
+
+/** An option that the agent doesn't list any more counts as consent: the answer was taken, and it was no refusal. */
+export function isApproving(request: PermissionRequestEntry): boolean {
+  return chosenOption(request)?.kind.startsWith('allow') ?? true
+}
+
+const chosenOption = ({ options, selectedOptionId }: PermissionRequestEntry) =>
+  options.find(({ optionId }) => optionId === selectedOptionId)
+
+export function approvalStateOfPermission(request: PermissionRequestEntry): {
+  approval: Approval
+  state: ApprovalState
+} {
+  const { requestId: id, resolved, abandoned } = request
+  if (!resolved) return { approval: { id }, state: 'approval-requested' }
+  if (abandoned) return { approval: { id }, state: 'approval-abandoned' }
+  const approved = isApproving(request)
+  const reason = chosenOption(request)?.name
+  return {
+    approval: { id, approved, ...(reason && { reason }) },
+    state: approved ? 'approval-responded' : 'output-denied',
+  }
+}

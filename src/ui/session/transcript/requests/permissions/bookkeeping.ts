@@ -1,0 +1,176 @@
+import { readSubagentThreadLink } from '#common/agents/tool-call-meta.ts'
+import type { PermissionRequestEntry, ToolCallEntry, TranscriptEntry } from '../../stream/entries.ts'
+import { parentToolCallOf } from '../../stream/reducer/tool-call-facts.ts'
+import { isApproving } from './approval-state.ts'
+
+/** Which permission requests show inside the row of their tool call, and not as rows of their own. */
+export interface PermissionBookkeeping {
+  /** Ids of the rows that the list leaves out. */
+  supersededPermissionIds: ReadonlySet<string>
+  /** By tool call id. */
+  pendingByToolCallId: ReadonlyMap<string, PermissionRequestEntry>
+  deniedByToolCallId: ReadonlyMap<string, PermissionRequestEntry>
+  /** By the tool call of a subagent: what was asked for the calls inside its thread, in order. */
+  subagentPermissionsByParent: ReadonlyMap<string, readonly PermissionRequestEntry[]>
+}
+
+export const noPermissions: PermissionBookkeeping = {
+  supersededPermissionIds: new Set(),
+  pendingByToolCallId: new Map(),
+  deniedByToolCallId: new Map(),
+  subagentPermissionsByParent: new Map(),
+}
+
+/** How a tool call is drawn. A request goes into the row of its call only where that row has a place for it. */
+export type PresentationKindOf = (call: ToolCallEntry) => string
+
+export function buildPermissionBookkeeping(
+  entries: readonly TranscriptEntry[],
+  kindOf: PresentationKindOf,
+): PermissionBookkeeping {
+  let calls: ReadonlyMap<string, ToolCallEntry> | undefined
+  const superseded = new Set<string>()
+  const pending = new Map<string, PermissionRequestEntry>()
+  const denied = new Map<string, PermissionRequestEntry>()
+  const byParent = new Map<string, PermissionRequestEntry[]>()
+  let firstUsed: PermissionRequestEntry | undefined
+
+  for (const request of entries) {
+    if (request.type !== 'permission_request' || !request.toolCall.toolCallId) continue
+    calls ??= toolCallsById(entries)
+    const call = calls.get(request.toolCall.toolCallId)
+    if (!call) continue
+    const { toolCallId } = call
+    switch (kindOf(call)) {
+      case 'subagent-child': {
+        const parent = calls.get(call.parentToolCallId ?? '')
+        if (!parent || !hasOwnThread(parent)) continue
+        const ofParent = byParent.get(parent.toolCallId)
+        if (ofParent) ofParent.push(request)
+        else byParent.set(parent.toolCallId, [request])
+        break
+      }
+      case 'plain':
+      case 'diff':
+      case 'artifact':
+        if (request.abandoned) continue
+        if (request.resolved) pending.delete(toolCallId)
+        else pending.set(toolCallId, request)
+        break
+      default:
+        continue
+    }
+    // An agent may ask again for a call: what it asked last counts.
+    if (isDenied(request)) denied.set(toolCallId, request)
+    else denied.delete(toolCallId)
+    superseded.add(request.id)
+    firstUsed ??= request
+  }
+  if (!firstUsed) return noPermissions
+  return keepIdentity(firstUsed, {
+    supersededPermissionIds: superseded,
+    pendingByToolCallId: pending,
+    deniedByToolCallId: denied,
+    subagentPermissionsByParent: byParent,
+  })
+}
+
+const isDenied = (request: PermissionRequestEntry) => request.resolved && !request.abandoned && !isApproving(request)
+
+/** The steps of this subagent stand under its own card. */
+const hasOwnThread = ({ isSubagent }: ToolCallEntry) => isSubagent === true
+
+function toolCallsById(entries: readonly TranscriptEntry[]): Map<string, ToolCallEntry> {
+  const calls = new Map<string, ToolCallEntry>()
+  for (const entry of entries) if (entry.type === 'tool_call') calls.set(entry.toolCallId, entry)
+  return calls
+}
+
+/** Rows are drawn anew when what they were given is another object, so parts that say the same stay the same. */
+const known = new WeakMap<PermissionRequestEntry, PermissionBookkeeping>()
+
+function keepIdentity(key: PermissionRequestEntry, next: PermissionBookkeeping): PermissionBookkeeping {
+  const before = known.get(key) ?? noPermissions
+  const supersededPermissionIds = keepEqual(before.supersededPermissionIds, next.supersededPermissionIds)
+  const pendingByToolCallId = keepEqual(before.pendingByToolCallId, next.pendingByToolCallId)
+  const deniedByToolCallId = keepEqual(before.deniedByToolCallId, next.deniedByToolCallId)
+  const lists = new Map(
+    [...next.subagentPermissionsByParent].map(([id, requests]) => {
+      const earlier = before.subagentPermissionsByParent.get(id)
+      return [id, earlier && haveSameItems(earlier, requests) ? earlier : requests]
+    }),
+  )
+  const subagentPermissionsByParent = keepEqual(before.subagentPermissionsByParent, lists)
+  const isSame =
+    supersededPermissionIds === before.supersededPermissionIds &&
+    pendingByToolCallId === before.pendingByToolCallId &&
+    deniedByToolCallId === before.deniedByToolCallId &&
+    subagentPermissionsByParent === before.subagentPermissionsByParent
+  const result = isSame
+    ? before
+    : { supersededPermissionIds, pendingByToolCallId, deniedByToolCallId, subagentPermissionsByParent }
+  known.set(key, result)
+  return result
+}
+
+interface Entries {
+  entries(): Iterable<readonly [unknown, unknown]>
+}
+
+const keepEqual = <Part extends Entries>(before: Part, next: Part): Part =>
+  haveSameItems([...before.entries()].flat(), [...next.entries()].flat()) ? before : next
+
+const haveSameItems = (before: readonly unknown[], next: readonly unknown[]) =>
+  before.length === next.length && before.every((item, index) => item === next[index])
+
+export interface AttributedPermissions {
+  /** Rows of their own that belong to the subtree. */
+  attributed: readonly PermissionRequestEntry[]
+  /** How many wait for an answer elsewhere in the session. */
+  pendingOutside: number
+  /** Request ids of all that belong to the subtree. */
+  inside: ReadonlySet<string>
+}
+
+/** Divides what waits for an answer into what the subagent behind `rootToolCallId` and its own subagents ask, and the rest. */
+export function attributePendingPermissions(
+  entries: readonly TranscriptEntry[],
+  { supersededPermissionIds, subagentPermissionsByParent }: PermissionBookkeeping,
+  toolCalls: readonly ToolCallEntry[],
+  threads: ReadonlyMap<string, string>,
+  rootToolCallId: string,
+): AttributedPermissions {
+  const parents = new Map(toolCalls.map(({ toolCallId, parentToolCallId }) => [toolCallId, parentToolCallId]))
+  const isInside = (toolCallId: string | undefined) => {
+    const seen = new Set<string>()
+    for (let id = toolCallId; id !== undefined && !seen.has(id); id = parents.get(id)) {
+      if (id === rootToolCallId) return true
+      seen.add(id)
+    }
+    return false
+  }
+  const filedUnder = new Map(
+    [...subagentPermissionsByParent].flatMap(([parent, requests]) => requests.map(({ id }) => [id, parent] as const)),
+  )
+
+  const attributed: PermissionRequestEntry[] = []
+  const inside = new Set<string>()
+  let pendingOutside = 0
+  for (const request of entries) {
+    if (request.type !== 'permission_request' || request.resolved) continue
+    const parent = filedUnder.get(request.id)
+    const owner = parent ?? (supersededPermissionIds.has(request.id) ? undefined : ownerOf(request, threads))
+    if (!isInside(owner)) {
+      pendingOutside += 1
+      continue
+    }
+    inside.add(request.requestId)
+    if (parent === undefined) attributed.push(request)
+  }
+  return { attributed, pendingOutside, inside }
+}
+
+function ownerOf({ toolCall }: PermissionRequestEntry, threads: ReadonlyMap<string, string>): string | undefined {
+  const thread = readSubagentThreadLink(toolCall)
+  return parentToolCallOf(toolCall._meta) ?? (thread && threads.get(thread.threadId))
+}
