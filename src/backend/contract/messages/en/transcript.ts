@@ -15,6 +15,7 @@ export const transcript = {
   'chat.planEntries.progress': 'Plan: {done} of {count} done',
   'chat.scrollToBottom': 'Scroll to bottom',
   'chat.thought.label': 'Thought',
+  'chat.transcript.label': 'Conversation',
   'fileLink.defaultAppClickHint': 'and click to open in the default app',
   'fileLink.editorClickHint': 'and click to open in your editor',
   'fileLink.openNamed': 'Open {name}',

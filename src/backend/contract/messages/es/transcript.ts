@@ -15,6 +15,7 @@ export const transcript: TranslationOf<typeof english> = {
   'chat.planEntries.progress': 'Plan: {done} de {count} terminados',
   'chat.scrollToBottom': 'Ir al final',
   'chat.thought.label': 'Pensamiento',
+  'chat.transcript.label': 'Conversación',
   'fileLink.defaultAppClickHint': 'y clic para abrir en la aplicación predeterminada',
   'fileLink.editorClickHint': 'y clic para abrir en tu editor',
   'fileLink.openNamed': 'Abrir {name}',

@@ -1,5 +1,5 @@
 import { createContext, memo, use, type ComponentType } from 'react'
-import type { EntryOf, ListEntry } from './list-entries.ts'
+import type { EntryOf, ListEntry } from './entries/list-entries.ts'
 
 export interface RowProps<Kind extends ListEntry['type']> {
   entry: EntryOf<Kind>

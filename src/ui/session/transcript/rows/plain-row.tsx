@@ -1,4 +1,4 @@
-import type { ListEntry } from './list-entries.ts'
+import type { ListEntry } from './entries/list-entries.ts'
 
 /** Stands in for rows that have no component of their own yet. */
 export function PlainRow({ entry }: { entry: ListEntry }) {

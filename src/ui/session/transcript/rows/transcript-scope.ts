@@ -1,4 +1,5 @@
 import { createContext, use } from 'react'
+import type { PermissionBookkeeping } from '../requests/permissions/bookkeeping.ts'
 import type { TranscriptEntry, UserEntry } from '../stream/entries.ts'
 import type { TurnMarkers } from '../stream/turn-markers.ts'
 import type { OpenStates } from './open-states.ts'
@@ -11,6 +12,8 @@ export interface TranscriptScope {
   markers: TurnMarkers
   /** By tool call id: what the subagent behind it has done, in order. */
   subagentChildren: ReadonlyMap<string, readonly TranscriptEntry[]>
+  /** Which requests show inside the rows of their tool calls. */
+  permissions: PermissionBookkeeping
   /** Which sections are open. Rows leave the page when they are scrolled away, and come back as they were. */
   openStates: OpenStates
   /** Absent where prompts can't be edited. */

@@ -1,55 +1,39 @@
 import { useMemo, useState, type ReactNode } from 'react'
 import type { TranscriptViewModel } from '../stream/stream-state.ts'
-import { latestTurnMarkers } from '../stream/turn-markers.ts'
-import { EntryRow, RowComponentsContext } from './entry-row.tsx'
+import { ScrollToBottomButton } from './elements/message.tsx'
+import { RowComponentsContext } from './entry-row.tsx'
+import { createScrollControls, ScrollTargetContext } from './list/scroll-target.ts'
+import { TranscriptList, type TranscriptListProps } from './list/transcript-list.tsx'
 import { createOpenStates } from './open-states.ts'
 import { rowComponents } from './row-components.ts'
-import { ScrollControlsContext, type ScrollControls } from './scroll-controls.ts'
+import { ScrollControlsContext } from './scroll-controls.ts'
+import { StreamingPreviewContext } from './streaming-preview.ts'
 import type { TranscriptRows } from './transcript-rows.ts'
+import styles from './transcript.module.css'
 import { TranscriptScopeContext, type TranscriptScope } from './transcript-scope.ts'
+import { useTurnMarkers } from './use-turn-markers.ts'
 
-/** A place in a transcript: its end, or a row and how far its top lies below the top of what is visible. */
-export type ScrollPosition = 'end' | { rowId: string; viewOffset: number }
-
-/** Where a view was scrolled to, for when it comes back. */
-export interface PositionMemory {
-  /** Another key is another place to remember. */
-  key: string
-  read(): ScrollPosition | null
-  write(position: ScrollPosition): void
-}
-
-/**
- * Around everything of one session's view that moves its transcript or asks where it is: `useScrollControls()`.
- */
+/** Around everything of one session's view that moves its transcript or asks where it is: `useScrollControls()`. */
 export function TranscriptView({ children }: { children: ReactNode }) {
-  const [controls] = useState<ScrollControls>(() => ({
-    holdFirstVisibleRow: () => () => {},
-    getScrollNode: () => null,
-    scrollToIndex: () => {},
-    scrollToBottom: () => {},
-    isAtEnd: () => true,
-    onAtEndChanged: () => () => {},
-  }))
-  return <ScrollControlsContext value={controls}>{children}</ScrollControlsContext>
+  const [controls] = useState(createScrollControls)
+  return (
+    <ScrollControlsContext value={controls}>
+      <ScrollTargetContext value={controls}>{children}</ScrollTargetContext>
+    </ScrollControlsContext>
+  )
 }
 
-export interface TranscriptProps extends Pick<TranscriptScope, 'editOfferOf' | 'copyTextOf'> {
+export interface TranscriptProps
+  extends
+    Pick<TranscriptListProps, 'header' | 'footer' | 'positionMemory' | 'onVisibleRangeChange' | 'onNearEndChange'>,
+    Pick<TranscriptScope, 'editOfferOf' | 'copyTextOf'> {
   sessionId: string
   transcript: TranscriptViewModel
   rows: TranscriptRows
   /** The agent is at work on its turn. */
   turnActive: boolean
-  /** The session's history is being read for the first time. */
-  loading?: boolean
   /** Stands there while the conversation has no row, such as `TranscriptEmptyState`. */
   emptyState?: ReactNode
-  /** They scroll with the rows, above the first and below the last one. */
-  header?: ReactNode
-  footer?: ReactNode
-  positionMemory?: PositionMemory
-  /** The rows on screen, by their indexes in `rows.entries`. Nothing is visible while `end` is below `start`. */
-  onVisibleRangeChange?: (start: number, end: number) => void
 }
 
 /**
@@ -64,32 +48,47 @@ export interface TranscriptProps extends Pick<TranscriptScope, 'editOfferOf' | '
  */
 export function Transcript({
   sessionId,
-  rows: { entries, subagentChildren },
-  transcript: { messages },
+  rows: { entries, subagentChildren, permissions },
+  transcript: { messages, streamingPreview, anchored },
   turnActive,
-  header,
-  footer,
   emptyState,
   editOfferOf,
   copyTextOf,
+  header,
+  footer,
+  ...list
 }: TranscriptProps) {
   const [openStates] = useState(createOpenStates)
-  const markers = useMemo(
-    () => latestTurnMarkers(messages, { turnActive, continuing: turnActive }),
-    [messages, turnActive],
-  )
+  const markers = useTurnMarkers(messages, turnActive, turnActive)
   const scope = useMemo<TranscriptScope>(
-    () => ({ sessionId, turnActive, markers, subagentChildren, openStates, editOfferOf, copyTextOf }),
-    [sessionId, turnActive, markers, subagentChildren, openStates, editOfferOf, copyTextOf],
+    () => ({ sessionId, turnActive, markers, subagentChildren, permissions, openStates, editOfferOf, copyTextOf }),
+    [sessionId, turnActive, markers, subagentChildren, permissions, openStates, editOfferOf, copyTextOf],
   )
+  const isEmpty = entries.length === 0 && emptyState
   return (
     <RowComponentsContext value={rowComponents}>
       <TranscriptScopeContext value={scope}>
-        <div style={{ height: '100%', overflowY: 'auto' }}>
-          {header}
-          {entries.length === 0 ? emptyState : entries.map((entry) => <EntryRow key={entry.id} entry={entry} />)}
-          {footer}
-        </div>
+        <StreamingPreviewContext value={streamingPreview}>
+          {isEmpty ? (
+            <div className={styles.empty}>
+              {header}
+              {emptyState}
+              {footer}
+            </div>
+          ) : (
+            <div className={styles.transcript}>
+              <TranscriptList
+                {...list}
+                header={header}
+                footer={footer}
+                entries={entries}
+                followsEnd={anchored === null}
+                anchorKey={sessionId}
+              />
+              <ScrollToBottomButton />
+            </div>
+          )}
+        </StreamingPreviewContext>
       </TranscriptScopeContext>
     </RowComponentsContext>
   )

@@ -1,4 +1,4 @@
-import type { ToolCallEntry, TranscriptEntry } from '../stream/entries.ts'
+import type { ToolCallEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 
 /** One row on screen: an entry of the transcript, or one that only the list knows. */
 export type ListEntry = TranscriptEntry | ToolClusterEntry | LoadingEntry

@@ -1,0 +1,105 @@
+import { recordOf, textOf } from '#common/json/read.ts'
+import type {
+  AssistantEntry,
+  ToolCallEntry,
+  TranscriptEntry,
+  UserEntry,
+} from '#ui/session/transcript/stream/entries.ts'
+
+type ChildrenByParent = ReadonlyMap<string, readonly TranscriptEntry[]>
+
+const noChildren: ChildrenByParent = new Map()
+/** By the first child: maps and lists that say the same stay the same, so that rows aren't drawn anew. */
+const known = new WeakMap<TranscriptEntry, ChildrenByParent>()
+
+/** By the tool call of a subagent: what it has done, in order. */
+export function subagentChildrenByParent(entries: readonly TranscriptEntry[]): ChildrenByParent {
+  let children: Map<string, readonly TranscriptEntry[]> | undefined
+  let firstChild: TranscriptEntry | undefined
+  for (const entry of entries) {
+    if (entry.parentToolCallId === undefined) continue
+    firstChild ??= entry
+    children ??= new Map()
+    const siblings = children.get(entry.parentToolCallId) as TranscriptEntry[] | undefined
+    if (siblings) siblings.push(entry)
+    else children.set(entry.parentToolCallId, [entry])
+  }
+  if (!children || !firstChild) return noChildren
+
+  const before = known.get(firstChild)
+  let isSame = before?.size === children.size
+  for (const [parent, list] of children) {
+    const listBefore = before?.get(parent)
+    if (listBefore?.length === list.length && listBefore.every((entry, index) => entry === list[index])) {
+      children.set(parent, listBefore)
+    } else {
+      isSame = false
+    }
+  }
+  if (before && isSame) return before
+  known.set(firstChild, children)
+  return children
+}
+
+export interface SubagentThread {
+  items: readonly TranscriptEntry[]
+  status: 'running' | 'completed' | 'failed'
+}
+
+export const subagentStatus = ({ status }: ToolCallEntry): SubagentThread['status'] =>
+  status === 'completed' || status === 'failed' ? status : 'running'
+
+/** What the agent has asked of its subagent. */
+export const subagentPrompt = ({ rawInput }: ToolCallEntry): string | undefined => textOf(recordOf(rawInput)?.prompt)
+
+/** What the subagent has answered in the end, or why it failed. */
+export function subagentResult({ content, rawOutput, subagentFailure }: ToolCallEntry): string | undefined {
+  const texts = (content ?? []).map((block) =>
+    block.type === 'content' && block.content.type === 'text' ? block.content.text : '',
+  )
+  return texts.join('').trim() || textOf(rawOutput) || subagentFailure
+}
+
+/** The conversation of one subagent, from the prompt that it was given to its answer. */
+export function subagentThreadItems(
+  entries: readonly TranscriptEntry[],
+  furtherEntries: readonly TranscriptEntry[],
+  parent: ToolCallEntry,
+  includesPrompt = true,
+): SubagentThread {
+  const { toolCallId, sessionId, timestamp, completedAt } = parent
+  const items = [...entries, ...furtherEntries].filter((entry) => belongsToThread(entry, toolCallId))
+  const status = subagentStatus(parent)
+
+  const prompt = includesPrompt ? subagentPrompt(parent) : undefined
+  if (prompt) {
+    const first: UserEntry = { type: 'user', id: `${toolCallId}:prompt`, sessionId, timestamp, content: prompt }
+    items.unshift(first)
+  }
+  const result = status === 'running' ? undefined : subagentResult(parent)
+  if (result && !saysOnly(items.at(-1), result)) {
+    const content: AssistantEntry['content'] = [{ type: 'text', text: result }]
+    items.push({ type: 'assistant', id: `${toolCallId}:result`, sessionId, timestamp: completedAt, content })
+  }
+  return { items, status }
+}
+
+function belongsToThread(entry: TranscriptEntry, toolCallId: string): boolean {
+  switch (entry.type) {
+    case 'assistant':
+    case 'thought':
+    case 'tool_call':
+      return entry.parentToolCallId === toolCallId
+    case 'user':
+      return isForSubagent(entry, toolCallId)
+    default:
+      return false
+  }
+}
+
+const isForSubagent = ({ origin }: UserEntry, toolCallId: string) =>
+  origin?.kind === 'subagent' && origin.action === 'message' && origin.toolCallId === toolCallId
+
+const saysOnly = (entry: TranscriptEntry | undefined, text: string) =>
+  entry?.type === 'assistant' &&
+  entry.content.map((block) => (block.type === 'text' ? block.text : '\0')).join('') === text

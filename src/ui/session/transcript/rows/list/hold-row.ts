@@ -1,0 +1,79 @@
+import { placeRow } from './place-row.ts'
+import { onUserInterrupt } from './reader-input.ts'
+import { viewOffsetOf, type RowPosition, type ScrollView } from './scroll-view.ts'
+
+/** After so many frames without a change, whatever was loaded has arrived. */
+const idleFramesBeforeEnd = 3
+
+export interface RowHold {
+  /** The list has got other rows. */
+  itemsChanged(): void
+  /** Nothing more is loaded: the hold ends when the list has come to rest. */
+  release(): void
+  cancel(): void
+}
+
+/** Keeps a row where it is while rows come and go above it. Whoever scrolls meanwhile takes the row along. */
+export function holdRowThroughChanges(view: ScrollView, row: RowPosition, onEnd: () => void): RowHold {
+  const { element, list } = view
+  const findIndex = () => list.getState().indexByKey(row.rowId)
+  let { viewOffset } = row
+  let index = findIndex()
+  let hasRowMoved = false
+  let hasEnded = false
+  let isReleased = false
+  let cancelPlacement: (() => void) | null = null
+  let frame: number | undefined
+
+  const followReader = () => {
+    // Once the list has its new rows, it scrolls by itself, and the offset is no longer the reader's.
+    if (findIndex() === index) viewOffset = viewOffsetOf(view, row.rowId)
+  }
+  const stopListening = onUserInterrupt(element, () => {
+    if (hasRowMoved) end()
+    else element.addEventListener('scroll', followReader)
+  })
+  const end = () => {
+    if (hasEnded) return
+    hasEnded = true
+    cancelPlacement?.()
+    stopListening()
+    element.removeEventListener('scroll', followReader)
+    if (frame !== undefined) cancelAnimationFrame(frame)
+    onEnd()
+  }
+
+  const itemsChanged = () => {
+    if (hasEnded || cancelPlacement) return
+    const nextIndex = findIndex()
+    if (nextIndex === undefined) return end()
+    if (nextIndex === index) return
+    index = nextIndex
+    hasRowMoved = true
+    cancelPlacement = placeRow(view, { rowId: row.rowId, viewOffset }, (reason) => {
+      cancelPlacement = null
+      if (reason === 'reader') return end()
+      itemsChanged()
+      if (isReleased && !cancelPlacement) end()
+    })
+  }
+
+  const endWhenIdle = (idleFrames = 0) => {
+    frame = requestAnimationFrame(() => {
+      itemsChanged()
+      if (hasEnded || cancelPlacement) return
+      if (idleFrames + 1 >= idleFramesBeforeEnd) end()
+      else endWhenIdle(idleFrames + 1)
+    })
+  }
+
+  return {
+    itemsChanged,
+    release() {
+      if (isReleased || hasEnded) return
+      isReleased = true
+      if (!cancelPlacement) endWhenIdle()
+    },
+    cancel: end,
+  }
+}

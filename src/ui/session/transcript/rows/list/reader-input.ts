@@ -1,0 +1,82 @@
+import { distanceToEnd } from './scroll-view.ts'
+
+const scrollKeys = new Set(['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' '])
+const keysTowardsStart = new Set(['ArrowUp', 'PageUp', 'Home'])
+
+type Listeners = { [Name in keyof HTMLElementEventMap]?: (event: HTMLElementEventMap[Name]) => void }
+
+/** Listens to several events at once, without ever holding up the scrolling. */
+function listen(element: HTMLElement, listeners: Listeners): () => void {
+  const controller = new AbortController()
+  const { signal } = controller
+  for (const [name, listener] of Object.entries(listeners)) {
+    element.addEventListener(name, listener as EventListener, { passive: true, signal })
+  }
+  return () => controller.abort()
+}
+
+/** Keys that a field or another control takes for itself move no transcript. */
+function isScrollKey({ target, key, defaultPrevented }: KeyboardEvent): boolean {
+  const isTyping =
+    target instanceof Element &&
+    target.closest('input, textarea, select, [contenteditable=""], [contenteditable="true"]')
+  return scrollKeys.has(key) && !defaultPrevented && !isTyping
+}
+
+/** Anything that the person does in the transcript: whatever moves it on its own gives way. */
+export const onUserInterrupt = (element: HTMLElement, interrupt: () => void): (() => void) =>
+  listen(element, { wheel: interrupt, touchstart: interrupt, pointerdown: interrupt, keydown: interrupt })
+
+/** What makes the person scroll. A press on the element itself is one on its scroll bar. */
+export const onReaderInput = (element: HTMLElement, notice: () => void): (() => void) =>
+  listen(element, {
+    wheel: notice,
+    touchstart: notice,
+    pointerdown({ target }) {
+      if (target === element) notice()
+    },
+    keydown(event) {
+      if (isScrollKey(event)) notice()
+    },
+  })
+
+export interface FollowIntent {
+  /** The person moves away from the end. */
+  userIntent: () => void
+  /** A scroll came to rest, or the person turns towards the end. */
+  scrollEnded: (distance: number, towardsEnd: boolean) => void
+}
+
+/** Tells from what the person does whether they want to see what comes next. */
+export function watchFollowIntent(element: HTMLElement, { userIntent, scrollEnded }: FollowIntent): () => void {
+  /** Where the view was when the person last moved away from the end; it may not have moved yet. */
+  let intentTop: number | null = null
+  let restedAt = element.scrollTop
+  const leave = () => {
+    intentTop = element.scrollTop
+    userIntent()
+  }
+  return listen(element, {
+    wheel({ deltaY }) {
+      if (deltaY < 0) leave()
+      else if (deltaY > 0) scrollEnded(distanceToEnd(element), true)
+    },
+    touchstart: leave,
+    pointerdown({ target }) {
+      if (target === element) leave()
+    },
+    keydown(event) {
+      const isTowardsStart = keysTowardsStart.has(event.key) || (event.key === ' ' && event.shiftKey)
+      if (isTowardsStart && isScrollKey(event)) leave()
+    },
+    scroll() {
+      if (element.scrollTop !== intentTop) intentTop = null
+    },
+    scrollend() {
+      const { scrollTop } = element
+      const towardsEnd = scrollTop > restedAt
+      restedAt = scrollTop
+      if (scrollTop !== intentTop) scrollEnded(distanceToEnd(element), towardsEnd)
+    },
+  })
+}

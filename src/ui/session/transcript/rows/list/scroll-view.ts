@@ -1,0 +1,91 @@
+import type { LegendListRef, LegendListState } from '@legendapp/list/react'
+
+/** A transcript's scroll element, and what the list knows of its rows: only those around the visible ones are drawn. */
+export interface ScrollView {
+  element: HTMLElement
+  list: Pick<LegendListRef, 'getState' | 'scrollToEnd' | 'scrollToIndex' | 'cancelScroll'>
+}
+
+/** Where a row stands: how far its top lies below the top of what is visible. It is negative for a row cut off there. */
+export interface RowPosition {
+  rowId: string
+  viewOffset: number
+}
+
+/** A place in a transcript that a view can come back to. */
+export type ScrollPosition = 'end' | RowPosition
+
+/** Less than this is no move: the list corrects sizes by fractions of a pixel. */
+const smallestMovePx = 1
+/** So near to its end, a view is at its end. */
+export const atEndPx = 2
+/** How much more the list may count than the page has laid out. */
+export const endSlackPx = 4
+
+export const distanceToEnd = ({ scrollHeight, clientHeight, scrollTop }: Element): number =>
+  scrollHeight - clientHeight - scrollTop
+
+/** The list knows rows whose size it only guesses; their place in the page may still be missing. */
+export function isLaidOut({ element, list }: ScrollView): boolean {
+  return element.scrollHeight + endSlackPx >= list.getState().contentLength
+}
+
+export const rowAttribute = 'data-conversation-row'
+
+export const findRow = (element: Element, rowId: string): Element | null =>
+  element.querySelector(`[${rowAttribute}="${CSS.escape(rowId)}"]`)
+
+/** From the top of what is visible; null for a row that isn't drawn. */
+export function rowTop(element: Element, rowId: string): number | null {
+  const row = findRow(element, rowId)
+  return row && row.getBoundingClientRect().top - element.getBoundingClientRect().top
+}
+
+/** From the top of everything there is to scroll. */
+export function listPosition({ element, list }: ScrollView, rowId: string): number | undefined {
+  const position = list.getState().positionByKey(rowId)
+  return position === undefined ? undefined : position + topInset(element, list.getState())
+}
+
+/** What stands above the first row. Any row that is drawn tells it. */
+function topInset(element: Element, { data, startBuffered, positionAtIndex }: LegendListState): number {
+  const first = data[startBuffered] as { id: string } | undefined
+  const top = first && rowTop(element, first.id)
+  return top === undefined || top === null ? 0 : top + element.scrollTop - positionAtIndex(startBuffered)
+}
+
+export function viewOffsetOf(view: ScrollView, rowId: string): number {
+  return rowTop(view.element, rowId) ?? (listPosition(view, rowId) ?? 0) - view.element.scrollTop
+}
+
+export function findFirstVisibleRow({ element, list }: ScrollView): RowPosition | null {
+  const { data, startBuffered, endBuffered } = list.getState()
+  const rows = (data as readonly { id: string }[]).slice(Math.max(0, startBuffered), endBuffered + 1)
+  const { top, bottom } = element.getBoundingClientRect()
+  for (const { id } of rows) {
+    const bounds = findRow(element, id)?.getBoundingClientRect()
+    if (bounds && bounds.height > 0 && bounds.bottom > top && bounds.top < bottom) {
+      return { rowId: id, viewOffset: bounds.top - top }
+    }
+  }
+  return null
+}
+
+interface RowPlace {
+  /** Null for a row that isn't drawn. */
+  rowTop: number | null
+  listPosition: number
+  viewOffset: number
+  scrollTop: number
+}
+
+/** Where to scroll so that a row stands at `viewOffset`; null when it stands there. */
+export function anchorScrollTop({
+  rowTop: top,
+  listPosition: position,
+  viewOffset,
+  scrollTop,
+}: RowPlace): number | null {
+  const target = top === null ? position - viewOffset : scrollTop + top - viewOffset
+  return Math.abs(target - scrollTop) < smallestMovePx ? null : target
+}

@@ -1,0 +1,152 @@
+import { LegendList, type LegendListRef, type LegendListRenderItemProps } from '@legendapp/list/react'
+import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { EntryRow } from '../entry-row.tsx'
+import type { ListEntry } from '../entries/list-entries.ts'
+import { readerAnchors } from './reader-anchors.ts'
+import { ScrollTargetContext } from './scroll-target.ts'
+import type { ScrollPosition } from './scroll-view.ts'
+import { TranscriptListGate } from './transcript-list-gate.tsx'
+import styles from './transcript-list.module.css'
+import { TranscriptRow } from './transcript-row.tsx'
+import {
+  createTranscriptScroller,
+  type PositionMemory,
+  type ScrollerEvents,
+  type TranscriptScroller,
+} from './transcript-scroller.ts'
+
+/** Rows beyond the visible ones are drawn this far, so that a turn of the wheel meets no gap. */
+const drawDistancePx = 800
+/** Of a row that nobody has seen yet. */
+const estimatedRowPx = 72
+
+export interface TranscriptListProps extends ScrollerEvents {
+  entries: readonly ListEntry[]
+  /** The list follows its end while more arrives there. Off for a stretch of older history. */
+  followsEnd: boolean
+  /** The session whose reader comes back to where they were, when there is no `positionMemory`. */
+  anchorKey?: string
+  positionMemory?: PositionMemory | undefined
+  /** They scroll with the rows. */
+  header?: ReactNode
+  footer?: ReactNode
+}
+
+/** The rows of a transcript, of which only those around the visible ones are drawn. */
+export const TranscriptList = (props: TranscriptListProps) => (
+  <TranscriptListGate>{(onLoaded) => <MountedList {...props} onLoaded={onLoaded} />}</TranscriptListGate>
+)
+
+function MountedList({
+  entries,
+  followsEnd,
+  anchorKey,
+  positionMemory,
+  header,
+  footer,
+  onLoaded,
+  onVisibleRangeChange,
+  onNearEndChange,
+}: TranscriptListProps & { onLoaded: () => void }) {
+  const t = useTranslation()
+  const list = useRef<LegendListRef>(null)
+  const [scroller, setScroller] = useState<TranscriptScroller | null>(null)
+  const target = useContext(ScrollTargetContext)
+  const latest = useRef({ positionMemory, onVisibleRangeChange, onNearEndChange })
+  useLayoutEffect(() => {
+    latest.current = { positionMemory, onVisibleRangeChange, onNearEndChange }
+  })
+
+  const findPosition = (): ScrollPosition => {
+    const position = positionMemory ? positionMemory.read() : anchorKey && readerAnchors.get(anchorKey)
+    if (!position || position === 'end') return 'end'
+    return entries.some(({ id }) => id === position.rowId) ? position : 'end'
+  }
+  const [opening] = useState(findPosition)
+
+  useLayoutEffect(() => {
+    const element = list.current?.getScrollableNode()
+    if (!list.current || !element) return
+    const created = createTranscriptScroller(
+      { element, list: list.current },
+      { anchorKey, memory: () => latest.current.positionMemory, events: () => latest.current },
+    )
+    setScroller(created)
+    const unbind = target?.bind(created)
+    return () => {
+      unbind?.()
+      created.dispose()
+    }
+  }, [anchorKey, target])
+
+  const memoryKey = positionMemory?.key ?? anchorKey
+  useLayoutEffect(() => scroller?.setFollowMode(followsEnd), [scroller, followsEnd])
+  useLayoutEffect(() => {
+    scroller?.restore(findPosition())
+    // oxlint-disable-next-line react/exhaustive-deps -- it is read once, when there is another place to come back to
+  }, [scroller, memoryKey])
+  useLayoutEffect(() => scroller?.itemsChanged(), [scroller, entries])
+  useEffect(() => (scroller ? watchForStaleRows(scroller.getScrollNode()) : undefined), [scroller])
+
+  const knownHeight = useCallback((rowId: string) => list.current?.getState().sizes.get(rowId), [])
+  const renderRow = useCallback(
+    ({ item }: LegendListRenderItemProps<ListEntry>) => (
+      <TranscriptRow entry={item} knownHeight={knownHeight}>
+        <EntryRow entry={item} />
+      </TranscriptRow>
+    ),
+    [knownHeight],
+  )
+  return (
+    <LegendList
+      ref={list}
+      data={entries}
+      renderItem={renderRow}
+      keyExtractor={idOf}
+      getItemType={typeOf}
+      estimatedItemSize={estimatedRowPx}
+      drawDistance={drawDistancePx}
+      maintainVisibleContentPosition
+      {...(opening === 'end'
+        ? { initialScrollAtEnd: true }
+        : {
+            initialScrollIndex: {
+              index: entries.findIndex(({ id }) => id === opening.rowId),
+              viewOffset: opening.viewOffset,
+            },
+          })}
+      ListHeaderComponent={<>{header}</>}
+      ListFooterComponent={<>{footer}</>}
+      onLoad={onLoaded}
+      className={styles.list}
+      tabIndex={0}
+      role="region"
+      aria-label={t('chat.transcript.label')}
+    />
+  )
+}
+
+const idOf = ({ id }: ListEntry) => id
+const typeOf = ({ type }: ListEntry) => type
+
+/** A page that was out of sight may have missed how far it was scrolled, or how large it is. */
+function watchForStaleRows(element: HTMLElement | null): (() => void) | undefined {
+  if (!element) return undefined
+  const recheck = () => void element.dispatchEvent(new Event('scroll'))
+  const controller = new AbortController()
+  const { signal } = controller
+  element.addEventListener('pointerenter', recheck, { signal })
+  window.addEventListener('focus', recheck, { signal })
+  document.addEventListener('visibilitychange', recheck, { signal })
+  const observer = new ResizeObserver(() => {
+    flushSync(() => {})
+    recheck()
+  })
+  observer.observe(element)
+  return () => {
+    controller.abort()
+    observer.disconnect()
+  }
+}

@@ -1,0 +1,39 @@
+import { useLayoutEffect, useRef, type ReactNode } from 'react'
+import type { ListEntry } from '../entries/list-entries.ts'
+import { lockUntilLoaded, observeRowSize, releaseRow } from './row-sizes.ts'
+import { rowAttribute } from './scroll-view.ts'
+import styles from './transcript-list.module.css'
+
+interface TranscriptRowProps {
+  entry: ListEntry
+  /** The height that the row had when it was last on the page. */
+  knownHeight: (rowId: string) => number | undefined
+  children: ReactNode
+}
+
+/** One row in the middle of the transcript, as wide as a conversation may be. */
+export function TranscriptRow({ entry, knownHeight, children }: TranscriptRowProps) {
+  const ref = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const row = ref.current
+    if (!row) return
+    const stopObserving = observeRowSize(row)
+    const unlock = lockUntilLoaded(row, knownHeight(entry.id))
+    return () => {
+      stopObserving()
+      unlock()
+    }
+  }, [entry.id, knownHeight])
+  useLayoutEffect(() => {
+    const row = ref.current
+    // What it shows now may need less room.
+    return () => {
+      if (row) releaseRow(row)
+    }
+  }, [entry])
+  return (
+    <div ref={ref} {...{ [rowAttribute]: entry.id }} data-kind={entry.type} className={styles.row}>
+      <div className={styles.column}>{children}</div>
+    </div>
+  )
+}

@@ -1,0 +1,200 @@
+import type { ScrollControls } from '../scroll-controls.ts'
+import { createFollowController, followEnd } from './follow-end.ts'
+import { holdRowThroughChanges, type RowHold } from './hold-row.ts'
+import { placeAndHoldRow, scrollToEndUntilSettled } from './place-row.ts'
+import { readerAnchors } from './reader-anchors.ts'
+import { onReaderInput, watchFollowIntent } from './reader-input.ts'
+import { atEndPx, distanceToEnd, findFirstVisibleRow, type ScrollPosition, type ScrollView } from './scroll-view.ts'
+
+/** A scroll that begins this soon after a key, a wheel or a touch is the person's. */
+const readerInputWindowMs = 250
+/** This share of the view's height is near enough to the end. */
+const nearEndFraction = 0.25
+
+/** Where a view was scrolled to, for when it comes back. */
+export interface PositionMemory {
+  /** Another key is another place to remember. */
+  key: string
+  read(): ScrollPosition | null
+  write(position: ScrollPosition): void
+}
+
+export interface ScrollerEvents {
+  onVisibleRangeChange?: ((start: number, end: number) => void) | undefined
+  onNearEndChange?: ((isNearEnd: boolean) => void) | undefined
+}
+
+/**
+ * Moves one transcript on screen: it follows the agent's words until the person scrolls away, and otherwise keeps what
+ * they read where it is. It lives as long as the list does.
+ */
+export interface TranscriptScroller extends ScrollControls {
+  /** Off for a stretch of older history, whose end is nothing to wait at. */
+  setFollowMode(follows: boolean): void
+  restore(position: ScrollPosition): void
+  itemsChanged(): void
+  dispose(): void
+}
+
+export function createTranscriptScroller(
+  view: ScrollView,
+  {
+    anchorKey,
+    memory,
+    events,
+  }: { anchorKey: string | undefined; memory: () => PositionMemory | undefined; events: () => ScrollerEvents },
+): TranscriptScroller {
+  const { element, list } = view
+  const atEndListeners = new Set<() => void>()
+  let followMode: ReturnType<typeof followEnd> | null = null
+  let stopIntent = () => {}
+  let hold: RowHold | null = null
+  let cancelRestore: (() => void) | null = null
+  let isRestoring = false
+  let frame: number | undefined
+  let shown = { isAtEnd: true, isNearEnd: list.getState().isNearEnd, start: 0, end: -1 }
+
+  const controller = createFollowController(() => schedule())
+  const isFollowing = () => followMode !== null && controller.shouldFollow()
+  const isInstant = () => document.hidden || matchMedia('(prefers-reduced-motion: reduce)').matches
+
+  const onGrowth = (listener: () => void) => {
+    const { listen } = list.getState()
+    const stops = [listen('totalSize', listener), listen('footerSize', listener), listen('headerSize', listener)]
+    return () => stops.forEach((stop) => stop())
+  }
+
+  /** Tells everybody who wants to know where the view is, once per frame. */
+  const report = () => {
+    frame = undefined
+    if (element.clientHeight === 0) return
+    const state = list.getState()
+    const { start, end } = state
+    const distance = distanceToEnd(element)
+    const next = {
+      isAtEnd: isFollowing() || distance <= atEndPx,
+      isNearEnd: distance <= element.clientHeight * nearEndFraction,
+      start,
+      end,
+    }
+    const before = shown
+    shown = next
+    if (next.isAtEnd !== before.isAtEnd) atEndListeners.forEach((listener) => listener())
+    const { onVisibleRangeChange, onNearEndChange } = events()
+    if (next.isNearEnd !== before.isNearEnd) onNearEndChange?.(next.isNearEnd)
+    if (start !== before.start || end !== before.end) onVisibleRangeChange?.(start, end)
+    if (!isRestoring) remember(next.isAtEnd)
+  }
+  const remember = (isAtEnd: boolean) => {
+    const position = isAtEnd ? 'end' : findFirstVisibleRow(view)
+    if (position) memory()?.write(position)
+  }
+  const schedule = () => {
+    frame ??= requestAnimationFrame(report)
+  }
+
+  let inputAt = -Infinity
+  let isReaderScroll = false
+  const scrolled = () => {
+    if (performance.now() - inputAt <= readerInputWindowMs) isReaderScroll = true
+    schedule()
+  }
+  const scrollEnded = () => {
+    // What we scroll ourselves says nothing about what the person reads.
+    if (isReaderScroll && anchorKey !== undefined) {
+      readerAnchors.set(anchorKey, distanceToEnd(element) <= atEndPx ? null : findFirstVisibleRow(view))
+    }
+    isReaderScroll = false
+  }
+  element.addEventListener('scroll', scrolled, { passive: true })
+  element.addEventListener('scrollend', scrollEnded, { capture: true })
+  const stopInput = onReaderInput(element, () => void (inputAt = performance.now()))
+  const stopGrowth = onGrowth(schedule)
+
+  const cancelMoves = () => {
+    cancelRestore?.()
+    cancelRestore = null
+    isRestoring = false
+  }
+
+  return {
+    setFollowMode(follows) {
+      if (follows === (followMode !== null)) return
+      followMode?.stop()
+      stopIntent()
+      followMode = null
+      if (!follows) return schedule()
+      followMode = followEnd(element, { controller, onGrowth, isInstant })
+      stopIntent = watchFollowIntent(element, controller)
+      controller.resync(distanceToEnd(element))
+    },
+
+    restore(position) {
+      cancelMoves()
+      list.cancelScroll()
+      isRestoring = true
+      const placed = () => {
+        isRestoring = false
+        schedule()
+      }
+      if (position === 'end') {
+        controller.resync(0)
+        cancelRestore = scrollToEndUntilSettled(view, placed)
+      } else {
+        controller.userIntent()
+        cancelRestore = placeAndHoldRow(view, { ...position, settlesAtEnd: true }, placed)
+      }
+    },
+
+    itemsChanged() {
+      queueMicrotask(() => hold?.itemsChanged())
+      schedule()
+    },
+
+    holdFirstVisibleRow() {
+      hold?.cancel()
+      const row = findFirstVisibleRow(view)
+      if (!row) return () => {}
+      controller.userIntent()
+      const current = holdRowThroughChanges(view, row, () => {
+        if (hold === current) hold = null
+      })
+      hold = current
+      return () => current.release()
+    },
+    getScrollNode: () => element,
+    scrollToIndex(index) {
+      cancelMoves()
+      controller.userIntent()
+      void list.scrollToIndex({ index, viewOffset: 0, animated: false })
+    },
+    scrollToBottom() {
+      cancelMoves()
+      hold?.cancel()
+      if (anchorKey !== undefined) readerAnchors.set(anchorKey, null)
+      controller.resync(0)
+      if (followMode) followMode.advance()
+      else cancelRestore = scrollToEndUntilSettled(view, schedule)
+    },
+    isAtEnd: () => shown.isAtEnd,
+    onAtEndChanged(listener) {
+      atEndListeners.add(listener)
+      return () => void atEndListeners.delete(listener)
+    },
+
+    dispose() {
+      if (frame !== undefined) {
+        cancelAnimationFrame(frame)
+        report()
+      }
+      cancelMoves()
+      hold?.cancel()
+      followMode?.stop()
+      stopIntent()
+      stopInput()
+      stopGrowth()
+      element.removeEventListener('scroll', scrolled)
+      element.removeEventListener('scrollend', scrollEnded, { capture: true })
+    },
+  }
+}
