@@ -1,0 +1,40 @@
+import type { ProgramStatusSummary } from './program-status.ts'
+import type { TerminalRecord } from './records.ts'
+
+/** What pages ask of terminals beside their views, and what they are told. */
+
+export interface ListedTerminal extends TerminalRecord {
+  programStatus: ProgramStatusSummary
+  /** The program in front; absent while the shell waits for a command. */
+  foreground?: string
+}
+
+/** Where a terminal opens: in a worktree or folder of a task, in its own folder, or at home without any of them. */
+export interface TerminalPlace {
+  taskId?: string | null
+  worktreeId?: string
+  repoId?: string
+}
+
+export interface PageTerminalStart extends TerminalPlace {
+  label?: string
+  cols?: number
+  rows?: number
+  /** Runs in the shell. With a `commandId` the terminal ends with it, else the shell goes on. */
+  initialCommand?: string
+  /** The command of the task that `initialCommand` is. */
+  commandId?: string
+}
+
+/** Whether closing a terminal would end something that runs in it. */
+export interface TerminalBusyProbe {
+  busy: boolean
+  reason: 'foreground-job' | 'alt-screen' | null
+  /** Of the job, where it is known. */
+  command: string | null
+}
+
+/** Names the form of views, leases and ordered actions that a back end speaks. */
+export interface TerminalProtocolInfo {
+  version: number
+}
