@@ -2,6 +2,7 @@ import type { ApprovalAnswer, ApprovalChoice, ApprovalGrantScope, PendingApprova
 import type { AttachmentUpload } from '#common/records/attachment-upload.ts'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { ConnectionRole } from '#common/server/access.ts'
+import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { ResumeSource, SessionRecord } from '#common/session/record.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
@@ -50,7 +51,9 @@ export interface RequestSignatures {
     grant?: ApprovalGrantScope,
     choice?: ApprovalChoice,
   ) => ApprovalAnswer
-  'agent.listArchived': (worktreePath: string, taskId?: string | null) => unknown
+  'agent.listArchived': (worktreePath: string, taskId?: string | null) => ArchivedSession[]
+  'agent.listArchivedForTask': (taskId: string) => ArchivedSession[]
+  'agent.listArchivedPanelChats': () => ArchivedSession[]
   'agent.getAgentDefaults': (adapterId: string, accountId?: string | null, repoId?: string | null) => unknown
   'agent.refreshDefaultEffort': (adapterId: string, accountId?: string | null, repoId?: string | null) => unknown
   'agent.getSessionHistory': (

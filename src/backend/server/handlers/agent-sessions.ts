@@ -7,7 +7,7 @@ import type { BackendServices } from '../services.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
 /** Starting sessions, talking with them and reading what was said. */
-export const createAgentSessionHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
+export const createAgentSessionHandlers = ({ agent, db }: Pick<BackendServices, 'agent' | 'db'>) =>
   ({
     startSession: (request) => agent.startSession(readStartRequest(request)),
     listSessions: () => agent.listSessions(),
@@ -38,6 +38,20 @@ export const createAgentSessionHandlers = ({ agent }: Pick<BackendServices, 'age
         confirmHostAgentEnded: isRecord(options) && options.confirmHostAgentEnded === true,
       }),
     reconnectSession: (sessionId) => agent.reconnectSession(requireText(sessionId, 'sessionId')),
+    resumeAnyway: (sessionId) => agent.resumeAnyway(requireText(sessionId, 'sessionId')),
+    terminate: (sessionId) => agent.terminate(requireText(sessionId, 'sessionId')),
+    closeSession: (sessionId) => agent.closeSession(requireText(sessionId, 'sessionId')),
+    deleteSession: (sessionId) => agent.deleteSession(requireText(sessionId, 'sessionId')),
+    listArchived: (worktreePath, taskId) =>
+      agent.listArchivedSessions(
+        db
+          .getAllSessionMetadata()
+          .filter((row) => row.worktreePath === worktreePath && (!taskId || row.taskId === taskId)),
+      ),
+    listArchivedForTask: (taskId) => agent.listArchivedSessions(db.getSessionsForTask(requireText(taskId, 'taskId'))),
+    listArchivedPanelChats: () =>
+      agent.listArchivedSessions(db.getAllSessionMetadata().filter(({ scope }) => scope === 'panel')),
+    getClaudeAccountRemovalImpact: (accountId) => agent.accountRemovalImpact(requireText(accountId, 'id')),
 
     getSessionHistory: (sessionId, since, options) =>
       agent.getSessionHistory(requireText(sessionId, 'sessionId'), since, options),

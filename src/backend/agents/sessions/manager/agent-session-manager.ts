@@ -34,7 +34,8 @@ import { findSessionRecord, hasBusySessions, listSessions, listTaskSessions } fr
 import { getLiveSessionsForWorktree, sessionsStillInWorktree } from './records/worktree-sessions.ts'
 import { recoverOrbiterSessions } from './recovery/orbiter-recovery.ts'
 import { beginShutdown, detachOrbitersForShutdown, endOrbitersForShutdown, terminateAll } from './recovery/shutdown.ts'
-import { closeSession, listArchivedSessions } from './removal/archive-session.ts'
+import { closeSession } from './removal/archive-session.ts'
+import { listArchivedSessions } from './removal/archived-sessions.ts'
 import { deleteSession } from './removal/delete-session.ts'
 import { stopSession, stopTaskAgents, terminate } from './removal/end-session.ts'
 import { accountRemovalImpact, removeAccountSessions } from './removal/remove-account.ts'
@@ -43,7 +44,7 @@ import { startSession } from './start/start-session.ts'
 import { noteSignInRecovered } from './start/recovered-sign-in.ts'
 import { bindTerminalConversation } from './stream/bind-terminal-conversation.ts'
 import { probeSession } from './stream/probe-session.ts'
-import { resumeAnyway } from './stopping/unconfirmed-stops.ts'
+import { resumeAnyway } from './stopping/resume-anyway.ts'
 
 /**
  * All that others may ask of the manager. To add an operation, export a function from the folder of its subject that

@@ -2,6 +2,7 @@ import { createSessionLivenessWatchdog } from '#backend/agents/sessions/chat/wat
 import { bindOperations, type AgentSessionManager } from './agent-session-manager.ts'
 import { deliverInboxPointer } from './delivery/inbox-delivery.ts'
 import { inboxWakeStatus } from './delivery/inbox-wake-status.ts'
+import { createStoredLogs } from './history/pages/stored-log.ts'
 import { limitDecisionOf } from './limits/limit-decisions.ts'
 import { limitWaitingOf } from './limits/reset-waits.ts'
 import { endedTurnRetryOf, turnRetryOf } from './limits/turn-retries.ts'
@@ -21,6 +22,8 @@ import { createLiveSessions, type LiveKindTables } from './registry/live-session
 import { createSessionRoster } from './registry/roster.ts'
 import { createSessionOperations } from './registry/session-operations.ts'
 import { toldByAgents } from './start/agent-version.ts'
+import { startIdleSleepSweep } from './stopping/idle-sleep.ts'
+import { startUnconfirmedSweep } from './stopping/unconfirmed-sweep.ts'
 import { broadcastSession } from './stream/broadcast-state.ts'
 import { createTouchedWorktrees } from './stream/touched-worktrees.ts'
 
@@ -81,6 +84,7 @@ export function createManagerContext(options: ManagerOptions): ManagerContext {
     watchdog,
     background,
     touchedWorktrees,
+    storedLogs: createStoredLogs(db),
     projection: createSessionProjection({
       uiOffer: (id) => memory.uiOffers.get(id),
       authRecovered: (id) => memory.recoveringSignIns.has(id),
@@ -102,6 +106,9 @@ export function createManagerContext(options: ManagerOptions): ManagerContext {
     }),
   }
   const kinds: LiveKindTables = createLiveKinds(context)
+  const sleep = startIdleSleepSweep(context)
+  background.defer(() => sleep.dispose())
+  background.defer(startUnconfirmedSweep(context))
   inbox.bindAgent({
     status: (id) => inboxWakeStatus(context, id),
     sendPointer: (id) => deliverInboxPointer(context, id),

@@ -13,13 +13,16 @@ import type { TranscriptSearch } from '#backend/storage/search/transcript-search
 import type { OrbiterLifecycle } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { ChatSessionCallbacks } from '#backend/agents/sessions/chat/session-callbacks.ts'
 import type { ToldItemsStore } from '#backend/agents/sessions/context/context-delivery.ts'
+import type { StoredLogs } from './history/pages/stored-log.ts'
 import type { ManagerLimits } from './manager-limits.ts'
 import type { ManagerMemory } from './manager-memory.ts'
+import type { AgentTerminals } from './ports/agent-terminals.ts'
 import type { ObservedConversations } from './ports/observed-conversations.ts'
 import type { SessionInbox } from './ports/session-inbox.ts'
 import type { SessionPlaces } from './ports/session-places.ts'
 import type { TerminalAgents } from './ports/terminal-agents.ts'
 import type { TranscriptFeeds } from './ports/transcript-feeds.ts'
+import type { TranscriptFiles } from './ports/transcript-files.ts'
 import type { LiveSessionRegistry } from './registry/live-sessions.ts'
 import type { SessionProjection } from './records/session-projection.ts'
 import type { SessionRosterBroadcaster } from './registry/roster.ts'
@@ -41,6 +44,7 @@ export interface ManagerContext extends ManagerServices {
   operations: SessionOperationRegistry
   roster: SessionRosterBroadcaster
   projection: SessionProjection
+  storedLogs: StoredLogs
   touchedWorktrees: TouchedWorktrees
   watchdog: SessionLivenessWatchdog
   /** Ends with the manager: timers, and what listens to events. */
@@ -69,8 +73,12 @@ export interface ManagerServices {
   orbiters?: OrbiterLifecycle
   places: SessionPlaces
   terminals: TerminalAgents
+  /** Absent: there are no terminals. */
+  agentTerminals?: AgentTerminals
   observed: ObservedConversations
   feeds: TranscriptFeeds
+  /** Absent: what only agent programs have written can't be read. */
+  transcripts?: TranscriptFiles
   inbox: SessionInbox
   search: SearchHooks
   insights: InsightsHooks

@@ -1,4 +1,4 @@
-import { stopOrbiter } from '../orbiter/orbiter-hosting.ts'
+import { detachOrbiter, stopOrbiter } from '../orbiter/orbiter-hosting.ts'
 import { dropEntry, parkedPrompts, releaseSenders } from '../queue/prompt-queue.ts'
 import { sweepPendingAttention } from '../questions/sweep.ts'
 import { setState } from '../state-changes.ts'
@@ -25,6 +25,8 @@ export async function terminate(session: ChatSession, options: TerminateOptions 
   if (session.isLetGo) return
   const { immediate, silent, retainQueue, asDisconnected, processExiting } = options
   if (session.orbiterBinding && !asDisconnected) return stopOrbiter(session, { silent, retainQueue })
+  // Its turn and its questions go on without a back end.
+  if (session.orbiterBinding && processExiting) return detachOrbiter(session, { immediate: true })
   session.stopRequested = true
   if (!isOver(session.state)) {
     session.nativeHookLaunch?.close()

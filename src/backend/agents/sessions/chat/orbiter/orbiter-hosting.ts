@@ -179,14 +179,15 @@ export function orbiterStartupSession(
 
 /* Letting go, and stopping */
 
-/** Ends the back end's hold on the agent, which runs on. */
-export async function detachOrbiter(session: ChatSession): Promise<void> {
+/** Ends the back end's hold on the agent, which runs on. `immediate` is for a back end that can't wait any more. */
+export async function detachOrbiter(session: ChatSession, { immediate = false } = {}): Promise<void> {
   if (session.isLetGo) return
   const { orbiterBinding: binding, logger } = session
   try {
     session.nativeHookLaunch?.close()
     session.updates.flush()
     session.transport.persistRecovery()
+    if (immediate) return
     await binding?.setMcpUpstream(null).catch((err: unknown) => {
       logger.warn('detachOrbiter: setMcpUpstream failed', { sessionId: session.id, err })
     })

@@ -97,8 +97,9 @@ async function sendNext(session: ChatSession): Promise<void> {
       return restIfIdle(session)
     }
     const head = session.pendingPrompts.find(({ status, relay }) => status === 'pending' && !(relay && !relay.address))
-    // An agent that is gone leaves the queue to the one that is started next.
-    if (!head || isOver(session.state) || session.connection?.signal.aborted !== false) return restIfIdle(session)
+    // An agent that is gone, or about to go, leaves the queue to the one that is started next.
+    const hasAgent = session.connection?.signal.aborted === false && !session.stopRequested
+    if (!head || isOver(session.state) || !hasAgent) return restIfIdle(session)
     if (!passUsageCheck(session, head)) continue
     const batch = await prepareBatch(session, head)
     if (!batch || session.heldGate || session.quotaHoldState) continue

@@ -6,7 +6,6 @@ import type { LaunchOverrides, StartSessionRequest } from '#common/session/start
 import type { SessionState } from '#common/session/state.ts'
 import { AdapterLaunchError } from '#backend/agents/launch/launch-errors.ts'
 import type { SessionFailure } from '#backend/agents/sessions/chat/session-callbacks.ts'
-import type { StopContext } from '../registry/live-sessions.ts'
 
 /** The live object of an agent program that runs in a terminal. */
 export interface TerminalAgentSession {
@@ -19,11 +18,19 @@ export interface TerminalAgentSession {
   readonly worktreeId: string
   readonly worktreePath: string
   readonly terminalId: string
+  /** Every terminal whose process may still run: more than one only after a stop that was not confirmed. */
+  readonly ownedTerminalIds: ReadonlySet<string>
   /** The program's own id of its conversation. */
   readonly platformSessionId?: string
+  readonly priorPlatformIds?: readonly string[]
+  readonly nativeHookRunId?: string
   readonly conversationScope?: string
   readonly state: SessionState
-  readonly lastError?: SessionError
+  lastError?: SessionError
+  lastStopReason?: string
+  /** Set while a stop is under way: the end of the program is no failure then. */
+  expectedExit?: 'stop'
+  stoppingToSleep?: boolean
   readonly turnFailure?: SessionFailure
   readonly quietLanding: boolean
   readonly overrides: LaunchOverrides
@@ -31,6 +38,9 @@ export interface TerminalAgentSession {
   readonly isBackgroundAttached: boolean
   /** What it does was seen, not guessed. */
   readonly activityConfirmed: boolean
+  /** It waits for an answer in its terminal, or takes up its program again. */
+  readonly isBlocked: boolean
+  readonly processConfirmedGone: boolean
   readonly process?: ProcessIdentity
   readonly retainedPrompt?: { pasteOnly: boolean }
   toRecord(): SessionRecord
@@ -38,6 +48,8 @@ export interface TerminalAgentSession {
   markUnread(): void
   wakeForInbox(): Promise<string>
   inboxWakeInFlight(): boolean
+  /** What is typed until the result is called is not taken for the person's. */
+  suppressInputObserver(): () => void
 }
 
 export interface StagedSubmission {
@@ -71,7 +83,8 @@ export interface TerminalLaunch {
 /** Agent programs that run in terminals. */
 export interface TerminalAgents {
   launch(launch: TerminalLaunch): Promise<TerminalAgentSession>
-  stop(session: TerminalAgentSession, context: StopContext): Promise<boolean>
+  /** Fails with `TerminalStopUnconfirmedError` when the end of a program can't be proven. */
+  closeOwnedTerminals(session: TerminalAgentSession, options: { force: boolean }): Promise<void>
   teardown(session: TerminalAgentSession, reason: 'stop' | 'relaunch'): Promise<void>
   /** Says that its process ended for good. */
   reportEnd(session: TerminalAgentSession): void
@@ -116,7 +129,7 @@ export const noTerminalAgents: TerminalAgents = {
   async launch({ request: { adapterId } }) {
     throw new AdapterLaunchError(`${adapterId} cannot be started in a terminal here.`, 'launch_refused')
   },
-  stop: async () => false,
+  closeOwnedTerminals: async () => {},
   teardown: async () => {},
   reportEnd: () => {},
   emitStateChanged: () => {},

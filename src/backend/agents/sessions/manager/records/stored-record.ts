@@ -3,7 +3,7 @@ import type { SessionState } from '#common/session/state.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { awaitsReattach } from '../recovery/orbiter-recovery.ts'
+import { awaitsReattach } from '../recovery/awaiting-reattach.ts'
 import type { Listing } from './listing.ts'
 import { storedSessionError, type StoredErrorNotes } from './stored-error.ts'
 

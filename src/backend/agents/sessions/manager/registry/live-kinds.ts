@@ -2,7 +2,8 @@ import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-sessio
 import { deliverInboxPointer } from '../delivery/inbox-delivery.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
-import { stopChat } from '../stopping/strategy-stops.ts'
+import { stopChat } from '../stopping/stop-chat.ts'
+import { stopTerminal } from '../stopping/stop-terminal.ts'
 import { publishSession } from '../stream/handle-state.ts'
 import type { LiveKindTables } from './live-sessions.ts'
 
@@ -43,7 +44,7 @@ export function createLiveKinds(context: ManagerContext): LiveKindTables {
     },
     terminal: {
       capabilities: { emptySendFlushesQueue: false },
-      stop: (session, stop) => terminals.stop(session, stop),
+      stop: (session, stop) => stopTerminal(context, session, stop),
       teardown: (session, reason) => terminals.teardown(session, reason),
       turnFailure: ({ turnFailure }) => turnFailure,
       landedQuietly: ({ quietLanding }) => quietLanding,

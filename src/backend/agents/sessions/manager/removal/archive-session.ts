@@ -1,13 +1,80 @@
-import type { ManagerContext } from '../manager-context.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import { unfinished } from '../unfinished.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { hasUnconfirmedStop, retryUnconfirmedEnd } from '../stopping/unconfirmed-stops.ts'
+import { endForGood, isUnproven } from './end-for-removal.ts'
+import { giveUpFollowUps } from './end-session.ts'
+import { assertNotOutside } from './outside-conversations.ts'
 
 /** Completes once the archive mark is stored; the agent ends in the background. */
-export async function closeSession(_context: ManagerContext, _id: string): Promise<void> {
-  return unfinished('closeSession')
+export async function closeSession(context: ManagerContext, id: string): Promise<void> {
+  const { db, live, logger, operations } = context
+  const message = 'Stop the externally managed agent before archiving its saved session.'
+  const isOutside = assertNotOutside(context, id, message) !== undefined
+  giveUpFollowUps(context, id)
+  const before = db.getSessionMetadata(id)
+  if (before && hasUnconfirmedStop(before) && !live.terminal.has(id)) {
+    await retryUnconfirmedEnd(context, id).catch((err: unknown) => {
+      // Whether that process still runs is no reason to keep the session on the list.
+      if (!isUnproven(err)) throw err
+    })
+  }
+
+  const fence = Symbol('close')
+  operations.fence.hold(id, fence)
+  const endOperation = operations.begin(id, 'archive')
+  const end = () => {
+    endOperation()
+    operations.fence.release(id, fence)
+  }
+  try {
+    db.transaction(() => {
+      db.setSessionArchived(id, true)
+      db.setSessionSleptAt(id, null)
+    })
+  } catch (err) {
+    end()
+    throw err
+  }
+  announceArchived(context)
+  finishArchive(context, id, { before, isOutside, end }).catch((err: unknown) =>
+    logger.error('archive bookkeeping after teardown failed', { sessionId: id, err }),
+  )
 }
 
-/** What a list of archived sessions shows of one that can be restored. */
-export function listArchivedSessions(_context: ManagerContext, _rows: readonly SessionMetadata[]): unknown[] {
-  return unfinished('listArchivedSessions')
+export function announceArchived({ events, roster }: ManagerContext): void {
+  events.emit('archived-sessions-changed', {})
+  roster.requestSessionsChanged()
+}
+
+async function finishArchive(
+  context: ManagerContext,
+  id: string,
+  { before, isOutside, end }: { before: SessionMetadata | undefined; isOutside: boolean; end: () => void },
+): Promise<void> {
+  const { agentVersions, db, events, logger, memory, observed } = context
+  try {
+    await endForGood(context, id)
+  } catch (err) {
+    const { message } = err as Error
+    if (!isUnproven(err)) {
+      end()
+      if (memory.isShuttingDown) return
+      if (before && !before.archived) {
+        db.setSessionArchived(id, false)
+        db.setSessionSleptAt(id, before.sleptAt ?? null)
+      }
+      announceArchived(context)
+      logger.error('archive teardown failed', { sessionId: id, err })
+      events.emit('session-archive-failed', { sessionId: id, message })
+      return
+    }
+    logger.warn('session archived while its previous process could not be confirmed ended; it was left as it was', {
+      sessionId: id,
+      reason: message,
+    })
+  }
+  end()
+  if (isOutside) observed.claimSession(id)
+  agentVersions.forget(id)
+  announceArchived(context)
 }

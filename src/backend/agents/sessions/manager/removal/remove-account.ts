@@ -1,5 +1,11 @@
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { locateTranscript } from '#backend/agents/adapters/locate-transcript.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { endForRemoval } from './end-for-removal.ts'
+import { suppressHooks } from './outside-conversations.ts'
+import { endAll } from './remove-repository.ts'
+import { deleteStoredSession, forgetSession, prepareDeletion, removeAttachments } from './stored-session.ts'
 
 export interface AffectedSession {
   id: string
@@ -15,16 +21,109 @@ export interface AccountRemovalImpact {
   purge: AffectedSession[]
 }
 
-export function accountRemovalImpact(_context: ManagerContext, _accountId: string): AccountRemovalImpact {
-  return unfinished('accountRemovalImpact')
+/** A session outlives the account when the agent's own login can go on with its conversation, or when it has none. */
+export async function accountRemovalImpact(context: ManagerContext, accountId: string): Promise<AccountRemovalImpact> {
+  const { db, live } = context
+  const rows = db.getAllSessionMetadata().filter((row) => row.accountId === accountId)
+  const isKept = createKeepTest(context, accountId)
+  const impact: AccountRemovalImpact = { keep: [], purge: [] }
+  for (const row of rows) {
+    const { id, taskId, archived, lastActiveAt } = row
+    const list = (await isKept(row)) ? impact.keep : impact.purge
+    list.push({ id, taskId, archived, lastActiveAt, live: live.has(id) })
+  }
+  const stored = new Set(rows.map(({ id }) => id))
+  const lastActiveAt = new Date().toISOString()
+  for (const { id, taskId = null } of liveOf(context, accountId).filter((session) => !stored.has(session.id))) {
+    impact.purge.push({ id, taskId, archived: false, lastActiveAt, live: true })
+  }
+  return impact
 }
 
-/** `commit` removes the account itself, once its sessions have ended. */
+const liveOf = ({ live }: ManagerContext, accountId: string) =>
+  live.values().filter((session) => session.accountId === accountId)
+
+/** The account's list of conversations is read once for each agent. */
+function createKeepTest({ launching, logger }: ManagerContext, accountId: string) {
+  const { accounts, getAdapterMap } = launching
+  const isShared = accounts.row(accountId)?.historyMode === 'shared'
+  const listed = new Map<string, Promise<ReadonlySet<string> | undefined>>()
+
+  async function listIds({ id, accountTranscripts }: AgentAdapter): Promise<ReadonlySet<string> | undefined> {
+    try {
+      return await accountTranscripts?.listIds(accountId)
+    } catch (err) {
+      logger.warn('the conversations of an account could not be listed', { adapterId: id, accountId, err })
+      return undefined
+    }
+  }
+
+  return async (row: SessionMetadata): Promise<boolean> => {
+    const { hasMessages, priorPlatformIds, resumeHandle } = row
+    const conversationIds = [resumeHandle, ...priorPlatformIds].filter(Boolean)
+    // Accounts that read the own login's history where it lies may still keep some conversations to themselves.
+    if (accounts.sharesHistory(accountId)) {
+      return resumeHandle ? !accounts.holdsConversation(accountId, conversationIds) : isShared || !hasMessages
+    }
+    if (isShared) return true
+    const adapter = getAdapterMap().get(row.adapterId)
+    const isInOwnHistory = adapter?.externalTranscripts?.locate && conversationIds.length > 0
+    if (isInOwnHistory && (await locateTranscript(adapter, { ...row, accountId: null }))) return true
+    if (!adapter?.accountTranscripts) return false
+    if (conversationIds.length === 0) return !hasMessages
+    const ids = listed.get(adapter.id) ?? listIds(adapter)
+    listed.set(adapter.id, ids)
+    const known = await ids
+    return known !== undefined && !conversationIds.some((id) => known.has(id))
+  }
+}
+
+/** `commit` removes the account itself, once its sessions have ended. When one can't be ended, all stays as it was. */
 export async function removeAccountSessions(
-  _context: ManagerContext,
-  _accountId: string,
-  _impact: AccountRemovalImpact,
-  _commit: () => unknown,
+  context: ManagerContext,
+  accountId: string,
+  impact: AccountRemovalImpact,
+  commit: () => unknown,
 ): Promise<AccountRemovalImpact & { terminated: number }> {
-  return unfinished('removeAccountSessions')
+  const { attachmentRootOf, db, live, logger, operations, roster } = context
+  const { fence } = operations
+  const token = Symbol('account-removal')
+  const marked = impact.purge.filter(({ id }) => !operations.isDeleted(id))
+  const fenced = impact.keep.filter(({ id }) => !operations.isDeleted(id))
+  const running = liveOf(context, accountId)
+  const purged = new Set(impact.purge.map(({ id }) => id))
+  for (const { id } of marked) operations.markDeleted(id)
+  for (const { id } of fenced) fence.hold(id, token)
+  const terminals = [...live.terminal.values()].filter(({ id }) => purged.has(id))
+  const endSuppression = suppressHooks(context, terminals)
+  let folders: (readonly [string, string | undefined])[]
+  try {
+    await endAll(
+      [...impact.purge, ...impact.keep].map(({ id }) =>
+        endForRemoval(context, id, operations.isDeleted(id) ? 'delete' : 'stop'),
+      ),
+    )
+    await prepareDeletion(context, [...purged])
+    folders = db.transaction(() => {
+      for (const { id } of impact.keep) db.setSessionAccountId(id, null)
+      commit()
+      return impact.purge.map(({ id, taskId }) => [id, deleteStoredSession(context, id, attachmentRootOf(taskId))])
+    })
+  } catch (err) {
+    for (const { id } of marked) operations.unmarkDeleted(id)
+    endSuppression()
+    throw err
+  } finally {
+    for (const { id } of fenced) fence.release(id, token)
+    roster.requestSessionsChanged()
+  }
+  for (const [id, folder] of folders) {
+    try {
+      forgetSession(context, id)
+      await removeAttachments(context, id, folder)
+    } catch (err) {
+      logger.warn('account removal: purging a session leftover failed', { sessionId: id, err })
+    }
+  }
+  return { terminated: running.length, ...impact }
 }

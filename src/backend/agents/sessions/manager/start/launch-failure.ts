@@ -40,8 +40,9 @@ export function rememberLaunchFailure(
   const chat = live.acp.get(id)
   if (!chat) return
   chat.lastError = wire
-  // Only a session without an object notices by itself that its worktree is back.
-  if (isPlaceMissing) live.acp.delete(id)
+  // Only a session without an object notices by itself that its worktree is back. One that let go of its agent has
+  // nothing more to tell than its row.
+  if (isPlaceMissing || chat.isLetGo) live.acp.delete(id)
 }
 
 /** The session runs, so nothing is wrong with it any more. */

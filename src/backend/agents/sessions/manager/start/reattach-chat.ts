@@ -3,6 +3,7 @@ import type { ManagerContext } from '../manager-context.ts'
 import { mayGoOn } from '../ownership.ts'
 import { joinReconnect } from '../reconnect/reconnect-session.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
+import { hasRunningOrbiter } from '../stopping/left-over.ts'
 import { broadcastSession } from '../stream/broadcast-state.ts'
 import { launchChat } from './launch-chat.ts'
 import { buildLaunchDescriptor } from './launch-descriptor.ts'
@@ -44,17 +45,20 @@ export async function reattachChatToOrbiter(
   return { sessionId: id }
 }
 
-/** The connection broke, not the agent: it is taken up again at once. */
-export function reattachAfterLostLink(context: ManagerContext, session: AcpAgentSession): void {
+/** The connection broke: an agent that is still there is taken up again at once. */
+export async function reattachAfterLostLink(context: ManagerContext, session: AcpAgentSession): Promise<void> {
   const { logger, memory, operations } = context
   const { id } = session
-  const isWanted = mayGoOn(context, id, session, ['stop', 'reconnect', 'restart']) && !operations.fence.has(id)
-  if (!isWanted) return
+  const isWanted = () => mayGoOn(context, id, session, ['stop', 'reconnect', 'restart']) && !operations.fence.has(id)
+  if (!isWanted()) return
   const wasUnseen = memory.unseen.has(id)
-  joinReconnect(context, id, () => reattachChatToOrbiter(context, id)).catch((err: unknown) => {
+  try {
+    const isThere = await hasRunningOrbiter(context, id)
+    if (isThere && isWanted()) await joinReconnect(context, id, () => reattachChatToOrbiter(context, id))
+  } catch (err) {
     logger.warn('the agent of a lost link could not be taken up again', { sessionId: id, err })
     if (operations.isDeleted(id) || memory.isShuttingDown) return
     rememberLaunchFailure(context, id, err, { wasUnseen })
     broadcastSession(context, id)
-  })
+  }
 }

@@ -13,9 +13,9 @@ export interface ConversationProof {
 
 /** Under which account a stored conversation goes on; null for the program's own login. */
 export async function chooseResumeAccount(context: ManagerContext, row: SessionMetadata): Promise<string | null> {
-  const { launching, logger, proveConversation, roster } = context
+  const { launching, logger, roster } = context
   const { id, adapterId } = row
-  const accountId = row.accountUnknown ? await proveAccount() : row.accountId
+  const accountId = row.accountUnknown ? await proveAccount(context, row) : row.accountId
   if (accountId === null || accountMoveTarget(context, id) === accountId) return accountId
   const adapter = launching.getAdapterMap().get(adapterId)
   const transcripts = adapter?.supportsMultiAccount ? adapter.accountTranscripts : undefined
@@ -26,14 +26,18 @@ export async function chooseResumeAccount(context: ManagerContext, row: SessionM
   logger.info('session transcript found in the CLI history; resuming under the CLI slot', { sessionId: id, accountId })
   roster.requestSessionsChanged()
   return null
+}
 
-  async function proveAccount(): Promise<string | null> {
-    const proof = await proveConversation?.(id, row.resumeHandle)
-    if (!proof) throw new SessionAccountUnknownError()
-    proof.assertCurrent()
-    context.db.updateSessionMetadata(id, { accountId: proof.accountId, accountUnknown: false })
-    return proof.accountId
-  }
+/** Finds out whose a conversation is, and remembers it. */
+export async function proveAccount(
+  { db, proveConversation }: ManagerContext,
+  { id, resumeHandle }: SessionMetadata,
+): Promise<string | null> {
+  const proof = await proveConversation?.(id, resumeHandle)
+  if (!proof) throw new SessionAccountUnknownError()
+  proof.assertCurrent()
+  db.updateSessionMetadata(id, { accountId: proof.accountId, accountUnknown: false })
+  return proof.accountId
 }
 
 /** Whether there is anything to resume. A transcript of the agent's own counts, and is remembered. */

@@ -7,6 +7,7 @@ import type { ManagerContext } from '../manager-context.ts'
 import { assertMayStart } from '../ownership.ts'
 import type { ReconnectOptions, ReconnectResult } from '../reconnect/reconnect-session.ts'
 import { SessionClosedError, SessionNotFoundError, ShuttingDownError } from '../session-errors.ts'
+import { hasRunningOrbiter } from '../stopping/left-over.ts'
 import { endUnconfirmedStop } from '../stopping/unconfirmed-stops.ts'
 import { broadcastSession } from '../stream/broadcast-state.ts'
 import { handleFreshConversation } from '../stream/fresh-conversation.ts'
@@ -88,7 +89,7 @@ async function findRunning(context: ManagerContext, id: string): Promise<AcpAgen
   const current = live.acp.get(id)
   if (current?.ready && current.hasAgentProcess()) return current.state === 'errored' ? undefined : current
   const agent = orbiters?.getExisting(id)?.agent
-  if (!orbiters || !agent || (await orbiters.retireIfDead(id)) !== 'running') return undefined
+  if (!orbiters || !agent || !(await hasRunningOrbiter(context, id))) return undefined
   if ((await orbiters.identityLiveness(agent)) === 'dead') return undefined
   await reattachChatToOrbiter(context, id)
   return live.acp.get(id)

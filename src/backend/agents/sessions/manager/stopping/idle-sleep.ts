@@ -1,7 +1,103 @@
+import { idleSleepMs, type IdleSleep } from '#contract/settings/choices.ts'
+import { settings } from '#contract/settings/values.ts'
+import { isResting } from '#backend/agents/sessions/chat/stream.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { isKeptAwake } from './keep-awake.ts'
+import { stop } from './stop-session.ts'
+import { repeat } from './sweep.ts'
 
-/** Puts sessions to sleep that nobody uses; the result ends it. */
-export function startIdleSleepSweep(_context: ManagerContext): () => void {
-  return unfinished('startIdleSleepSweep')
+/** After how many milliseconds a session sleeps that nobody uses; null for never. */
+export interface IdleTimeouts {
+  task: number | null
+  panel: number | null
+}
+
+export interface IdleSession {
+  sessionId: string
+  kind: keyof IdleTimeouts
+  /** Milliseconds. */
+  idleSince: number
+}
+
+export interface IdleSleepSweep {
+  sweep(time: number): Promise<void>
+  dispose(): void
+}
+
+export interface IdleSleepOptions {
+  everyMs: number
+  /** Undefined puts nothing to sleep. */
+  readTimeouts: () => IdleTimeouts | undefined
+  listIdle: () => readonly IdleSession[]
+  isKeptAwake: (sessionId: string, time: number) => Promise<boolean>
+  sleep: (sessionId: string, time: number) => Promise<unknown>
+  logger: ScopedLogger
+}
+
+/** Puts sessions to sleep that nobody uses, one after the other. */
+export function createIdleSleepSweep(options: IdleSleepOptions): IdleSleepSweep {
+  const { everyMs, readTimeouts, listIdle, logger } = options
+  let isSweeping = false
+
+  async function run(time: number): Promise<void> {
+    const timeouts = readTimeouts()
+    if (!timeouts || (timeouts.task === null && timeouts.panel === null)) return
+    const due = listIdle().filter(({ kind, idleSince }) => time - idleSince >= (timeouts[kind] ?? Infinity))
+    const awake = await Promise.all(due.map(({ sessionId }) => options.isKeptAwake(sessionId, time)))
+    for (const { sessionId } of due.filter((_, index) => !awake[index])) {
+      try {
+        await options.sleep(sessionId, time)
+      } catch (err) {
+        logger.error('idle sleep failed', { sessionId, err })
+      }
+    }
+  }
+
+  const sweep = async (time: number) => {
+    if (isSweeping) return
+    isSweeping = true
+    try {
+      await run(time)
+    } finally {
+      isSweeping = false
+    }
+  }
+  const stopTimer = repeat(
+    everyMs,
+    () => sweep(Date.now()),
+    (err) => logger.error('idle sleep sweep failed', { err }),
+  )
+  return { sweep, dispose: stopTimer }
+}
+
+export function startIdleSleepSweep(context: ManagerContext): IdleSleepSweep {
+  const { db, limits, live, logger, operations } = context
+  const timeoutOf = (id: 'general.idle-agent-sleep' | 'general.idle-ask-orvane-sleep') => {
+    const { key, defaultValue } = settings[id]
+    const chosen = db.getSettingParsed(key) as IdleSleep
+    return chosen in idleSleepMs ? idleSleepMs[chosen] : idleSleepMs[defaultValue as IdleSleep]
+  }
+  return createIdleSleepSweep({
+    everyMs: limits.idleSweepMs,
+    readTimeouts: () => ({
+      task: timeoutOf('general.idle-agent-sleep'),
+      panel: timeoutOf('general.idle-ask-orvane-sleep'),
+    }),
+    listIdle: () =>
+      live.values().flatMap(({ id }) => {
+        const { state, scope, lastStateChangeAt = 0, lastActiveAt } = live.require(id).toCore()
+        const idleSince = Math.max(lastStateChangeAt, Date.parse(lastActiveAt) || 0)
+        return isResting(state) ? [{ sessionId: id, kind: scope === 'panel' ? 'panel' : 'task', idleSince }] : []
+      }),
+    isKeptAwake: (id, time) => isKeptAwake(context, id, time),
+    async sleep(id) {
+      // Somebody may have come back to it while the others went to sleep.
+      const session = live.get(id)?.session
+      if (session && isResting(session.state) && !operations.has(id, 'prompt-admission')) {
+        await stop(context, id, { sleeping: true })
+      }
+    },
+    logger,
+  })
 }

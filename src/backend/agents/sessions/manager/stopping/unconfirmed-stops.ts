@@ -1,50 +1,177 @@
-import type { ManagerContext } from '../manager-context.ts'
-import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
-import type { PreviousProcessRunningError } from '#backend/agents/launch/launch-errors.ts'
+import { PreviousProcessRunningError, TerminalStopUnconfirmedError } from '#backend/agents/launch/launch-errors.ts'
+import { checkProcessLiveness, type ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ReconnectResult } from '../reconnect/reconnect-session.ts'
-import { unfinished } from '../unfinished.ts'
+import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { isHostAgentGone } from '../recovery/host-agents.ts'
+import { broadcastSession } from '../stream/broadcast-state.ts'
+
+/**
+ * Sessions whose last process may still run, although it was to end. No second one is started for their conversation
+ * before the first is proven gone, and none is signalled without proof that it is theirs.
+ */
 
 const unconfirmedCodes = new Set<string | undefined>(['terminal_stop_unconfirmed', 'previous_process_running'])
 
-/** A process of the session may still run. */
-export const hasUnconfirmedStop = ({ lastTerminalError }: SessionMetadata) =>
-  unconfirmedCodes.has(lastTerminalError?.code)
+export const isUnconfirmedStop = (error: { code?: string } | undefined) => unconfirmedCodes.has(error?.code)
+export const hasUnconfirmedStop = ({ lastTerminalError }: SessionMetadata) => isUnconfirmedStop(lastTerminalError)
 
 /** Notes that a process may still run the conversation; the result is the error to raise. */
 export function recordProcessStillRunning(
-  _context: ManagerContext,
-  _row: SessionMetadata,
-  _process?: ProcessIdentity,
-  _options: { showPid?: boolean; hostBridged?: boolean } = {},
+  context: ManagerContext,
+  { id, adapterId }: SessionMetadata,
+  process?: ProcessIdentity | null,
+  { showPid = true, hostBridged = false }: { showPid?: boolean; hostBridged?: boolean } = {},
 ): PreviousProcessRunningError {
-  return unfinished('recordProcessStillRunning')
+  const { db, launching, logger, memory } = context
+  const name = launching.getAdapterMap().get(adapterId)?.name ?? adapterId
+  const error = new PreviousProcessRunningError(name, showPid ? process?.pid : undefined, { hostBridged })
+  try {
+    const { code, message } = error
+    db.updateSessionMetadata(id, {
+      lastTerminalError: { code, message, ...(hostBridged && { hostBridged }) },
+      ...(process && { unconfirmedProcess: process }),
+    })
+  } catch (err) {
+    logger.warn('failed to record a process still running a conversation', { sessionId: id, err })
+  }
+  memory.spawnErrors.delete(id)
+  memory.setAsideErrors.delete(id)
+  broadcastSession(context, id)
+  return error
 }
 
 export interface UnconfirmedEndOptions {
   force?: boolean
+  /** The end of a session is counted once, by whoever ends it. */
   countEnd?: boolean
   liveProcess?: ProcessIdentity
   hostAgentConfirmedByUser?: boolean
 }
 
-/** Fails with `PreviousProcessRunningError` as long as a process may run the conversation. Nothing to do without one. */
+/** Fails with `PreviousProcessRunningError` as long as a process may run the conversation. */
 export async function endUnconfirmedStop(
-  _context: ManagerContext,
-  _row: SessionMetadata,
-  _options: UnconfirmedEndOptions = {},
-): Promise<void> {}
+  context: ManagerContext,
+  row: SessionMetadata,
+  options: UnconfirmedEndOptions = {},
+): Promise<void> {
+  if (!hasUnconfirmedStop(row)) return
+  if (!(await tryToClose(context, row, options.force))) await requireProcessesGone(context, row, options)
+  confirmEnd(context, row, options.countEnd)
+}
+
+/** True when the process is proven to have ended by this. */
+async function tryToClose(
+  { agentTerminals, logger, orbiters }: ManagerContext,
+  { id, terminalId }: SessionMetadata,
+  force = false,
+): Promise<boolean> {
+  if (terminalId && agentTerminals) {
+    try {
+      if ((await agentTerminals.closeTerminalAndWait(terminalId, { force })).status === 'exited') return true
+    } catch (err) {
+      logger.warn('closing the terminal of an unconfirmed stop failed', { sessionId: id, err })
+    }
+  }
+  const record = orbiters?.getExisting(id)
+  if (!orbiters || !record || isStopped(record)) return false
+  try {
+    await orbiters.stopExisting(id)
+    return true
+  } catch (err) {
+    logger.warn('the orbiter of an unconfirmed stop did not confirm it', { sessionId: id, err })
+    return false
+  }
+}
+
+async function requireProcessesGone(
+  context: ManagerContext,
+  row: SessionMetadata,
+  { liveProcess, hostAgentConfirmedByUser }: UnconfirmedEndOptions,
+): Promise<void> {
+  const { logger, orbiters } = context
+  const { id, unconfirmedProcess } = row
+  const record = orbiters?.getExisting(id)
+  const mayRun = async (process: ProcessIdentity) => (await processLiveness(context, process)) !== 'dead'
+
+  if (orbiters && record && orbiters.isForeignIncarnation(record)) {
+    const liveness = await orbiters.orbiterLiveness(record)
+    if (liveness !== 'dead') {
+      const message = 'the orbiter of an unconfirmed stop from another PID namespace is not proven gone'
+      logger.info(message, { sessionId: id, liveness })
+      throw recordProcessStillRunning(context, row)
+    }
+    const isOther = unconfirmedProcess && !isSameProcess(unconfirmedProcess, record.agent)
+    if (isOther && (await mayRun(unconfirmedProcess))) throw recordProcessStillRunning(context, row, unconfirmedProcess)
+  } else {
+    const isHostBridged = record?.hostBridge !== undefined
+    const agent = record && !isStopped(record) ? record.agent : undefined
+    const process = unconfirmedProcess ?? agent ?? liveProcess
+    if (process && (await mayRun(process))) {
+      throw recordProcessStillRunning(context, row, process, { showPid: !isHostBridged })
+    }
+    if (record && !isStopped(record) && (await mayRun(record.orbiter))) {
+      logger.warn('an unresponsive orbiter outlived its agent', { sessionId: id, pid: record.orbiter.pid })
+    }
+  }
+  if (!record?.hostBridge) return
+  if (hostAgentConfirmedByUser) await orbiters?.retireIfDead(id, { hostAgentConfirmedByUser })
+  else if (!(await isHostAgentGone(context, record, { immediate: true }))) {
+    throw recordProcessStillRunning(context, row, undefined, { hostBridged: true })
+  }
+}
+
+export const isSameProcess = (a: ProcessIdentity, b: ProcessIdentity | null | undefined) =>
+  a.pid === b?.pid && a.startIdentity === b.startIdentity
+
+/** Whoever has the pid now is looked at too: it may long be another program's. */
+export async function processLiveness(
+  { orbiters }: Pick<ManagerContext, 'orbiters'>,
+  process: ProcessIdentity,
+): Promise<'alive' | 'dead' | 'unknown'> {
+  return orbiters ? orbiters.identityLiveness(process) : (await checkProcessLiveness(process)).liveness
+}
+
+/** The session has ended for good, whatever was in doubt. */
+export function confirmEnd(context: ManagerContext, { id }: SessionMetadata, countEnd = false): void {
+  const { db, events, memory, track } = context
+  if (isUnconfirmedStop(memory.spawnErrors.get(id))) {
+    memory.spawnErrors.delete(id)
+    memory.setAsideErrors.delete(id)
+  }
+  db.updateSessionMetadata(id, {
+    lastTerminalError: null,
+    unconfirmedProcess: null,
+    lastState: 'terminated',
+    stoppedAt: new Date().toISOString(),
+  })
+  if (countEnd) track('sessionTerminated', { agentSessionId: id })
+  events.emit('session-history-changed', { sessionId: id })
+}
 
 /** True when it had something to do. */
 export async function retryUnconfirmedEnd(
-  _context: ManagerContext,
-  _id: string,
-  _options: { countEnd?: boolean } = {},
+  context: ManagerContext,
+  id: string,
+  { countEnd }: { countEnd?: boolean } = {},
 ): Promise<boolean> {
-  return unfinished('retryUnconfirmedEnd')
-}
-
-/** The user takes the risk that an earlier process still runs. */
-export async function resumeAnyway(_context: ManagerContext, _id: string): Promise<ReconnectResult> {
-  return unfinished('resumeAnyway')
+  const { db, live, operations } = context
+  const terminal = live.terminal.get(id)
+  if (terminal && !isUnconfirmedStop(terminal.lastError)) return false
+  const liveProcess = terminal?.process
+  if (terminal) {
+    try {
+      await live.require(id).teardown('relaunch')
+      const row = db.getSessionMetadata(id)
+      if (row && hasUnconfirmedStop(row)) confirmEnd(context, row, countEnd)
+      return true
+    } catch (err) {
+      if (!(err instanceof TerminalStopUnconfirmedError)) throw err
+      if (operations.owns(id, terminal)) live.terminal.delete(id)
+    }
+  }
+  const row = db.getSessionMetadata(id)
+  if (!row || !hasUnconfirmedStop(row)) return terminal !== undefined
+  await endUnconfirmedStop(context, row, { countEnd, liveProcess })
+  return true
 }

@@ -1,0 +1,16 @@
+import type { TerminalRecord } from '#common/terminal/records.ts'
+import type { OrbiterProcesses } from '#backend/foundation/processes/process-tree.ts'
+
+/** The terminals that agent programs run in, as the manager needs them to end the programs. */
+export interface AgentTerminals {
+  listTerminals(): readonly Pick<TerminalRecord, 'id' | 'agentSessionId' | 'repoId' | 'worktreePath'>[]
+  sendInput(terminalId: string, input: string): unknown
+  /** `abandoned`: nobody knows whether the program has ended. */
+  closeTerminalAndWait(
+    terminalId: string,
+    options?: { force?: boolean },
+  ): Promise<{ status: 'exited' | 'abandoned' | 'already_absent' }>
+  waitForTerminalExit(terminalId: string): Promise<unknown>
+  /** Null when the terminal's host doesn't tell. */
+  readTerminalProcesses(terminalId: string): Promise<OrbiterProcesses | null>
+}

@@ -1,0 +1,29 @@
+import type { ManagerContext } from '../manager-context.ts'
+
+/** An Orbiter of which nobody can tell whether it runs is looked at once more, and then left to the user. */
+export type IdentityFailure = { incarnationId: string } & ({ phase: 'recheck'; dueAt: number } | { phase: 'rest' })
+
+export function noteIdentityFailure(
+  { limits, logger, memory }: ManagerContext,
+  sessionId: string,
+  incarnationId: string,
+  err: unknown,
+): void {
+  const before = memory.identityFailures.get(sessionId)
+  if (before?.incarnationId === incarnationId) {
+    memory.identityFailures.set(sessionId, { incarnationId, phase: 'rest' })
+    const message = 'orbiter identity still could not be established; recovery now waits for the user or a restart'
+    logger.warn(message, { sessionId, err })
+    return
+  }
+  const dueAt = Date.now() + limits.identityRecheckMs
+  memory.identityFailures.set(sessionId, { incarnationId, phase: 'recheck', dueAt })
+  const message =
+    'orbiter identity could not be established; recovery will check once more, then wait for a restart or the user'
+  logger.warn(message, { sessionId, err })
+}
+
+export function forgetReattachHistory({ memory }: ManagerContext, id: string): void {
+  memory.identityFailures.delete(id)
+  memory.hostAgentChecks.delete(id)
+}

@@ -1,0 +1,76 @@
+import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
+import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
+import { readSessionError } from '#backend/storage/tables/session-facts.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
+import type { RetireOutcome } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
+import { parseTerminalRecord } from '#backend/terminals/pty/stored-record.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { explainBusyOrbiter } from '../stopping/left-over.ts'
+import { broadcastSession } from '../stream/broadcast-state.ts'
+import { forgetReattachHistory } from './identity-failures.ts'
+
+export const isIdentityUnknown = (err: unknown) =>
+  err instanceof OrbiterHostError && err.code === 'orbiter-identity-unknown'
+
+/** Notes that the Orbiter of a stored chat has ended, if it has. Undefined when that can't be told. */
+export async function retireChatOrbiter(
+  context: ManagerContext,
+  row: SessionMetadata,
+): Promise<RetireOutcome | undefined> {
+  const { db, logger, memory, orbiters } = context
+  const { id } = row
+  try {
+    const outcome = await orbiters?.retireIfDead(id)
+    if (outcome === 'retired') {
+      forgetReattachHistory(context, id)
+      // It broke off while nobody was there to see it.
+      if (row.lastState && isBusy(row.lastState)) {
+        memory.unseen.add(id)
+        db.setSessionUnseen(id, true)
+      }
+    }
+    return outcome
+  } catch (err) {
+    await noteOrbiterFailure(context, row, err)
+    logger[isIdentityUnknown(err) ? 'debug' : 'warn']('retiring a dead chat orbiter failed', { sessionId: id, err })
+    return undefined
+  }
+}
+
+/** The same for an agent program in a terminal. */
+export async function retireTerminalOrbiter(
+  context: ManagerContext,
+  row: SessionMetadata,
+): Promise<RetireOutcome | undefined> {
+  const { db, orbiters } = context
+  const { id } = row
+  const record = orbiters?.getExisting(id)
+  if (!orbiters || !record || !parseTerminalRecord(record.recovery.state)) return undefined
+  let outcome: RetireOutcome
+  try {
+    outcome = await orbiters.retireIfDead(id)
+  } catch (err) {
+    throw await noteOrbiterFailure(context, row, err)
+  }
+  if (outcome === 'retired') {
+    const { code } = db.getSessionMetadata(id)?.lastTerminalError ?? {}
+    if (code === 'spawn_failed' || code === 'orbiter_identity_unknown') db.setSessionTerminalError(id, null)
+    forgetReattachHistory(context, id)
+  }
+  return outcome
+}
+
+/** Keeps with the session why its Orbiter could not be dealt with. The result is the error to raise. */
+export async function noteOrbiterFailure(
+  context: ManagerContext,
+  row: SessionMetadata,
+  error: unknown,
+): Promise<unknown> {
+  const explained = await explainBusyOrbiter(context, row, error)
+  if (isIdentityUnknown(explained)) {
+    context.db.setSessionTerminalError(row.id, readSessionError(toLaunchErrorWire(explained)) ?? null)
+    broadcastSession(context, row.id)
+  }
+  return explained
+}

@@ -1,0 +1,40 @@
+import type { ArchivedSession } from '#common/session/archived-session.ts'
+import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { hasConversation } from '../start/resume-account.ts'
+import { hasUnconfirmedStop } from '../stopping/unconfirmed-stops.ts'
+
+/** Those of the rows that are archived and have a conversation to go on with. */
+export async function listArchivedSessions(
+  context: ManagerContext,
+  rows: readonly SessionMetadata[],
+): Promise<ArchivedSession[]> {
+  const { live, operations } = context
+  const isArchived = ({ id, archived, resumeHandle }: SessionMetadata) =>
+    archived && resumeHandle !== '' && !live.has(id) && !operations.has(id, 'archive') && !operations.isDeleted(id)
+  const found = await Promise.all(
+    rows.filter(isArchived).map(async (row) => ((await hasConversation(context, row)) ? row : undefined)),
+  )
+  return found.filter((row) => row !== undefined).map((row) => describe(context, row))
+}
+
+function describe({ launching }: ManagerContext, row: SessionMetadata): ArchivedSession {
+  const { id, adapterId, archivedAt, origin, overrides, strategy = 'acp' } = row
+  const adapter = launching.getAdapterMap().get(adapterId)
+  return {
+    sessionId: id,
+    adapterId,
+    label: row.customLabel || row.label || (adapter?.name ?? adapterId),
+    handle: row.resumeHandle,
+    lastActiveAt: row.lastActiveAt,
+    ...(archivedAt && { archivedAt }),
+    ...(origin && { origin }),
+    worktreePath: row.worktreePath,
+    taskId: row.taskId,
+    accountId: row.accountId,
+    strategy: adapter ? effectiveStrategy(adapter, row.strategy) : strategy,
+    ...(overrides && { overrides }),
+    ...(hasUnconfirmedStop(row) && { stopUnconfirmed: true }),
+  }
+}

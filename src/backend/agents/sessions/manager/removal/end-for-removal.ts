@@ -1,0 +1,74 @@
+import { PreviousProcessRunningError, TerminalStopUnconfirmedError } from '#backend/agents/launch/launch-errors.ts'
+import { OrbiterHostError, type OrbiterHostErrorCode } from '#backend/terminals/orbiter-host/errors.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import type { OperationKind } from '../registry/session-operations.ts'
+import { stop, type StopOptions } from '../stopping/stop-session.ts'
+
+/** What may be about to give the session an agent. */
+const starting: readonly OperationKind[] = ['spawn', 'reconnect', 'reconnect-request', 'restart']
+
+/**
+ * Ends a session that nobody may start again from here on, with all that was being started of it. True when a process
+ * was ended.
+ */
+export async function endForGood(context: ManagerContext, id: string, options: StopOptions = {}): Promise<boolean> {
+  const { live, operations } = context
+  const stopForGood = () => stop(context, id, { announce: false, deliberate: true, ...options })
+  // First, since a start waits for as long as its agent does.
+  const hasEnded = await stopForGood()
+  await operations.whenSettled(id, starting)
+  return (live.has(id) && (await stopForGood())) || hasEnded
+}
+
+/** `delete` leaves nothing of the session on the disk; with `stop` it can be resumed. */
+export async function endForRemoval(context: ManagerContext, id: string, mode: 'delete' | 'stop'): Promise<void> {
+  assertArtifactsRemovable(context, id)
+  await endForGood(context, id, { grace: false })
+  await removeArtifacts(context, id, mode)
+}
+
+export function assertArtifactsRemovable({ db, orbiters }: ManagerContext, id: string): void {
+  if (db.getOrbiterSession(id) && !orbiters) throw new Error(`Orbiter artifact cleanup is unavailable: ${id}`)
+}
+
+async function removeArtifacts({ orbiters }: ManagerContext, id: string, mode: 'delete' | 'stop'): Promise<void> {
+  await orbiters?.removeStoppedArtifacts(id, { sessionDirectory: mode === 'delete' })
+}
+
+const unprovenCodes = new Set<OrbiterHostErrorCode>([
+  'busy',
+  'orbiter-identity-unknown',
+  'stop-unconfirmed',
+  'unresponsive',
+])
+
+/** The failure only says that a process may still run. */
+export const isUnproven = (err: unknown) =>
+  err instanceof PreviousProcessRunningError ||
+  err instanceof TerminalStopUnconfirmedError ||
+  (err instanceof OrbiterHostError && unprovenCodes.has(err.code))
+
+/**
+ * Ends a session that is deleted. One whose process can't be proven gone is deleted all the same; true when a process
+ * was ended.
+ */
+export async function endForDelete(context: ManagerContext, id: string): Promise<boolean> {
+  const { db, logger } = context
+  assertArtifactsRemovable(context, id)
+  try {
+    const hasEnded = await endForGood(context, id)
+    await removeArtifacts(context, id, 'delete')
+    return hasEnded
+  } catch (err) {
+    if (!isUnproven(err)) throw err
+    const record = db.getOrbiterSession(id)
+    logger.warn('session deleted while its previous process could not be confirmed ended; it was not signalled', {
+      sessionId: id,
+      incarnationId: record?.incarnationId,
+      orbiterPid: record?.orbiter.pid,
+      agentPid: record?.agent?.pid ?? null,
+      reason: (err as Error).message,
+    })
+    return false
+  }
+}

@@ -1,0 +1,66 @@
+import { rm } from 'node:fs/promises'
+import { sessionAttachmentFolder } from '#backend/agents/sessions/content/attachment-files.ts'
+import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { forgetReattachHistory } from '../recovery/identity-failures.ts'
+
+/**
+ * Deletes a session's row with all that is stored of it. The result is the folder of its attachments, which goes once
+ * the deletion is certain.
+ */
+export function deleteStoredSession(
+  { db }: ManagerContext,
+  id: string,
+  attachmentRoot: string | undefined,
+): string | undefined {
+  db.transaction(() => {
+    const record = db.getOrbiterSession(id)
+    // What may still run needs its record, so that its files stay until it has ended.
+    if (record && isStopped(record)) db.deleteOrbiterSession(id, record.incarnationId)
+    db.deleteSessionMetadata(id)
+  })
+  return attachmentRoot && sessionAttachmentFolder(attachmentRoot, id)
+}
+
+/** Completes when what others keep of the sessions no longer needs their rows. */
+export async function prepareDeletion({ insights, logger, search }: ManagerContext, ids: string[]): Promise<void> {
+  try {
+    await insights.beforeSessionsDeleted(ids)
+    search.beforeSessionsDeleted(ids)
+  } catch (err) {
+    logger.warn('others could not prepare for the deletion of sessions', { sessionIds: ids, err })
+  }
+}
+
+/** An attachment that can't be removed must not bring back a session that is gone already. */
+export async function removeAttachments(
+  { logger }: ManagerContext,
+  sessionId: string,
+  folder: string | undefined,
+): Promise<void> {
+  if (!folder) return
+  await rm(folder, { recursive: true, force: true }).catch((err: unknown) =>
+    logger.warn('the attachments of a deleted session could not be removed', { sessionId, err }),
+  )
+}
+
+/** Lets go of everything that the manager remembers of a session. */
+export function forgetSession(context: ManagerContext, id: string): void {
+  const { agentVersions, memory, touchedWorktrees } = context
+  const ofSessions = [
+    memory.lastStates,
+    memory.unseen,
+    memory.begun,
+    memory.spawnErrors,
+    memory.setAsideErrors,
+    memory.unseenByMissingWorktree,
+    memory.recoveringSignIns,
+    memory.taskContext,
+    memory.uiOffers,
+    memory.sleepBlocks,
+  ]
+  for (const remembered of ofSessions) remembered.delete(id)
+  touchedWorktrees.forget(id)
+  agentVersions.forget(id)
+  forgetReattachHistory(context, id)
+}

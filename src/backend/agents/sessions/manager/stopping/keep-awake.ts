@@ -1,0 +1,91 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import { getMcpServers } from '#backend/agents/sessions/chat/options/mcp-servers.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import type { McpServerSpec } from '#backend/foundation/processes/process-kinds.ts'
+import { createProcessTreeLister, type OrbiterProcesses } from '#backend/foundation/processes/process-tree.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import type { OperationKind } from '../registry/session-operations.ts'
+
+const underWay: readonly OperationKind[] = [
+  'spawn',
+  'reconnect',
+  'reconnect-request',
+  'stop',
+  'archive',
+  'delete',
+  'restart',
+  'fork',
+  'prompt-admission',
+]
+
+/** Whether a session at rest would lose something, or somebody would miss it, if its agent ended now. */
+export async function isKeptAwake(context: ManagerContext, id: string, time: number): Promise<boolean> {
+  const { live, memory, operations } = context
+  const entry = live.get(id)
+  if (!entry || underWay.some((kind) => operations.has(id, kind)) || memory.inboxDeliveries.has(id)) return true
+  if (entry.inboxWakeInFlight()) return true
+  const chat = live.acp.get(id)
+  if (chat) {
+    if (!chat.hasAgentProcess() || chat.hasParkedPrompts() || chat.hasBackgroundWork()) return true
+    if (chat.toRecord().backgroundTasks?.length) return true
+    if ((await chat.hasScheduledWork()) || (await chat.keepAwakeForIdleCompaction(time))) return true
+  }
+  return !(await mayEndProcesses(context, id))
+}
+
+const checkProcessTree = createProcessTreeLister()
+
+/** True when nothing runs under the agent but what always does. Why not is remembered. */
+export async function mayEndProcesses(context: ManagerContext, id: string): Promise<boolean> {
+  const { agentTerminals, launching, live, memory } = context
+  const chat = live.acp.get(id)
+  const terminal = live.terminal.get(id)
+  const session = chat ?? terminal
+  const adapter = session && launching.getAdapterMap().get(session.adapterId)
+  if (!session || !adapter) return false
+
+  let mcpServers: McpServerSpec[]
+  try {
+    mcpServers = [...(await configuredServers(context, session, adapter)), ...(chat ? servedServers(chat) : [])]
+  } catch (err) {
+    memory.sleepBlocks.set(id, `its MCP servers could not be read: ${(err as Error).message}`)
+    return false
+  }
+  const verdict = await checkProcessTree({
+    rootPid: chat ? chat.toRecord().process?.pid : terminal?.process?.pid,
+    adapterId: adapter.id,
+    mcpServers,
+    hostProcesses: chat ? adapter.acpSleepHostProcesses : adapter.terminalSleepHostProcesses,
+    readOrbiterProcesses: async () =>
+      chat ? readOrbiterProcesses(chat) : ((await agentTerminals?.readTerminalProcesses(terminal!.terminalId)) ?? null),
+    ...(chat && { clearUnderFlatpak: true }),
+  })
+  if (verdict.clear) memory.sleepBlocks.delete(id)
+  else memory.sleepBlocks.set(id, verdict.reason)
+  return verdict.clear
+}
+
+/** Those that the agent program starts by itself. */
+async function configuredServers(
+  { db, launching }: ManagerContext,
+  { id, worktreePath: cwd, accountId }: { id: string; worktreePath: string; accountId: string | null },
+  { id: adapterId, mcp }: AgentAdapter,
+): Promise<McpServerSpec[]> {
+  const rows = (await mcp?.list({ cwd, env: launching.accounts.spawnEnv(adapterId, accountId) })) ?? []
+  const switches = db.getSessionMetadata(id)?.overrides?.mcpServers ?? {}
+  return rows.flatMap(({ server, spec }) =>
+    spec?.transport === 'stdio' && (switches[server.name] ?? server.enabled) ? [spec] : [],
+  )
+}
+
+/** Those that the session gave its agent. */
+const servedServers = (chat: AcpAgentSession): McpServerSpec[] =>
+  getMcpServers(chat).flatMap((server) => ('command' in server ? [server] : []))
+
+/** The Orbiter knows its own family, also where the system's process table can't be read. */
+async function readOrbiterProcesses({ transport }: AcpAgentSession): Promise<OrbiterProcesses | null> {
+  const [root, ...others] = (await transport.ledger?.readProcesses()) ?? []
+  if (!root) return null
+  const processes = [root, ...others].map(({ pid, parentPid: ppid, command: args }) => ({ pid, ppid, pgid: pid, args }))
+  return { rootPid: root.pid, processes }
+}

@@ -1,0 +1,79 @@
+import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
+import type { StopContext } from '../registry/live-sessions.ts'
+import { persistSession } from '../stream/persist-session.ts'
+import { allow } from './grace.ts'
+import { noteStopTime } from './stop-times.ts'
+
+const interruptKey = '\u001b'
+
+/** False when another object took the session over meanwhile. */
+export async function stopTerminal(
+  context: ManagerContext,
+  session: TerminalAgentSession,
+  stop: StopContext,
+): Promise<boolean> {
+  const { agentTerminals, db, limits, live, logger, memory, operations, terminals } = context
+  const { grace, hurried, deliberate, fence } = stop
+  const { id } = session
+  const persist = (when: string) => {
+    try {
+      persistSession(context, session.toRecord(), deliberate ? { rememberState: 'terminated' } : {})
+    } catch (err) {
+      logger.error(`persistSession ${when} failed`, { sessionId: id, err })
+    }
+  }
+
+  if (grace && agentTerminals && isBusy(session.state) && !session.isBackgroundAttached) {
+    session.lastStopReason = 'cancelled'
+    const typed = Promise.try(() => agentTerminals.sendInput(session.terminalId, interruptKey))
+    typed.catch((err: unknown) => logger.warn('cancel (ESC) before stop failed', { sessionId: id, err }))
+    await allow(limits.cancelGraceMs, hurried, agentTerminals.waitForTerminalExit(session.terminalId))
+  }
+  if (!operations.owns(id, session)) return false
+
+  if (session.state === 'spawning') operations.fence.hold(id, fence)
+  session.expectedExit = 'stop'
+  session.stoppingToSleep = memory.sleepingStops.has(id)
+  if (deliberate) persist('before terminal stop')
+  try {
+    if (grace) await typeQuitKeys(context, session, hurried)
+    await terminals.closeOwnedTerminals(session, { force: stop.forceRequested() })
+  } catch (err) {
+    session.expectedExit = undefined
+    session.stoppingToSleep = false
+    throw err
+  }
+  session.lastError = undefined
+  db.setSessionTerminalError(id, null)
+  persist('on terminal stop')
+  noteStopTime(context, id, deliberate)
+  if (operations.owns(id, session)) live.terminal.delete(id)
+  return true
+}
+
+/** Most programs save their conversation when they are asked to quit in their own way. */
+async function typeQuitKeys(
+  { agentTerminals, launching, limits, logger }: ManagerContext,
+  session: TerminalAgentSession,
+  hurried: Promise<void>,
+): Promise<void> {
+  const keys = launching.getAdapterMap().get(session.adapterId)?.terminalQuitInput ?? []
+  if (!agentTerminals || session.isBackgroundAttached || keys.length === 0) return
+  const { terminalId } = session
+  const endSuppression = session.suppressInputObserver()
+  try {
+    for (const [index, key] of keys.entries()) {
+      if (index > 0) await sleep(limits.quitKeyPauseMs)
+      await agentTerminals.sendInput(terminalId, key)
+    }
+  } catch (err) {
+    logger.warn('quit keys before stop failed', { sessionId: session.id, err })
+    return
+  } finally {
+    endSuppression()
+  }
+  await allow(limits.quitWaitMs, hurried, agentTerminals.waitForTerminalExit(terminalId))
+}

@@ -1,0 +1,83 @@
+import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { isHostAgentGone } from '../recovery/host-agents.ts'
+import type { OperationKind } from '../registry/session-operations.ts'
+import { broadcastSession } from '../stream/broadcast-state.ts'
+import { repeat } from './sweep.ts'
+import { confirmEnd, hasUnconfirmedStop, isSameProcess, processLiveness } from './unconfirmed-stops.ts'
+
+/** The result ends it. */
+export function startUnconfirmedSweep(context: ManagerContext): () => void {
+  const { limits, logger } = context
+  return repeat(
+    limits.unconfirmedSweepMs,
+    () => sweepUnconfirmedStops(context),
+    (err) => logger.error('looking for ended processes failed', { err }),
+  )
+}
+
+/** Frees the sessions whose processes have ended since nobody could prove it. */
+export async function sweepUnconfirmedStops(context: ManagerContext, ids?: ReadonlySet<string>): Promise<void> {
+  const { db, logger, memory, operations } = context
+  if (memory.isShuttingDown) return
+  const rows = db
+    .getSessionsWithTerminalError()
+    .filter((row) => !row.archived && hasUnconfirmedStop(row) && !operations.isDeleted(row.id))
+    .filter(({ id }) => !ids || ids.has(id))
+  for (const row of rows) {
+    try {
+      await check(context, row)
+    } catch (err) {
+      logger.warn('checking an unconfirmed stop failed', { sessionId: row.id, err })
+    }
+    if (memory.isShuttingDown) return
+  }
+}
+
+const overtaking: readonly OperationKind[] = ['spawn', 'reconnect', 'stop']
+
+async function check(context: ManagerContext, row: SessionMetadata): Promise<void> {
+  const { db, events, live, memory, operations, orbiters, terminals } = context
+  const { id } = row
+  const isLeftAlone = () => !operations.fence.has(id) && !overtaking.some((kind) => operations.has(id, kind))
+  const entry = live.get(id)
+  const terminal = live.terminal.get(id)
+  const proof = terminal?.state === 'errored' ? terminals.unconfirmedStopProof(terminal) : undefined
+  if (!isLeftAlone() || (entry && (!proof || terminal!.ownedTerminalIds.size > 1))) return
+
+  const record = orbiters?.getExisting(id)
+  const process = row.unconfirmedProcess ?? record?.agent
+  if (!process && !(record && isStopped(record))) return
+  if (proof && process && !isSameProcess(process, proof.identity)) return
+
+  const before = fingerprint(row, record)
+  for (const identity of [process, record?.orbiter]) {
+    if (identity && (await processLiveness(context, identity)) !== 'dead') return
+  }
+  if (record && !(await isHostAgentGone(context, record))) return
+
+  const current = db.getSessionMetadata(id)
+  const isSame =
+    current &&
+    !current.archived &&
+    hasUnconfirmedStop(current) &&
+    fingerprint(current, orbiters?.getExisting(id)) === before &&
+    live.get(id) === entry &&
+    isLeftAlone()
+  if (!isSame || memory.isShuttingDown || operations.isDeleted(id)) return
+  if (terminal && proof) {
+    if (await terminals.retireUnconfirmedStop(terminal, proof))
+      events.emit('session-history-changed', { sessionId: id })
+  } else {
+    confirmEnd(context, current, true)
+    broadcastSession(context, id)
+  }
+}
+
+/** Changes with everything that the doubt rests on. */
+const fingerprint = (
+  { lastTerminalError, unconfirmedProcess }: SessionMetadata,
+  record: OrbiterSessionRecord | undefined,
+) => JSON.stringify([lastTerminalError, unconfirmedProcess, record?.incarnationId, record && isStopped(record)])
