@@ -1,9 +1,29 @@
-/** Times and sizes that hold for all sessions. Tests shorten them. */
+/** Times and sizes that hold for all sessions, in milliseconds. Tests shorten them. */
 export interface ManagerLimits {
   /** Changes of the roster within this time are announced together. */
   rosterDelayMs: number
+  /** For a turn that is cancelled because the session stops. */
+  cancelGraceMs: number
+  /** Between two keys that ask a program in a terminal to quit, and for it to do so. */
+  quitKeyPauseMs: number
+  quitWaitMs: number
+  /** Between two looks for sessions that nobody uses. */
+  idleSweepMs: number
+  /** Between two looks for processes that could not be proven gone. */
+  unconfirmedSweepMs: number
+  /** As long as this, sessions whose agents outlived the last back end are shown as being found again. */
+  reattachWaitMs: number
+  /** Before an Orbiter that could not be identified is looked at again. */
+  identityRecheckMs: number
 }
 
 export const defaultManagerLimits: ManagerLimits = {
   rosterDelayMs: 50,
+  cancelGraceMs: 3000,
+  quitKeyPauseMs: 150,
+  quitWaitMs: 5000,
+  idleSweepMs: 60_000,
+  unconfirmedSweepMs: 30_000,
+  reattachWaitMs: 60_000,
+  identityRecheckMs: 30_000,
 }

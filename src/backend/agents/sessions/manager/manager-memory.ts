@@ -2,6 +2,7 @@ import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-sessio
 import type { SessionError } from '#common/session/record.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { SessionState } from '#common/session/state.ts'
+import type { IdentityFailure } from './recovery/identity-failures.ts'
 
 /**
  * What the manager knows of sessions and doesn't store; all of it is gone with the back end. Each member belongs to the
@@ -43,6 +44,19 @@ export const createManagerMemory = () => ({
   /* stopping */
   /** Their stop only puts them to sleep. */
   sleepingStops: new Set<string>(),
+  /** Why they were not put to sleep when they last could have been. */
+  sleepBlocks: new Map<string, string>(),
+
+  /* recovery */
+  hasLookedForAgents: false,
+  recoveryRun: undefined as Promise<boolean> | undefined,
+  /** Their agents run on and are about to be found again. */
+  awaitingReattach: new Set<string>(),
+  identityFailures: new Map<string, IdentityFailure>(),
+  /** When the next look outside of the sandbox is due, in milliseconds. */
+  hostAgentChecks: new Map<string, number>(),
+  /** Ends of Orbiters that no live object holds. */
+  orbiterEnds: new Map<string, Promise<void>>(),
 
   /* delivery */
   /** The agent is being pointed at its inbox. */

@@ -30,5 +30,8 @@ export function accountMoveTarget(_context: ManagerContext, _id: string): string
   return undefined
 }
 
+/** Gives up a move that is under way, because the session ends. */
+export function abortAccountMove(_context: ManagerContext, _id: string): void {}
+
 /** Called after every change of a session's state. */
 export function retryDeferredAutomaticMove(_context: ManagerContext, _id: string): void {}

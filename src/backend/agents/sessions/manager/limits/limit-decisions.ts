@@ -16,6 +16,8 @@ export function limitDecisionOf(_context: ManagerContext, _id: string): LimitOut
   return undefined
 }
 
+export function clearLimitDecision(_context: ManagerContext, _id: string): void {}
+
 /** True when nobody may hear of the state before the decision is made. It is told with the outcome then. */
 export function holdsStateChange(_context: ManagerContext, _id: string, _state: SessionState): boolean {
   return false

@@ -11,6 +11,12 @@ export async function cancelContinueAfterReset(_context: ManagerContext, _id: st
   return unfinished('cancelContinueAfterReset')
 }
 
+/** The session ends, so it does not go on by itself when its account's usage resets. */
+export function forgetResetWait({ db }: ManagerContext, id: string): void {
+  const cutoff = db.getSessionMetadata(id)?.limitCutoff
+  if (cutoff?.continueAtReset) db.setSessionLimitCutoff(id, { ...cutoff, continueAtReset: undefined })
+}
+
 /** The usage of an account has reset. */
 export async function deliverContinuationsAfterReset(
   _context: ManagerContext,

@@ -15,6 +15,9 @@ export function endedTurnRetryOf(_context: ManagerContext, _id: string): EndedTu
 /** A turn failed; a passing cause is tried again after a while. */
 export function noteTurnFailed(_context: ManagerContext, _session: AcpAgentSession, _failure: FailedTurn): void {}
 
+/** Gives up the retry that waits, because the session ends or goes on in another way. */
+export function endTurnRetry(_context: ManagerContext, _id: string, _reason: EndedTurnRetry['reason']): void {}
+
 /** The session no longer rests on its failed turn. */
 export function noteFailureLeft(_context: ManagerContext, _id: string): void {}
 
