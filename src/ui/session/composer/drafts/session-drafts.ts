@@ -1,18 +1,34 @@
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
+import { createDraftsTable, type DraftsTable } from './drafts-database.ts'
+import { createLatestWrite } from './latest-write.ts'
+import { mergeTexts } from './merge-drafts.ts'
 
 export interface DraftContent {
   readonly text: string
   readonly attachments: readonly ComposerAttachment[]
 }
 
+/** `elsewhere`: it was written in another window, or stored before. */
+export type DraftChange = 'here' | 'elsewhere'
+
 /** The prompt that a person is writing in one place. What is written here survives the page. */
 export interface PromptDraft {
   read(): DraftContent
   /** Hears of every change, whoever made it. */
-  subscribe(listener: () => void): () => void
-  setText(text: string): void
+  subscribe(listener: (change: DraftChange) => void): () => void
+  /** Without what is only shown. */
+  storedText(): string
+  /** A text that is only `shown` doesn't take the place of the stored one, until the person changes it. */
+  setText(text: string, options?: { shown?: boolean }): void
+  setAttachments(attachments: readonly ComposerAttachment[]): void
   write(content: DraftContent): void
   clear(): void
+  /** Takes over a text that somebody else has stored, unless the person is writing here. */
+  receiveText(text: string): void
+  /** Resolves once what was stored is there. */
+  readonly loaded: Promise<void>
   /** Negative while the back end lacks the last changes. */
   revision(): number
   /** The last changes are on their way; answers their revision. */
@@ -25,3 +41,196 @@ export interface PromptDraft {
 export interface SessionDraftStore {
   draftOf(sessionId: string): PromptDraft
 }
+
+export interface DraftStorage {
+  texts: DraftsTable<StoredText>
+  attachments: DraftsTable<readonly ComposerAttachment[]>
+  /** Reaches the other windows. */
+  channel: Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>
+}
+
+interface StoredText {
+  text: string
+  /** The back end doesn't have it yet. */
+  isPending: boolean
+}
+
+type DraftNews = { key: string } & Partial<DraftContent>
+
+/** So long after the last change, nobody is writing here any more. */
+const writingMs = 2000
+
+export function createSessionDraftStore(storage: DraftStorage): SessionDraftStore {
+  const drafts = new Map<string, StoredDraft>()
+  storage.channel.addEventListener('message', ({ data }: MessageEvent<DraftNews>) => {
+    drafts.get(data.key)?.receive(data)
+  })
+  return {
+    draftOf(sessionId) {
+      let draft = drafts.get(sessionId)
+      if (!draft) drafts.set(sessionId, (draft = new StoredDraft(sessionId, storage)))
+      return draft
+    },
+  }
+}
+
+const noContent: DraftContent = { text: '', attachments: [] }
+
+class StoredDraft implements PromptDraft {
+  readonly loaded: Promise<void>
+  readonly #key: string
+  readonly #storage: DraftStorage
+  readonly #listeners = new ListenerSet<DraftChange>()
+  readonly #saveText: () => void
+  readonly #saveAttachments: () => void
+  #content = noContent
+  #storableText = ''
+  #savedAttachments = ''
+  #revision = 0
+  #changes = 0
+  #changedAt = -Infinity
+  /** What became of the draft before the stored one was there. */
+  #early: 'typed' | 'replaced' | undefined
+
+  constructor(key: string, storage: DraftStorage) {
+    this.#key = key
+    this.#storage = storage
+    this.#saveText = createLatestWrite(async () => {
+      const stored = { text: this.#storableText, isPending: this.#revision < 0 }
+      await this.#save(storage.texts, stored.text === '' && !stored.isPending ? undefined : stored)
+    })
+    this.#saveAttachments = createLatestWrite(async () => {
+      const { attachments } = this.#content
+      await this.#save(storage.attachments, attachments.length === 0 ? undefined : attachments.map(withoutProgress))
+    })
+    this.loaded = this.#load()
+  }
+
+  readonly subscribe = this.#listeners.add
+  read = (): DraftContent => this.#content
+
+  storedText(): string {
+    return this.#storableText
+  }
+
+  setText(text: string, { shown = false } = {}): void {
+    if (!shown && text !== this.#storableText) this.#keepText(text)
+    if (text === this.#content.text) return
+    this.#early ??= 'typed'
+    this.#changedAt = performance.now()
+    this.#change({ ...this.#content, text }, 'here')
+  }
+
+  setAttachments(attachments: readonly ComposerAttachment[]): void {
+    if (attachments === this.#content.attachments) return
+    this.#change({ ...this.#content, attachments }, 'here')
+    this.#keepAttachments()
+  }
+
+  write({ text, attachments }: DraftContent): void {
+    this.#early = 'replaced'
+    this.#keepText(text)
+    this.#change({ text, attachments }, 'here')
+    this.#keepAttachments()
+  }
+
+  clear(): void {
+    this.write(noContent)
+  }
+
+  receiveText(text: string): void {
+    this.receive({ text })
+  }
+
+  receive({ text = this.#content.text, attachments = this.#content.attachments }: Partial<DraftContent>): void {
+    const isNew = text !== this.#content.text || attachments !== this.#content.attachments
+    const isWriting = this.#content.text !== '' && performance.now() - this.#changedAt < writingMs
+    if (!isNew || isWriting) return
+    this.#early = 'replaced'
+    this.#storableText = text
+    this.#savedAttachments = describeAttachments(attachments)
+    this.#revision = ++this.#changes
+    this.#change({ text, attachments }, 'elsewhere')
+  }
+
+  revision(): number {
+    return this.#revision
+  }
+
+  beginPendingWrite(): number {
+    this.#revision = -++this.#changes
+    return this.#revision
+  }
+
+  markWritten(revision: number): void {
+    if (revision !== this.#revision) return
+    this.#revision = Math.abs(revision)
+    this.#saveText()
+  }
+
+  async #load(): Promise<void> {
+    try {
+      const [stored, attachments = []] = await Promise.all([
+        this.#storage.texts.get(this.#key),
+        this.#storage.attachments.get(this.#key),
+      ])
+      if (this.#early === 'replaced' || (!stored && attachments.length === 0)) return
+      const { text = '', isPending = false } = stored ?? {}
+      const wasTyped = this.#early === 'typed'
+      const now = wasTyped ? mergeTexts(text, this.#content.text) : text
+      this.#savedAttachments = describeAttachments(attachments)
+      this.#storableText = now
+      if (wasTyped) this.#keepText(now)
+      else if (isPending) this.#revision = -++this.#changes
+      this.#change({ text: now, attachments: [...attachments, ...this.#content.attachments] }, 'elsewhere')
+    } catch (err) {
+      pageLog('drafts', 'reading a draft failed', { key: this.#key, err }, 'warn')
+    }
+  }
+
+  #change(content: DraftContent, change: DraftChange): void {
+    this.#content = content
+    this.#listeners.call(change)
+  }
+
+  #keepText(text: string): void {
+    this.#storableText = text
+    this.#revision = -++this.#changes
+    this.#saveText()
+    this.#tellOthers({ text })
+  }
+
+  /** Progress of an upload alone is not worth a write: the files' bytes go with it. */
+  #keepAttachments(): void {
+    const { attachments } = this.#content
+    const description = describeAttachments(attachments)
+    if (description === this.#savedAttachments) return
+    this.#savedAttachments = description
+    this.#saveAttachments()
+    this.#tellOthers({ attachments: attachments.map(withoutProgress) })
+  }
+
+  #tellOthers(news: Partial<DraftContent>): void {
+    this.#storage.channel.postMessage({ key: this.#key, ...news } satisfies DraftNews)
+  }
+
+  async #save<Value>(table: DraftsTable<Value>, value: Value | undefined): Promise<void> {
+    try {
+      await table.put(this.#key, value)
+    } catch (err) {
+      pageLog('drafts', 'storing a draft failed', { key: this.#key, err }, 'warn')
+    }
+  }
+}
+
+const withoutProgress = ({ status: _status, progress: _progress, ...attachment }: ComposerAttachment) => attachment
+
+const describeAttachments = (attachments: readonly ComposerAttachment[]) =>
+  JSON.stringify(attachments.map(({ id, path, uploaded }) => [id, path, uploaded]))
+
+/** The drafts of this page. */
+export const sessionDrafts = createSessionDraftStore({
+  texts: createDraftsTable('texts'),
+  attachments: createDraftsTable('attachments'),
+  channel: new BroadcastChannel('orvane-drafts'),
+})

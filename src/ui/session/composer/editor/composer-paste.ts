@@ -1,0 +1,44 @@
+import type { EditorView } from '@codemirror/view'
+import { isAllSelected } from './composer-keys.ts'
+import { isInside } from './markup/text-range.ts'
+import { composerDecorationState } from './markup/markup-state.ts'
+
+export interface ComposerPaste {
+  attachments?: {
+    add: (files: File[]) => void
+    /** True when the text names things that are attached instead of written, such as paths of files. */
+    addText?: (text: string) => boolean
+  }
+  /** Answers how a pasted link to something of the application's own is written. */
+  readLink?: (text: string) => string | null
+  onTextReplaced?: () => void
+}
+
+/** True when the composer has dealt with the paste. Anything else is pasted as plain text. */
+export function onComposerPaste(event: ClipboardEvent, view: EditorView, paste: ComposerPaste): boolean {
+  const { attachments, readLink, onTextReplaced } = paste
+  const { clipboardData } = event
+  if (!clipboardData) return false
+
+  const files = [...clipboardData.files]
+  if (attachments && files.length > 0 && !isPictureOfText(clipboardData, files)) {
+    attachments.add(files)
+    return true
+  }
+  if (isAllSelected(view)) onTextReplaced?.()
+  const text = clipboardData.getData('text/plain')
+  if (attachments?.addText?.(text)) return true
+
+  const { main } = view.state.selection
+  const isInCode = isInside(main.head, view.state.field(composerDecorationState).codeRanges)
+  const link = isInCode ? null : readLink?.(text)
+  if (!link) return false
+  view.dispatch(view.state.replaceSelection(link), { userEvent: 'input.paste', scrollIntoView: true })
+  return true
+}
+
+/** Spreadsheets and word processors put a picture of the copied text beside it. */
+const isPictureOfText = (clipboard: DataTransfer, files: readonly File[]) =>
+  files.every(({ type }) => type.startsWith('image/')) &&
+  clipboard.types.includes('text/html') &&
+  clipboard.getData('text/plain').trim() !== ''

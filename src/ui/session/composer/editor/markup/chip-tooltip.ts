@@ -1,0 +1,26 @@
+import styles from './markup.module.css'
+
+const gap = 4
+
+/** Explains a chip while it is pointed at. Answers the function that takes the explanation away for good. */
+export function showChipTooltip(chip: HTMLElement, lines: readonly [main: string, muted?: string]): () => void {
+  let tip: HTMLElement | undefined
+  const hide = () => {
+    tip?.remove()
+    tip = undefined
+  }
+  chip.addEventListener('mouseenter', () => {
+    hide()
+    tip = document.createElement('div')
+    tip.className = styles.tooltip!
+    for (const line of lines) {
+      if (line !== undefined) tip.append(Object.assign(document.createElement('div'), { textContent: line }))
+    }
+    const { left, top } = chip.getBoundingClientRect()
+    tip.style.left = `${left}px`
+    tip.style.bottom = `${innerHeight - top + gap}px`
+    document.body.append(tip)
+  })
+  chip.addEventListener('mouseleave', hide)
+  return hide
+}

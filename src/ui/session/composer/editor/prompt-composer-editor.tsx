@@ -1,0 +1,186 @@
+import { history, historyKeymap, insertNewlineKeepIndent, standardKeymap } from '@codemirror/commands'
+import { Annotation, Compartment, EditorState, Prec, Transaction, type Extension } from '@codemirror/state'
+import { EditorView, keymap, placeholder as placeholderText } from '@codemirror/view'
+import { useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
+import type { DraftChange, PromptDraft } from '../drafts/session-drafts.ts'
+import { useLatest } from '../use-latest.ts'
+import { onComposerKeyDown, type ComposerKeys } from './composer-keys.ts'
+import { onComposerPaste, type ComposerPaste } from './composer-paste.ts'
+import { composerEditorTheme } from './editor-theme.ts'
+import type { MarkupInputs } from './markup/build-decorations.ts'
+import { composerMarkup, leaveCodeBlock } from './markup/markup-editing.ts'
+import { setMarkupInputs } from './markup/markup-state.ts'
+import type { HistoryEditor } from './prompt-history.ts'
+
+export interface ComposerEditorHandle extends HistoryEditor {
+  readonly view: EditorView
+  focus(): void
+  /** Puts a text in place of the selection, or of the given part. */
+  insert(text: string, range?: { from: number; to: number }): void
+}
+
+export interface PromptComposerEditorProps {
+  /** What the editor shows and writes. */
+  draft: PromptDraft
+  ref?: Ref<ComposerEditorHandle>
+  /** The field's name for assistive technology. */
+  label: string
+  placeholder?: string | undefined
+  readOnly?: boolean
+  /** The chosen entry of the list that is open above the text. */
+  activeOption?: string | undefined
+  /** What keys and pastes do. They are read when one comes, so they may change at any time. */
+  keys: ComposerKeys
+  paste: ComposerPaste
+  markup?: Partial<MarkupInputs>
+  /** Hears of the text and the caret after each change of either. */
+  onCaret?: (text: () => string, caret: number) => void
+  /** Further parts of the editor. They are taken once. */
+  extensions?: Extension
+}
+
+/** The change came from the draft, or puts there what is only shown. */
+const draftChange = Annotation.define<'received' | 'shown'>()
+
+/** What an editor has given to its draft last, so that the draft's answer to that costs nothing. */
+const written = new WeakMap<EditorView, string>()
+
+/**
+ * The field in which a person writes to an agent. It draws itself on each key and never waits for the page; only the draft
+ * hears of what is typed.
+ */
+export function PromptComposerEditor({
+  draft,
+  ref,
+  label,
+  placeholder = '',
+  readOnly = false,
+  activeOption,
+  keys,
+  paste,
+  markup,
+  onCaret,
+  extensions = [],
+}: PromptComposerEditorProps) {
+  const container = useRef<HTMLDivElement>(null)
+  const latest = useLatest({ draft, keys, paste, onCaret })
+  const [settings] = useState(() => new Compartment())
+  const [ownExtensions] = useState(() => [createExtensions(latest), settings.of([]), extensions])
+  const [view, setView] = useState<EditorView | null>(null)
+
+  useLayoutEffect(() => {
+    const created = new EditorView({ parent: container.current!, extensions: ownExtensions })
+    setView(created)
+    return () => created.destroy()
+  }, [ownExtensions])
+
+  useLayoutEffect(() => {
+    const attributes = {
+      'aria-label': label,
+      'aria-readonly': `${readOnly}`,
+      ...(activeOption && { 'aria-activedescendant': activeOption, 'aria-haspopup': 'listbox' }),
+      spellcheck: 'true',
+      autocapitalize: 'sentences',
+    }
+    view?.dispatch({
+      effects: settings.reconfigure([
+        EditorView.contentAttributes.of(attributes),
+        placeholderText(placeholder),
+        EditorState.readOnly.of(readOnly),
+        EditorView.editable.of(!readOnly),
+      ]),
+    })
+  }, [view, settings, label, placeholder, readOnly, activeOption])
+
+  useLayoutEffect(() => {
+    if (markup) view?.dispatch({ effects: setMarkupInputs.of(markup) })
+  }, [view, markup])
+
+  useLayoutEffect(() => {
+    if (!view) return
+    const follow = (change: DraftChange) => {
+      if (written.get(view) === draft.read().text) return
+      const { state } = view
+      const doc = state.toText(draft.read().text)
+      if (doc.eq(state.doc)) return
+      const { anchor, head } = state.selection.main
+      view.dispatch({
+        changes: { from: 0, to: state.doc.length, insert: doc },
+        selection: { anchor: Math.min(anchor, doc.length), head: Math.min(head, doc.length) },
+        // A person can take back what they did here: a prompt that was sent is there again after one undo.
+        annotations: [draftChange.of('received'), Transaction.addToHistory.of(change === 'here')],
+      })
+    }
+    follow('elsewhere')
+    return draft.subscribe(follow)
+  }, [view, draft])
+
+  useImperativeHandle<ComposerEditorHandle | null, ComposerEditorHandle | null>(
+    ref as Ref<ComposerEditorHandle | null>,
+    () => view && createHandle(view),
+    [view],
+  )
+  return <div ref={container} data-slot="prompt-composer-editor" />
+}
+
+interface EditorOwner {
+  readonly current: Required<Pick<PromptComposerEditorProps, 'draft' | 'keys' | 'paste'>> &
+    Pick<PromptComposerEditorProps, 'onCaret'>
+}
+
+const createExtensions = (owner: EditorOwner): Extension => [
+  composerEditorTheme,
+  composerMarkup,
+  EditorView.lineWrapping,
+  history(),
+  Prec.highest(
+    EditorView.domEventHandlers({
+      keydown: (event, view) => onComposerKeyDown(event, view, owner.current.keys),
+      paste: (event, view) => onComposerPaste(event, view, owner.current.paste),
+    }),
+  ),
+  keymap.of([
+    { key: 'ArrowDown', run: leaveCodeBlock },
+    { key: 'Shift-Enter', run: insertNewlineKeepIndent },
+    ...historyKeymap,
+    ...standardKeymap.filter(({ key }) => key !== 'Enter'),
+  ]),
+  EditorView.updateListener.of(({ view, state, docChanged, selectionSet, transactions }) => {
+    const { draft, onCaret } = owner.current
+    const changes = transactions.filter((transaction) => transaction.docChanged)
+    const kind = changes.at(-1)?.annotation(draftChange)
+    if (docChanged && kind !== 'received') {
+      const text = state.doc.toString()
+      written.set(view, text)
+      draft.setText(text, { shown: kind === 'shown' })
+    }
+    if (docChanged || selectionSet) onCaret?.(() => state.doc.toString(), state.selection.main.head)
+  }),
+]
+
+const createHandle = (view: EditorView): ComposerEditorHandle => ({
+  view,
+  focus: () => view.focus(),
+  read() {
+    const { doc, selection } = view.state
+    return { text: doc.toString(), start: selection.main.from, end: selection.main.to }
+  },
+  setDraft(text, caret, { shown = false } = {}) {
+    const doc = view.state.toText(text)
+    view.dispatch({
+      changes: { from: 0, to: view.state.doc.length, insert: doc },
+      selection: { anchor: caret === 'start' ? 0 : doc.length },
+      scrollIntoView: true,
+      ...(shown && { annotations: draftChange.of('shown') }),
+    })
+  },
+  insert(text, range) {
+    const { from, to } = range ?? view.state.selection.main
+    view.dispatch({
+      changes: { from, to, insert: text },
+      selection: { anchor: from + view.state.toText(text).length },
+      scrollIntoView: true,
+      userEvent: 'input.complete',
+    })
+  },
+})

@@ -1,0 +1,57 @@
+import { isRecord } from '#common/json/read.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
+import { pathToken } from '../editor/markup/tokens.ts'
+import type { Suggestion, SuggestionSource } from './suggestion-source.ts'
+
+const maxFiles = 20
+
+/** What the agent of a session understands: its own commands, and the files of its folder. */
+export const createAgentSuggestions = (
+  { agent, git }: Pick<BackendClient, 'agent' | 'git'>,
+  { id, worktreePath }: { id: string; worktreePath: string },
+): readonly SuggestionSource[] => [
+  {
+    trigger: '/',
+    async find(query) {
+      const answer = await askIfOffered(() => agent.getSessionCommands(id))
+      const commands = isRecord(answer) && Array.isArray(answer.commands) ? answer.commands : []
+      const words = query.toLowerCase()
+      return commands
+        .flatMap(readCommand)
+        .filter(({ label }) => label.toLowerCase().includes(words))
+        .toSorted((one, other) => rank(one, words) - rank(other, words))
+    },
+  },
+  {
+    trigger: '@',
+    async find(query) {
+      if (query === '') return []
+      const answer = await askIfOffered(() => git.filterTrackedFiles(worktreePath, query, maxFiles))
+      const paths = isRecord(answer) && Array.isArray(answer.paths) ? answer.paths : []
+      return paths.filter((path) => typeof path === 'string').map(suggestFile)
+    },
+  },
+]
+
+function readCommand(command: unknown): Suggestion[] {
+  if (!isRecord(command) || typeof command.name !== 'string') return []
+  const { name, description } = command
+  return [{ token: `/${name}`, label: `/${name}`, ...(typeof description === 'string' && { detail: description }) }]
+}
+
+const rank = ({ label }: Suggestion, words: string) => (label.toLowerCase().startsWith(`/${words}`) ? 0 : 1)
+
+function suggestFile(path: string): Suggestion {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  return { token: pathToken(path), label: name, ...(name !== path && { detail: path.slice(0, -name.length - 1) }) }
+}
+
+async function askIfOffered(ask: () => Promise<unknown>): Promise<unknown> {
+  try {
+    return await ask()
+  } catch (err) {
+    if (isMethodNotOffered(err)) return null
+    throw err
+  }
+}
