@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { basename, isAbsolute, normalize } from 'node:path'
 import { checkReadFileInput, type FileRange, type FileWindow } from '#contract/requests/file-bytes.ts'
 import { fileRefusal, toFileError } from './file-errors.ts'
-import { mimeTypeOf } from './mime-types.ts'
+import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
 
 /** Larger files are read in several calls. */
 const maxWindowBytes = 64 * 1024 * 1024

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { injectContextBlock } from '#common/prompts/injected-context.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import { planReviewMeta } from '#common/session/plan-review-mark.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { describeEntry, startOfLog } from './entry-index.ts'
 
@@ -84,8 +85,10 @@ describe('descriptors', () => {
         { type: 'permission_request', requestId: 'r', toolCall: { toolCallId: 't' }, options: [] },
         { type: 'permission_resolved', requestId: 'r' },
         { type: 'elicitation_request', requestId: 'e', message: '' },
+        tool('plan', { _meta: planReviewMeta({ requestId: 'p' }) }),
+        toolUpdate('plan', { _meta: planReviewMeta({ requestId: 'p', outcome: 'accepted' }) }),
       ],
-      expected: ['1 req:r tc:t', '0 req:r', '1 req:e'],
+      expected: ['1 req:r tc:t', '0 req:r', '1 req:e', '1 req:p tc:plan', '0 req:p tc:plan'],
     },
     {
       name: "a subagent's steps and text belong to its card, and do not break up the reply",

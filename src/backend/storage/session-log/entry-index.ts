@@ -1,6 +1,7 @@
 import { readSubagentThreadLink, readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import type { AcpSessionUpdate, ContentBlock } from '#common/session/acp.ts'
+import { readPlanReviewMark } from '#common/session/plan-review-mark.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { followPlan, noPlan, type PlanContext } from './plan-context.ts'
 
@@ -118,8 +119,14 @@ function describeAgentUpdate(context: IndexContext, update: AcpSessionUpdate): R
     }
     case 'tool_call':
     case 'tool_call_update': {
+      const review = readPlanReviewMark(update._meta)
       const thread = readSubagentThreadLink(update)
-      const refs = [`tc:${update.toolCallId}`, ...parentRefs, ...(thread ? [`cx:${thread.threadId}`] : [])]
+      const refs = [
+        ...(review ? [`req:${review.requestId}`] : []),
+        `tc:${update.toolCallId}`,
+        ...parentRefs,
+        ...(thread ? [`cx:${thread.threadId}`] : []),
+      ]
       // An update tells more of an earlier call; text that streams beside it goes on.
       if (update.sessionUpdate === 'tool_call_update') return { cut: 0, refs, run: userEnded }
       return { cut: 1, refs, run: parent ? { ...userEnded, sub: null } : neutral }

@@ -1,55 +1,169 @@
 import type {
+  SequencedUpdate,
   SessionHistoryAround,
   SessionHistoryEarlier,
   SessionHistoryPage,
   SessionHistorySince,
 } from '#common/session/stream.ts'
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { appendClosingEntry, closingEntryFor } from './closing-entry.ts'
+import { withInventedEnd } from './pages/invented-end.ts'
+import { readPage, readSubagentPage, type HistoryRequest, type PageOptions } from './pages/log-pages.ts'
+import { StoredLogMovedError, type PagedLog } from './pages/paged-log.ts'
+import {
+  readOutsideTranscript,
+  readStoredTranscript,
+  readTranscriptToItsBeginning,
+  tryToProveAccount,
+} from './transcript-history.ts'
 
-export async function getSessionHistory(
-  { db, live }: ManagerContext,
+const defaultBudgetBytes = 1_048_576
+
+/** With a budget, the answer is a page of at most that size. Without one it is everything, or everything since. */
+export function getSessionHistory(
+  context: ManagerContext,
   id: string,
   since?: SessionHistorySince,
-  _options?: { budgetBytes?: number },
+  options: { budgetBytes?: number } = {},
 ): Promise<SessionHistoryPage> {
-  const chat = live.acp.get(id)
-  const stored = () => {
-    const log = db.getSessionUpdates(id).map(({ update, at }, index) => ({ seq: index + 1, update, at }))
-    return { epoch: db.getSessionUpdateLogId(id) ?? id, lastSeq: log.length, log }
+  const request = { since: Number.isFinite(since?.sinceSeq) ? since : undefined }
+  return readHistory(context, id, request, validBudget(options.budgetBytes))
+}
+
+/** The page that ends with a row. */
+export function getSessionHistoryEarlier(
+  context: ManagerContext,
+  id: string,
+  before: SessionHistoryEarlier,
+): Promise<SessionHistoryPage> {
+  const request = { earlier: Number.isFinite(before.beforeSeq) ? before : undefined }
+  return readHistory(context, id, request, validBudget(before.budgetBytes) ?? defaultBudgetBytes)
+}
+
+/** The page around a stored row, or the one behind a row. Anything else is answered with the latest page. */
+export function getSessionHistoryAround(
+  context: ManagerContext,
+  id: string,
+  { around, later, budgetBytes }: { around?: SessionHistoryAround; later?: SessionHistoryAround; budgetBytes?: number },
+): Promise<SessionHistoryPage> {
+  const request: HistoryRequest = {}
+  if (around && 'rowId' in around && Number.isSafeInteger(around.rowId) && isTextOrNull(around.logId)) {
+    request.around = around
   }
-  const { epoch, lastSeq, log } = chat ? chat.updates.snapshot() : stored()
-  const sinceSeq = since?.epoch === epoch ? since.sinceSeq : 0
-  return { epoch, lastSeq, updates: log.slice(sinceSeq), baseSeq: sinceSeq }
+  if (later && 'afterSeq' in later && Number.isFinite(later.afterSeq)) request.later = later
+  const budget = budgetBytes ?? around?.budgetBytes ?? later?.budgetBytes
+  return readHistory(context, id, request, validBudget(budget) ?? defaultBudgetBytes)
 }
 
-export async function getSessionHistoryEarlier(
-  _context: ManagerContext,
-  _id: string,
-  _before: SessionHistoryEarlier,
-): Promise<SessionHistoryPage> {
-  return unfinished('getSessionHistoryEarlier')
-}
-
-export async function getSessionHistoryAround(
-  _context: ManagerContext,
-  _id: string,
-  _request: { around?: SessionHistoryAround; later?: SessionHistoryAround; budgetBytes?: number },
-): Promise<SessionHistoryPage> {
-  return unfinished('getSessionHistoryAround')
-}
-
+/** What the subagent of a tool call did, as much of its end as the budget allows. */
 export async function getSubagentHistory(
-  _context: ManagerContext,
-  _id: string,
-  _toolCallId: string,
-  _before?: SessionHistoryEarlier,
-  _options?: { budgetBytes?: number },
+  context: ManagerContext,
+  id: string,
+  toolCallId: string,
+  before?: SessionHistoryEarlier,
+  options: { budgetBytes?: number } = {},
 ): Promise<SessionHistoryPage> {
-  return unfinished('getSubagentHistory')
+  await context.storedLogs.prepare(id)
+  const budgetBytes = validBudget(options.budgetBytes) ?? validBudget(before?.budgetBytes) ?? defaultBudgetBytes
+  const chat = context.live.acp.get(id)
+  const log = (chat && openLiveLog(context, chat)) ?? openStoredLog(context, id)
+  if (!log) return noHistory
+  const cursor = Number.isFinite(before?.beforeSeq) ? before : undefined
+  return readSubagentPage(log, toolCallId, cursor, pageOptions(context, id, budgetBytes))
 }
 
-/** Where the usual read gives only the end. */
-export async function readWholeTranscript(_context: ManagerContext, _id: string): Promise<SessionHistoryPage> {
-  return unfinished('readWholeTranscript')
+/** Where the usual read gives only the end of a transcript. */
+export async function readWholeTranscript(context: ManagerContext, id: string): Promise<SessionHistoryPage> {
+  const usual = await getSessionHistory(context, id)
+  return (usual.transcriptTruncated && (await readTranscriptToItsBeginning(context, id))) || usual
+}
+
+const isTextOrNull = (value: unknown) => value === null || typeof value === 'string'
+
+const validBudget = (bytes: number | undefined) =>
+  typeof bytes === 'number' && Number.isFinite(bytes) && bytes > 0 ? bytes : undefined
+
+const noHistory: SessionHistoryPage = { epoch: null, lastSeq: 0, updates: [] }
+
+async function readHistory(
+  context: ManagerContext,
+  id: string,
+  request: HistoryRequest,
+  budgetBytes: number | undefined,
+): Promise<SessionHistoryPage> {
+  const { db, feeds, live, storedLogs } = context
+  await storedLogs.prepare(id)
+  const row = live.has(id) ? undefined : db.getSessionMetadata(id)
+  if (row) await tryToProveAccount(context, row)
+
+  const chat = live.acp.get(id)
+  if (chat) {
+    const log = budgetBytes === undefined ? undefined : openLiveLog(context, chat)
+    return log
+      ? readPage(log, request, pageOptions(context, id, budgetBytes))
+      : wholeLog(chat.updates.snapshot(), request.since)
+  }
+  await feeds.settlePreviewStart(id)
+  const feed = await feeds.feedOf(id)?.history()
+  if (feed) {
+    const { transcriptStatus, transcriptTruncated } = feed
+    return { ...wholeLog(feed, request.since), transcriptStatus, transcriptTruncated }
+  }
+  return (
+    (await readOutsideTranscript(context, id)) ??
+    (await readStoredTranscript(context, id)) ??
+    readStoredLog(context, id, request, budgetBytes)
+  )
+}
+
+function pageOptions({ logger }: ManagerContext, sessionId: string, budgetBytes = Infinity): PageOptions {
+  return {
+    budgetBytes,
+    onLargeClosure: (closure) =>
+      logger.debug('a page of history needs much of what came before', { sessionId, ...closure }),
+  }
+}
+
+/** Undefined when the session's updates and the stored rows are not the same, so that these tell nothing of those. */
+function openLiveLog({ storedLogs }: ManagerContext, chat: AcpAgentSession): PagedLog | undefined {
+  const { epoch, lastSeq, log } = chat.updates.snapshot()
+  const stored = storedLogs.open(chat.id)
+  if (stored.index.rows.length !== lastSeq) return undefined
+  return { ...stored, epoch, read: (rows) => rows.map((row) => log[row - 1]!) }
+}
+
+/** Undefined when nothing is stored. */
+function openStoredLog(context: ManagerContext, id: string): PagedLog | undefined {
+  const stored = context.storedLogs.open(id)
+  if (stored.index.rows.length === 0) return undefined
+  const closing = closingEntryFor(context, id)
+  return closing ? withInventedEnd(stored, closing) : stored
+}
+
+function readStoredLog(
+  context: ManagerContext,
+  id: string,
+  request: HistoryRequest,
+  budgetBytes: number | undefined,
+): SessionHistoryPage {
+  const { db, logger, storedLogs } = context
+  try {
+    const log = openStoredLog(context, id)
+    return log ? readPage(log, request, pageOptions(context, id, budgetBytes)) : noHistory
+  } catch (err) {
+    if (!(err instanceof StoredLogMovedError)) throw err
+    logger.warn('a log can only be read as a whole', { sessionId: id, err })
+    const log = db.getSessionUpdates(id).map(({ update, at }, place) => ({ seq: place + 1, update, at }))
+    const page = wholeLog({ epoch: storedLogs.open(id).epoch, log }, request.since)
+    return appendClosingEntry(page, closingEntryFor(context, id))
+  }
+}
+
+function wholeLog(
+  { epoch, log }: { epoch: string | null; log: readonly SequencedUpdate[] },
+  since: SessionHistorySince | undefined,
+): SessionHistoryPage {
+  const sinceSeq = since?.epoch === epoch ? Math.max(0, Math.floor(since.sinceSeq)) : 0
+  return { epoch, lastSeq: log.at(-1)?.seq ?? 0, updates: log.filter(({ seq }) => seq > sinceSeq) }
 }

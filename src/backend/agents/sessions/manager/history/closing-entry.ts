@@ -1,0 +1,40 @@
+import type { SequencedUpdate, SessionHistoryPage } from '#common/session/stream.ts'
+import type { SessionUpdate, TurnClosedUpdate } from '#common/session/updates.ts'
+import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { hasUnconfirmedStop } from '../stopping/unconfirmed-stops.ts'
+
+/** What ends the transcript of a session that can't end its turn any more. It is made up at each read, never stored. */
+export function closingEntryFor(context: ManagerContext, id: string): TurnClosedUpdate | undefined {
+  const { db, live, memory, observed, operations, orbiters } = context
+  const isLive = live.acp.has(id) || live.terminal.get(id)?.processConfirmedGone === false
+  if (isLive || memory.starts.has(id) || operations.has(id, 'spawn') || operations.has(id, 'reconnect'))
+    return undefined
+  const outside = observed.getSessionByOrvaneId(id)
+  if (outside) {
+    const scope = outside.state === 'terminated' ? 'process' : 'turn'
+    return isBusy(outside.state) ? undefined : { type: 'turn_closed', scope, outcome: 'failed' }
+  }
+  const row = db.getSessionMetadata(id)
+  // Its agent may still be at work, and go on with the turn once it is found again.
+  const mayGoOn = row && (hasUnconfirmedStop(row) || (row.lastState !== 'terminated' && orbiters?.getExisting(id)))
+  return row && !mayGoOn ? { type: 'turn_closed', scope: 'process', outcome: 'failed' } : undefined
+}
+
+/** Whether the last entry of a transcript says already what the closing entry would. */
+export function endsLike(last: SessionUpdate, { scope, outcome }: TurnClosedUpdate): boolean {
+  if (last.type === 'error') return true
+  return last.type === 'turn_closed' && (last.scope === 'process' || (last.scope === scope && last.outcome === outcome))
+}
+
+/** What closes a history goes behind its epoch: once the session goes on, its readers have to start over. */
+export const closedEpoch = (epoch: string, { scope, outcome }: TurnClosedUpdate) =>
+  `${epoch}~closed:${scope}:${outcome}`
+
+export function appendClosingEntry(page: SessionHistoryPage, entry: TurnClosedUpdate | undefined): SessionHistoryPage {
+  const last = page.updates.at(-1)
+  if (!entry || page.epoch === null || !last || endsLike(last.update, entry)) return page
+  const lastSeq = page.lastSeq + 1
+  const closing: SequencedUpdate = { seq: lastSeq, update: entry, at: null }
+  return { ...page, epoch: closedEpoch(page.epoch, entry), lastSeq, updates: [...page.updates, closing] }
+}

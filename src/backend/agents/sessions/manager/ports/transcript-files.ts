@@ -1,0 +1,32 @@
+import type { ResumeSource } from '#common/session/record.ts'
+import type { SequencedUpdate } from '#common/session/stream.ts'
+
+/** Where an agent program keeps the transcript of a conversation. */
+export interface TranscriptSource {
+  adapterId: string
+  /** The program's own id of the conversation. */
+  platformSessionId: string
+  cwd: string
+  accountId: string | null
+  transcriptPath?: string
+  conversationScope?: string
+  resumeSource?: ResumeSource
+}
+
+export interface TranscriptRead {
+  /** Null when there was nothing to read. */
+  epoch: string | null
+  log: SequencedUpdate[]
+  /** `ok`, or why it could not be read. */
+  transcriptStatus: string
+  /** Only the end of it was read. */
+  transcriptTruncated: boolean
+}
+
+/** Reads the transcripts that agent programs write as the updates of a session. */
+export interface TranscriptFiles {
+  /** As much of its end as is shown at once. */
+  read(source: TranscriptSource): Promise<TranscriptRead>
+  locate(source: TranscriptSource): Promise<string | undefined>
+  readWhole(source: TranscriptSource, path: string): Promise<TranscriptRead>
+}
