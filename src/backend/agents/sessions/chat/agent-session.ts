@@ -177,8 +177,8 @@ export class AcpAgentSession extends ChatSession {
   }
 
   /** False when the request is no longer open, or never offered the option. */
-  resolvePermission(requestId: string, optionId: string): boolean {
-    return resolvePermission(this, requestId, optionId)
+  resolvePermission(requestId: string, optionId: string, options?: { forSession?: boolean }): boolean {
+    return resolvePermission(this, requestId, optionId, options)
   }
 
   resolveElicitation(requestId: string, decision: ElicitationDecision): boolean {

@@ -284,6 +284,8 @@ export class ChatSession {
   readonly pendingAttention = new PendingAttention()
   /** Open permission requests. */
   readonly permissions = new Map<string, OpenPermission>()
+  /** What the user has allowed for the rest of the session. */
+  readonly allowances = new Set<string>()
   readonly elicitations = new ElicitationGate()
   readonly elicitationRequests = new Map<string, OpenElicitation>()
   readonly heldPlanReviews = new Map<string, HeldPlanReview>()

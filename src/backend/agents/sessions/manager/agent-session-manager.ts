@@ -1,5 +1,6 @@
 import { submitStagedTerminalPrompt } from './delivery/staged-prompts.ts'
-import { cancel, interruptAndSend, sendPrompt } from './delivery/send-prompt.ts'
+import { interruptAndSend } from './delivery/interrupt-and-send.ts'
+import { cancel, sendPrompt } from './delivery/send-prompt.ts'
 import { readInboxNow } from './delivery/inbox-delivery.ts'
 import { answerPermission } from './delivery/permission-answers.ts'
 import { markSessionRead, markSessionUnread } from './delivery/read-marks.ts'
@@ -12,20 +13,23 @@ import {
 } from './history/session-history.ts'
 import { listRecentTranscripts } from './history/recent-transcripts.ts'
 import { continueSessionAs } from './limits/account-moves.ts'
+import { readAccountPlanUsage } from './limits/plan-usage.ts'
 import { createQuotaHoldPort } from './limits/quota-hold-port.ts'
 import {
   cancelContinueAfterReset,
   continueSessionAfterReset,
   deliverContinuationsAfterReset,
 } from './limits/reset-waits.ts'
+import { createTerminalTurnReports } from './limits/terminal-turns.ts'
 import { keepRetryingTurn, retryTurnNow, stopTurnRetry } from './limits/turn-retries.ts'
 import type { ManagerContext } from './manager-context.ts'
 import { continueConversation, discardImportedSession } from './naming/bind-conversation.ts'
 import { startPanelSession, unattendedSignInBlock } from './naming/panel-chats.ts'
 import { pasteReference } from './naming/references.ts'
 import { renameSession } from './naming/rename-session.ts'
-import { setSessionConfigOption, setSessionMode } from './options/live-overrides.ts'
+import { setSessionConfigOption, setSessionMode, setSessionOverrides } from './options/live-overrides.ts'
 import { setSessionMcpServer } from './options/mcp-switches.ts'
+import { relaunchOnBackgroundWorker } from './reconnect/background-worker.ts'
 import { requestReconnect } from './reconnect/reconnect-session.ts'
 import { restartSession } from './reconnect/restart-session.ts'
 import { rewindSession } from './reconnect/rewind-session.ts'
@@ -75,9 +79,11 @@ const operations = {
   restartSession,
   rewindSession,
   switchSessionStrategy,
+  relaunchOnBackgroundWorker,
 
   setSessionMode,
   setSessionConfigOption,
+  setSessionOverrides,
   setSessionMcpServer,
 
   continueSessionAs,
@@ -88,6 +94,8 @@ const operations = {
   keepRetryingTurn,
   stopTurnRetry,
   createQuotaHoldPort,
+  createTerminalTurnReports,
+  readAccountPlanUsage,
 
   stopSession,
   stopTaskAgents,

@@ -5,10 +5,12 @@ import { inboxWakeStatus } from './delivery/inbox-wake-status.ts'
 import { createStoredLogs } from './history/pages/stored-log.ts'
 import { limitDecisionOf } from './limits/limit-decisions.ts'
 import { limitWaitingOf } from './limits/reset-waits.ts'
-import { endedTurnRetryOf, turnRetryOf } from './limits/turn-retries.ts'
+import { endedTurnRetryOf, endRetriesOfLastRun, turnRetryOf } from './limits/turn-retries.ts'
+import { createTurnRetryStore } from './limits/turn-retry-store.ts'
 import type { ManagerContext, ManagerServices } from './manager-context.ts'
 import { defaultManagerLimits, type ManagerLimits } from './manager-limits.ts'
 import { createManagerMemory } from './manager-memory.ts'
+import { noOtherAccounts } from './ports/selectable-accounts.ts'
 import { noInbox } from './ports/session-inbox.ts'
 import { nothingObserved } from './ports/observed-conversations.ts'
 import { createStoredPlaces } from './ports/stored-places.ts'
@@ -69,6 +71,7 @@ export function createManagerContext(options: ManagerOptions): ManagerContext {
     observed: nothingObserved,
     feeds: noTranscriptFeeds,
     inbox,
+    accounts: noOtherAccounts,
     search: noHooks,
     insights: noHooks,
     taskContext: createToldItemsStore(db),
@@ -85,6 +88,7 @@ export function createManagerContext(options: ManagerOptions): ManagerContext {
     background,
     touchedWorktrees,
     storedLogs: createStoredLogs(db),
+    turnRetryStore: createTurnRetryStore({ db, logger }),
     projection: createSessionProjection({
       uiOffer: (id) => memory.uiOffers.get(id),
       authRecovered: (id) => memory.recoveringSignIns.has(id),
@@ -113,6 +117,7 @@ export function createManagerContext(options: ManagerOptions): ManagerContext {
     status: (id) => inboxWakeStatus(context, id),
     sendPointer: (id) => deliverInboxPointer(context, id),
   })
+  endRetriesOfLastRun(context)
   return context
 }
 

@@ -14,10 +14,13 @@ import type { OrbiterLifecycle } from '#backend/terminals/orbiter-host/orbiter-l
 import type { ChatSessionCallbacks } from '#backend/agents/sessions/chat/session-callbacks.ts'
 import type { ToldItemsStore } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { StoredLogs } from './history/pages/stored-log.ts'
+import type { TaskResource } from '#backend/agents/sessions/context/task-resources.ts'
+import type { TurnRetryStore } from './limits/turn-retry-store.ts'
 import type { ManagerLimits } from './manager-limits.ts'
 import type { ManagerMemory } from './manager-memory.ts'
 import type { AgentTerminals } from './ports/agent-terminals.ts'
 import type { ObservedConversations } from './ports/observed-conversations.ts'
+import type { SelectableAccounts } from './ports/selectable-accounts.ts'
 import type { SessionInbox } from './ports/session-inbox.ts'
 import type { SessionPlaces } from './ports/session-places.ts'
 import type { TerminalAgents } from './ports/terminal-agents.ts'
@@ -47,6 +50,7 @@ export interface ManagerContext extends ManagerServices {
   storedLogs: StoredLogs
   touchedWorktrees: TouchedWorktrees
   watchdog: SessionLivenessWatchdog
+  turnRetryStore: TurnRetryStore
   /** Ends with the manager: timers, and what listens to events. */
   background: DisposableStack
   memory: ManagerMemory
@@ -80,10 +84,16 @@ export interface ManagerServices {
   /** Absent: what only agent programs have written can't be read. */
   transcripts?: TranscriptFiles
   inbox: SessionInbox
+  /** The accounts that sessions can go over to. */
+  accounts: SelectableAccounts
+  /** What lies in a task for its agents; absent: they are not told. */
+  listTaskResources?: (taskId: string) => readonly TaskResource[]
   search: SearchHooks
   insights: InsightsHooks
   /** How urgently the user's approval is waited for. */
   awaitingApprovalOf: (sessionId: string) => string | undefined
+  /** Learns that the user has looked at news of a session that doesn't run. */
+  noteSeen?: (sessionId: string) => void
   track: (event: UsageEventName, data: UsageEventData) => void
   /** Sees every update of a chat before it is stored. */
   observeUpdate?: (sessionId: string, update: SessionUpdate, at: string) => void

@@ -2,6 +2,10 @@
 export interface ManagerLimits {
   /** Changes of the roster within this time are announced together. */
   rosterDelayMs: number
+  /** Before each retry of a failed turn. There are as many retries as waits. */
+  turnRetryWaitsMs: readonly number[]
+  /** An agent that could not tell its plan usage is not asked again for so long. */
+  usageBackOffMs: number
   /** For a turn that is cancelled because the session stops. */
   cancelGraceMs: number
   /** Between two keys that ask a program in a terminal to quit, and for it to do so. */
@@ -19,6 +23,8 @@ export interface ManagerLimits {
 
 export const defaultManagerLimits: ManagerLimits = {
   rosterDelayMs: 50,
+  turnRetryWaitsMs: [15_000, 30_000, 60_000, 120_000, 300_000, 600_000, 900_000, 1_800_000],
+  usageBackOffMs: 300_000,
   cancelGraceMs: 3000,
   quitKeyPauseMs: 150,
   quitWaitMs: 5000,

@@ -1,8 +1,11 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import type { SessionError } from '#common/session/record.ts'
+import type { LimitOutcome, SessionError } from '#common/session/record.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { SessionState } from '#common/session/state.ts'
 import type { IdentityFailure } from './recovery/identity-failures.ts'
+import type { DeferredMove } from './limits/automatic-moves.ts'
+import type { TurnRetrySeries } from './limits/turn-retries.ts'
+import { createKeyedRunQueue } from './registry/run-queue.ts'
 
 /**
  * What the manager knows of sessions and doesn't store; all of it is gone with the back end. Each member belongs to the
@@ -62,6 +65,34 @@ export const createManagerMemory = () => ({
   /** The agent is being pointed at its inbox. */
   inboxDeliveries: new Set<string>(),
   inboxReads: new Set<string>(),
+  /** Answers to one request come one after the other. */
+  permissionAnswers: createKeyedRunQueue<'answer'>(),
+  /** What is pasted into one terminal, too. */
+  terminalInputs: createKeyedRunQueue<'paste'>(),
+
+  /* reconnect */
+  rewinds: new Map<string, { promptId: string; result: Promise<void> }>(),
+  /** By session, the prompt of the last one that succeeded. */
+  finishedRewinds: new Map<string, string>(),
+
+  /* limits */
+  /** Failed turns that are tried again, until one of the retries ends well. */
+  turnRetries: new Map<string, TurnRetrySeries>(),
+  /** What becomes of the work that a usage limit cut off. */
+  limitDecisions: new Map<string, LimitOutcome>(),
+  /** The state of these was not told yet, for the decision may change what it means. */
+  heldLimitStates: new Set<string>(),
+  /** They go over to another account once their work in the background has ended. */
+  deferredMoves: new Map<string, DeferredMove>(),
+  /** The accounts that sessions are being moved to. */
+  accountMoves: new Map<string, string | null>(),
+  resetDeliveries: new Map<string, Promise<boolean>>(),
+  /** Until when, in milliseconds, an agent that could not tell its plan usage is left alone. */
+  usageBackOffs: new WeakMap<AcpAgentSession, number>(),
+
+  /* options */
+  /** They are started anew for changed MCP servers as soon as they rest. */
+  mcpResets: new WeakMap<AcpAgentSession, { isRerunWanted: boolean }>(),
 
   /* removal */
   terminations: new Map<string, Promise<unknown>>(),

@@ -1,4 +1,5 @@
 import { CodedError } from '#common/server/coded-error.ts'
+import { strategySwitchMessage, type StrategySwitchRefusal } from '#backend/agents/sessions/messages/strategy-switch.ts'
 
 /** The session was closed, or another object has taken it over. */
 export class SessionClosedError extends CodedError {
@@ -66,5 +67,71 @@ export class ShuttingDownError extends CodedError {
 
   constructor() {
     super('shutting_down', 'Backend is shutting down', { kind: 'unavailable' })
+  }
+}
+
+/** The session is at work, and whoever asked did not say that this may be cut off. */
+export class SessionBusyError extends CodedError {
+  override name = 'SessionBusyError'
+
+  constructor() {
+    super('session_busy', 'The agent is still working.', { kind: 'conflict' })
+  }
+}
+
+export class SessionStillRunningError extends CodedError {
+  override name = 'SessionStillRunningError'
+
+  constructor() {
+    const code = 'session_still_running'
+    const message = `${code}: The agent is still running. Stop it before choosing how it resumes.`
+    super(code, message, { kind: 'conflict' })
+  }
+}
+
+export class StrategySwitchUnavailableError extends CodedError {
+  override name = 'StrategySwitchUnavailableError'
+
+  /** `stopped`: the session was stopped for the switch. */
+  constructor(refusal: StrategySwitchRefusal & { stopped?: boolean }) {
+    super('strategy_switch_unavailable', strategySwitchMessage(refusal), { kind: 'conflict', data: { ...refusal } })
+  }
+}
+
+export class AccountMoveRefusedError extends CodedError {
+  override name = 'AccountMoveRefusedError'
+
+  constructor() {
+    const code = 'account_move_refused'
+    super(code, `${code}: This account can't take this conversation.`, { kind: 'conflict' })
+  }
+}
+
+/** What was asked for would restart the session, and something else is doing so already. */
+export class SessionRestartingError extends CodedError {
+  override name = 'SessionRestartingError'
+
+  constructor() {
+    super('session_restarting', 'The session is restarting. Try again in a moment.', { kind: 'conflict' })
+  }
+}
+
+export class SessionDormantOrbiterError extends CodedError {
+  override name = 'SessionDormantOrbiterError'
+
+  constructor() {
+    super('session_agent_detached', 'The session’s agent still runs on its own. Resume the session first.', {
+      kind: 'conflict',
+    })
+  }
+}
+
+export class SessionArtifactsLockedError extends CodedError {
+  override name = 'SessionArtifactsLockedError'
+
+  constructor() {
+    super('session_artifacts_locked', 'Artifacts stay on once a conversation has begun with them.', {
+      kind: 'conflict',
+    })
   }
 }

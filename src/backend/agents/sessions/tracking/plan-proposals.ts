@@ -12,6 +12,10 @@ export class PlanProposalTracker {
     return this.#latestSourceId
   }
 
+  isAboutPlan(toolCallId: string): boolean {
+    return this.#declaredToolCallIds.has(toolCallId)
+  }
+
   /** The call is about a plan, and the agent has not sent the plan yet. */
   awaitsPlan(toolCallId: string): boolean {
     return this.#declaredToolCallIds.has(toolCallId) && !this.#planCarryingToolCallIds.has(toolCallId)

@@ -14,6 +14,10 @@ import { settleUndispatched } from '../turn/turn-settlement.ts'
 export interface OpenPermission {
   toolCallId: string
   options: readonly PermissionOption[]
+  /** The tool carries out a plan that the agent has proposed. */
+  isPlan: boolean
+  /** Names what the user would allow for the rest of the session. */
+  allowanceKey: string | undefined
   resolve(response: PermissionResponse): void
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { JsonRecord } from '#common/json/read.ts'
 import type { PermissionOption, ToolCallUpdate } from '#common/session/acp.ts'
+import { toolIdentityOf } from '#backend/agents/sessions/content/tool-identity.ts'
 import { toPermissionAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
 import type { ChatSession } from '../state.ts'
 import { emitUpdate } from '../stream.ts'
@@ -13,19 +14,46 @@ import { commitAnswer, openQuestion, settleAfterAnswer, type PermissionResponse 
 export function requestPermission(session: ChatSession, params: JsonRecord): Promise<PermissionResponse> {
   const { toolCall, _meta } = params as { toolCall: ToolCallUpdate; _meta?: JsonRecord | null }
   const options = (Array.isArray(params.options) ? params.options : []) as PermissionOption[]
+  const once = options.find(({ kind }) => kind === 'allow_once')
+  const allowanceKey = allowanceKeyOf(toolCall)
+  if (once && allowanceKey !== undefined && session.allowances.has(allowanceKey)) {
+    return Promise.resolve({ outcome: { outcome: 'selected', optionId: once.optionId } })
+  }
   const requestId = session.orbiterRequestId ?? randomUUID()
   const answer = Promise.withResolvers<PermissionResponse>()
-  session.permissions.set(requestId, { toolCallId: toolCall?.toolCallId ?? '', options, resolve: answer.resolve })
+  const toolCallId = toolCall?.toolCallId ?? ''
+  const isPlan = toolCall?.kind === 'switch_mode' || session.planProposals.isAboutPlan(toolCallId)
+  session.permissions.set(requestId, { toolCallId, options, isPlan, allowanceKey, resolve: answer.resolve })
   openQuestion(session, toPermissionAttention(requestId, { toolCall, options }), () =>
     emitUpdate(session, { type: 'permission_request', requestId, toolCall, options, ...(_meta && { _meta }) }),
   )
   return answer.promise
 }
 
-/** The user has decided. False when the request is no longer open, or never offered this. */
-export function resolvePermission(session: ChatSession, requestId: string, optionId: string): boolean {
-  const isOffered = session.permissions.get(requestId)?.options.some((option) => option.optionId === optionId)
-  if (!isOffered) return false
+/** What the user allows for the rest of the session: the same tool on the same thing. Undefined when that isn't told. */
+function allowanceKeyOf(toolCall: ToolCallUpdate | undefined): string | undefined {
+  const tool = toolIdentityOf(toolCall)
+  if (tool.kind === 'match') return JSON.stringify(tool.identity)
+  const paths = toolCall?.locations?.map(({ path }) => path) ?? []
+  const thing = paths.length > 0 ? paths : toolCall?.rawInput
+  return thing ? JSON.stringify([toolCall?.kind, thing]) : undefined
+}
+
+/**
+ * The user has decided. `forSession`: and does not want to be asked for the same again. False when the request is no
+ * longer open, or never offered this.
+ */
+export function resolvePermission(
+  session: ChatSession,
+  requestId: string,
+  optionId: string,
+  { forSession = false } = {},
+): boolean {
+  const request = session.permissions.get(requestId)
+  const option = request?.options.find((offered) => offered.optionId === optionId)
+  if (!request || !option) return false
+  const { allowanceKey } = request
+  if (forSession && option.kind === 'allow_once' && allowanceKey !== undefined) session.allowances.add(allowanceKey)
   return answerPermission(session, requestId, { outcome: { outcome: 'selected', optionId } }, () => {
     emitUpdate(session, { type: 'permission_resolved', requestId, optionId })
     settleAfterAnswer(session)

@@ -6,7 +6,7 @@ import { preparePrompt, type PreparedPrompt } from './prompt-content.ts'
 import { mergeParkedQueue } from './prompt-merge.ts'
 import { announceQueued, holdBatch, isWaiting, parkedPrompts } from './prompt-queue.ts'
 import type { PromptContextSources } from './prompt-sources.ts'
-import type { EarlyDelivery, MergedPromptBatch, QueuedPromptEntry } from './queued-prompt.ts'
+import type { EarlyDelivery, MergedPromptBatch, QueuedPromptEntry, TurnRetryMark } from './queued-prompt.ts'
 import { maybeHandOverParkedQueue } from './steering.ts'
 import { emitUpdate, isBusy, isOver, publishState } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
@@ -25,7 +25,7 @@ export interface SendPromptOptions extends PromptContextSources {
   limitContinue?: boolean
   limitResent?: boolean
   limitResends?: number
-  turnRetry?: { attempt: number }
+  turnRetry?: TurnRetryMark
   /** Waits for the end of the running turn instead of going into it. */
   afterTurn?: boolean
   /** What the session shows of its last turn stays until the prompt is sent. */

@@ -36,7 +36,7 @@ export interface QueuedPromptEntry {
   limitResends?: number
   /** Never handed over into a running turn. */
   afterTurn?: boolean
-  turnRetry?: { attempt: number }
+  turnRetry?: TurnRetryMark
   /** Why a held prompt was not sent. */
   notSent?: PromptHoldDetail
   /** What is sent in place of its own content, when others go with it. */
@@ -45,6 +45,15 @@ export interface QueuedPromptEntry {
   injected?: InjectedReceipts
   /** What the context blocks are made from; a restored prompt has none. */
   sources?: PromptContextSources
+}
+
+/** The prompt sends a failed turn again. */
+export interface TurnRetryMark {
+  attempt: number
+  /** Absent when this is the last one, whatever comes of it. */
+  maxAttempts?: number
+  /** The user asked for it. */
+  manual?: boolean
 }
 
 export interface PromptContent {

@@ -80,7 +80,7 @@ export function announceDispatch(session: ChatSession, entry: QueuedPromptEntry,
 function noticeOf({ inboxWake, limitContinue, turnRetry, injected }: QueuedPromptEntry): SessionNotice | undefined {
   if (inboxWake) return { kind: 'inbox_wake', unread: Number(recordOf(injected?.inbox)?.unread ?? 0) }
   if (limitContinue) return { kind: 'limit_continue' }
-  return turnRetry && { kind: 'turn_retry', attempt: turnRetry.attempt }
+  return turnRetry && { kind: 'turn_retry', ...turnRetry }
 }
 
 /** Waits for the agent to end the turn, and settles it. */

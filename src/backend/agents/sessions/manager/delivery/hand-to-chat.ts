@@ -4,6 +4,8 @@ import type { SentPrompt } from '#backend/agents/sessions/chat/queue/prompt-disp
 import type { EarlyDelivery } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
 import { recordContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { ManagerContext } from '../manager-context.ts'
+import { publishSession } from '../stream/handle-state.ts'
+import { noteAcceptedSend } from './accepted-send.ts'
 import { promptContextOf } from './prompt-context.ts'
 import type { SendOptions } from './send-prompt.ts'
 
@@ -12,15 +14,22 @@ export interface HandOverOptions extends SendOptions {
   promptId?: string
 }
 
-/** Puts a prompt into the queue of a live chat, with all that its agent is to be told beside it. */
+/**
+ * Puts a prompt into the queue of a live chat, with all that its agent is to be told beside it. One that the session has
+ * already is not taken again: a page that got no answer sends its prompt once more.
+ */
 export function handToChat(
   context: ManagerContext,
   session: AcpAgentSession,
   prompt: string,
   options: HandOverOptions = {},
 ): SentPrompt {
-  const { attachments, promptId, origin, inboxOnly, afterTurn, limitContinue, limitResent, limitResends, turnRetry } =
-    options
+  const { attachments, promptId, inboxOnly, acknowledge } = options
+  if (promptId && hasPrompt(session, promptId)) {
+    const parked = session.pendingPrompts.some((entry) => entry.promptId === promptId)
+    return { promptId, parked, delivery: Promise.resolve({ dispatched: !parked }) }
+  }
+  const { origin, afterTurn, limitContinue, limitResent, limitResends, turnRetry } = options
   const sent = session.sendPrompt(prompt, {
     ...promptContextOf(context, session.id),
     ...(promptId && { promptId }),
@@ -34,7 +43,19 @@ export function handToChat(
     ...(inboxOnly && { inboxWake: true }),
   })
   void noteDelivery(context, session, sent.delivery)
+  noteAcceptedSend(context, session.id, options)
+  if (acknowledge && context.memory.unseen.delete(session.id)) publishSession(context, session.id)
   return sent
+}
+
+/** Whether the prompt was sent, or is still to be. One that was taken back may come again. */
+export function hasPrompt(session: AcpAgentSession, promptId: string): boolean {
+  const isThis = (entry: { promptId: string } | undefined) => entry?.promptId === promptId
+  if (session.pendingPrompts.some(isThis) || isThis(session.inFlightPrompt?.entry)) return true
+  const last = session.updates
+    .snapshot()
+    .log.findLast(({ update }) => 'promptId' in update && update.promptId === promptId)?.update
+  return last?.type === 'user_prompt' || (last?.type === 'prompt_dropped' && last.reason === 'delivered')
 }
 
 /** Remembers what the agent knows from here on. */

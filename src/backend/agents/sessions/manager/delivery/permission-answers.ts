@@ -1,15 +1,49 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import type { PermissionOption } from '#common/session/acp.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
+import { raiseToImplementMode, recordApprovedMode } from './plan-modes.ts'
+
+export type PermissionAnswer = 'answered' | 'already-decided'
 
 /** Fails for an option that the request doesn't offer. */
 export async function answerPermission(
-  { live }: ManagerContext,
+  context: ManagerContext,
   id: string,
   requestId: string,
   optionId: string,
-  _cacheForSession = false,
-): Promise<'answered' | 'already-decided'> {
+  cacheForSession = false,
+): Promise<PermissionAnswer> {
+  const { live, memory } = context
   const session = live.acp.get(id)
   if (!session) throw new SessionNotFoundError(id)
-  return session.resolvePermission(requestId, optionId) ? 'answered' : 'already-decided'
+  return memory.permissionAnswers.run(requestId, 'answer', () =>
+    answer(context, session, requestId, optionId, cacheForSession),
+  )
 }
+
+async function answer(
+  context: ManagerContext,
+  session: AcpAgentSession,
+  requestId: string,
+  optionId: string,
+  cacheForSession: boolean,
+): Promise<PermissionAnswer> {
+  const { id: agentSessionId, adapterId, taskId } = session
+  const request = session.permissions.get(requestId)
+  if (!request) return 'already-decided'
+  const kind = request.options.find((option) => option.optionId === optionId)?.kind
+  if (!kind) throw new Error(`Permission request ${requestId} does not offer option ${optionId}`)
+
+  const approvesPlan = request.isPlan && isApproval(kind)
+  if (approvesPlan) await raiseToImplementMode(context, session)
+  // The agent may have taken the question back meanwhile.
+  if (!session.resolvePermission(requestId, optionId, { forSession: cacheForSession })) return 'already-decided'
+  if (approvesPlan) await recordApprovedMode(context, session, optionId)
+  const outcome = isApproval(kind) ? 'allowed' : 'rejected'
+  const decision = { agentSessionId, adapterId, taskId: taskId ?? null, outcome, cacheForSession }
+  context.track('agentPermissionDecision', decision)
+  return 'answered'
+}
+
+const isApproval = (kind: PermissionOption['kind']) => kind === 'allow_once' || kind === 'allow_always'

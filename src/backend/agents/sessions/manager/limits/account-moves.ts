@@ -1,13 +1,29 @@
+import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
+import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { SessionNotice } from '#common/session/updates.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import type { LiveSessionEntry } from '../registry/live-sessions.ts'
+import type { StopWatch } from '../registry/session-operations.ts'
+import { reconnectNow } from '../reconnect/reconnect-session.ts'
+import { runsInTerminal } from '../reconnect/resumable.ts'
+import { SessionBusyError, SessionNotFoundError } from '../session-errors.ts'
+import { stop } from '../stopping/stop-session.ts'
+import { recordUpdates } from '../stream/record-updates.ts'
+import { checkAccountMove } from './account-check.ts'
+import { handContinuationToTerminal, pickUpCutOffWork } from './cut-off-work.ts'
+
+export { retryDeferredAutomaticMove } from './automatic-moves.ts'
 
 export interface AccountMoveOptions {
+  /** `automatic` after a usage limit; everything else is somebody's decision. */
   trigger?: string
   /** Picks the cut-off work up after the move. */
   resumeWork?: boolean
+  /** Otherwise a session that is at work is not moved. */
   stopLiveWork?: boolean
-  holdParkedIsIdle?: boolean
-  fromAccountId?: string | null
+  /** For callers that watch already whether somebody wants the session to end. */
+  stops?: StopWatch
 }
 
 export interface AccountMoveResult {
@@ -16,22 +32,152 @@ export interface AccountMoveResult {
   resumedWork: boolean
 }
 
+/** Goes on with a conversation under another account of the same agent. */
 export async function continueSessionAs(
-  _context: ManagerContext,
-  _id: string,
-  _accountId: string | null,
-  _options: AccountMoveOptions = {},
+  context: ManagerContext,
+  id: string,
+  accountId: string | null,
+  options: AccountMoveOptions = {},
 ): Promise<AccountMoveResult> {
-  return unfinished('continueSessionAs')
+  const row = context.db.getSessionMetadata(id)
+  if (!row) throw new SessionNotFoundError(id)
+  return moveSession(context, id, await checkAccountMove(context, row, accountId), options)
+}
+
+/** The move itself, to an account that was found fit. */
+export async function moveSession(
+  context: ManagerContext,
+  id: string,
+  accountId: string | null,
+  { trigger = 'user', resumeWork = false, stopLiveWork = false, stops }: AccountMoveOptions,
+): Promise<AccountMoveResult> {
+  const { launching, memory, operations, track } = context
+  const watch = stops ?? operations.watchStops(id)
+  try {
+    const moved = await operations.gate.run(id, 'move', async () => {
+      // Never for a reconnect that was only asked for: it stands behind this move.
+      await operations.whenSettled(id, ['reconnect'])
+      memory.accountMoves.set(id, accountId)
+      return takeOver(context, id, accountId, { trigger, stopLiveWork, watch })
+    })
+    if (!moved) return { sessionId: id, releasedHeldPrompts: 0, resumedWork: false }
+    const { releasedHeldPrompts, cutoff, row } = moved
+    if (releasedHeldPrompts > 0) await launching.quotaHolds.releaseSession(id, 'account_moved')
+    const mayResume = resumeWork && cutoff !== undefined && !watch.stopped()
+    const resumedWork = mayResume && (await resumeCutOffWork(context, row, cutoff))
+    track('sessionAccountMoved', { adapterId: row.adapterId, trigger, resumedWork })
+    return { sessionId: id, releasedHeldPrompts, resumedWork }
+  } finally {
+    if (!stops) watch.release()
+    memory.accountMoves.delete(id)
+  }
+}
+
+interface TakenOver {
+  row: SessionMetadata
+  /** How many prompts no longer wait for a usage limit. */
+  releasedHeldPrompts: number
+  cutoff?: LimitCutoff
+}
+
+/** Ends the agent and starts it again under the other account, with the queue that it had. Undefined: it stayed. */
+async function takeOver(
+  context: ManagerContext,
+  id: string,
+  accountId: string | null,
+  { trigger, stopLiveWork, watch }: { trigger: string; stopLiveWork: boolean; watch: StopWatch },
+): Promise<TakenOver | undefined> {
+  const { db, live } = context
+  const row = db.getSessionMetadata(id)
+  if (!row) throw new SessionNotFoundError(id)
+  const { accountId: fromAccountId, limitCutoff: cutoff } = row
+  const entry = live.get(id)
+  if (entry && accountId === fromAccountId) return undefined
+  if (entry && !stopLiveWork && isAtWork(entry)) throw new SessionBusyError()
+  await stop(context, id, { announce: false })
+  if (watch.stopped()) return undefined
+
+  const move = { fromAccountId, toAccountId: accountId, trigger }
+  const queue = db.getSessionPendingPrompts(id)
+  const held = queue.filter(({ quotaHold }) => quotaHold)
+  db.transaction(() => {
+    db.updateSessionMetadata(id, {
+      accountId,
+      lastAccountMove: { ...move, at: Date.now(), ...(cutoff && { limitAt: cutoff.at }) },
+    })
+    // The limit that they wait for is that of the other account.
+    if (held.length > 0) {
+      db.replaceSessionPendingPrompts(
+        id,
+        queue.map((prompt) => ({ ...prompt, quotaHold: undefined })),
+      )
+    }
+  })
+  try {
+    await reconnectNow(context, id)
+  } catch (err) {
+    db.updateSessionMetadata(id, { accountId: fromAccountId, lastAccountMove: row.lastAccountMove ?? null })
+    throw err
+  }
+  if (accountId !== fromAccountId) recordAccountMoveRow(context, row.adapterId, id, { kind: 'account_moved', ...move })
+  return { row, releasedHeldPrompts: held.length, cutoff }
+}
+
+/** Prompts that wait for a usage limit are no work. */
+function isAtWork({ kind, session }: LiveSessionEntry): boolean {
+  return isBusy(session.state) || (kind === 'acp' && 'hasBackgroundWork' in session && session.hasBackgroundWork())
+}
+
+/** What was taken up once must not be taken up again by the next move. */
+async function resumeCutOffWork(context: ManagerContext, row: SessionMetadata, cutoff: LimitCutoff): Promise<boolean> {
+  const { db, logger } = context
+  const { id } = row
+  try {
+    const isResumed = runsInTerminal(context, row)
+      ? (await handContinuationToTerminal(context, id)) === 'delivered'
+      : await pickUpCutOffWork(context, id, cutoff)
+    if (isResumed || cutoff.requeued) db.setSessionLimitCutoff(id, null)
+    return isResumed
+  } catch (err) {
+    logger.warn('continue-as: the cut-off work was not picked up', { sessionId: id, err })
+    return false
+  }
 }
 
 /** The account that the session is being moved to; undefined while none is. */
-export function accountMoveTarget(_context: ManagerContext, _id: string): string | null | undefined {
-  return undefined
+export const accountMoveTarget = ({ memory }: ManagerContext, id: string): string | null | undefined =>
+  memory.accountMoves.get(id)
+
+/** Gives up a move that waits, because the session ends. One that is under way sees the wish to stop by itself. */
+export const abortAccountMove = ({ memory }: ManagerContext, id: string): void => void memory.deferredMoves.delete(id)
+
+type AccountMoveNotice = Extract<SessionNotice, { kind: 'account_moved' }>
+
+/** Tells of the move in the session's transcript, if it has one. */
+export function recordAccountMoveRow(
+  context: ManagerContext,
+  adapterId: string,
+  id: string,
+  notice: AccountMoveNotice,
+): void {
+  const { db, live, logger } = context
+  if (!live.acp.has(id) && !db.hasSessionUpdates(id)) return
+  try {
+    const message = accountMoveMessage(context, adapterId, notice)
+    recordUpdates(context, id, [{ type: 'status', state: 'idle', message, notice }])
+  } catch (err) {
+    logger.warn('account move row not stored', { sessionId: id, err })
+  }
 }
 
-/** Gives up a move that is under way, because the session ends. */
-export function abortAccountMove(_context: ManagerContext, _id: string): void {}
-
-/** Called after every change of a session's state. */
-export function retryDeferredAutomaticMove(_context: ManagerContext, _id: string): void {}
+function accountMoveMessage(
+  { accounts }: ManagerContext,
+  adapterId: string,
+  { fromAccountId, toAccountId, trigger }: AccountMoveNotice,
+): string {
+  const known = accounts.list(adapterId)
+  const labelOf = (accountId: string | null) => known.find(({ id }) => id === accountId)?.label
+  const [from, to] = [labelOf(fromAccountId), labelOf(toAccountId)]
+  const message = !to ? 'Switched accounts' : from ? `Switched from ${from} to ${to}` : `Switched to ${to}`
+  return trigger === 'automatic' ? `${message} after a usage limit.` : `${message}.`
+}

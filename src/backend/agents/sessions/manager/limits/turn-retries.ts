@@ -1,34 +1,201 @@
-import type { EndedTurnRetry, PendingTurnRetry } from '#common/session/record.ts'
-import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { FailedTurn } from '#backend/agents/sessions/chat/session-callbacks.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { EndedTurnRetry, PendingTurnRetry } from '#common/session/record.ts'
+import { sendPrompt } from '../delivery/send-prompt.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { broadcastSession } from '../stream/broadcast-state.ts'
+import { recordUpdates } from '../stream/record-updates.ts'
+import { routeState } from '../stream/route-state.ts'
+import { accountHoldOf } from './account-hold.ts'
+import { retriesFailedTurns } from './limit-settings.ts'
+import { repeatedTurn } from './repeated-turn.ts'
+import { isReadyForTurnRetry } from './retry-readiness.ts'
 
-export function turnRetryOf(_context: ManagerContext, _id: string): PendingTurnRetry | undefined {
-  return undefined
+/** The retries of one failed turn, until one of them ends well or nobody wants them any more. */
+export interface TurnRetrySeries {
+  /** The one that waits, or was sent last; from 1. */
+  attempt: number
+  maxAttempts: number
+  /** The family of the last failure. */
+  kind?: string
+  /** Absent while a retry is on its way. */
+  wait?: { timer: NodeJS.Timeout; until: string }
 }
 
-export function endedTurnRetryOf(_context: ManagerContext, _id: string): EndedTurnRetry | undefined {
-  return undefined
+/** Failures that pass by themselves. An account that has used up its plan is another matter. */
+const passingKinds = new Set<string | undefined>(['rate_limited', 'overloaded', 'server_error'])
+export const isPassingFailure = (code: string | undefined): boolean => passingKinds.has(code)
+
+/** From this retry on, the user is told. */
+const firstNoticedAttempt = 4
+
+export function turnRetryOf({ memory }: ManagerContext, id: string): PendingTurnRetry | undefined {
+  const { attempt, maxAttempts, kind, wait } = memory.turnRetries.get(id) ?? {}
+  if (!attempt || !maxAttempts || !wait) return undefined
+  return {
+    phase: 'pending',
+    attempt,
+    maxAttempts,
+    nextRetryAt: wait.until,
+    ...(kind && { kind }),
+    ...(attempt >= firstNoticedAttempt && { stillFailing: true }),
+  }
 }
+
+export const endedTurnRetryOf = ({ turnRetryStore }: ManagerContext, id: string): EndedTurnRetry | undefined =>
+  turnRetryStore.endedFor(id)
 
 /** A turn failed; a passing cause is tried again after a while. */
-export function noteTurnFailed(_context: ManagerContext, _session: AcpAgentSession, _failure: FailedTurn): void {}
+export function noteTurnFailed(context: ManagerContext, { id }: { id: string }, { error, resting }: FailedTurn): void {
+  const { db, limits, memory } = context
+  if (!resting) return
+  const before = memory.turnRetries.get(id)
+  clearTimeout(before?.wait?.timer)
+  const attempt = (before?.attempt ?? 0) + 1
+  const maxAttempts = before?.maxAttempts ?? limits.turnRetryWaitsMs.length
+  const row = db.getSessionMetadata(id)
+  const isPassing = isPassingFailure(error.code) && row !== undefined && !accountHoldOf(context, row)
+  if (isPassing && attempt <= maxAttempts && retriesFailedTurns(db)) {
+    return armRetry(context, id, { attempt, maxAttempts, kind: error.code })
+  }
+  memory.turnRetries.delete(id)
+  if (!before) return
+  const reason = isPassing ? 'exhausted' : error.code === 'quota_exhausted' ? 'limit' : 'stopped'
+  reportEnd(context, id, { reason, tries: before.attempt, kind: error.code })
+}
 
-/** Gives up the retry that waits, because the session ends or goes on in another way. */
-export function endTurnRetry(_context: ManagerContext, _id: string, _reason: EndedTurnRetry['reason']): void {}
+function armRetry(context: ManagerContext, id: string, series: Omit<TurnRetrySeries, 'wait'>): void {
+  const { limits, live, memory, turnRetryStore } = context
+  const { attempt, maxAttempts, kind } = series
+  const waits = limits.turnRetryWaitsMs
+  const waitMs = waits[Math.min(attempt, waits.length) - 1] ?? 0
+  const until = new Date(Date.now() + waitMs).toISOString()
+  const timer = setTimeout(() => {
+    if (isReadyForTurnRetry(context, id)) void sendRetry(context, id)
+    else endTurnRetry(context, id, 'stopped')
+  }, waitMs).unref()
+  memory.turnRetries.set(id, { ...series, wait: { timer, until } })
+  turnRetryStore.storePending(id, { attempt, maxAttempts, nextRetryAt: until, ...(kind && { kind }) })
+  live.acp.get(id)?.recordUpdate({
+    type: 'status',
+    state: 'errored',
+    notice: { kind: 'turn_retry_armed', attempt, maxAttempts, nextRetryAt: until, failure: kind },
+  })
+}
+
+async function sendRetry(context: ManagerContext, id: string, { manual = false } = {}): Promise<void> {
+  const { db, live, logger, memory } = context
+  const series = memory.turnRetries.get(id)
+  if (!series) return
+  clearTimeout(series.wait?.timer)
+  series.wait = undefined
+  const { attempt, maxAttempts } = series
+  const log = live.acp.get(id)?.updates.snapshot().log ?? (live.has(id) ? [] : db.getSessionUpdates(id))
+  const { text, attachments } = repeatedTurn(log)
+  try {
+    await sendPrompt(context, id, text, attachments, undefined, {
+      unattended: true,
+      origin: { kind: 'orvane', reason: 'turn_retry' },
+      turnRetry: { attempt, maxAttempts, ...(manual && { manual }) },
+    })
+  } catch (err) {
+    logger.warn('a failed turn was not sent again', { sessionId: id, err })
+    if (memory.turnRetries.get(id) !== series) return
+    memory.turnRetries.delete(id)
+    reportEnd(context, id, { reason: 'stopped', tries: attempt - 1, kind: series.kind })
+  }
+}
 
 /** The session no longer rests on its failed turn. */
-export function noteFailureLeft(_context: ManagerContext, _id: string): void {}
-
-export async function retryTurnNow(_context: ManagerContext, _id: string): Promise<void> {
-  return unfinished('retryTurnNow')
+export function noteFailureLeft(context: ManagerContext, id: string): void {
+  const { live, memory } = context
+  const series = memory.turnRetries.get(id)
+  if (!series) return
+  // Something else got the session going.
+  if (series.wait) return endTurnRetry(context, id, 'message')
+  const session = live.acp.get(id)
+  const isUnderWay = session && (isBusy(session.state) || session.state === 'spawning' || session.hasParkedPrompts())
+  if (!isUnderWay) memory.turnRetries.delete(id)
 }
 
-export async function keepRetryingTurn(_context: ManagerContext, _id: string): Promise<void> {
-  return unfinished('keepRetryingTurn')
+/** Gives up the retry that waits, because the session ends or goes on in another way. */
+export function endTurnRetry(context: ManagerContext, id: string, reason: EndedTurnRetry['reason']): void {
+  const { memory } = context
+  const series = memory.turnRetries.get(id)
+  if (!series) return
+  memory.turnRetries.delete(id)
+  if (!series.wait) return
+  clearTimeout(series.wait.timer)
+  reportEnd(context, id, { reason, tries: series.attempt - 1, kind: series.kind })
 }
 
-export async function stopTurnRetry(_context: ManagerContext, _id: string): Promise<void> {
-  return unfinished('stopTurnRetry')
+function reportEnd(
+  context: ManagerContext,
+  id: string,
+  { reason, tries, kind }: { reason: EndedTurnRetry['reason']; tries: number; kind?: string },
+): void {
+  const { db, live, logger, memory, operations, turnRetryStore } = context
+  if (memory.isShuttingDown || operations.isDeleted(id)) return
+  const ended = { reason, tries, at: new Date().toISOString(), ...(kind && { failure: kind }) }
+  // Whoever writes to the session has seen how it stood.
+  if (reason === 'message') turnRetryStore.clearPending(id)
+  else turnRetryStore.storeEnded(id, ended)
+  const session = live.acp.get(id)
+  if (session || (!live.has(id) && db.hasSessionUpdates(id))) {
+    const state = !session || session.state === 'running' ? 'errored' : session.state
+    try {
+      recordUpdates(context, id, [{ type: 'status', state, notice: { kind: 'turn_retry_ended', ...ended } }])
+    } catch (err) {
+      logger.warn('turn retry end row not stored', { sessionId: id, err })
+    }
+  }
+  broadcastSession(context, id)
+  // Nobody was told of the failure as long as there was hope.
+  if (reason === 'message' || session?.state !== 'errored') return
+  memory.lastStates.delete(id)
+  routeState(context, id, 'errored')
+}
+
+/** Sends the failed turn again without a wait. */
+export async function retryTurnNow(context: ManagerContext, id: string): Promise<void> {
+  await retryAtOnce(context, id, 1)
+}
+
+/** The same, and goes on as often as before when it fails again. */
+export async function keepRetryingTurn(context: ManagerContext, id: string): Promise<void> {
+  await retryAtOnce(context, id, context.limits.turnRetryWaitsMs.length)
+}
+
+async function retryAtOnce(context: ManagerContext, id: string, more: number): Promise<void> {
+  const { live, memory, turnRetryStore } = context
+  if (!isReadyForTurnRetry(context, id)) {
+    throw new CodedError('turn_retry_unavailable', 'There is no failed turn to send again.', { kind: 'conflict' })
+  }
+  const ended = turnRetryStore.endedFor(id)
+  const kind = live.acp.get(id)?.lastError?.code ?? ended?.failure
+  const before = memory.turnRetries.get(id) ?? { attempt: (ended?.tries ?? 0) + 1, maxAttempts: 0, kind }
+  const maxAttempts = Math.max(before.maxAttempts, before.attempt + more - 1)
+  memory.turnRetries.set(id, { ...before, maxAttempts })
+  await sendRetry(context, id, { manual: true })
+}
+
+/** Ends the retries, or dismisses the notice of how they ended. */
+export async function stopTurnRetry(context: ManagerContext, id: string): Promise<void> {
+  if (turnRetryOf(context, id)) endTurnRetry(context, id, 'stopped')
+  else if (context.turnRetryStore.clearEnded(id)) broadcastSession(context, id)
+}
+
+/** What waited when the last back end ended isn't tried again by itself. */
+export function endRetriesOfLastRun(context: ManagerContext): void {
+  const { db, logger, turnRetryStore } = context
+  for (const { sessionId, ended } of turnRetryStore.endWaitingAfterRestart(new Date().toISOString())) {
+    if (!db.hasSessionUpdates(sessionId)) continue
+    try {
+      const notice = { kind: 'turn_retry_ended', ...ended } as const
+      recordUpdates(context, sessionId, [{ type: 'status', state: 'errored', notice }])
+    } catch (err) {
+      logger.warn('turn retry end row not stored', { sessionId, err })
+    }
+  }
 }

@@ -1,34 +1,128 @@
-import type { LaunchOverrides } from '#common/session/start-request.ts'
+import { isDeepStrictEqual } from 'node:util'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import { artifactsOptionId } from '#backend/agents/sessions/chat/agent/capabilities-snapshot.ts'
+import { findModelOption, findModeOption } from '#backend/agents/sessions/chat/options/config-options.ts'
+import {
+  compactLaunchOverrides,
+  foldModeConfigOverride,
+  mergeLaunchOverrides,
+} from '#backend/agents/launch/launch-overrides.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { restartChat } from '../reconnect/restart-session.ts'
+import { SessionNotFoundError } from '../session-errors.ts'
+import { setArtifactsEnabled, withArtifacts } from './artifacts.ts'
+import { switchMode } from './switch-mode.ts'
 
+/** Gives a running chat other overrides: at once where its agent takes them, otherwise with a new agent. */
 export async function applyLiveOverrides(
-  _context: ManagerContext,
-  _session: AcpAgentSession,
-  _overrides: LaunchOverrides,
+  context: ManagerContext,
+  session: AcpAgentSession,
+  overrides: LaunchOverrides,
 ): Promise<void> {
-  return unfinished('applyLiveOverrides')
+  const { db, launching } = context
+  const { id, initializedAdapter: adapter, artifactsOn } = session
+  const stored = db.getSessionMetadata(id)?.overrides
+  const previous = withArtifacts(foldModeConfigOverride(adapter, stored ?? {}), artifactsOn)
+  const artifacts = overrides.configOverrides?.[artifactsOptionId] ?? artifactsOn
+  const wanted = withArtifacts(foldModeConfigOverride(adapter, overrides), artifacts === true)
+
+  const isForLaunch = !isDeepStrictEqual(previous.launchConfigOverrides, wanted.launchConfigOverrides)
+  if (isForLaunch || artifacts !== artifactsOn) {
+    db.updateSessionMetadata(id, { overrides: wanted })
+    try {
+      if (artifacts === artifactsOn) await restartChat(context, id, wanted)
+      else await setArtifactsEnabled(context, id, artifacts === true, wanted)
+    } catch (err) {
+      db.updateSessionMetadata(id, { overrides: stored ?? null })
+      throw err
+    }
+    return
+  }
+  launching.organisation.assertAllowed(adapter, 'acp', wanted)
+  await sendChanges(context, session, previous, wanted)
+  db.updateSessionMetadata(id, { overrides: wanted })
 }
 
-export async function setSessionMode(_context: ManagerContext, _id: string, _modeId: string): Promise<void> {
-  return unfinished('setSessionMode')
+/** What is no longer set aside returns to the agent's own choice. The model comes first: the options depend on it. */
+async function sendChanges(
+  { launching }: ManagerContext,
+  session: AcpAgentSession,
+  previous: LaunchOverrides,
+  wanted: LaunchOverrides,
+): Promise<void> {
+  const { configOptions, agentDefaultModelId, agentDefaultModeId, agentDefaultConfigValues } =
+    session.getCapabilitiesSnapshot()
+  const modelOption = findModelOption(configOptions)?.id ?? 'model'
+  const modeOption = findModeOption(configOptions)?.id
+  const adapter = session.initializedAdapter
+  const mayUseMode = (modeId: string | undefined) => !launching.organisation.planModeLowering(adapter, modeId)
+  const defaultMode = mayUseMode(agentDefaultModeId) ? agentDefaultModeId : undefined
+
+  const modelId = wanted.modelId ?? (previous.modelId !== undefined ? agentDefaultModelId : undefined)
+  const modeId = wanted.modeId ?? (previous.modeId !== undefined ? defaultMode : undefined)
+  const dropped = Object.keys(previous.configOverrides ?? {})
+    .filter((optionId) => wanted.configOverrides?.[optionId] === undefined && optionId in agentDefaultConfigValues)
+    .filter((optionId) => optionId !== modeOption || defaultMode !== undefined)
+    .map((optionId) => [optionId, agentDefaultConfigValues[optionId]!] as const)
+  const options = [...dropped, ...Object.entries(wanted.configOverrides ?? {})]
+
+  if (modelId !== undefined) await session.setConfigOption(modelOption, modelId)
+  if (modeId !== undefined) await switchMode(session, modeId)
+  for (const [optionId, value] of options) {
+    if (optionId !== artifactsOptionId) await session.setConfigOption(optionId, value)
+  }
+}
+
+/** All that is set aside from the agent's own choices, such as by a preset. */
+export async function setSessionOverrides(
+  context: ManagerContext,
+  id: string,
+  overrides: LaunchOverrides,
+): Promise<void> {
+  const { db, live, terminals } = context
+  const terminal = live.terminal.get(id)
+  const session = live.acp.get(id)
+  if (terminal) await terminals.applyOverrides(terminal, overrides)
+  else if (session) await applyLiveOverrides(context, session, overrides)
+  else db.updateSessionMetadata(id, { overrides: compactLaunchOverrides(overrides) ?? null })
+}
+
+export async function setSessionMode(context: ManagerContext, id: string, modeId: string): Promise<void> {
+  await pick(context, id, { modeId }, (session) => switchMode(session, modeId))
 }
 
 export async function setSessionConfigOption(
-  _context: ManagerContext,
-  _id: string,
-  _optionId: string,
-  _value: string | boolean,
+  context: ManagerContext,
+  id: string,
+  optionId: string,
+  value: string | boolean,
 ): Promise<void> {
-  return unfinished('setSessionConfigOption')
+  const overrides = { configOverrides: { [optionId]: value } }
+  if (optionId !== artifactsOptionId) {
+    return pick(context, id, overrides, (session) => session.setConfigOption(optionId, value))
+  }
+  const stored = context.db.getSessionMetadata(id)?.overrides
+  await setArtifactsEnabled(context, id, value === true, mergeLaunchOverrides(stored, overrides) ?? {})
 }
 
-export async function setArtifactsEnabled(
-  _context: ManagerContext,
-  _id: string,
-  _isOn: boolean,
-  _overrides: LaunchOverrides,
+/** The running agent takes it first: what it refuses isn't kept for its next start either. */
+async function pick(
+  context: ManagerContext,
+  id: string,
+  picked: LaunchOverrides,
+  send: (session: AcpAgentSession) => Promise<void>,
 ): Promise<void> {
-  return unfinished('setArtifactsEnabled')
+  const { db, launching, live, terminals } = context
+  const row = db.getSessionMetadata(id)
+  const adapter = row && launching.getAdapterMap().get(row.adapterId)
+  if (!row || !adapter) throw new SessionNotFoundError(id)
+  const terminal = live.terminal.get(id)
+  const merged = mergeLaunchOverrides(terminal?.overrides ?? row.overrides, picked)
+  const overrides = compactLaunchOverrides(foldModeConfigOverride(adapter, merged ?? {}))
+  const session = live.acp.get(id)
+  launching.organisation.assertAllowed(adapter, session ? 'acp' : (row.strategy ?? 'acp'), overrides)
+  if (session) await send(session)
+  else if (terminal) return terminals.applyOverrides(terminal, overrides ?? {})
+  db.updateSessionMetadata(id, { overrides: overrides ?? null })
 }

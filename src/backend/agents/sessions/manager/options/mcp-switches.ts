@@ -1,12 +1,82 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import { isOver, isResting } from '#backend/agents/sessions/chat/stream.ts'
+import { compactLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { restartChat } from '../reconnect/restart-session.ts'
+import type { OperationKind } from '../registry/session-operations.ts'
+import { SessionNotFoundError } from '../session-errors.ts'
+import { broadcastSession } from '../stream/broadcast-state.ts'
+import { watchSession } from '../stream/watch-session.ts'
 
 /** Null takes the session's own switch away. */
 export async function setSessionMcpServer(
-  _context: ManagerContext,
-  _id: string,
-  _name: string,
-  _isOn: boolean | null,
+  context: ManagerContext,
+  id: string,
+  name: string,
+  isOn: boolean | null,
 ): Promise<void> {
-  return unfinished('setSessionMcpServer')
+  const { db, launching, live, terminals } = context
+  const row = db.getSessionMetadata(id)
+  if (!row) throw new SessionNotFoundError(id)
+  if (!launching.getAdapterMap().get(row.adapterId)?.mcp?.launchState) {
+    throw new CodedError('mcp_switch_unsupported', 'This agent cannot switch MCP servers for one session.', {
+      kind: 'conflict',
+    })
+  }
+  const terminal = live.terminal.get(id)
+  const { [name]: _before, ...others } = (terminal?.overrides ?? row.overrides)?.mcpServers ?? {}
+  const mcpServers = isOn === null ? others : { ...others, [name]: isOn }
+  if (terminal) {
+    const changed = { ...terminal.overrides, mcpServers }
+    return terminals.applyOverrides(terminal, compactLaunchOverrides(changed) ?? {})
+  }
+  db.updateSessionMetadata(id, { overrides: compactLaunchOverrides({ ...row.overrides, mcpServers }) ?? null })
+  const session = live.acp.get(id)
+  if (!session) return
+  session.setMcpSwitches(mcpServers)
+  broadcastSession(context, id)
+  const reset = () => void reapplyMcpByReset(context, session)
+  // Many agents take changed servers while they run; the others have to be started anew.
+  if (!session.reapplyMcp(reset)) reset()
 }
+
+/** Whatever gives the session another agent gives it the changed servers, too. */
+const obstacles = ['spawn', 'reconnect', 'stop', 'restart', 'prompt-admission'] as const satisfies OperationKind[]
+
+/** Starts a chat's agent anew for its changed MCP servers, once it rests. A change meanwhile gives one more round. */
+export async function reapplyMcpByReset(context: ManagerContext, session: AcpAgentSession): Promise<void> {
+  const { logger, memory, operations } = context
+  const { id } = session
+  const running = memory.mcpResets.get(session)
+  if (running) {
+    running.isRerunWanted = true
+    return
+  }
+  const loop = { isRerunWanted: true }
+  memory.mcpResets.set(session, loop)
+  try {
+    while (loop.isRerunWanted) {
+      loop.isRerunWanted = false
+      await operations.whenSettled(id, obstacles)
+      using quiet = watchSession(context, session, () => isOver(session.state) || isQuiet(session))
+      await quiet.met
+      const isWanted = operations.owns(id, session) && !operations.fence.has(id) && needsReset(session)
+      // The new agent has a session object of its own.
+      if (isWanted) return await restartChat(context, id)
+    }
+  } catch (error) {
+    logger.warn('mcp re-apply by reset failed', { sessionId: id, error })
+  } finally {
+    memory.mcpResets.delete(session)
+  }
+}
+
+const isQuiet = (session: AcpAgentSession) =>
+  (isResting(session.state) || session.state === 'initialized' || session.restingOnFailedTurn) &&
+  !session.hasParkedPrompts() &&
+  !session.hasBackgroundWork()
+
+const needsReset = ({ mcpSwitches, launchOverrides }: AcpAgentSession) =>
+  !isDeepStrictEqual(mcpSwitches, launchOverrides.mcpServers ?? {})

@@ -78,6 +78,24 @@ export interface TerminalLaunch {
   attachHandle?: string
   overrides?: LaunchOverrides
   firstPrompt?: unknown
+  /** What a background worker is doing, until it tells itself. */
+  seedState?: SessionState
+}
+
+export interface TerminalSendOptions {
+  attachments?: PromptAttachment[]
+  promptId: string
+  origin?: SessionOrigin
+  /** Nobody waits for it. */
+  unattended?: boolean
+  /** The running turn was just interrupted for it. */
+  afterInterrupt?: boolean
+  /** Submits the prompt that is staged in the terminal: what the person wrote, and what was staged with it. */
+  staged?: { authoredText: string; continuation?: unknown }
+  /** The session goes on after a usage limit, for whose reset it has waited. */
+  resetWait?: boolean
+  /** Review items that the prompt tells of. */
+  reviewItems?: readonly string[]
 }
 
 /** Agent programs that run in terminals. */
@@ -94,8 +112,10 @@ export interface TerminalAgents {
   send(
     session: TerminalAgentSession,
     prompt: string,
-    options: { attachments?: PromptAttachment[]; promptId: string; origin?: SessionOrigin; afterInterrupt?: boolean },
+    options: TerminalSendOptions,
   ): Promise<void>
+  /** The person has begun to write something in the program's input line. */
+  isInputOccupied(session: TerminalAgentSession): boolean
   interrupt(session: TerminalAgentSession): Promise<void>
   stagedPromptAhead(session: TerminalAgentSession): 'none' | 'blocking' | (string & {})
   stagesUnattendedPrompt(session: TerminalAgentSession): boolean
@@ -110,6 +130,11 @@ export interface TerminalAgents {
 
   unconfirmedStopProof(session: TerminalAgentSession): { identity: ProcessIdentity } | undefined
   retireUnconfirmedStop(session: TerminalAgentSession, proof: { identity: ProcessIdentity }): Promise<boolean>
+  /** The worker that runs the conversation in the background, if there is one. */
+  findBackgroundWorker(
+    session: TerminalAgentSession,
+    conversationId: string,
+  ): Promise<{ attachHandle: string } | undefined>
   hasPlatformSession(adapterId: string, conversationId: string): boolean
   resumeDiscoveredSession(conversation: Record<string, unknown>): Promise<unknown>
 
@@ -135,6 +160,7 @@ export const noTerminalAgents: TerminalAgents = {
   emitStateChanged: () => {},
   applyOverrides: async () => {},
   send: async () => {},
+  isInputOccupied: () => false,
   interrupt: async () => {},
   stagedPromptAhead: () => 'none',
   stagesUnattendedPrompt: () => false,
@@ -148,6 +174,7 @@ export const noTerminalAgents: TerminalAgents = {
   prefillTerminalInput: async () => false,
   unconfirmedStopProof: () => undefined,
   retireUnconfirmedStop: async () => false,
+  findBackgroundWorker: async () => undefined,
   hasPlatformSession: () => false,
   async resumeDiscoveredSession() {
     throw new AdapterLaunchError('Conversations of agent programs cannot be resumed here.', 'launch_refused')

@@ -1,12 +1,59 @@
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { assertNotOutside } from '../removal/outside-conversations.ts'
+import { SessionNotFoundError } from '../session-errors.ts'
+import { hasConversation } from '../start/resume-account.ts'
+import { stop } from '../stopping/stop-session.ts'
+import { broadcastSession } from '../stream/broadcast-state.ts'
+import { reconnectNow, type ReconnectOptions } from './reconnect-session.ts'
+import { runsInTerminal } from './resumable.ts'
 
+/** Ends the agent and starts it again. The session keeps its queue, and its conversation where there is one. */
 export async function restartSession(
-  _context: ManagerContext,
-  _id: string,
-  _options: { reloadEnv?: boolean } = {},
-  _overrides?: LaunchOverrides,
+  context: ManagerContext,
+  id: string,
+  { reloadEnv = false }: { reloadEnv?: boolean } = {},
+  overrides?: LaunchOverrides,
 ): Promise<void> {
-  return unfinished('restartSession')
+  const { db, launching } = context
+  assertNotOutside(context, id, 'Restart the externally managed agent from its own terminal.')
+  await holdForRestart(context, id, async () => {
+    const row = db.getSessionMetadata(id)
+    if (!row) throw new SessionNotFoundError(id)
+    const { adapterId, strategy, accountId } = row
+    await launching.prepareAgent(adapterId, { strategy, overrides: overrides ?? row.overrides, accountId })
+    const startFresh = runsInTerminal(context, row) && !(await hasConversation(context, row))
+    if (reloadEnv) launching.loginShell.captureLoginShellPath({ again: true })
+    await stopAndReconnect(context, id, overrides, { startFresh })
+  })
+}
+
+/** The same for changes that only a new agent takes. */
+export async function restartChat(context: ManagerContext, id: string, overrides?: LaunchOverrides): Promise<void> {
+  await holdForRestart(context, id, () => stopAndReconnect(context, id, overrides))
+}
+
+/**
+ * Runs what gives a session another agent. Until that is over prompts wait for the new one, and nothing else starts or
+ * ends the session's agent.
+ */
+export async function holdForRestart<T>(context: ManagerContext, id: string, job: () => Promise<T>): Promise<T> {
+  const { operations } = context
+  const restart = operations.gate.run(id, 'restart', job)
+  const release = operations.track(id, 'restart', restart)
+  try {
+    return await restart
+  } finally {
+    if (release()) broadcastSession(context, id)
+  }
+}
+
+export async function stopAndReconnect(
+  context: ManagerContext,
+  id: string,
+  overrides?: LaunchOverrides,
+  options?: ReconnectOptions,
+): Promise<void> {
+  await stop(context, id, { announce: false })
+  await reconnectNow(context, id, overrides, options)
 }

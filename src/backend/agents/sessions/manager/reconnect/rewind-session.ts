@@ -1,15 +1,195 @@
+import { stat } from 'node:fs/promises'
+import { z } from 'zod'
+import { textOf } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { SequencedUpdate } from '#common/session/stream.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { isResting } from '#backend/agents/sessions/chat/stream.ts'
+import { materializeInlineAttachment } from '#backend/agents/sessions/content/attachment-files.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
+import { forkCutPoint, type ForkCutPoint } from '../history/fork-cut-point.ts'
+import type { RebuiltAttachment } from '../history/prompt-from-updates.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { blockingError } from '../records/stored-error.ts'
+import { isUnconfirmedImport } from '../records/stored-record.ts'
+import { SessionNotFoundError, SessionRewindError, type RewindRefusal } from '../session-errors.ts'
+import { stop } from '../stopping/stop-session.ts'
+import { broadcastSession } from '../stream/broadcast-state.ts'
+import { handleFreshConversation } from '../stream/fresh-conversation.ts'
+import { reconnectNow } from './reconnect-session.ts'
+import { isResumable, runsInTerminal } from './resumable.ts'
+import { holdForRestart } from './restart-session.ts'
 
-export interface RewindRequest {
-  epoch: string
-  beforeSeq: number
-  promptId: string
-  text: string
-  keepAttachments: number[]
-}
+const rewindRequest = z
+  .object({
+    /** In which the edited prompt was shown, and its place there. */
+    epoch: z.string(),
+    beforeSeq: z.number(),
+    /** Of the new prompt. The same id again is the same rewind. */
+    promptId: z.string().min(1),
+    text: z.string(),
+    /** Places in the edited prompt's list. */
+    keepAttachments: z.array(z.int().min(0)).refine((indexes) => new Set(indexes).size === indexes.length),
+  })
+  .refine(({ text, keepAttachments }) => text.trim() !== '' || keepAttachments.length > 0)
+
+export type RewindRequest = z.infer<typeof rewindRequest>
 
 /** Edits an earlier prompt and goes on from there. */
-export async function rewindSession(_context: ManagerContext, _id: string, _request: RewindRequest): Promise<void> {
-  return unfinished('rewindSession')
+export async function rewindSession(context: ManagerContext, id: string, request: RewindRequest): Promise<void> {
+  const { memory, operations } = context
+  const { data } = rewindRequest.safeParse(request)
+  if (!data) throw invalidRequest()
+  const { promptId } = data
+  if (memory.finishedRewinds.get(id) === promptId) return broadcastSession(context, id)
+  const running = memory.rewinds.get(id)
+  if (running?.promptId === promptId) return running.result
+  if (running || operations.has(id, 'restart')) throw refusal('REWIND_BUSY')
+  checkRewindAllowed(context, id)
+
+  const result = holdForRestart(context, id, () => rewind(context, id, data))
+  const entry = { promptId, result }
+  memory.rewinds.set(id, entry)
+  broadcastSession(context, id)
+  try {
+    await result
+    memory.finishedRewinds.set(id, promptId)
+  } finally {
+    if (memory.rewinds.get(id) === entry) memory.rewinds.delete(id)
+  }
 }
+
+async function rewind(context: ManagerContext, id: string, request: RewindRequest): Promise<void> {
+  const { insights, launching, search } = context
+  const { row, forkAtMessage } = checkRewindAllowed(context, id, { recheck: true })
+  const cut = findCut(context, id, request)
+  const attachments = await restoreKeptAttachments(context, row, cut.message.attachments, request.keepAttachments)
+  const { resumeHandle, worktreePath, accountId, adapterId } = row
+  const fork = await forkAtMessage({
+    conversationId: resumeHandle,
+    messageId: cut.messageId,
+    worktreePath,
+    accountId,
+    env: launching.accounts.spawnEnv(adapterId, accountId),
+  })
+  const conversationId = textOf(fork)
+  if (!conversationId) throw refusal('REWIND_UNSUPPORTED')
+
+  await stop(context, id, { announce: false })
+  storeRewound(context, id, cut.kept, conversationId)
+  search.logRewritten(id)
+  void insights.sessionLogRewritten(id, { rewound: true })
+  // What the agent was told since then, it was never told.
+  handleFreshConversation(context, id, false)
+  const firstPrompt = { prompt: request.text, promptId: request.promptId, attachments, options: { composer: true } }
+  await reconnectNow(context, id, undefined, { firstPrompt })
+}
+
+function findCut(
+  { db, live }: ManagerContext,
+  id: string,
+  { epoch, beforeSeq }: RewindRequest,
+): Extract<ForkCutPoint, { kind: 'fork' }> {
+  const current = live.acp.get(id)?.updates.snapshot() ?? {
+    epoch: db.getSessionUpdateLogId(id),
+    log: db.getSessionUpdates(id).map((entry, index) => ({ ...entry, seq: index + 1 })),
+  }
+  if (current.epoch !== epoch) throw invalidRequest()
+  const cut = forkCutPoint(current.log, beforeSeq)
+  if (cut.kind === 'not-user-message') throw invalidRequest()
+  if (cut.kind !== 'fork') throw refusal('REWIND_UNSUPPORTED')
+  return cut
+}
+
+/** The session from here on: its transcript up to the edited prompt, and the conversation that ends there. */
+function storeRewound(
+  { db }: ManagerContext,
+  id: string,
+  kept: readonly SequencedUpdate[],
+  resumeHandle: string,
+): void {
+  db.transaction(() => {
+    db.deleteSessionUpdates(id)
+    for (const { update, at } of kept) db.appendSessionUpdate(id, update, at ?? new Date().toISOString())
+    db.updateSessionMetadata(id, { resumeHandle, limitCutoff: null })
+  })
+}
+
+/** Answers what a rewind works with. `recheck`: it has begun, so its own prompt may be under way. */
+export function checkRewindAllowed(
+  context: ManagerContext,
+  id: string,
+  { recheck = false } = {},
+): { row: SessionMetadata; forkAtMessage: NonNullable<AgentAdapter['forkAtMessage']> } {
+  const { db, launching, live, memory, observed, operations, orbiters } = context
+  const row = db.getSessionMetadata(id)
+  if (!row || operations.isDeleted(id)) throw new SessionNotFoundError(id)
+  const forkAtMessage = launching.getAdapterMap().get(row.adapterId)?.forkAtMessage
+  const outside = observed.getSessionByOrvaneId(id)
+  const isElsewhere = (outside && outside.state !== 'terminated') || live.terminal.has(id) || row.terminalId
+  const hasConversation = row.resumeHandle !== '' && !isUnconfirmedImport(row)
+  if (!forkAtMessage || isElsewhere || runsInTerminal(context, row) || !hasConversation) {
+    throw refusal('REWIND_UNSUPPORTED')
+  }
+
+  const isDelivering = memory.inboxDeliveries.has(id) || memory.inboxReads.has(id)
+  const isTaking = !recheck && (operations.has(id, 'prompt-admission') || isDelivering)
+  const session = live.acp.get(id)
+  const isChanging = (['stop', 'spawn', 'reconnect'] as const).some((kind) => operations.has(id, kind))
+  if (isTaking || isChanging || (session && memory.mcpResets.has(session))) throw refusal('REWIND_BUSY')
+  if (session) {
+    const rests = isResting(session.state) || session.state === 'initialized' || session.restingOnFailedTurn
+    if (!rests || session.hasParkedPrompts() || session.hasBackgroundWork()) throw refusal('REWIND_BUSY')
+    return { row, forkAtMessage }
+  }
+  if (blockingError(context, row)) throw refusal('REWIND_NOT_RUNNING')
+  if (!isResumable(context, row)) throw refusal('REWIND_UNSUPPORTED')
+  const record = orbiters?.getExisting(id)
+  if ((record && !isStopped(record)) || db.getSessionPendingPrompts(id).length > 0) throw refusal('REWIND_BUSY')
+  return { row, forkAtMessage }
+}
+
+/** The files of the edited prompt that go with the new one. */
+export async function restoreKeptAttachments(
+  context: ManagerContext,
+  { id, taskId }: Pick<SessionMetadata, 'id' | 'taskId'>,
+  attachments: readonly RebuiltAttachment[],
+  kept: readonly number[],
+): Promise<PromptAttachment[]> {
+  const restored: PromptAttachment[] = []
+  for (const index of kept) {
+    const attachment = attachments[index]
+    if (!attachment) throw invalidRequest()
+    restored.push(await restore(attachment))
+  }
+  return restored
+
+  async function restore({ name, mimeType, path, data }: RebuiltAttachment): Promise<PromptAttachment> {
+    if (path !== undefined) {
+      const isThere = await stat(path).then(
+        (file) => file.isFile(),
+        () => false,
+      )
+      if (isThere) return { name, mimeType, path }
+    } else if (data !== undefined) {
+      try {
+        return materializeInlineAttachment(context.attachmentRootOf(taskId), id, { name, mimeType, data })
+      } catch (err) {
+        context.logger.warn('could not restore an inline attachment for an edit', { sessionId: id, err })
+      }
+    }
+    throw refusal('REWIND_ATTACHMENT_GONE')
+  }
+}
+
+const messages: Record<RewindRefusal, string> = {
+  REWIND_UNSUPPORTED: 'This conversation can’t be taken back to that message.',
+  REWIND_BUSY: 'Wait until the session is idle with nothing queued.',
+  REWIND_NOT_RUNNING: 'The session can’t be resumed now.',
+  REWIND_ATTACHMENT_GONE: 'A file of that message is gone.',
+}
+
+const refusal = (code: RewindRefusal) => new SessionRewindError(code, messages[code])
+const invalidRequest = () => new CodedError('invalid_request', 'Invalid rewind request', { kind: 'invalid' })

@@ -5,6 +5,7 @@ import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-sessio
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { assertMayStart } from '../ownership.ts'
+import { reconnectStartsFresh } from '../reconnect/fresh-start.ts'
 import type { ReconnectOptions, ReconnectResult } from '../reconnect/reconnect-session.ts'
 import { SessionClosedError, SessionNotFoundError, ShuttingDownError } from '../session-errors.ts'
 import { hasRunningOrbiter } from '../stopping/left-over.ts'
@@ -58,15 +59,17 @@ const runsInTerminal = ({ launching }: ManagerContext, { adapterId, strategy }: 
 async function resumeChat(
   context: ManagerContext,
   row: SessionMetadata,
-  { startFresh = false, firstPrompt }: ReconnectOptions,
+  options: ReconnectOptions,
 ): Promise<ReconnectResult> {
   const { id, forkPending, overrides, resumeSource } = row
-  const running = startFresh ? undefined : await findRunning(context, id)
+  const { firstPrompt } = options
+  const running = options.startFresh ? undefined : await findRunning(context, id)
   if (running) {
     const fate = firstPrompt && (await handFirstPrompt(context, running, firstPrompt))
     return { sessionId: id, ...(fate && { firstPromptDelivered: fate === 'delivered' }) }
   }
   await letGoOfChat(context, id)
+  const startFresh = options.startFresh || (await reconnectStartsFresh(context, row))
   const restored = await readRestoredSession(context, id)
   if (startFresh) handleFreshConversation(context, id, false)
   let promptFate: Promise<FirstPromptFate> | undefined
@@ -105,11 +108,14 @@ async function letGoOfChat({ live, memory }: ManagerContext, id: string): Promis
 }
 
 async function resumeTerminal(
-  { live, terminals }: ManagerContext,
+  context: ManagerContext,
   row: SessionMetadata,
-  { startFresh = false, firstPrompt }: ReconnectOptions,
+  options: ReconnectOptions,
 ): Promise<ReconnectResult> {
+  const { live, terminals } = context
   const { id, forkPending, overrides } = row
+  const { firstPrompt } = options
+  const startFresh = options.startFresh || (await reconnectStartsFresh(context, row))
   const resumeHandle = startFresh ? undefined : resumeHandleOf(row)
   const session = await terminals.launch({
     sessionId: id,
@@ -120,5 +126,6 @@ async function resumeTerminal(
     firstPrompt,
   })
   live.terminal.set(id, session)
-  return { sessionId: id }
+  const isTaken = firstPrompt && ['delivered', 'held'].includes(terminals.firstTurnHold(id))
+  return { sessionId: id, ...(firstPrompt && { firstPromptDelivered: isTaken }) }
 }

@@ -1,0 +1,48 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { switchMode } from '../options/switch-mode.ts'
+
+/** Lets an agent whose plan was approved leave its planning mode, before it hears of the approval. */
+export async function raiseToImplementMode(context: ManagerContext, session: AcpAgentSession): Promise<void> {
+  const { id, initializedAdapter } = session
+  const { modeId, fromModeIds = [] } = initializedAdapter.planReview?.implementMode ?? {}
+  const { currentModeId } = session.getCapabilitiesSnapshot()
+  if (modeId === undefined || currentModeId === undefined || !fromModeIds.includes(currentModeId)) return
+  try {
+    await switchMode(session, modeId)
+  } catch (err) {
+    context.logger.warn('failed to raise the session to its plan implement mode', { sessionId: id, err })
+    return
+  }
+  storeMode(context, id, modeId)
+}
+
+/** Each way to approve a plan leads to a mode, to which some agents go by themselves. */
+export async function recordApprovedMode(
+  context: ManagerContext,
+  session: AcpAgentSession,
+  optionId: string,
+): Promise<void> {
+  const { logger } = context
+  const { id: sessionId, adapterId } = session
+  const modes = session.initializedAdapter.planReview?.approveOptionModes
+  if (!modes) return
+  const mode = Object.hasOwn(modes, optionId) ? modes[optionId] : undefined
+  if (!mode) {
+    logger.warn('plan approved with an unmapped option; session mode not recorded', { sessionId, adapterId, optionId })
+    return
+  }
+  storeMode(context, sessionId, mode.modeId)
+  if (mode.agentPublishesModeUpdate) return
+  try {
+    await switchMode(session, mode.modeId)
+  } catch (err) {
+    logger.warn('failed to apply the approved plan mode to the live session', { sessionId, err })
+  }
+}
+
+/** A resumed session starts in it. */
+function storeMode({ db }: ManagerContext, id: string, modeId: string): void {
+  const row = db.getSessionMetadata(id)
+  if (row) db.updateSessionMetadata(id, { overrides: { ...row.overrides, modeId } })
+}

@@ -1,0 +1,36 @@
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import type { SelectableAccount } from '../ports/selectable-accounts.ts'
+import { AccountMoveRefusedError } from '../session-errors.ts'
+
+type Conversation = Pick<SessionMetadata, 'adapterId' | 'accountId'>
+
+/** The other accounts that could go on with a conversation: those that find it where this one keeps it. */
+export function moveOptionsOf(
+  { accounts, launching }: Pick<ManagerContext, 'accounts' | 'launching'>,
+  { adapterId, accountId }: Conversation,
+): SelectableAccount[] {
+  const logins = launching.accounts
+  if (!launching.getAdapterMap().get(adapterId)?.supportsMultiAccount) return []
+  const from = logins.effectiveAccount(adapterId, accountId)
+  const scope = logins.conversationScope(adapterId, from)
+  return accounts
+    .list(adapterId)
+    .filter(({ id, isReady }) => isReady && id !== from && logins.conversationScope(adapterId, id) === scope)
+}
+
+/** The account that a request for `accountId` means, once it is ready to take the conversation; otherwise fails. */
+export async function checkAccountMove(
+  context: ManagerContext,
+  conversation: Conversation,
+  accountId: string | null,
+): Promise<string | null> {
+  const { adapterId } = conversation
+  const { accounts } = context.launching
+  if (accountId !== null && !accounts.owned(adapterId, accountId)) throw new AccountMoveRefusedError()
+  const target = accounts.effectiveAccount(adapterId, accountId)
+  if (target === accounts.effectiveAccount(adapterId, conversation.accountId)) return target
+  if (!moveOptionsOf(context, conversation).some(({ id }) => id === target)) throw new AccountMoveRefusedError()
+  await accounts.awaitReady(adapterId, target)
+  return target
+}

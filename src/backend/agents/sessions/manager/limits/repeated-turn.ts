@@ -1,0 +1,31 @@
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+
+/** Sent to an agent that was at work when its turn failed. */
+export const turnRetryPrompt = 'The last request failed for a reason that has passed. Continue where you stopped.'
+
+const agentWork: ReadonlySet<string> = new Set([
+  'agent_message_chunk',
+  'agent_thought_chunk',
+  'tool_call',
+  'tool_call_update',
+])
+
+/** Turns that no words of the user began. */
+const ownTurns: ReadonlySet<string | undefined> = new Set(['inbox_wake', 'limit_continue'])
+
+/**
+ * What takes a failed turn up again. Where the agent had not begun to work, that is the user's prompt once more: not
+ * every agent keeps a prompt to which its model gave no answer.
+ */
+export function repeatedTurn(log: readonly { update: SessionUpdate }[]): {
+  text: string
+  attachments?: PromptAttachment[]
+} {
+  for (const { update } of log.toReversed()) {
+    if (update.type === 'user_prompt') return { text: update.text, attachments: update.attachments }
+    const isWork = update.type === 'session_update' && agentWork.has(update.update.sessionUpdate)
+    if (isWork || (update.type === 'status' && ownTurns.has(update.notice?.kind))) break
+  }
+  return { text: turnRetryPrompt }
+}

@@ -1,0 +1,8 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import { findModeOption } from '#backend/agents/sessions/chat/options/config-options.ts'
+
+/** Agents take a mode either as such or as one of their options. */
+export function switchMode(session: AcpAgentSession, modeId: string): Promise<void> {
+  const option = findModeOption(session.configOptions)
+  return option ? session.setConfigOption(option.id, modeId) : session.setMode(modeId)
+}

@@ -1,0 +1,16 @@
+import type { AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
+
+export interface SelectableAccount {
+  /** Null: the login of the agent's own program. */
+  id: string | null
+  label: string
+  /** It is signed in, and nothing else keeps an agent from running under it. */
+  isReady: boolean
+}
+
+/** The accounts that an agent's sessions can go over to, in the order in which they follow each other. */
+export interface SelectableAccounts {
+  list(adapterId: AgentAdapterId): readonly SelectableAccount[]
+}
+
+export const noOtherAccounts: SelectableAccounts = { list: () => [] }

@@ -1,0 +1,21 @@
+import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { blockingError } from '../records/stored-error.ts'
+import { isUnconfirmedImport } from '../records/stored-record.ts'
+
+/** Whether the agent of a stored session is its own program in a terminal. */
+export function runsInTerminal(
+  { launching }: Pick<ManagerContext, 'launching'>,
+  { adapterId, strategy }: Pick<SessionMetadata, 'adapterId' | 'strategy'>,
+): boolean {
+  const adapter = launching.getAdapterMap().get(adapterId)
+  return adapter !== undefined && effectiveStrategy(adapter, strategy) === 'terminal'
+}
+
+/** Whether the agent of a stored session could be started again by itself. */
+export function isResumable(context: ManagerContext, row: SessionMetadata): boolean {
+  const { launching, operations } = context
+  const isKept = !row.archived && !operations.isDeleted(row.id) && launching.getAdapterMap().has(row.adapterId)
+  return isKept && !blockingError(context, row) && !isUnconfirmedImport(row)
+}

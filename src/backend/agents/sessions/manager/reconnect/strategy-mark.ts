@@ -1,0 +1,23 @@
+import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { ManagerContext } from '../manager-context.ts'
+
+/** The next start is the first one the new way: as a chat, or as the agent's own program. */
+export function isSwitchingStrategy(
+  { launching }: Pick<ManagerContext, 'launching'>,
+  { adapterId, strategy, strategySwitchFrom }: SessionMetadata,
+): boolean {
+  const adapter = launching.getAdapterMap().get(adapterId)
+  return (
+    adapter !== undefined &&
+    strategySwitchFrom !== undefined &&
+    effectiveStrategy(adapter, strategy) !== strategySwitchFrom
+  )
+}
+
+/** The new way did not work, so the session resumes as it did before. */
+export function putStrategyBack({ db }: ManagerContext, { id, strategySwitchFrom }: SessionMetadata): void {
+  if (db.getSessionMetadata(id)) {
+    db.updateSessionMetadata(id, { strategy: strategySwitchFrom, strategySwitchFrom: null })
+  }
+}
