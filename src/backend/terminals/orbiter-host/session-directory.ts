@@ -101,19 +101,22 @@ export function findLogDirectory(logDirectory: string): Promise<string | undefin
   return findRealFolder([root, sessionsRoot, sessionDirectory, path], 'log')
 }
 
-/** The last of the folders, each of which must be there and real but the last, which may be gone. */
+/**
+ * The last of the folders, each of which must be real. Only those that belong to the session itself may be gone: without
+ * the others, the whole disk may be out of sight.
+ */
 async function findRealFolder(folders: string[], kind: 'session' | 'log'): Promise<string | undefined> {
-  const last = folders.at(-1)
+  const [root, sessionsRoot] = folders
   for (const folder of folders) {
     try {
       if (!(await lstat(folder)).isDirectory()) {
         throw new Error(`Orbiter ${kind} path must contain only real directories`)
       }
     } catch (err) {
-      if (isMissing(err) && folder === last) return undefined
+      if (isMissing(err) && folder !== root && folder !== sessionsRoot) return undefined
       throw err
     }
     if ((await realpath(folder)) !== folder) throw new Error(`Orbiter ${kind} path escaped through a filesystem alias`)
   }
-  return last
+  return folders.at(-1)
 }

@@ -18,9 +18,10 @@ export async function stopChat(context: ManagerContext, session: AcpAgentSession
   if (grace && isBusy(session.state)) {
     // The queue must not give the agent another prompt once this turn is over.
     session.stopRequested = true
-    using rest = watchSession(context, session, () => !isBusy(session.state))
+    const turn = session.inFlightPrompt
+    using end = watchSession(context, session, () => !isBusy(session.state) || session.inFlightPrompt !== turn)
     session.cancel().catch((err: unknown) => logger.warn('cancel before stop failed', { sessionId: id, err }))
-    await allow(limits.cancelGraceMs, hurried, rest.met)
+    await allow(limits.cancelGraceMs, hurried, end.met)
   }
   if (!operations.owns(id, session)) return false
 

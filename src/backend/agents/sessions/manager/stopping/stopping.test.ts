@@ -1,0 +1,199 @@
+import { describe, expect, test, vi } from 'vitest'
+import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
+import type { ManagerOptions } from '../create-manager.ts'
+import type { AgentTerminals } from '../ports/agent-terminals.ts'
+import { noTerminalAgents, type TerminalAgentSession } from '../ports/terminal-agents.ts'
+import { openTestManager, scripted, transcript, type TestManagerSetup } from '../test-manager.ts'
+import { createIdleSleepSweep, type IdleTimeouts } from './idle-sleep.ts'
+import { assertMayInterrupt } from './interrupt-guard.ts'
+import { isKeptAwake } from './keep-awake.ts'
+import { stop } from './stop-session.ts'
+
+async function startSession(setup: TestManagerSetup = {}, initialPrompt = 'say hello') {
+  const test = openTestManager(setup)
+  const { manager, folder, settled } = test
+  const { sessionId } = await manager.startSession({ adapterId: scripted, worktreePath: folder, initialPrompt })
+  const pid = () => test.agent.log().findLast(({ kind }) => kind === 'start')!.pid
+  const rest = () => settled(sessionId, 'unread', 'idle')
+  return { ...test, sessionId, pid, rest }
+}
+
+describe.each(['child', 'Orbiter'] as const)('an agent in its %s', (road) => {
+  test('is cancelled, ends, and is remembered as stopped; what waited is not begun any more', async () => {
+    const { manager, context, db, agent, sessionId, pid, settled, folder } = await startSession({ road }, 'hang')
+    await settled(sessionId, 'running')
+    await manager.sendPrompt(sessionId, 'say later')
+    const stops = [manager.stopSession(sessionId), stop(context, sessionId, { sleeping: true })]
+    expect(manager.findSessionRecord(sessionId)).toMatchObject({ stopping: true })
+    await Promise.all(stops)
+    expect(await isProcessAlive(pid())).toBe(false)
+    expect(agent.received('session/cancel')).toHaveLength(1)
+    expect(agent.received('session/prompt')).toHaveLength(1)
+    const row = db.getSessionMetadata(sessionId)!
+    expect([row.lastState, row.stoppedAt !== undefined, row.sleptAt]).toEqual(['terminated', true, undefined])
+    expect(manager.findSessionRecord(sessionId)).toMatchObject({ state: 'terminated', worktreePath: folder })
+    expect(await stop(context, sessionId)).toBe(false)
+  })
+
+  test('sleeps with its queue, and wakes for the next prompt', async () => {
+    const { context, db, manager, sessionId, pid, rest, settled } = await startSession({ road })
+    await rest()
+    await stop(context, sessionId, { sleeping: true })
+    expect(await isProcessAlive(pid())).toBe(false)
+    const row = db.getSessionMetadata(sessionId)!
+    expect([row.lastState, row.sleptAt !== undefined, row.stoppedAt]).toEqual(['unread', true, undefined])
+    await manager.sendPrompt(sessionId, 'say awake')
+    await settled(sessionId, 'unread')
+    expect(transcript({ db }, sessionId)).toContain('agent: awake')
+  })
+})
+
+test('an agent that is deaf is given no more time once somebody is in a hurry', async () => {
+  const options = { limits: { cancelGraceMs: 60_000 } }
+  const { context, sessionId, settled, pid } = await startSession({ options }, promptOf({ do: 'hang', deaf: true }))
+  await settled(sessionId, 'running')
+  const graceful = stop(context, sessionId, { deliberate: true })
+  expect(await Promise.race([graceful, new Promise((resolve) => setTimeout(resolve, 200, 'waits'))])).toBe('waits')
+  expect(await stop(context, sessionId, { grace: false })).toBe(true)
+  expect([await graceful, await isProcessAlive(pid())]).toEqual([true, false])
+  expect(() => stop(context, sessionId, { sleeping: true, deliberate: true })).toThrow('never both')
+})
+
+test('what the user picked while the agent ran holds for the next one', async () => {
+  const modes = { currentModeId: 'ask', availableModes: ['ask', 'code'].map((id) => ({ id, name: id })) }
+  const { context, db, sessionId, rest } = await startSession({ script: { session: { modes } } })
+  await rest()
+  await context.live.acp.get(sessionId)!.setMode('code')
+  await stop(context, sessionId, { deliberate: true })
+  expect(db.getSessionMetadata(sessionId)!.overrides).toEqual({ modeId: 'code' })
+})
+
+describe('the idle sweep', () => {
+  const everyMs = 60_000
+  const { logger } = openLogger()
+
+  test.each<{ timeouts: IdleTimeouts | undefined; slept: string[] }>([
+    { timeouts: undefined, slept: [] },
+    { timeouts: { task: null, panel: null }, slept: [] },
+    { timeouts: { task: null, panel: 100 }, slept: ['panel'] },
+    { timeouts: { task: 100, panel: 100 }, slept: ['broken', 'task', 'panel'] },
+    { timeouts: { task: 901, panel: 901 }, slept: [] },
+  ])('with $timeouts puts $slept to sleep', async ({ timeouts, slept }) => {
+    const tried: string[] = []
+    const idle = ['broken', 'task', 'panel', 'busy', 'new'].map((sessionId) => ({
+      sessionId,
+      kind: sessionId === 'panel' ? ('panel' as const) : ('task' as const),
+      idleSince: sessionId === 'new' ? 950 : 100,
+    }))
+    const sweep = createIdleSleepSweep({
+      everyMs,
+      readTimeouts: () => timeouts,
+      listIdle: () => idle,
+      isKeptAwake: async (id) => id === 'busy',
+      async sleep(id) {
+        tried.push(id)
+        if (id === 'broken') throw new Error('no')
+      },
+      logger,
+    })
+    await Promise.all([sweep.sweep(1000), sweep.sweep(1000)])
+    sweep.dispose()
+    expect(tried).toEqual(slept)
+  })
+
+  test('leaves agents alone that still run something', async () => {
+    const { context, sessionId, rest, manager } = await startSession({ road: 'Orbiter' })
+    await rest()
+    expect(await isKeptAwake(context, sessionId, Date.now())).toBe(false)
+    await manager.sendPrompt(sessionId, promptOf({ do: 'leave-child' }, { do: 'say', text: 'It runs.' }))
+    await waitUntil(() => context.live.acp.get(sessionId)!.state === 'running', { what: 'the turn' }).catch(() => {})
+    await rest()
+    expect(await isKeptAwake(context, sessionId, Date.now())).toBe(true)
+    expect(context.memory.sleepBlocks.get(sessionId)).toContain('is running under the agent')
+  })
+})
+
+function openLogger() {
+  const ignore = () => {}
+  const logger = { debug: ignore, info: ignore, warn: ignore, error: ignore, child: () => logger }
+  return { logger: logger as never }
+}
+
+describe('an agent program in a terminal', () => {
+  function openTerminalSession(facts: Partial<TerminalAgentSession> = {}, closing?: () => Promise<void>) {
+    const typed: [string, number][] = []
+    const agentTerminals: AgentTerminals = {
+      listTerminals: () => [],
+      sendInput: (_id, input) => typed.push([input, performance.now()]),
+      closeTerminalAndWait: vi.fn<AgentTerminals['closeTerminalAndWait']>(async () => ({ status: 'exited' })),
+      waitForTerminalExit: async () => {},
+      readTerminalProcesses: async () => null,
+    }
+    const closeOwnedTerminals = vi.fn<() => Promise<void>>(closing ?? (async () => {}))
+    const options: Partial<ManagerOptions> = {
+      agentTerminals,
+      terminals: { ...noTerminalAgents, closeOwnedTerminals, stagedPromptAhead: () => 'blocking' },
+      limits: { quitKeyPauseMs: 50 },
+    }
+    const adapter = { terminalQuitInput: ['/quit', '\r'] }
+    const { context, db, folder } = openTestManager({ adapter, options })
+    const at = new Date().toISOString()
+    const place = { adapterId: scripted, worktreePath: folder, worktreeId: '', repoId: '', accountId: null }
+    const record = { id: 't', ...place, createdAt: at, lastActiveAt: at, strategy: 'terminal' as const }
+    db.saveSessionMetadata(record)
+    const session = {
+      ...place,
+      id: 't',
+      terminalId: 'terminal',
+      state: 'running',
+      ownedTerminalIds: new Set(['terminal']),
+      activityConfirmed: true,
+      toRecord: () => ({ ...record, state: 'running', label: '' }),
+      suppressInputObserver: () => () => typed.push(['observed again', 0]),
+      ...facts,
+    } as unknown as TerminalAgentSession
+    context.live.terminal.set('t', session)
+    return { context, db, session, typed, closeOwnedTerminals }
+  }
+  const keys = (typed: [string, number][]) => typed.map(([input]) => input)
+
+  test('is interrupted and asked to quit in its own way', async () => {
+    const { context, db, session, typed, closeOwnedTerminals } = openTerminalSession()
+    expect(await stop(context, 't', { deliberate: true })).toBe(true)
+    expect(keys(typed)).toEqual(['\u001b', '/quit', '\r', 'observed again'])
+    expect(typed[2]![1] - typed[1]![1]).toBeGreaterThanOrEqual(49)
+    expect(closeOwnedTerminals).toHaveBeenCalledWith(session, { force: false })
+    expect([db.getSessionMetadata('t')?.lastState, context.live.has('t')]).toEqual(['terminated', false])
+  })
+
+  test('gets no keys while it only shows a worker in the background', async () => {
+    const { context, typed } = openTerminalSession({ isBackgroundAttached: true })
+    await stop(context, 't')
+    expect(typed).toEqual([])
+  })
+
+  test('that can not be ended stays the session’s', async () => {
+    const { context, session } = openTerminalSession({}, () => Promise.reject(new Error('It runs.')))
+    await expect(stop(context, 't', { sleeping: true })).rejects.toThrow('It runs.')
+    expect([session.expectedExit, session.stoppingToSleep, context.live.has('t')]).toEqual([undefined, false, true])
+  })
+
+  test.each([
+    { facts: {}, mode: 'cancel', expected: true },
+    { facts: {}, mode: 'interrupt-and-send', expected: false },
+    { facts: { isBlocked: true }, mode: 'cancel', expected: 'interrupt_blocked' },
+    { facts: { activityConfirmed: false }, mode: 'cancel', expected: true },
+    { facts: { activityConfirmed: false }, mode: 'interrupt-and-send', expected: 'activity_unconfirmed' },
+    { facts: { activityConfirmed: false, state: 'idle' as const }, mode: 'cancel', expected: 'activity_unconfirmed' },
+  ] as const)('with $facts: $mode is answered $expected', ({ facts, mode, expected }) => {
+    const { context, session } = openTerminalSession(facts)
+    let answer: unknown
+    try {
+      answer = assertMayInterrupt(context, session, mode)
+    } catch (err) {
+      answer = (err as { code: string }).code
+    }
+    expect(answer).toBe(expected)
+  })
+})
