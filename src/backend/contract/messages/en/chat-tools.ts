@@ -26,6 +26,7 @@ export const chatTools = {
   'chat.subagent.result': 'Result',
   'chat.subagent.steps': 'Steps',
   'chat.subagent.stepCount': { one: '{count} step', other: '{count} steps' },
+  'chat.tool.earlierLines': { one: 'Show {count} earlier line', other: 'Show {countText} earlier lines' },
   'chat.tool.exitCode': 'Exit code {code}',
   'chat.tool.interrupted': 'Interrupted',
   'chat.tool.openFile': 'Open {file}',

@@ -26,6 +26,7 @@ export const chatTools: TranslationOf<typeof english> = {
   'chat.subagent.result': 'Resultado',
   'chat.subagent.steps': 'Pasos',
   'chat.subagent.stepCount': { one: '{count} paso', other: '{count} pasos' },
+  'chat.tool.earlierLines': { one: 'Mostrar {count} línea anterior', other: 'Mostrar {countText} líneas anteriores' },
   'chat.tool.exitCode': 'Código de salida {code}',
   'chat.tool.interrupted': 'Interrumpido',
   'chat.tool.openFile': 'Abrir {file}',

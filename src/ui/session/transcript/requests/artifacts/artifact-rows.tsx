@@ -1,0 +1,102 @@
+import { CircleAlert, Globe, LoaderCircle } from 'lucide-react'
+import type { PublishAction } from '#common/agents/artifact-input.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { CheckIcon } from '#ui/components/primitives/icons/glyphs.tsx'
+import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { spinning } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useTranscriptScope } from '../../rows/transcript-scope.ts'
+import type { ToolCallEntry } from '../../stream/entries.ts'
+import { isRunning } from '../../stream/tool-call-index.ts'
+import { artifactRejectionText, artifactRowText, publishedName } from './artifact-text.ts'
+import styles from './artifact-rows.module.css'
+
+/** By which the search in the conversation finds a row. */
+export interface SegmentAttributes {
+  'data-chat-search-segment'?: string
+}
+
+/** A call that publishes, deletes or reads a page. */
+export function ArtifactToolRow({ call }: { call: ToolCallEntry }) {
+  const t = useTranslation()
+  const { permissions } = useTranscriptScope()
+  const input = call.artifact?.input ?? { action: 'unknown' }
+  const segment = { 'data-chat-search-segment': call.id }
+  const isDenied = permissions.deniedByToolCallId.has(call.toolCallId)
+  const rejection = isDenied ? artifactRejectionText(t, input) : null
+  if (rejection) return <ArtifactFailedRow text={rejection} segment={segment} />
+  if (input.action === 'publish' && isRunning(call.status))
+    return <ArtifactPublishingRow input={input} segment={segment} />
+  const text = artifactRowText(t, call)
+  if (call.status !== 'failed') return <ArtifactDoneRow text={text} segment={segment} />
+  const failure = [text.verb, text.detail, t('aiElements.tool.status.failed')].filter(Boolean).join(' · ')
+  return <ArtifactFailedRow text={failure} segment={segment} />
+}
+
+interface ApprovalIconBadgeProps {
+  tone?: 'default' | 'danger' | 'warning'
+  spinning?: boolean
+  icon: IconComponent
+}
+
+export const ApprovalIconBadge = ({ tone = 'default', spinning: isSpinning = false, icon }: ApprovalIconBadgeProps) => {
+  const Icon = isSpinning ? LoaderCircle : icon
+  return (
+    <span aria-hidden className={mergeClassNames(styles.badge, styles[tone])}>
+      <Icon className={iconClass(undefined, isSpinning && spinning)} />
+    </span>
+  )
+}
+
+export function ArtifactPublishingRow({ input, segment }: { input: PublishAction; segment: SegmentAttributes }) {
+  const t = useTranslation()
+  return (
+    <div {...segment} className={styles.publishing}>
+      <ApprovalIconBadge spinning icon={Globe} />
+      {t('chat.artifact.publishing', { name: publishedName(t, input) })}
+    </div>
+  )
+}
+
+export const ArtifactDoneRow = ({
+  text: { verb, detail },
+  segment,
+}: {
+  text: { verb: string; detail?: string }
+  segment: SegmentAttributes
+}) => (
+  <div {...segment} className={styles.row}>
+    <CheckIcon className={styles.done} />
+    <span className={styles.verb}>{verb}</span>
+    {detail && <span className={styles.detail}>{detail}</span>}
+  </div>
+)
+
+export const ArtifactFailedRow = ({ text, segment }: { text: string; segment: SegmentAttributes }) => (
+  <div {...segment} className={styles.row}>
+    <CircleAlert aria-hidden className={iconClass(undefined, styles.failed)} />
+    <span>{text}</span>
+  </div>
+)
+
+interface CommentTurnsNoticeActionsProps {
+  busy: boolean
+  onKeepOn: () => void
+  onTurnOff: () => void
+}
+
+/** Whether the agent goes on answering comments on its pages by itself. */
+export function CommentTurnsNoticeActions({ busy, onKeepOn, onTurnOff }: CommentTurnsNoticeActionsProps) {
+  const t = useTranslation()
+  return (
+    <>
+      <Button variant="primary" size="sm" disabled={busy} onClick={onKeepOn}>
+        {t('chat.artifact.commentTurnsNotice.keepOn')}
+      </Button>
+      <Button variant="quiet" size="sm" disabled={busy} onClick={onTurnOff}>
+        {t('chat.artifact.commentTurnsNotice.turnOff')}
+      </Button>
+    </>
+  )
+}

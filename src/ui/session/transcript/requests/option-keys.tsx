@@ -1,0 +1,24 @@
+import type { KeyboardEvent } from 'react'
+import styles from './option-keys.module.css'
+
+const numberedOptions = 9
+
+/** The key that picks an option, for the first nine. */
+export const OptionKeyBadge = ({ index }: { index: number }) =>
+  index < numberedOptions ? (
+    <kbd aria-hidden className={styles.key}>
+      {index + 1}
+    </kbd>
+  ) : null
+
+/**
+ * The place of the option that a key means, or nothing. A key that is held down picks once, and whoever writes a number
+ * into a field picks nothing.
+ */
+export function optionIndexOf(event: KeyboardEvent): number | undefined {
+  const { key, target } = event
+  const isWriting =
+    target instanceof HTMLElement && target.matches('input:not([type=radio], [type=checkbox]), textarea')
+  const isPlain = !(event.altKey || event.ctrlKey || event.metaKey || event.shiftKey || event.repeat || isWriting)
+  return isPlain && /^[1-9]$/.test(key) ? Number(key) - 1 : undefined
+}

@@ -1,0 +1,79 @@
+import { useMutation } from '@tanstack/react-query'
+import {
+  permissionOptionChoice,
+  type PermissionChoice,
+  type PermissionLabels,
+} from '#common/agents/permission-choices.ts'
+import type { ToolKind } from '#common/session/acp.ts'
+import type { MessageKey, PlainMessageKey } from '#contract/messages/english.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { RequestAnswer } from '#contract/requests/signatures.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { PermissionRequestEntry } from '../../stream/entries.ts'
+import { notify } from '../notify.ts'
+
+export const acpActionLabels = (t: Translator): PermissionLabels => ({
+  allow: t('permission.allow'),
+  allowSession: t('permission.allowSession'),
+  allowAlways: t('permission.allowAlways'),
+  reject: t('permission.reject'),
+  rejectAlways: t('permission.rejectAlways'),
+})
+
+const failureTitles = {
+  permission: 'agent.response.permissionFailed',
+  question: 'agent.response.questionFailed',
+  plan: 'agent.response.planReviewFailed',
+} as const satisfies Record<RequestAnswer['kind'], MessageKey>
+
+/** Sends a person's answer to the agent that waits for it. The transcript then tells what became of the request. */
+export function useAnswerRequest(sessionId: string, requestId: string) {
+  const { agent } = useBackendClient()
+  return useMutation({
+    mutationFn: (answer: RequestAnswer) => agent.answerRequest(sessionId, requestId, answer),
+    onSuccess(outcome) {
+      if (outcome !== 'already-decided') return
+      const title = translate('agent.response.alreadyAnswered.title')
+      notify.info({ id: `answer:${requestId}`, title, message: translate('agent.response.alreadyAnswered.message') })
+    },
+    onError: (error, { kind }) =>
+      notify.error({ id: `answer:${requestId}`, title: translate(failureTitles[kind]), message: error.message }),
+  })
+}
+
+/** The buttons of a request, and whether an answer is on its way. */
+export function usePermissionActions({ sessionId, requestId, options, toolCall }: PermissionRequestEntry): {
+  actions: PermissionChoice[]
+  isPending: boolean
+} {
+  const t = useTranslation()
+  const { mutate, isPending, isSuccess } = useAnswerRequest(sessionId, requestId)
+  const pick = (optionId: string, cache?: { cacheForSession: true }) =>
+    mutate({ kind: 'permission', optionId, ...cache })
+  return {
+    // What "always" means for a plan, only the agent's own words tell.
+    actions: permissionOptionChoice(
+      options,
+      pick,
+      toolCall.kind === 'switch_mode' ? undefined : acpActionLabels(t),
+      toolCall,
+    ),
+    // The request stays until the transcript says that it was answered.
+    isPending: isPending || isSuccess,
+  }
+}
+
+const questions: Partial<Record<ToolKind, PlainMessageKey>> = {
+  read: 'permission.ask.read',
+  edit: 'permission.ask.edit',
+  delete: 'permission.ask.delete',
+  move: 'permission.ask.move',
+  search: 'permission.ask.search',
+  execute: 'permission.ask.execute',
+  fetch: 'permission.ask.fetch',
+  switch_mode: 'permission.ask.plan',
+}
+
+export const permissionQuestion = (kind: ToolKind | undefined): PlainMessageKey =>
+  (kind && questions[kind]) ?? 'permission.ask.other'

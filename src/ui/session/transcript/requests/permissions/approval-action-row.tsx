@@ -1,0 +1,104 @@
+import { use, useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import type { PermissionChoice } from '#common/agents/permission-choices.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ScrollControlsContext } from '../../rows/scroll-controls.ts'
+import { OptionKeyBadge, optionIndexOf } from '../option-keys.tsx'
+import styles from './approval-action-row.module.css'
+
+interface ApprovalActionRowProps {
+  actions: readonly PermissionChoice[]
+  /** The answer is on its way. */
+  isPending?: boolean
+  /** One below the other, for narrow places. */
+  compact?: boolean
+  className?: string
+}
+
+/**
+ * Milliseconds in which fresh buttons take no press: whoever was about to click what stood there before would otherwise
+ * answer a question that they haven't read.
+ */
+const unreadTime = 400
+
+/** The answers to a request. What refuses stands apart, so that nobody hits it beside its neighbour. */
+export function ApprovalActionRow({ actions, isPending = false, compact = false, className }: ApprovalActionRowProps) {
+  const t = useTranslation()
+  const [chosenId, setChosenId] = useState<string>()
+  const isReadable = useReadable()
+  const ref = useRef<HTMLDivElement>(null)
+  useFocusHandOff(ref)
+  if (actions.length === 0) return null
+
+  const primary = actions.find(({ decision, persistence }) => decision === 'allow' && persistence === 'once')
+  const firstDenial = actions.findIndex(({ decision }) => decision === 'reject')
+  return (
+    <div
+      ref={ref}
+      role="group"
+      aria-label={t('permission.answersLabel')}
+      data-answers
+      data-chat-search-skip
+      className={mergeClassNames(styles.actions, compact && styles.compact, className)}
+    >
+      {actions.map((action, index) => {
+        const isChosen = isPending && action.id === chosenId
+        return (
+          <Button
+            key={action.id}
+            size={compact ? 'sm' : 'md'}
+            variant={action === primary ? 'primary' : 'outline'}
+            loading={isChosen}
+            aria-disabled={isPending || !isReadable}
+            data-chosen={isChosen || undefined}
+            className={mergeClassNames(
+              styles.action,
+              !isPending && styles.ready,
+              index > 0 && index === firstDenial && styles.denials,
+            )}
+            onClick={({ detail }) => {
+              // The second click of a double click was meant for the first.
+              if (detail > 1) return
+              setChosenId(action.id)
+              action.onClick()
+            }}
+          >
+            <OptionKeyBadge index={index} />
+            <span className={styles.label}>{action.label}</span>
+            {action.rulePreview && <code className={styles.rule}>{action.rulePreview}</code>}
+          </Button>
+        )
+      })}
+    </div>
+  )
+}
+
+/** For whatever holds the row and the words that it answers: the keys 1 to 9 press its buttons while the focus is inside. */
+export function pressByNumber(event: KeyboardEvent<HTMLElement>): void {
+  const index = optionIndexOf(event)
+  const buttons = event.currentTarget.querySelectorAll<HTMLElement>('[data-answers] > button')
+  if (index === undefined || !buttons[index]) return
+  event.preventDefault()
+  buttons[index].click()
+}
+
+function useReadable(): boolean {
+  const [isReadable, setReadable] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setReadable(true), unreadTime)
+    return () => clearTimeout(timer)
+  }, [])
+  return isReadable
+}
+
+/** The buttons go with the answer; the keyboard goes on in the transcript. */
+function useFocusHandOff(ref: RefObject<HTMLElement | null>): void {
+  const controls = use(ScrollControlsContext)
+  useLayoutEffect(() => {
+    const element = ref.current
+    return () => {
+      if (element?.contains(document.activeElement)) controls?.getScrollNode()?.focus({ preventScroll: true })
+    }
+  }, [ref, controls])
+}

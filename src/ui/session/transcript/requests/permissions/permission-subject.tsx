@@ -1,0 +1,99 @@
+import { toolDisplayTitle } from '#common/agents/tool-title.ts'
+import { planTextOfToolCall } from '#common/agents/tool-input.ts'
+import type { ToolCallContent, ToolKind } from '#common/session/acp.ts'
+import { Markdown } from '#ui/components/markdown/markdown.tsx'
+import { HighlightedCode } from '#ui/shell/theme/code-blocks/highlighted-code.tsx'
+import type { PermissionRequestEntry, ToolCallEntry } from '../../stream/entries.ts'
+import { useSessionStream } from '../../stream/use-session-transcript.ts'
+import { useShortPath } from '../session-record.ts'
+import { commandOf, otherInputOf, purposeOf, showHidden } from '../tools/call-input.ts'
+import { listChanges } from '../tools/diff/file-change.ts'
+import { FileDiff } from '../tools/diff/file-diff.tsx'
+import styles from './permission-subject.module.css'
+
+/** What a request is about. */
+export interface AskedCall {
+  toolCallId: string
+  title: string
+  kind: ToolKind | undefined
+  input: unknown
+  content: readonly ToolCallContent[]
+}
+
+/** The agent tells what it asks for with the request, with the call before it, or with both. */
+export function askedCallOf({ toolCall }: PermissionRequestEntry, call: ToolCallEntry | undefined): AskedCall {
+  const kind = toolCall.kind ?? call?.kind
+  return {
+    toolCallId: toolCall.toolCallId,
+    title: toolDisplayTitle(toolCall.title ?? call?.title, kind),
+    kind,
+    input: toolCall.rawInput ?? call?.rawInput,
+    content: toolCall.content?.length ? toolCall.content : (call?.content ?? []),
+  }
+}
+
+/** The sentence that the agent has for it, when that says more than what stands below it. */
+export function describeCall({ title, input, content }: AskedCall): string | undefined {
+  const purpose = purposeOf(input)
+  const command = commandOf(input)
+  const isCommand = command !== undefined && title.replaceAll('`', '').trim() === command.trim()
+  const namesFile = content.some((entry) => entry.type === 'diff' && title.includes(entry.path))
+  return isCommand || namesFile ? purpose : title
+}
+
+/** All that the agent is going to do if it is allowed to, so that nobody has to look elsewhere before they answer. */
+export function PermissionSubject({ call, sessionId }: { call: AskedCall; sessionId: string }) {
+  const shortPath = useShortPath(sessionId)
+  const { data: hasPlanRow } = useSessionStream(
+    sessionId,
+    ({ planToolCallIds }) => planToolCallIds.has(call.toolCallId),
+    {
+      enabled: false,
+    },
+  )
+  const changes = listChanges(call.content)
+  if (changes.length > 0) {
+    return (
+      <div className={styles.subject}>
+        {changes.map((change, index) => (
+          <FileDiff key={index} change={change} path={shortPath(change.path)} />
+        ))}
+      </div>
+    )
+  }
+  if (call.kind === 'switch_mode') {
+    if (hasPlanRow) return null
+    const plan = planTextOfToolCall({ rawInput: call.input, content: [...call.content] })
+    return plan && <Markdown source={plan} className={styles.plan} />
+  }
+  const command = commandOf(call.input)
+  const rest = otherInputOf(call.input)
+  const texts = rest.length === 0 && command === undefined ? textsOf(call.content) : []
+  return (
+    <div className={styles.subject}>
+      {command !== undefined && (
+        <pre className={styles.command}>
+          <code>
+            <HighlightedCode code={showHidden(command)} language="bash" />
+          </code>
+        </pre>
+      )}
+      {rest.length > 0 && (
+        <dl className={styles.facts}>
+          {rest.map(({ name, value }) => (
+            <div key={name}>
+              <dt>{name}</dt>
+              <dd>{showHidden(value)}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      {texts.map((text, index) => (
+        <Markdown key={index} source={text} />
+      ))}
+    </div>
+  )
+}
+
+const textsOf = (content: readonly ToolCallContent[]) =>
+  content.flatMap((entry) => (entry.type === 'content' && entry.content.type === 'text' ? entry.content.text : []))

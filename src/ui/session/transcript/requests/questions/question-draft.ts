@@ -1,0 +1,79 @@
+import { isRecord, parseJson } from '#common/json/read.ts'
+import type { QuestionAnswers } from '#contract/requests/signatures.ts'
+import type { ElicitationQuestion } from '../../stream/entries.ts'
+
+/** What a person has put into one question so far. */
+export interface DraftAnswer {
+  /** Values of the chosen options. */
+  picked: readonly string[]
+  /** Their own words. They count when `usesOther`, and stay there when an option is chosen instead. */
+  other: string
+  usesOther: boolean
+}
+
+/** By the question's text. */
+export type QuestionDraft = Readonly<Record<string, DraftAnswer>>
+
+const nothingYet: DraftAnswer = { picked: [], other: '', usesOther: false }
+
+export const draftOf = (draft: QuestionDraft, { question }: ElicitationQuestion): DraftAnswer =>
+  (Object.hasOwn(draft, question) && draft[question]) || nothingYet
+
+/** Agents take words of one's own beside their options, but not in place of a plain yes or no. */
+export const takesOther = ({ options }: ElicitationQuestion): boolean =>
+  options.length === 0 || options.some(({ value }) => value !== 'true' && value !== 'false')
+
+export function pickOption({ multiSelect }: ElicitationQuestion, answer: DraftAnswer, value: string): DraftAnswer {
+  if (!multiSelect) return { ...answer, picked: [value], usesOther: false }
+  const isPicked = answer.picked.includes(value)
+  return { ...answer, picked: isPicked ? answer.picked.filter((each) => each !== value) : [...answer.picked, value] }
+}
+
+export function writeOther({ multiSelect }: ElicitationQuestion, answer: DraftAnswer, other: string): DraftAnswer {
+  return { other, usesOther: true, picked: multiSelect ? answer.picked : [] }
+}
+
+/** Nothing for a question without an answer. */
+function answerOf(question: ElicitationQuestion, draft: QuestionDraft): string | string[] | undefined {
+  const { picked, other, usesOther } = draftOf(draft, question)
+  const { options, multiSelect } = question
+  const chosen = options.filter(({ value }) => picked.includes(value)).map((option) => answerText(option, options))
+  const own = usesOther ? other.trim() : ''
+  const answers = own ? [...chosen, own] : chosen
+  return multiSelect && answers.length > 0 ? answers : answers[0]
+}
+
+/** The words that the person chose, unless two options have the same. */
+function answerText(
+  { label, value }: { label: string; value: string },
+  options: ElicitationQuestion['options'],
+): string {
+  return options.filter((option) => option.label === label).length > 1 ? value : label
+}
+
+export const isAnswered = (question: ElicitationQuestion, draft: QuestionDraft): boolean =>
+  answerOf(question, draft) !== undefined
+
+export function answersOf(questions: readonly ElicitationQuestion[], draft: QuestionDraft): QuestionAnswers {
+  const answers = questions.map((question) => [question.question, answerOf(question, draft)] as const)
+  return Object.fromEntries(answers.filter((entry): entry is [string, string | string[]] => entry[1] !== undefined))
+}
+
+/** For a prompt: each question as a quotation, with its answer behind it. Empty without any answer. */
+export function answersAsText(answers: QuestionAnswers): string {
+  return Object.entries(answers)
+    .map(([question, answer]) => `${question.replace(/^/gm, '> ')}\n\n${[answer].flat().join(', ')}`)
+    .join('\n\n')
+}
+
+/** Rows leave the page when they are scrolled away, and pages are loaded anew: what was filled in is there again. */
+export const storedDrafts = {
+  read(key: string): QuestionDraft {
+    const stored = parseJson(sessionStorage.getItem(storageKey(key)) ?? '')
+    return isRecord(stored) ? (stored as QuestionDraft) : {}
+  },
+  write: (key: string, draft: QuestionDraft) => sessionStorage.setItem(storageKey(key), JSON.stringify(draft)),
+  clear: (key: string) => sessionStorage.removeItem(storageKey(key)),
+}
+
+const storageKey = (key: string) => `question:${key}`

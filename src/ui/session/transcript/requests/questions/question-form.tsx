@@ -1,0 +1,175 @@
+import { Check, MessageCircle } from 'lucide-react'
+import { useEffect, useId, useRef, useState, type FormEvent, type KeyboardEvent } from 'react'
+import type { QuestionAnswers } from '#contract/requests/signatures.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { ElicitationQuestion } from '../../stream/entries.ts'
+import { optionIndexOf } from '../option-keys.tsx'
+import { answersOf, draftOf, isAnswered, pickOption, storedDrafts, type QuestionDraft } from './question-draft.ts'
+import { QuestionField } from './question-field.tsx'
+import styles from './question-form.module.css'
+import { useExpiryCountdown } from './use-expiry-countdown.ts'
+
+export interface QuestionFormProps {
+  questions: readonly ElicitationQuestion[]
+  /** Under which the page keeps what was filled in. */
+  draftKey: string
+  onSubmit: (answers: QuestionAnswers) => void
+  /** The answer is on its way. */
+  isPending?: boolean
+  error?: string | undefined
+  /** To talk about the questions instead. */
+  onChat?: (() => void) | undefined
+  onDecline?: (() => void) | undefined
+  /** ISO time. */
+  expiresAt?: string | undefined
+  showRule?: boolean
+  /** The person has asked for the form just now. */
+  autoFocus?: boolean
+  submitLabel?: string
+}
+
+/** The questions of an agent, one at a time. The numbers pick options, and Enter goes on. */
+export function QuestionForm({
+  questions,
+  draftKey,
+  onSubmit,
+  isPending = false,
+  error,
+  onChat,
+  onDecline,
+  expiresAt,
+  showRule = false,
+  autoFocus = false,
+  submitLabel,
+}: QuestionFormProps) {
+  const t = useTranslation()
+  const [draft, setDraft] = useState(() => storedDrafts.read(draftKey))
+  const [step, setStep] = useState(0)
+  const secondsLeft = useExpiryCountdown(expiresAt)
+  const hintId = useId()
+  const form = useRef<HTMLFormElement>(null)
+  // The keyboard follows a person to the next question, and never comes by itself.
+  const takesFocus = useRef(autoFocus)
+  useEffect(() => {
+    if (takesFocus.current) form.current?.querySelector<HTMLElement>('fieldset :is(input, textarea)')?.focus()
+    takesFocus.current = false
+  }, [step])
+
+  const question = questions[step]
+  if (!question) return null
+  const isLast = step === questions.length - 1
+  const missing = questions.filter((each) => !each.optional && !isAnswered(each, draft))
+  const isBlocked = isLast ? missing.length > 0 : missing.includes(question)
+
+  const change = (next: QuestionDraft) => {
+    setDraft(next)
+    storedDrafts.write(draftKey, next)
+  }
+  const goTo = (next: number) => {
+    takesFocus.current = true
+    setStep(next)
+  }
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    if (isPending) return
+    if (!isLast) return isBlocked ? undefined : goTo(step + 1)
+    if (missing.length === 0) return onSubmit(answersOf(questions, draft))
+    goTo(questions.indexOf(missing[0]!))
+  }
+  const pickByNumber = (event: KeyboardEvent) => {
+    const index = isPending ? undefined : optionIndexOf(event)
+    const field = index === undefined ? null : form.current?.querySelectorAll<HTMLElement>('[data-option]')[index]
+    if (!field) return
+    event.preventDefault()
+    field.focus()
+    const option = question.options[index!]
+    if (option) change({ ...draft, [question.question]: pickOption(question, draftOf(draft, question), option.value) })
+  }
+
+  return (
+    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- the keys are those of the fields in it
+    <form
+      ref={form}
+      aria-label={t('agent.questionFormLabel')}
+      onSubmit={submit}
+      onKeyDown={pickByNumber}
+      className={mergeClassNames(styles.form, showRule && styles.ruled)}
+    >
+      {questions.length > 1 && <Steps questions={questions} draft={draft} current={step} onChoose={goTo} />}
+      <QuestionField
+        key={question.question}
+        question={question}
+        answer={draftOf(draft, question)}
+        isDisabled={isPending}
+        onChange={(answer) => change({ ...draft, [question.question]: answer })}
+      />
+      {error && (
+        <p role="alert" className={styles.error}>
+          {error}
+        </p>
+      )}
+      <footer data-chat-search-skip className={styles.footer}>
+        {onChat && (
+          <Button variant="ghost" size="sm" disabled={isPending} onClick={onChat}>
+            <MessageCircle aria-hidden />
+            {t('agent.questionChat')}
+          </Button>
+        )}
+        <span id={hintId} className={styles.hint}>
+          {secondsLeft !== undefined && <span>{t('agent.questionTimeRemaining', { count: secondsLeft })}</span>}
+          {isLast && questions.length > 1 && missing.length > 0 && (
+            <span>{t('agent.questionUnansweredHint', { count: missing.length })}</span>
+          )}
+        </span>
+        {onDecline && (
+          <Button variant="ghost" size="sm" disabled={isPending} onClick={onDecline}>
+            {t('common.cancel')}
+          </Button>
+        )}
+        <Button
+          type="submit"
+          variant="primary"
+          size="sm"
+          loading={isPending}
+          aria-disabled={isBlocked && (!isLast || questions.length === 1)}
+          aria-describedby={hintId}
+        >
+          {isLast ? (submitLabel ?? t('common.submit')) : t('common.next')}
+        </Button>
+      </footer>
+    </form>
+  )
+}
+
+interface StepsProps {
+  questions: readonly ElicitationQuestion[]
+  draft: QuestionDraft
+  current: number
+  onChoose: (step: number) => void
+}
+
+function Steps({ questions, draft, current, onChoose }: StepsProps) {
+  const t = useTranslation()
+  const position = (index: number) => t('agent.questionStepAnnounce', { current: index + 1, total: questions.length })
+  return (
+    <nav aria-label={t('agent.questionStepsLabel')} data-chat-search-skip className={styles.steps}>
+      {questions.map((question, index) => (
+        <button
+          key={question.question}
+          type="button"
+          aria-label={position(index)}
+          aria-current={index === current ? 'step' : undefined}
+          className={styles.step}
+          onClick={() => onChoose(index)}
+        >
+          {isAnswered(question, draft) ? <Check aria-hidden className={iconClass('sm')} /> : index + 1}
+        </button>
+      ))}
+      <VisuallyHidden aria-live="polite">{position(current)}</VisuallyHidden>
+    </nav>
+  )
+}

@@ -1,0 +1,49 @@
+import { MessageCircleQuestion } from 'lucide-react'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { mergeTexts } from '../../../composer/drafts/merge-drafts.ts'
+import { sessionDrafts } from '../../../composer/drafts/session-drafts.ts'
+import type { RowProps } from '../../rows/entry-row.tsx'
+import { useAnswerRequest } from '../permissions/answers.ts'
+import { storedDrafts } from './question-draft.ts'
+import { QuestionEntryBody, questionResolutionOf } from './question-entry-body.tsx'
+import styles from './question-row.module.css'
+
+/** Questions of an agent that waits for the answer, or has had it. */
+export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
+  const { sessionId, requestId, message, questions, resolved } = entry
+  const { mutate, isPending, isSuccess } = useAnswerRequest(sessionId, requestId)
+  const isRepeated = questions.some(({ question }) => question === message)
+  return (
+    <section className={mergeClassNames(styles.card, !resolved && styles.open)}>
+      {message && !isRepeated && (
+        <p className={styles.message}>
+          <MessageCircleQuestion aria-hidden className={iconClass(undefined, styles.icon)} />
+          {message}
+        </p>
+      )}
+      <QuestionEntryBody
+        questions={questions}
+        draftKey={requestId}
+        resolution={questionResolutionOf(entry)}
+        // The question stays until the transcript says that it was answered.
+        isPending={isPending || isSuccess}
+        showRule={Boolean(message) && !isRepeated}
+        onDraftAnswer={(text) => addToDraft(sessionId, text)}
+        onDecline={() => mutate({ kind: 'question', decision: { kind: 'decline' } })}
+        onSubmit={(answers) =>
+          mutate(
+            { kind: 'question', decision: { kind: 'answer', answers } },
+            { onSuccess: () => storedDrafts.clear(requestId) },
+          )
+        }
+      />
+    </section>
+  )
+}
+
+function addToDraft(sessionId: string, text: string): boolean {
+  const draft = sessionDrafts.draftOf(sessionId)
+  draft.setText(mergeTexts(draft.read().text, text))
+  return true
+}

@@ -1,0 +1,29 @@
+import type { ToolCallEntry } from '../../stream/entries.ts'
+import { commandOf, purposeOf } from './call-input.ts'
+
+export interface CallHeadline {
+  title: string
+  /** What the title leaves out: the command, or the reason for it. */
+  detail?: string
+}
+
+/** One line for a tool call. Paths begin in the session's folder. */
+export function headlineOf(
+  { title, rawInput }: Pick<ToolCallEntry, 'title' | 'rawInput'>,
+  folder?: string,
+): CallHeadline {
+  const shown = folder ? title.replaceAll(`${folder}/`, '').replaceAll(`${folder}\\`, '') : title
+  const command = commandOf(rawInput)
+  const isCommand = command !== undefined && title.replaceAll('`', '').trim() === command.trim()
+  const detail = isCommand ? purposeOf(rawInput) : command
+  return { title: shown, ...(detail && detail !== title && { detail }) }
+}
+
+/** Where "Open" leads to: the one place that a call names, or the first of several in one file. */
+export function openTargetOf({
+  locations,
+}: Pick<ToolCallEntry, 'locations'>): { path: string; line?: number } | undefined {
+  const [first, ...others] = (locations ?? []).filter(({ path }) => path)
+  if (!first || others.some(({ path }) => path !== first.path)) return undefined
+  return { path: first.path, ...(first.line && { line: first.line }) }
+}

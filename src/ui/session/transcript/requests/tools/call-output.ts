@@ -1,0 +1,43 @@
+import { recordOf, textOf } from '#common/json/read.ts'
+import type { ToolCallEntry } from '../../stream/entries.ts'
+
+/** What a tool call has answered, as text for people. */
+export function outputOf({ terminalOutput, content, rawOutput }: ToolCallEntry): string {
+  if (terminalOutput) return printTerminalText(terminalOutput)
+  const texts = (content ?? []).map((entry) =>
+    entry.type === 'content' && entry.content.type === 'text' ? withoutFence(entry.content.text) : '',
+  )
+  return printTerminalText(texts.filter(Boolean).join('\n\n') || textOfRawOutput(rawOutput))
+}
+
+function textOfRawOutput(output: unknown): string {
+  if (typeof output === 'string') return output
+  const record = recordOf(output)
+  const text = [record?.output, record?.stdout, record?.text, record?.error, record?.message].find(textOf)
+  if (text !== undefined) return text as string
+  return output === undefined || output === null ? '' : (JSON.stringify(output, undefined, 2) ?? '')
+}
+
+/** Agents put what a tool has printed into a block of code. */
+function withoutFence(text: string): string {
+  return /^\s*(`{3,})[^\n`]*\n([^]*?)\n?\1\s*$/.exec(text)?.[2] ?? text
+}
+
+/** Without colours and cursor movements; of a line that was written over again and again the last state stays. */
+export function printTerminalText(text: string): string {
+  // oxlint-disable-next-line no-control-regex -- terminals are told by control characters
+  const plain = text.replace(/\u001b(?:\[[0-?]*[ -/]*[@-~]|\][^\u0007\u001b]*(?:\u0007|\u001b\\)?|[@-Z\\-_])/g, '')
+  return plain
+    .replaceAll('\r\n', '\n')
+    .replace(/^.*\r(?!$)/gm, '')
+    .replaceAll('\r', '')
+    .trimEnd()
+}
+
+/** The first or the last lines of a long text. */
+export function cutLines(text: string, maxLines: number, keep: 'start' | 'end'): { shown: string; hidden: number } {
+  const lines = text.split('\n')
+  const hidden = Math.max(0, lines.length - maxLines)
+  if (hidden === 0) return { shown: text, hidden }
+  return { shown: (keep === 'end' ? lines.slice(hidden) : lines.slice(0, maxLines)).join('\n'), hidden }
+}

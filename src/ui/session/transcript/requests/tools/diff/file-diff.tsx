@@ -1,0 +1,133 @@
+import { memo, useState } from 'react'
+import { Badge } from '#ui/components/primitives/badges/badge.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useTheme } from '#ui/shell/theme/apply/theme-provider.tsx'
+import { HighlightedLine } from '#ui/shell/theme/code-blocks/highlighted-code.tsx'
+import { useHighlightedCode } from '#ui/shell/theme/code-blocks/use-highlighted-code.ts'
+import type { CodeLine } from '#ui/shell/theme/syntax/highlight-code.ts'
+import type { HighlighterTheme } from '#ui/shell/theme/syntax/highlighter-theme.ts'
+import type { DiffHunk, DiffLine, FileChange } from './file-change.ts'
+import styles from './file-diff.module.css'
+import { markTokens } from './mark-tokens.ts'
+
+/** Longer changes are cut here at first. */
+const firstLines = 160
+
+interface FileDiffProps {
+  change: FileChange
+  /** As the person knows the path; without it, the file is named elsewhere. */
+  path?: string | undefined
+  /** It fills a frame that somebody else has drawn. */
+  framed?: boolean
+}
+
+/** What changes in one file, line by line, with the words that differ. */
+export function FileDiff({ change, path, framed = false }: FileDiffProps) {
+  const t = useTranslation()
+  const [isWhole, setWhole] = useState(false)
+  const language = languageOf(change.path)
+  const oldLines = useHighlightedCode(change.oldText, language)
+  const newLines = useHighlightedCode(change.newText, language)
+  const { highlighter } = useTheme()
+  const { shown, hidden } = isWhole ? { shown: change.hunks, hidden: 0 } : cutHunks(change.hunks, firstLines)
+
+  return (
+    <figure data-slot="file-diff" className={mergeClassNames(styles.diff, framed && styles.framed)}>
+      {path && (
+        <figcaption className={styles.head}>
+          <PathLabel path={path} emphasizeBasename className={styles.path} />
+          {change.isNew && <Badge size="compact">{t('chat.diff.newFile')}</Badge>}
+          <DiffStats {...change} />
+        </figcaption>
+      )}
+      <pre className={styles.code}>
+        {change.hunks.length === 0 && <p className={styles.gap}>{t('chat.diff.noChange')}</p>}
+        {shown.map(({ skipped, lines }, index) => (
+          <code key={index}>
+            {skipped > 0 && <UnchangedLines count={skipped} />}
+            {lines.map((line, place) => (
+              <Line
+                key={place}
+                line={line}
+                code={(line.kind === 'removed' ? oldLines : newLines)[line.index]}
+                theme={highlighter}
+              />
+            ))}
+          </code>
+        ))}
+      </pre>
+      {hidden > 0 && (
+        <Button variant="ghost" size="sm" className={styles.more} onClick={() => setWhole(true)}>
+          {t('chat.diff.moreLines', { count: hidden, countText: hidden.toLocaleString(t.locale) })}
+        </Button>
+      )}
+    </figure>
+  )
+}
+
+/** "+12 −3" */
+export function DiffStats({ added, removed }: Pick<FileChange, 'added' | 'removed'>) {
+  return (
+    <span className={styles.stats}>
+      {added > 0 && <span className={styles.plus}>+{added}</span>}
+      {removed > 0 && <span className={styles.minus}>−{removed}</span>}
+    </span>
+  )
+}
+
+function UnchangedLines({ count }: { count: number }) {
+  const t = useTranslation()
+  return (
+    <span className={styles.gap}>
+      {t('chat.diff.unchangedLines', { count, countText: count.toLocaleString(t.locale) })}
+    </span>
+  )
+}
+
+const elements = { same: 'span', added: 'ins', removed: 'del' } as const
+
+const Line = memo(function Line({
+  line: { kind, text, changed },
+  code = [{ text, slot: 'foreground' }],
+  theme,
+}: {
+  line: DiffLine
+  code: CodeLine | undefined
+  theme: HighlighterTheme
+}) {
+  const Element = elements[kind]
+  return (
+    <Element className={mergeClassNames(styles.line, styles[kind])}>
+      {markTokens(code, changed).map(({ isMarked, tokens }, index) =>
+        isMarked ? (
+          <mark key={index}>
+            <HighlightedLine line={tokens} theme={theme} />
+          </mark>
+        ) : (
+          <HighlightedLine key={index} line={tokens} theme={theme} />
+        ),
+      )}
+      {'\n'}
+    </Element>
+  )
+})
+
+/** Its ending, or the whole name of files such as `Dockerfile`. */
+const languageOf = (path: string) => /[^./\\]+$/.exec(path)?.[0]
+
+function cutHunks(hunks: readonly DiffHunk[], limit: number): { shown: readonly DiffHunk[]; hidden: number } {
+  const total = hunks.reduce((sum, { lines }) => sum + lines.length, 0)
+  // A button for a handful of lines takes as much room as they do.
+  if (total <= limit * 1.1) return { shown: hunks, hidden: 0 }
+  const shown: DiffHunk[] = []
+  let left = limit
+  for (const hunk of hunks) {
+    if (left <= 0) break
+    shown.push({ ...hunk, lines: hunk.lines.slice(0, left) })
+    left -= hunk.lines.length
+  }
+  return { shown, hidden: total - limit }
+}

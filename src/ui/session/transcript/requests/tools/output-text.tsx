@@ -1,0 +1,53 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { cutLines } from './call-output.ts'
+import styles from './output-text.module.css'
+
+/** Lines that are drawn at first. */
+const firstLines = 500
+
+interface OutputTextProps {
+  text: string
+  /** What matters in the output of a command stands mostly at its end. */
+  keep: 'start' | 'end'
+}
+
+/** What a tool has printed. A reader at its end stays there while more arrives. */
+export function OutputText({ text, keep }: OutputTextProps) {
+  const t = useTranslation()
+  const [isWhole, setWhole] = useState(false)
+  const { shown, hidden } = cutLines(text, isWhole ? Infinity : firstLines, keep)
+  const ref = useRef<HTMLPreElement>(null)
+  const followsEnd = useRef(keep === 'end')
+  useLayoutEffect(() => {
+    const { current } = ref
+    if (current && followsEnd.current) current.scrollTop = current.scrollHeight
+  }, [shown])
+
+  const more = hidden > 0 && (
+    <Button variant="ghost" size="xs" onClick={() => setWhole(true)}>
+      {t(keep === 'end' ? 'chat.tool.earlierLines' : 'chat.diff.moreLines', {
+        count: hidden,
+        countText: hidden.toLocaleString(t.locale),
+      })}
+    </Button>
+  )
+  return (
+    <>
+      {keep === 'end' && more}
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- long output is scrolled with the keys */}
+      <pre
+        ref={ref}
+        tabIndex={0}
+        className={styles.output}
+        onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+          followsEnd.current = scrollHeight - scrollTop - clientHeight < 24
+        }}
+      >
+        {shown}
+      </pre>
+      {keep === 'start' && more}
+    </>
+  )
+}

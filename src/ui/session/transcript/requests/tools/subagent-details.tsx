@@ -1,0 +1,51 @@
+import type { ReactNode } from 'react'
+import { Markdown } from '#ui/components/markdown/markdown.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { subagentResult, type SubagentThread } from '../../rows/entries/subagent-threads.ts'
+import type { ToolCallEntry } from '../../stream/entries.ts'
+import { CollapsibleSection } from './collapsible-section.tsx'
+import styles from './subagent-details.module.css'
+
+interface SubagentDetailsProps {
+  call: ToolCallEntry
+  status: SubagentThread['status']
+  prompt: string | undefined
+  hasSteps: boolean
+  /** The search in the conversation has found something in the prompt. */
+  isSearchTarget?: boolean
+  /** The steps. */
+  children?: ReactNode
+}
+
+/** What a subagent was asked, what it did, and what it answered. */
+export function SubagentDetails({
+  call,
+  status,
+  prompt,
+  hasSteps,
+  isSearchTarget = false,
+  children,
+}: SubagentDetailsProps) {
+  const t = useTranslation()
+  const result = status === 'running' ? undefined : subagentResult(call)
+  return (
+    <>
+      {prompt && (
+        <CollapsibleSection label={t('chat.subagent.prompt')} defaultOpen={false} forceOpen={isSearchTarget}>
+          <Markdown source={prompt} />
+        </CollapsibleSection>
+      )}
+      {status === 'running' && !prompt && !hasSteps && (
+        <p role="status" className={styles.initializing}>
+          {t('chat.subagent.initializing')}
+        </p>
+      )}
+      {children}
+      {result && (
+        <CollapsibleSection label={t('chat.subagent.result')}>
+          {status === 'failed' ? <pre className={styles.failure}>{result}</pre> : <Markdown source={result} />}
+        </CollapsibleSection>
+      )}
+    </>
+  )
+}

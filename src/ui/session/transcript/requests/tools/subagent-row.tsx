@@ -1,0 +1,94 @@
+import { Bot } from 'lucide-react'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { recordOf, textOf } from '#common/json/read.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { Tool, ToolContent, ToolTrigger } from '../../rows/elements/tool.tsx'
+import { subagentPrompt, subagentStatus } from '../../rows/entries/subagent-threads.ts'
+import { EntryRow } from '../../rows/entry-row.tsx'
+import { useOpenState } from '../../rows/open-states.ts'
+import { useTranscriptScope, type TranscriptScope } from '../../rows/transcript-scope.ts'
+import type { PermissionRequestEntry, ToolCallEntry } from '../../stream/entries.ts'
+import { PermissionCard } from '../permissions/permission-card.tsx'
+import { CollapsibleSection } from './collapsible-section.tsx'
+import { SubagentDetails } from './subagent-details.tsx'
+import styles from './subagent-row.module.css'
+import { ToolTitle } from './tool-title.tsx'
+
+/** A subagent: one line while it works, with its whole conversation behind it. What it asks for is always in sight. */
+export function SubagentRow({ call }: { call: ToolCallEntry }) {
+  const t = useTranslation()
+  const scope = useTranscriptScope()
+  const [isOpen, setOpen] = useOpenState(scope.openStates, call.id)
+  const status = subagentStatus(call)
+  const steps = (scope.subagentChildren.get(call.toolCallId) ?? []).filter(({ type }) => type !== 'permission_request')
+  const requests = openRequestsInside(scope, call.toolCallId)
+  const type = textOf(recordOf(call.rawInput)?.subagent_type)
+
+  return (
+    <div className={styles.subagent}>
+      <Tool open={isOpen} onOpenChange={setOpen} data-call-state={status}>
+        <ToolTrigger>
+          {status === 'running' ? (
+            <Spinner className={styles.icon} />
+          ) : (
+            <Bot aria-hidden className={iconClass(undefined, styles.icon)} />
+          )}
+          <span className={styles.title}>
+            <ToolTitle title={call.title} />
+          </span>
+          {type && type !== call.title && <span className={styles.quiet}>{type}</span>}
+          {steps.length > 0 && (
+            <span className={styles.count}>{t('chat.subagent.stepCount', { count: steps.length })}</span>
+          )}
+          {status === 'failed' && <span className={styles.failed}>{t('aiElements.tool.status.failed')}</span>}
+        </ToolTrigger>
+        <ToolContent>
+          <SubagentDetails call={call} status={status} prompt={subagentPrompt(call)} hasSteps={steps.length > 0}>
+            {steps.length > 0 && (
+              <CollapsibleSection label={t('chat.subagent.steps')}>
+                {steps.map((step) => (
+                  <EntryRow key={step.id} entry={step} nested />
+                ))}
+              </CollapsibleSection>
+            )}
+          </SubagentDetails>
+        </ToolContent>
+      </Tool>
+      {requests.map((request) => (
+        <PermissionCard key={request.id} request={request} call={findCall(scope, request)} />
+      ))}
+    </div>
+  )
+}
+
+/** Also what the subagents of the subagent ask for. */
+function openRequestsInside(
+  scope: TranscriptScope,
+  toolCallId: string,
+  seen = new Set<string>(),
+): PermissionRequestEntry[] {
+  if (seen.has(toolCallId)) return []
+  seen.add(toolCallId)
+  const children = scope.subagentChildren.get(toolCallId) ?? []
+  const requests = new Set([
+    ...(scope.permissions.subagentPermissionsByParent.get(toolCallId) ?? []),
+    ...children.filter((entry) => entry.type === 'permission_request'),
+  ])
+  const subagents = children.filter((entry) => entry.type === 'tool_call' && entry.isSubagent) as ToolCallEntry[]
+  return [
+    ...[...requests].filter(({ resolved }) => !resolved),
+    ...subagents.flatMap((child) => openRequestsInside(scope, child.toolCallId, seen)),
+  ]
+}
+
+function findCall(
+  { subagentChildren }: TranscriptScope,
+  { toolCall }: PermissionRequestEntry,
+): ToolCallEntry | undefined {
+  for (const entries of subagentChildren.values()) {
+    const call = entries.find((entry) => entry.type === 'tool_call' && entry.toolCallId === toolCall.toolCallId)
+    if (call) return call as ToolCallEntry
+  }
+  return undefined
+}

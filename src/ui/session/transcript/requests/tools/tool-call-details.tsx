@@ -1,0 +1,58 @@
+import { isRecord } from '#common/json/read.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ToolInput, ToolOutput } from '../../rows/elements/tool.tsx'
+import type { ToolCallEntry } from '../../stream/entries.ts'
+import { useShortPath } from '../session-record.ts'
+import { commandOf } from './call-input.ts'
+import { outputOf } from './call-output.ts'
+import { listChanges } from './diff/file-change.ts'
+import { FileDiff } from './diff/file-diff.tsx'
+import { OutputText } from './output-text.tsx'
+
+/** What a tool was given and what it answered. For changes of files, the changes say both. */
+export function ToolCallDetails({ call }: { call: ToolCallEntry }) {
+  const t = useTranslation()
+  const shortPath = useShortPath(call.sessionId)
+  const changes = listChanges(call.content)
+  const output = outputOf(call)
+  const hasFailed = call.status === 'failed'
+  const isCommand = call.kind === 'execute' || commandOf(call.rawInput) !== undefined
+  return (
+    <>
+      {changes.map((change, index) => (
+        <FileDiff key={index} change={change} path={shortPath(change.path)} />
+      ))}
+      {changes.length === 0 && <ToolInput input={inputToShow(call)} />}
+      {call.outputTooLargeBytes !== undefined && (
+        <ToolOutput
+          output={t('agent.tool.outputTooLarge', { size: formatBytes(call.outputTooLargeBytes, t.locale) })}
+        />
+      )}
+      {hasFailed && !isCommand ? (
+        <ToolOutput errorText={output} />
+      ) : (
+        (changes.length === 0 || hasFailed) &&
+        output && <ToolOutput output={<OutputText text={output} keep={isCommand ? 'end' : 'start'} />} />
+      )}
+    </>
+  )
+}
+
+/** Without what the line above says already. */
+function inputToShow({ title, rawInput }: ToolCallEntry): unknown {
+  const command = commandOf(rawInput)
+  if (!isRecord(rawInput) || command === undefined) return rawInput
+  const { command: _command, cmd: _cmd, description: _purpose, ...rest } = rawInput
+  const isInTitle = command.length <= maxTitleLength && title.replaceAll('`', '').trim() === command
+  return isInTitle ? rest : { command, ...rest }
+}
+
+/** Longer titles may be cut off. */
+const maxTitleLength = 60
+
+function formatBytes(bytes: number, locale: string): string {
+  const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte'] as const
+  const step = Math.min(Math.floor(Math.log10(Math.max(bytes, 1)) / 3), units.length - 1)
+  const format = { style: 'unit', unit: units[step]!, unitDisplay: 'short', maximumFractionDigits: 1 } as const
+  return new Intl.NumberFormat(locale, format).format(bytes / 1000 ** step)
+}

@@ -1,0 +1,25 @@
+import { toolCallPresentationKind } from '../../rows/entries/presentation-kind.ts'
+import type { RowProps } from '../../rows/entry-row.tsx'
+import { useTranscriptScope } from '../../rows/transcript-scope.ts'
+import { ArtifactToolRow } from '../artifacts/artifact-rows.tsx'
+import { PermissionCard } from '../permissions/permission-card.tsx'
+import { PlanToolCallRow } from './plan-tool-call-row.tsx'
+import { SubagentRow } from './subagent-row.tsx'
+import { ToolCallRow } from './tool-call-row.tsx'
+
+/** A tool call in the form that suits it. As long as it waits for a person, it is a question to them. */
+export function ToolCallEntryRow({ entry, nested }: RowProps<'tool_call'>) {
+  const { permissions } = useTranscriptScope()
+  const request = permissions.pendingByToolCallId.get(entry.toolCallId)
+  if (request) return <PermissionCard request={request} call={entry} />
+  switch (toolCallPresentationKind(entry)) {
+    case 'plan':
+      return <PlanToolCallRow call={entry} />
+    case 'subagent':
+      return <SubagentRow call={entry} />
+    case 'artifact':
+      return <ArtifactToolRow call={entry} />
+    default:
+      return entry.artifact ? <ArtifactToolRow call={entry} /> : <ToolCallRow call={entry} nested={nested ?? false} />
+  }
+}

@@ -1,0 +1,107 @@
+import type { ReactNode } from 'react'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { CollapsibleContent } from '#ui/components/primitives/collapsible/collapsible.tsx'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { Tool, ToolContent, ToolTrigger } from '../../rows/elements/tool.tsx'
+import { useOpenState } from '../../rows/open-states.ts'
+import { useTranscriptScope } from '../../rows/transcript-scope.ts'
+import type { ToolCallEntry } from '../../stream/entries.ts'
+import { isRunning } from '../../stream/tool-call-index.ts'
+import type { PermissionBookkeeping } from '../permissions/bookkeeping.ts'
+import { useSessionFacts } from '../session-record.ts'
+import { headlineOf } from './call-headline.ts'
+import { listChanges, type FileChange } from './diff/file-change.ts'
+import { DiffStats, FileDiff } from './diff/file-diff.tsx'
+import { ToolCallDetails } from './tool-call-details.tsx'
+import styles from './tool-call-row.module.css'
+import { ToolIcon } from './tool-icon.tsx'
+import { ToolTitle } from './tool-title.tsx'
+
+interface ToolCallRowProps {
+  call: ToolCallEntry
+  /** Inside a cluster or a subagent. */
+  nested?: boolean
+}
+
+/** One quiet line for what an agent did; it opens on what the tool was given and what it answered. */
+export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
+  const t = useTranslation()
+  const { openStates, permissions } = useTranscriptScope()
+  const [isOpen, setOpen] = useOpenState(openStates, call.id)
+  const folder = useSessionFacts(call.sessionId, ({ worktreePath }) => worktreePath)
+  const { title, detail } = headlineOf(call, folder)
+  const state = callState(call, permissions)
+  const changes = listChanges(call.content)
+  const sum = (count: 'added' | 'removed') => changes.reduce((total, change) => total + change[count], 0)
+
+  return (
+    <Tool
+      open={isOpen}
+      onOpenChange={setOpen}
+      data-tool={`tool-${call.title}`}
+      data-call-state={state}
+      className={mergeClassNames(styles.row, nested && styles.nested)}
+    >
+      <ToolTrigger className={styles.trigger}>
+        {state === 'running' ? (
+          <Spinner className={styles.icon} />
+        ) : (
+          <ToolIcon kind={call.kind} className={styles.icon} />
+        )}
+        <span className={styles.title}>
+          <ToolTitle title={title} />
+        </span>
+        {detail && <span className={styles.detail}>{detail}</span>}
+        {changes.length > 0 && <DiffStats added={sum('added')} removed={sum('removed')} />}
+        <CallOutcome call={call} state={state} />
+      </ToolTrigger>
+      {changes.length === 1 && state !== 'failed' ? (
+        <CollapsibleContent>
+          <FileDiff framed change={changes[0]!} path={namesFile(title, changes[0]!) ? undefined : changes[0]!.path} />
+        </CollapsibleContent>
+      ) : (
+        <ToolContent>
+          <ToolCallDetails call={call} />
+        </ToolContent>
+      )}
+    </Tool>
+  )
+}
+
+const namesFile = (title: string, { path }: FileChange) => title.includes(path.split(/[\\/]/).at(-1)!)
+
+type CallState = 'waiting' | 'running' | 'completed' | 'failed' | 'denied' | 'interrupted'
+
+function callState(call: ToolCallEntry, permissions: PermissionBookkeeping): CallState {
+  const { toolCallId, parentToolCallId = '', status, interrupted } = call
+  if (permissions.deniedByToolCallId.has(toolCallId)) return 'denied'
+  const asked = permissions.subagentPermissionsByParent.get(parentToolCallId)
+  if (asked?.some(({ toolCall, resolved }) => toolCall.toolCallId === toolCallId && !resolved)) return 'waiting'
+  if (isRunning(status)) return 'running'
+  if (interrupted) return 'interrupted'
+  return status === 'failed' ? 'failed' : 'completed'
+}
+
+const stateTexts: Record<CallState, PlainMessageKey> = {
+  waiting: 'aiElements.tool.status.needsApproval',
+  running: 'aiElements.tool.status.running',
+  completed: 'aiElements.tool.status.completed',
+  failed: 'aiElements.tool.status.failed',
+  denied: 'aiElements.tool.status.denied',
+  interrupted: 'chat.tool.interrupted',
+}
+
+/** What went well needs no words on screen. */
+function CallOutcome({ call: { exitCode }, state }: { call: ToolCallEntry; state: CallState }): ReactNode {
+  const t = useTranslation()
+  if (state === 'running' || state === 'completed') return <VisuallyHidden>{t(stateTexts[state])}</VisuallyHidden>
+  const hasCode = state === 'failed' && exitCode !== undefined && exitCode !== 0
+  return (
+    <span className={styles.outcome}>
+      {hasCode ? t('chat.tool.exitCode', { code: exitCode }) : t(stateTexts[state])}
+    </span>
+  )
+}

@@ -1,0 +1,89 @@
+import { Layers, ShieldAlert } from 'lucide-react'
+import { useId } from 'react'
+import type { ToolKind } from '#common/session/acp.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { Tool, ToolContent, ToolTrigger } from '../../rows/elements/tool.tsx'
+import type { RowProps } from '../../rows/entry-row.tsx'
+import { useOpenState } from '../../rows/open-states.ts'
+import { useTranscriptScope } from '../../rows/transcript-scope.ts'
+import type { ToolCallEntry } from '../../stream/entries.ts'
+import { isRunning } from '../../stream/tool-call-index.ts'
+import { PermissionCard } from '../permissions/permission-card.tsx'
+import rowStyles from './tool-call-row.module.css'
+import { ToolCallRow } from './tool-call-row.tsx'
+import styles from './tool-cluster-row.module.css'
+import { ToolTitle } from './tool-title.tsx'
+
+/** Several steps in one line, and what they wait for below it. */
+export function ToolClusterRow({ entry: { id, calls } }: RowProps<'tool_cluster'>) {
+  const t = useTranslation()
+  const badgeId = useId()
+  const { openStates, permissions } = useTranscriptScope()
+  const [isOpen, setOpen] = useOpenState(openStates, id)
+  const waiting = calls.filter(({ toolCallId }) => permissions.pendingByToolCallId.has(toolCallId))
+  const others = calls.filter((call) => !waiting.includes(call))
+  const current = others.findLast(({ status }) => isRunning(status))
+
+  return (
+    <div className={styles.cluster}>
+      {others.length > 0 && (
+        <Tool open={isOpen} onOpenChange={setOpen} className={rowStyles.row}>
+          <ToolTrigger className={rowStyles.trigger} aria-describedby={waiting.length > 0 ? badgeId : undefined}>
+            {current ? (
+              <Spinner className={rowStyles.icon} />
+            ) : (
+              <Layers aria-hidden className={iconClass(undefined, rowStyles.icon)} />
+            )}
+            <span className={rowStyles.title}>
+              {current ? <ToolTitle title={current.title} /> : summarize(t, others)}
+            </span>
+            {waiting.length > 0 && <ClusterApprovalBadge id={badgeId} count={waiting.length} />}
+          </ToolTrigger>
+          <ToolContent>
+            <div className={styles.calls}>
+              {others.map((call) => (
+                <ToolCallRow key={call.id} call={call} nested />
+              ))}
+            </div>
+          </ToolContent>
+        </Tool>
+      )}
+      {waiting.map((call) => (
+        <PermissionCard key={call.id} request={permissions.pendingByToolCallId.get(call.toolCallId)!} call={call} />
+      ))}
+    </div>
+  )
+}
+
+export function ClusterApprovalBadge({ count, id }: { count: number; id: string }) {
+  const t = useTranslation()
+  return (
+    <span id={id} className={styles.badge}>
+      <ShieldAlert aria-hidden className={iconClass('sm')} />
+      {t('chat.toolCluster.needsApproval', { count })}
+    </span>
+  )
+}
+
+const deeds = {
+  read: 'read',
+  search: 'searched',
+  execute: 'ran',
+  edit: 'edited',
+  delete: 'deleted',
+  move: 'moved',
+  fetch: 'fetched',
+} as const satisfies Partial<Record<ToolKind, string>>
+
+/** "Read 3 files, ran 2 commands", in the order in which each kind came first. */
+function summarize(t: Translator, calls: readonly ToolCallEntry[]): string {
+  const counts = Map.groupBy(calls, ({ kind }) => (kind && kind in deeds ? deeds[kind as keyof typeof deeds] : 'used'))
+  const parts = [...counts].map(([deed, { length: count }]) => t(`chat.toolCluster.${deed}`, { count }))
+  const failed = calls.filter(({ status }) => status === 'failed').length
+  if (failed > 0) parts.push(t('chat.toolCluster.failed', { count: failed }))
+  const text = parts.join(', ')
+  return text.charAt(0).toLocaleUpperCase(t.locale) + text.slice(1)
+}
