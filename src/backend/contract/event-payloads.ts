@@ -1,4 +1,8 @@
 import type { SessionEventPayloads } from '#common/session/events.ts'
+import type { ListedTerminal } from '#common/terminal/calls.ts'
+import type { ProgramStatusSummary } from '#common/terminal/program-status.ts'
+import type { TerminalRecord } from '#common/terminal/records.ts'
+import type { TerminalOutputFrame } from '#common/terminal/views.ts'
 import type { TranscriptSearchStatus } from '#common/transcript-search/records.ts'
 
 /** An event that only says that something changed. */
@@ -103,14 +107,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'gpg-passphrase-requested': unknown
   'gpg-passphrase-cancelled': { sessionId: string; originatorId: string; reason: string }
   'terminal-output': unknown
-  'terminal-output-v2': {
-    terminalId: string
-    incarnation: string
-    epoch: string
-    fromSeq: number
-    throughSeq: number
-    data: string
-  }
+  'terminal-output-v2': TerminalOutputFrame
   'terminal-geometry-changed': {
     terminalId: string
     incarnation: string
@@ -118,12 +115,14 @@ export interface BackendEventPayloads extends SessionEventPayloads {
     rows: number
     controlViewId: string | null
   }
-  'terminal-state-changed': unknown
-  'terminals-changed': unknown
+  'terminal-state-changed': TerminalRecord
+  /** All of them. */
+  'terminals-changed': readonly ListedTerminal[]
   'terminal-reveal-requested': unknown
-  'terminal-close-abandoned': { terminalId: string; taskId: string | null; label: string; pid: number }
-  'terminal-program-status-changed': { terminalId: string; summary: unknown }
-  'terminal-foreground-changed': unknown
+  'terminal-close-abandoned': { terminalId: string; taskId: string | null; label: string; pid: number | null }
+  'terminal-program-status-changed': { terminalId: string; summary: ProgramStatusSummary }
+  /** Null: the shell waits for a command. */
+  'terminal-foreground-changed': { terminalId: string; foreground: string | null }
   'agent-install-started': { adapterId: string; methodId: string }
   'agent-install-output': unknown
   'agent-install-complete': { adapterId: string; methodId: string; exitCode: number }

@@ -5,6 +5,8 @@ import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
+import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
+import { createTerminalService } from '#backend/terminals/service/terminal-service.ts'
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
 import type { CapabilityResolver } from './http/capability-files.ts'
@@ -52,15 +54,23 @@ export function createServices(context: ServiceContext) {
 
   const orbiterInstallation = createOrbiters(context)
   const agent = createSessions(context, { events, launching, orbiters: orbiterInstallation, telemetry })
-  const recovered = agent.recoverOrbiterSessions()
+  const terminal = createTerminalService({
+    db,
+    events,
+    logger: logger.child('terminals'),
+    orbiters: orbiterInstallation,
+    profileId: context.orbiterRuntime.installId,
+    places: createStoredPlaces(db),
+    track: (event, data) => telemetry?.track(event, data),
+  })
+  onRelease(() => terminal.disposeTerminals())
+  const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
 
   const mcpListener = createMcpListener()
   onRelease(() => mcpListener.close())
   /** Finds the files of pages that agents made. */
   const artifactPreview = undefined as CapabilityResolver | undefined
-  /** What pages attach views to and type into, whichever road they come by. */
-  const terminalChannel = undefined as TerminalChannelService | undefined
 
   return {
     dataDir,
@@ -69,12 +79,14 @@ export function createServices(context: ServiceContext) {
     egress,
     mcpListener,
     artifactPreview,
-    terminalChannel,
+    /** What pages attach views to and type into, whichever road they come by. */
+    terminalChannel: terminal.channel as TerminalChannelService,
     db,
     events,
     settingsWriter,
     launching,
     agent,
+    terminal,
     orbiterInstallation,
     orbiterRecovery: { stop: () => agent.beginShutdown(), settled: () => recovered },
   }

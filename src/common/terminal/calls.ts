@@ -16,6 +16,9 @@ export interface TerminalPlace {
   repoId?: string
 }
 
+/** A plain folder of a task stands in for a worktree under an id of its own. */
+export const folderWorktreeId = (resourceId: string): string => `folder:${resourceId}`
+
 export interface PageTerminalStart extends TerminalPlace {
   label?: string
   cols?: number

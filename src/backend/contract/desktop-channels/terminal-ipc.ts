@@ -47,9 +47,8 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
     },
   })
 
-  const turns = createActionTurns(terminals, acks)
-
   const ownerOf = (page: Page): TerminalViewOwner => ({ connectionId: `window:${page.id}`, principal: 'desktop' })
+  const turns = createActionTurns(terminals, acks, ownerOf)
 
   function stateOf(page: Page): WindowState {
     const known = windows.get(page)

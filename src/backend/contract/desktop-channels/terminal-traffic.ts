@@ -27,7 +27,7 @@ export interface TerminalChannelService<Admission = unknown> {
     sink: (type: string, data: unknown) => boolean,
     attached: (attachment: TerminalAttachResult) => void,
   ): void
-  applyAction(action: TerminalActionRequest): Promise<TerminalActionReceipt>
+  applyAction(action: TerminalActionRequest, owner: TerminalViewOwner): Promise<TerminalActionReceipt>
   /** The page that held views under this connection has gone. */
   releaseConnection(connectionId: string): void
 }
@@ -103,13 +103,14 @@ export interface ActionTurns<Client> {
 export function createActionTurns<Client extends object>(
   terminals: Pick<TerminalChannelService, 'applyAction'>,
   acks: AckBatcher<Client>,
+  ownerOf: (client: Client) => TerminalViewOwner,
 ): ActionTurns<Client> {
   const turns = new WeakMap<Client, Promise<void>>()
 
   async function applyInTurn(client: Client, action: TerminalActionRequest) {
     const { producerId, seq } = action
     try {
-      const receipt = await terminals.applyAction(action)
+      const receipt = await terminals.applyAction(action, ownerOf(client))
       if (receipt.status === 'applied' && !receipt.code) acks.applied(client, producerId, seq)
       else acks.answer(client, { producerId, seq, receipt })
     } catch (err) {

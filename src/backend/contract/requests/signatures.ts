@@ -23,7 +23,20 @@ import type {
   TranscriptSearchStatus,
 } from '#common/transcript-search/records.ts'
 import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
-import type { TerminalAttachRequest, TerminalAttachResult } from '#common/terminal/views.ts'
+import type {
+  ListedTerminal,
+  PageTerminalStart,
+  TerminalBusyProbe,
+  TerminalProtocolInfo,
+} from '#common/terminal/calls.ts'
+import type { ProgramStatusRecord } from '#common/terminal/program-status.ts'
+import type {
+  ReplayCursor,
+  TerminalAttachRequest,
+  TerminalAttachResult,
+  TerminalViewBinding,
+  TerminalViewRef,
+} from '#common/terminal/views.ts'
 import type { UsageEventName } from '#contract/usage-events.ts'
 import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
 
@@ -154,8 +167,32 @@ export interface RequestSignatures {
   /** `waitingTaskIds` holds the ids joined by commas. */
   'aiTriggers.listAutomationRuns': (limit: number | string | null, waitingTaskIds?: string | null) => unknown
 
+  'terminal.list': () => ListedTerminal[]
+  'terminal.start': (request: FromPage<PageTerminalStart>) => { terminalId: string }
+  'terminal.sendInput': (terminalId: string, input: string) => void
+  'terminal.resize': (terminalId: string, cols: number, rows: number) => void
+  /** Answers what to type into the terminal. */
+  'terminal.stageAttachments': (terminalId: string, attachments: PromptAttachment[]) => { text: string }
+  'terminal.getBuffer': (terminalId: string) => string
+  'terminal.getProtocol': () => TerminalProtocolInfo
+  'terminal.probeBusy': (terminalId: string) => TerminalBusyProbe
+  'terminal.getTerminalProgramStatus': (terminalId: string) => ProgramStatusRecord[]
+  'terminal.close': (terminalId: string, options?: { force?: boolean }) => void
   'terminal.attachView': (terminalId: string, request: TerminalAttachRequest) => TerminalAttachResult
+  'terminal.renewView': (view: TerminalViewRef) => TerminalViewBinding
+  'terminal.resumeProducer': (view: TerminalViewRef, nextSeq: number) => void
+  'terminal.setViewAnswering': (view: TerminalViewRef, answering: boolean, cursor?: ReplayCursor) => void
+  'terminal.closeView': (view: TerminalViewRef) => void
+  'terminal.claimGeometry': (
+    view: TerminalViewRef,
+    cols: number,
+    rows: number,
+    ifVacant?: boolean,
+  ) => TerminalActionReceipt
   'terminal.applyAction': (action: TerminalActionRequest) => TerminalActionReceipt
+  'terminal.reconcileAction': (request: TerminalActionRequest) => TerminalActionReceipt
+  'terminal.viewAttached': (terminalId: string) => void
+  'terminal.viewDetached': (terminalId: string) => void
 
   'tunnel.subscribePush': (subscription: unknown) => boolean
   'tunnel.unsubscribePush': (endpoint: string) => boolean

@@ -23,14 +23,17 @@ export function createOrbiters({ agentRuntime, dataDir, db, logger, orbiterRunti
     db,
     settings: { ...orbiterRuntime, sourceRoot },
     logger: logger.child('orbiter'),
-    terminalPool: false,
   })
   return {
     ...installation,
+    // What has a launch gets a new Orbiter, and the first of them waits for the proof that they run here.
     async open(request) {
-      // What has a launch gets a new Orbiter, and the first of them waits for the proof that they run here.
       if (request.launch) await installation.checkRuntime()
       return installation.open(request)
+    },
+    async openTerminal(request) {
+      if (request.launch) await installation.checkRuntime()
+      return installation.openTerminal(request)
     },
   }
 }

@@ -3,6 +3,7 @@ import { createAgentSessionHandlers } from './agent-sessions.ts'
 import type { HandlerSets } from './bind.ts'
 import { createPageStartHandlers } from './page-start.ts'
 import { createSettingsHandlers } from './settings.ts'
+import { createTerminalHandlers } from './terminals.ts'
 
 /** Some methods of one group of the request contract. */
 export type HandlerSet<Group extends RequestGroupName> = Partial<RequestHandlers[Group]>
@@ -28,7 +29,7 @@ export const handlerSets: HandlerSets['sets'] = {
   provider: [],
   account: [],
   aiTriggers: [],
-  terminal: [],
+  terminal: [createTerminalHandlers],
   tunnel: [],
   sync: [],
   insights: [],
@@ -45,7 +46,6 @@ export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGr
   'provider',
   'account',
   'aiTriggers',
-  'terminal',
   'tunnel',
   'sync',
   'insights',

@@ -31,8 +31,8 @@ const terminalMethods = requestMethods.filter(({ group }) => group === 'terminal
 
 export function createSocketTerminals(options: SocketTerminalsOptions): SocketTerminals {
   const { terminals, handlers, acks, connectedSessionIds } = options
-  const turns = createActionTurns(terminals, acks)
   const ownerOf = ({ connection: { clientId, session } }: PageSocket) => connectionOf(clientId, session.sessionId)
+  const turns = createActionTurns(terminals, acks, ownerOf)
 
   /** Output is made good by attaching again; everything else must arrive. */
   function send(socket: PageSocket, type: string, data: unknown): boolean {

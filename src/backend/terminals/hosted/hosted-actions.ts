@@ -136,8 +136,7 @@ export class HostedActions {
       if (!this.#repaintNudge && !isOver) this.queueOwnResize({ cols, rows })
       return
     }
-    terminal.cols = cols
-    terminal.rows = rows
+    this.#noteSize({ cols, rows })
     if (isOver || !terminal.connection) return
     try {
       terminal.connection.resizePty(cols, rows)
@@ -448,16 +447,21 @@ export class HostedActions {
   #settle({ frame, caller, nudge }: InFlightAction, receipt: TerminalActionReceipt): void {
     const terminal = this.#terminal
     const { action } = frame
-    if (receipt.status === 'applied' && action.kind === 'resize') {
-      terminal.cols = action.cols
-      terminal.rows = action.rows
-    }
+    if (receipt.status === 'applied' && action.kind === 'resize') this.#noteSize(action)
     const isCurrent = nudge !== undefined && nudge === this.#repaintNudge
     if (isCurrent) this.#continueNudge(nudge, receipt.status === 'applied')
     if (caller) caller.answer(receipt)
     else if (receipt.status === 'applied' && action.kind === 'resize') {
       terminal.callbacks.onResized(terminal.id, action.cols, action.rows)
     }
+  }
+
+  #noteSize({ cols, rows }: EmulatorSize): void {
+    const terminal = this.#terminal
+    const isSame = terminal.cols === cols && terminal.rows === rows
+    terminal.cols = cols
+    terminal.rows = rows
+    if (!isSame && !this.#repaintNudge) terminal.saveRecovery({ cols, rows })
   }
 
   #continueNudge(nudge: RepaintNudge, isApplied: boolean): void {

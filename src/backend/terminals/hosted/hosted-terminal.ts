@@ -120,4 +120,6 @@ export interface HostedTerminal {
   readonly callbacks: HostedTerminalCallbacks
   readonly logger: ScopedLogger
   write(text: string): void
+  /** Changes what the next back end finds the terminal by. */
+  saveRecovery(fields: Record<string, unknown>): boolean
 }

@@ -220,7 +220,8 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
   // What the Orbiter knows of the screen
 
   get screenServed(): boolean {
-    return this.#binding?.connection.supportsPtyScreenRead ?? false
+    // Until it is known, as with every Orbiter of ours.
+    return this.#binding?.connection.supportsPtyScreenRead ?? true
   }
 
   get screenLinesServed(): boolean {
@@ -465,6 +466,7 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     if (this.exited) return
     this.agentGone = true
     this.exited = true
+    this.closing = false
     this.exitCode = code
     this.exitSignal = signal
     this.exitedAt = new Date().toISOString()
@@ -608,6 +610,7 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     const pump = this.#activePump
     if (intent === 'detach') {
       this.#abandoningConnection = true
+      this.saveRecovery({ lastActiveAt: this.lastActiveAt })
       await this.#parkMcpUpstream(binding)
       await binding.detach()
       this.#clearBinding(binding)

@@ -1,13 +1,14 @@
+import { CodedError } from '#common/server/coded-error.ts'
+
 export type TerminalViewErrorCode = 'no-connection' | 'process-replaced' | 'lease-invalid' | 'view-limit' | 'not-bound'
 
 /** Tells a page by its code what to do: attach anew, show another process, or close a view. */
-export class TerminalViewError extends Error {
-  readonly code: TerminalViewErrorCode
+export class TerminalViewError extends CodedError {
+  override name = 'TerminalViewError'
+  declare readonly code: TerminalViewErrorCode
 
   constructor(code: TerminalViewErrorCode, message: string) {
-    super(message)
-    this.name = 'TerminalViewError'
-    this.code = code
+    super(code, message)
   }
 }
 

@@ -1,0 +1,132 @@
+import { gunzipSync, gzip } from 'node:zlib'
+import { promisify } from 'node:util'
+import { isRecord, parseJson } from '#common/json/read.ts'
+import type { ScreenLines, ScreenText } from '#common/orbiter/screens.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { ExitedTerminalRecord } from '#backend/storage/tables/terminals.ts'
+import { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
+import { ExitedTerminalSession } from './exited-terminal.ts'
+import type { LiveTerminal } from './live-terminal.ts'
+import type { LiveTerminals } from './live-terminals.ts'
+
+export const exitScreenLimits = {
+  /** Of the text that draws the screen again. */
+  maxBytes: 2 * 1024 * 1024,
+  kept: 50,
+}
+
+/** What a terminal's host could still read after the exit. */
+interface ExitText {
+  text?: ScreenText
+  lines?: ScreenLines
+}
+
+/** Keeps what terminals showed when their programs ended, also over restarts. */
+export interface ExitScreens {
+  /** Completes once the terminal's last screen is fixed, and stored if it is to be kept. */
+  keepExitedScreen(terminal: LiveTerminal): Promise<void>
+  /** Lets a terminal of an earlier back end show its last screen as soon as somebody looks. */
+  showStored(terminal: ExitedTerminalSession): void
+  /** Numbered lines of a terminal that has exited. */
+  linesOf(terminal: LiveTerminal): ScreenLines | undefined
+}
+
+const compress = promisify(gzip)
+
+export function createExitScreens({
+  db,
+  live,
+  logger,
+  installId,
+  qualifies,
+}: {
+  db: AppDatabase
+  live: LiveTerminals
+  logger: ScopedLogger
+  installId: string
+  /** The terminal is there to stay, and its screen worth keeping. */
+  qualifies: (terminal: LiveTerminal) => boolean
+}): ExitScreens {
+  const { protocol, programs } = live
+  const restoredText = new WeakMap<LiveTerminal, ExitText>()
+
+  const exitTextOf = (terminal: LiveTerminal): ExitText | undefined => {
+    if (!(terminal instanceof OrbiterPtySession)) return restoredText.get(terminal)
+    const { text, lines } = terminal.exitScreen ?? {}
+    return text || lines ? { ...(text && { text }), ...(lines && { lines }) } : undefined
+  }
+
+  function captureExitScreen(terminal: LiveTerminal): { record: ExitedTerminalRecord; repaint: string } {
+    const { id, kind, commandId = null, openedBySessionId = null, cols, rows, exitCode, exitSignal } = terminal
+    const record: ExitedTerminalRecord = {
+      terminalId: id,
+      kind,
+      commandId,
+      commandLine: (terminal instanceof OrbiterPtySession && terminal.commandLine) || null,
+      openedBySessionId,
+      installId,
+      cols,
+      rows,
+      exitCode,
+      exitSignal,
+      stopped: terminal.stopped,
+      programStatus: programs.storedForm(id),
+      exitedAt: terminal.exitedAt ?? new Date().toISOString(),
+      altScreen: terminal.isAltScreen(),
+    }
+    return { record, repaint: protocol.exitRepaint(id) ?? '' }
+  }
+
+  async function freeze(terminal: LiveTerminal) {
+    const { screen, text } = (terminal instanceof OrbiterPtySession && terminal.exitScreen) || {}
+    await protocol
+      .freezeScreen(terminal.id, { ...(screen && { screen }), ...(text && { text: { text: text.text } }) })
+      .catch((err: unknown) => logger.warn('terminal screen freeze failed', { err, terminalId: terminal.id }))
+  }
+
+  /** Runs when somebody wants to see a terminal of an earlier back end. */
+  function loadExitedScreen(terminal: ExitedTerminalSession) {
+    const { id: terminalId } = terminal
+    try {
+      const stored = db.getTerminalExitScreenBlobs(terminalId)
+      if (!stored) return logger.warn('exited terminal screen missing', { terminalId })
+      protocol.recordOutput(terminalId, gunzipSync(stored.repaint).toString())
+      const text = stored.exitText && parseJson(gunzipSync(stored.exitText).toString())
+      if (isRecord(text)) restoredText.set(terminal, text as ExitText)
+    } catch (err) {
+      logger.warn('exited terminal screen unreadable', { err, terminalId })
+    }
+    const { text } = restoredText.get(terminal) ?? {}
+    protocol
+      .freezeScreen(terminalId, text && { text: { text: text.text } })
+      .catch((err: unknown) => logger.warn('terminal screen freeze failed', { err, terminalId }))
+  }
+
+  return {
+    async keepExitedScreen(terminal) {
+      await freeze(terminal)
+      if (!qualifies(terminal)) return
+      const { id: terminalId } = terminal
+      const { record, repaint } = captureExitScreen(terminal)
+      if (Buffer.byteLength(repaint) > exitScreenLimits.maxBytes) {
+        return logger.info('exited terminal screen was over the keep ceiling; not kept', { terminalId })
+      }
+      const exitText = exitTextOf(terminal)
+      const blobs = await Promise.all([compress(repaint), exitText ? compress(JSON.stringify(exitText)) : null])
+      if (!qualifies(terminal) || db.isClosed()) return
+      db.saveTerminalExitScreen(record, ...blobs, terminal.lastActiveAt)
+      // Those that go are read while they can be.
+      const { kept } = exitScreenLimits
+      for (const old of db.listTerminalExitScreensNewestFirst().slice(kept)) {
+        protocol.fillDeferredOutput(old.terminalId)
+      }
+      db.keepNewestTerminalExitScreens(kept)
+    },
+    showStored: (terminal) => protocol.deferOutput(terminal.id, () => loadExitedScreen(terminal)),
+    linesOf(terminal) {
+      protocol.fillDeferredOutput(terminal.id)
+      return exitTextOf(terminal)?.lines
+    },
+  }
+}

@@ -1,0 +1,30 @@
+import type { TerminalBusyProbe } from '#common/terminal/calls.ts'
+import type { ForegroundReader } from './foreground-job.ts'
+
+/** The job that would end with its terminal; nothing when the shell waits for a command, or nobody can tell. */
+export type ForegroundJobLookup = (shellPid: number) => Promise<{ command: string } | undefined>
+
+export const createForegroundJobLookup =
+  (read: ForegroundReader | undefined): ForegroundJobLookup =>
+  async (shellPid) => {
+    const reading = await read?.(shellPid)
+    if (typeof reading !== 'object') return undefined
+    return { command: 'argv' in reading ? reading.argv.join(' ') : reading.commandLine }
+  }
+
+interface ProbedTerminal {
+  agentSessionId?: string
+  exited: boolean
+  getPid(): number | null
+  isAltScreen(): boolean
+}
+
+/** Agents are asked about their own work elsewhere. */
+export async function probeBusy(terminal: ProbedTerminal, findJob: ForegroundJobLookup): Promise<TerminalBusyProbe> {
+  const idle: TerminalBusyProbe = { busy: false, reason: null, command: null }
+  if (terminal.agentSessionId !== undefined || terminal.exited) return idle
+  const pid = terminal.getPid()
+  const job = pid === null ? undefined : await findJob(pid)
+  if (job) return { busy: true, reason: 'foreground-job', command: job.command }
+  return terminal.isAltScreen() ? { ...idle, busy: true, reason: 'alt-screen' } : idle
+}

@@ -1,0 +1,58 @@
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { HostedTerminalCallbacks, HostedTerminalOptions } from '../hosted/hosted-terminal.ts'
+import { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
+import type { OrbiterLifecycle } from '../orbiter-host/orbiter-lifecycle.ts'
+import { environmentForContext } from './environment.ts'
+import type { LiveTerminals } from './live-terminals.ts'
+
+/** Makes terminals that run in Orbiters, and passes on what they tell. */
+export interface HostedTerminals {
+  create(options: Omit<HostedTerminalOptions, 'endsWithOrvane'>): OrbiterPtySession
+}
+
+export function createHostedTerminals({
+  live,
+  orbiters,
+  logger,
+  onExit,
+}: {
+  live: LiveTerminals
+  orbiters: OrbiterLifecycle
+  logger: ScopedLogger
+  onExit: (terminalId: string) => void
+}): HostedTerminals {
+  const callbacks: HostedTerminalCallbacks = {
+    onData: (terminalId, data, marker, isReplay) => live.takeOutput(terminalId, data, marker, isReplay),
+    onOutputReset: (terminalId, _startsAlternate, isResync, geometry) =>
+      live.resetOutput(terminalId, isResync ? 'resync' : 'reset', geometry),
+    onSupersededOutput: (terminalId, text) => live.programs.scan(terminalId, text),
+    onOutputResynced: (terminalId) => live.resets.tell(terminalId, 'resynced'),
+    async whenOutputParsed(terminalId) {
+      await live.protocol.readText(terminalId, { lines: 0 })
+      await new Promise(setImmediate)
+    },
+    onResized(terminalId) {
+      const terminal = live.find(terminalId)
+      // A nudge is over in a moment, and every view would jump.
+      if (terminal instanceof OrbiterPtySession && !terminal.isNudging) live.announceSize(terminal)
+    },
+    onExit,
+    onSupervisorLost: (terminalId, reason) => logger.warn('terminal lost its orbiter', { terminalId, reason }),
+    onConnectionChanged(terminalId) {
+      const terminal = live.find(terminalId)
+      if (terminal) live.announceState(terminal)
+    },
+  }
+  return {
+    create: (options) =>
+      new OrbiterPtySession(
+        { ...options, endsWithOrvane: !orbiters.survivalSupport.survivesBackend },
+        {
+          orbiters,
+          callbacks,
+          logger,
+          launch: { environment: environmentForContext(options.agent ? 'agent-cli' : 'shell') },
+        },
+      ),
+  }
+}

@@ -1,0 +1,188 @@
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ListedTerminal } from '#common/terminal/calls.ts'
+import type { OutputMarker } from '../hosted/hosted-terminal.ts'
+import { ProgramStatusRegistry } from '../pty/program-status/registry.ts'
+import { createScreenMirror } from '../screens/screen-mirror.ts'
+import type { EmulatorSize } from '../screens/emulator.ts'
+import { createTerminalProtocolState, type TerminalProtocolState } from '../views/protocol-state.ts'
+import { createForegroundWatcher, type ForegroundWatcher } from './foreground/foreground-watcher.ts'
+import { TerminalNotFoundError, type LiveTerminal } from './live-terminal.ts'
+import { TerminalSignals } from './terminal-signals.ts'
+import type { OutputReset } from './waits/wait-for-text.ts'
+
+/** Every terminal that there is now, with what is known of it, and what others are told. */
+export interface LiveTerminals {
+  readonly protocol: TerminalProtocolState
+  readonly programs: ProgramStatusRegistry
+  readonly foreground: ForegroundWatcher
+  readonly output: TerminalSignals<string>
+  readonly resets: TerminalSignals<OutputReset>
+  /** The program has ended, or the terminal has gone. */
+  readonly ends: TerminalSignals<void>
+
+  find(terminalId: string): LiveTerminal | undefined
+  /** Fails with a `TerminalNotFoundError`. */
+  get(terminalId: string): LiveTerminal
+  all(): LiveTerminal[]
+  /** After a wait: another object may have taken the terminal's place. */
+  isLive(terminal: LiveTerminal): boolean
+  enter(terminal: LiveTerminal): void
+  leave(terminal: LiveTerminal): void
+  list(): ListedTerminal[]
+  announceList(): void
+  announceState(terminal: LiveTerminal): void
+
+  takeOutput(terminalId: string, data: string, marker?: OutputMarker, isReplay?: boolean): void
+  /** With a size, the next output draws a whole screen of it. */
+  resetOutput(terminalId: string, kind: OutputReset, paintedAt?: EmulatorSize): void
+  /** All that the terminal printed is kept, and was drawn at the size that it has. */
+  isAsPrinted(terminal: LiveTerminal): boolean
+  announceSize(terminal: LiveTerminal): void
+  /** A page of the older kind shows the terminal; answers what ends that. */
+  attachPlainView(terminalId: string, connectionId: string): void
+  detachPlainView(terminalId: string, connectionId: string): void
+  dispose(): void
+}
+
+/** Gets the output that views are to be sent. */
+export interface OutputReceivers {
+  deliver(frame: NonNullable<ReturnType<TerminalProtocolState['recordOutput']>>): void
+  released(connectionId: string, terminalId: string): void
+}
+
+/** Above this, drawing a new view from the terminal's screen is cheaper than printing it all again. */
+const maxReprintedUnits = 65_536
+
+export function createLiveTerminals({
+  events,
+  receivers,
+}: {
+  events: BackendEventEmitter
+  receivers: OutputReceivers
+}): LiveTerminals {
+  const terminals = new Map<string, LiveTerminal>()
+  const [output, resets, ends] = [
+    new TerminalSignals<string>(),
+    new TerminalSignals<OutputReset>(),
+    new TerminalSignals<void>(),
+  ]
+  /** Terminals that printed little since their start, always at one size. */
+  const fresh = new Map<string, EmulatorSize & { units: number }>()
+  const readyControls = new Set<string>()
+  const plainViews = new Map<string, Set<string>>()
+  const controlViewIds = new Map<string, string | undefined>()
+
+  const programs = new ProgramStatusRegistry({
+    onChanged: (terminalId, summary) => void events.emit('terminal-program-status-changed', { terminalId, summary }),
+  })
+  const foreground = createForegroundWatcher((terminalId, program) => {
+    events.emit('terminal-foreground-changed', { terminalId, foreground: program ?? null })
+  })
+  const protocol = createTerminalProtocolState({
+    getTerminal: (terminalId) => terminals.get(terminalId),
+    screenMirror: createScreenMirror,
+    setReadyControl(terminalId, isReady) {
+      if (isReady) readyControls.add(terminalId)
+      else readyControls.delete(terminalId)
+      syncViewAttached(terminalId)
+    },
+    onConnectionTerminalReleased: (connectionId, terminalId) => receivers.released(connectionId, terminalId),
+    onGeometryChanged({ terminalId, incarnation, cols, rows, controlViewId = null }) {
+      controlViewIds.set(terminalId, controlViewId ?? undefined)
+      events.emit('terminal-geometry-changed', { terminalId, incarnation, cols, rows, controlViewId })
+    },
+  })
+
+  function syncViewAttached(terminalId: string) {
+    const terminal = terminals.get(terminalId)
+    if (terminal) terminal.viewAttached = readyControls.has(terminalId) || plainViews.has(terminalId)
+  }
+
+  const live: LiveTerminals = {
+    protocol,
+    programs,
+    foreground,
+    output,
+    resets,
+    ends,
+    find: (terminalId) => terminals.get(terminalId),
+    get(terminalId) {
+      const terminal = terminals.get(terminalId)
+      if (!terminal) throw new TerminalNotFoundError(terminalId)
+      return terminal
+    },
+    all: () => [...terminals.values()],
+    isLive: (terminal) => terminals.get(terminal.id) === terminal,
+    enter(terminal) {
+      const { id, cols, rows } = terminal
+      terminals.set(id, terminal)
+      protocol.registerTerminal(terminal)
+      fresh.set(id, { cols, rows, units: 0 })
+    },
+    leave(terminal) {
+      const { id } = terminal
+      if (!live.isLive(terminal)) return
+      protocol.unregisterTerminal(id)
+      terminals.delete(id)
+      for (const known of [fresh, readyControls, plainViews, controlViewIds]) known.delete(id)
+      programs.forget(id)
+      foreground.exited(id)
+      ends.tell(id)
+    },
+    list: () =>
+      live.all().map((terminal) => {
+        const program = foreground.programOf(terminal.id)
+        return {
+          ...terminal.toRecord(),
+          programStatus: programs.summary(terminal.id),
+          ...(program !== undefined && { foreground: program }),
+        }
+      }),
+    announceList: () => void events.emit('terminals-changed', live.list()),
+    announceState: (terminal) => void events.emit('terminal-state-changed', terminal.toRecord()),
+
+    takeOutput(terminalId, data, marker, isReplay = false) {
+      const frame = protocol.recordOutput(terminalId, data, marker && { throughSeq: marker.throughSeq })
+      if (!frame) return
+      const printed = fresh.get(terminalId)
+      if (printed && (printed.units += data.length) > maxReprintedUnits) fresh.delete(terminalId)
+      receivers.deliver(frame)
+      if (plainViews.has(terminalId)) events.emit('terminal-output', { terminalId, data })
+      if (isReplay) return
+      programs.scan(terminalId, data)
+      foreground.noteOutput(terminalId)
+      output.tell(terminalId, data)
+    },
+    resetOutput(terminalId, kind, paintedAt) {
+      fresh.delete(terminalId)
+      protocol.resetOutput(terminalId, '', paintedAt)
+      resets.tell(terminalId, kind)
+    },
+    isAsPrinted({ id, cols, rows }) {
+      const printed = fresh.get(id)
+      return (printed?.cols === cols && printed.rows === rows) || protocol.servesWholeEpoch(id)
+    },
+    announceSize({ id: terminalId, incarnation, cols, rows }) {
+      const controlViewId = controlViewIds.get(terminalId) ?? null
+      events.emit('terminal-geometry-changed', { terminalId, incarnation, cols, rows, controlViewId })
+    },
+    attachPlainView(terminalId, connectionId) {
+      if (!terminals.has(terminalId)) return
+      plainViews.set(terminalId, (plainViews.get(terminalId) ?? new Set()).add(connectionId))
+      syncViewAttached(terminalId)
+    },
+    detachPlainView(terminalId, connectionId) {
+      const views = plainViews.get(terminalId)
+      if (!views?.delete(connectionId)) return
+      if (views.size === 0) plainViews.delete(terminalId)
+      syncViewAttached(terminalId)
+    },
+    dispose() {
+      protocol.dispose()
+      programs.dispose()
+      foreground.dispose()
+      terminals.clear()
+    },
+  }
+  return live
+}

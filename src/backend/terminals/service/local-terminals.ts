@@ -1,0 +1,173 @@
+import { homedir } from 'node:os'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { PtySession, TerminalStartupUnconfirmedError, type PtySessionOptions } from '../pty/pty-session.ts'
+import type { ExtraEnv } from '../pty/terminal-launch.ts'
+import { environmentForContext } from './environment.ts'
+import type { TerminalExit } from './live-terminal.ts'
+import type { LiveTerminals } from './live-terminals.ts'
+
+/** A program that another service runs in a terminal, at home instead of in a worktree. */
+export interface ProgramTerminalOptions {
+  label: string
+  command: string
+  args?: readonly string[]
+  env?: ExtraEnv
+  cols?: number
+  rows?: number
+  /** Names the lines that are logged about it. */
+  logScope?: string
+}
+
+export interface PrivatePtyHandle {
+  write(data: string): void
+  close(): void
+  readonly exited: Promise<TerminalExit>
+}
+
+export interface StandaloneCallbacks {
+  onOutput: (data: string) => void
+  /** `exited` when its program has ended; any other reason when the terminal went without that. */
+  onEnd: (reason: 'exited' | 'closed') => void
+  onDispose: () => void
+}
+
+/** Terminals whose programs are children of the back end, and end with it. */
+export interface LocalTerminals {
+  create(options: PtySessionOptions): PtySession
+  /** Starts a terminal that is in the list already. Fails after it left the list again, unless its program may run. */
+  start(terminal: PtySession): Promise<void>
+  /** Runs a program that nobody sees. */
+  spawnPrivatePty(options: ProgramTerminalOptions, onData: (data: string) => void): PrivatePtyHandle
+  /** Shows a program in a terminal of its own. */
+  startStandaloneTerminal(
+    options: ProgramTerminalOptions & { filterOutput?: (data: string) => string },
+    callbacks: StandaloneCallbacks,
+  ): Promise<{ terminalId: string }>
+  killPrivate(): void
+}
+
+/** In place of a worktree, a repository and a task: no other terminal may look as if it belonged there. */
+const privatePlace = { worktreeId: 'private', repoId: 'private', taskId: null }
+
+export function createLocalTerminals({
+  live,
+  logger,
+  onExit,
+  onKillStalled,
+}: {
+  live: LiveTerminals
+  logger: ScopedLogger
+  onExit: (terminal: PtySession) => void
+  onKillStalled: (terminal: PtySession) => void
+}): LocalTerminals {
+  const privateTerminals = new Set<PtySession>()
+  const launch = { environment: environmentForContext('shell') }
+
+  function create(options: PtySessionOptions, filterOutput = (data: string) => data, terminalLogger = logger) {
+    const terminal: PtySession = new PtySession(options, {
+      logger: terminalLogger,
+      launch,
+      callbacks: {
+        onData: (terminalId, data) => live.takeOutput(terminalId, filterOutput(data)),
+        onExit: () => onExit(terminal),
+        onKillStalled: () => onKillStalled(terminal),
+      },
+    })
+    return terminal
+  }
+
+  async function start(terminal: PtySession) {
+    try {
+      await terminal.start()
+    } catch (err) {
+      if (err instanceof TerminalStartupUnconfirmedError && !terminal.exited) {
+        logger.warn('terminal startup unconfirmed; retaining process ownership', { err, terminalId: terminal.id })
+        live.announceState(terminal)
+      } else {
+        live.leave(terminal)
+      }
+      throw err
+    }
+  }
+
+  return {
+    create,
+    start,
+
+    spawnPrivatePty({ label, command, args, env, cols, rows, logScope }, onData) {
+      const scoped = logScope ? logger.child(logScope) : logger
+      const { promise: exited, resolve } = Promise.withResolvers<TerminalExit>()
+      const terminal: PtySession = new PtySession(
+        { ...privatePlace, worktreePath: homedir(), label, command, args, extraEnv: env, cols, rows, hidden: true },
+        {
+          logger: scoped,
+          launch,
+          callbacks: {
+            onData(_, data) {
+              try {
+                onData(data)
+              } catch (err) {
+                scoped.warn('private PTY onData callback failed', { err })
+              }
+            },
+            onExit(_, exitCode, signal) {
+              privateTerminals.delete(terminal)
+              resolve({ exitCode, signal })
+            },
+            onKillStalled: () => resolve({ exitCode: null, signal: null }),
+          },
+        },
+      )
+      privateTerminals.add(terminal)
+      try {
+        terminal
+          .start()
+          ?.catch((err: unknown) =>
+            scoped.warn('private PTY startup did not complete; retaining process ownership', { err }),
+          )
+      } catch (err) {
+        privateTerminals.delete(terminal)
+        throw err
+      }
+      return {
+        write: (data) => terminal.write(data),
+        close() {
+          if (terminal.exited) return
+          try {
+            terminal.closeGracefully()
+          } catch (err) {
+            scoped.warn('graceful private PTY close failed', { err })
+            terminal.kill('SIGHUP')
+          }
+        },
+        exited,
+      }
+    },
+
+    async startStandaloneTerminal(options, { onOutput, onEnd, onDispose }) {
+      const { label, command, args, env, cols, rows, logScope, filterOutput } = options
+      const place = { worktreePath: homedir(), worktreeId: '', repoId: '', taskId: null }
+      const scoped = logScope ? logger.child(logScope) : logger
+      const terminal = create({ ...place, label, command, args, extraEnv: env, cols, rows }, filterOutput, scoped)
+      live.enter(terminal)
+      const stopOutput = live.output.on(terminal.id, onOutput)
+      let hasEnded = false
+      const stopEnds = live.ends.on(terminal.id, () => {
+        if (!hasEnded) onEnd(terminal.exited ? 'exited' : 'closed')
+        hasEnded = true
+        if (live.isLive(terminal)) return
+        stopOutput()
+        stopEnds()
+        onDispose()
+      })
+      await start(terminal)
+      live.announceList()
+      return { terminalId: terminal.id }
+    },
+
+    killPrivate() {
+      for (const terminal of privateTerminals) terminal.kill('SIGKILL', true)
+      privateTerminals.clear()
+    },
+  }
+}

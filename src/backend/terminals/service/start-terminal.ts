@@ -1,0 +1,211 @@
+import { randomUUID } from 'node:crypto'
+import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { PageTerminalStart } from '#common/terminal/calls.ts'
+import type { HostedAgentOptions, HostedTerminalOptions } from '../hosted/hosted-terminal.ts'
+import type { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
+import type { OrbiterLifecycle } from '../orbiter-host/orbiter-lifecycle.ts'
+import { TerminalStartupUnconfirmedError } from '../pty/pty-session.ts'
+import { parseOrbiterTerminalRecord } from '../pty/stored-record.ts'
+import { defaultShellPath, type ExtraEnv } from '../pty/terminal-launch.ts'
+import { createStepTimer } from '../runtimes/timed-step.ts'
+import type { HostedTerminals } from './hosted-terminals.ts'
+import type { LiveTerminal } from './live-terminal.ts'
+import type { LiveTerminals } from './live-terminals.ts'
+import type { LocalTerminals } from './local-terminals.ts'
+import { isPersistentShell } from './persistent-shells.ts'
+import { shellNameOf } from './shell-quoting.ts'
+import { resolveTerminalFolder, type FolderSources } from './terminal-folder.ts'
+
+/** What only the back end may say of a new terminal stands below what a page may ask for. */
+export interface StartTerminalRequest extends PageTerminalStart {
+  openedBySessionId?: string
+  extraEnv?: ExtraEnv
+  /** In place of the user's shell. */
+  command?: string
+  args?: readonly string[]
+  /** Positions in `args` that hold what a person wrote. */
+  freeTextArgs?: readonly number[]
+  /** The session whose agent runs in the terminal. */
+  agentSessionId?: string
+  agent?: HostedAgentOptions
+  /** In place of the folder that the place has. */
+  worktreePath?: string
+  /** Only the agent that runs already will do. */
+  requireOrbiterReattach?: boolean
+}
+
+export interface TerminalStarting {
+  startTerminal(request: StartTerminalRequest): Promise<{ terminalId: string }>
+  /** What a new terminal has still to be told. */
+  cancelPendingInput(terminalId: string): void
+}
+
+export interface TerminalStartingOptions {
+  db: AppDatabase
+  live: LiveTerminals
+  local: LocalTerminals
+  /** Absent: all terminals end with the back end. */
+  hosted?: HostedTerminals
+  orbiters?: OrbiterLifecycle
+  logger: ScopedLogger
+  places: FolderSources['places']
+  track: (event: UsageEventName, data: UsageEventData) => void
+  watch: (terminal: LiveTerminal) => void
+  forgetShellOrbiterTerminal: (terminalId: string) => Promise<void>
+}
+
+const defaultSize = { cols: 80, rows: 24 }
+/** A shell that says nothing takes its first command all the same. */
+const firstOutputMs = 1000
+
+export function createTerminalStarting(options: TerminalStartingOptions): TerminalStarting {
+  const { db, live, local, hosted, orbiters, logger, track, watch } = options
+  const timeStep = createStepTimer(logger)
+  const pendingInputs = new Map<string, () => void>()
+
+  /** Types a command once the shell has asked for one. */
+  function typeLater(terminal: LiveTerminal, command: string) {
+    const { id } = terminal
+    const type = () => {
+      cancelPendingInput(id)
+      terminal.write(`${command}\r`)
+    }
+    const stopOutput = live.output.on(id, type)
+    const timer = setTimeout(type, firstOutputMs)
+    pendingInputs.set(id, () => {
+      stopOutput()
+      clearTimeout(timer)
+    })
+  }
+
+  function cancelPendingInput(terminalId: string) {
+    pendingInputs.get(terminalId)?.()
+    pendingInputs.delete(terminalId)
+  }
+
+  const saveRow = ({
+    id,
+    worktreePath,
+    worktreeId,
+    repoId,
+    taskId,
+    label,
+    shell,
+    createdAt,
+    lastActiveAt,
+  }: LiveTerminal) =>
+    db.saveTerminalMetadata({ id, worktreePath, worktreeId, repoId, taskId, label, shell, createdAt, lastActiveAt })
+
+  async function startOrbiterTerminal(terminal: OrbiterPtySession): Promise<void> {
+    const { id: terminalId, kind: terminalKind, worktreePath } = terminal
+    const rowBefore = db.getTerminalMetadata(terminalId)
+    live.enter(terminal)
+    try {
+      saveRow(terminal)
+    } catch (err) {
+      live.leave(terminal)
+      logger.error('failed to stage terminal metadata', { err, terminalId })
+      throw err
+    }
+    try {
+      await timeStep('terminal.orbiter-start', () => terminal.start())
+    } catch (err) {
+      if (err instanceof TerminalStartupUnconfirmedError && !terminal.exited) {
+        logger.warn('terminal startup unconfirmed; retaining process ownership', { err, terminalId })
+        live.announceState(terminal)
+        throw err
+      }
+      live.leave(terminal)
+      if (!terminal.closing) {
+        const { code } = toLaunchErrorWire(err)
+        track('terminalStartFailed', { terminalKind, orbiter: true, code })
+      }
+      try {
+        if (rowBefore) db.saveTerminalMetadata(rowBefore)
+        else if (isPersistentShell(terminal)) await options.forgetShellOrbiterTerminal(terminalId)
+        else db.deleteTerminalMetadata(terminalId)
+      } catch (failure) {
+        logger.warn('failed to roll back terminal metadata', { err: failure, terminalId })
+      }
+      if (!isPersistentShell(terminal)) logger.error('agent terminal start failed', { err, worktreePath })
+      throw err
+    }
+    try {
+      saveRow(terminal)
+    } catch (err) {
+      logger.warn('saveTerminalMetadata failed', { err, terminalId })
+    }
+  }
+
+  /** What is known of the terminal of an agent that outlived the last back end. */
+  function findAgentTerminal(agentSessionId: string): Partial<HostedTerminalOptions> {
+    const record = parseOrbiterTerminalRecord(orbiters?.getExisting(agentSessionId)?.recovery.state)
+    if (!record) throw new Error(`The agent of session ${agentSessionId} does not run in a terminal`)
+    const { terminalId, incarnation = terminalId, cols, rows, createdAt, lastActiveAt, shell, label } = record
+    return { id: terminalId, incarnation, cols, rows, createdAt, lastActiveAt, shell, label, attachExisting: true }
+  }
+
+  return {
+    cancelPendingInput,
+    async startTerminal(request) {
+      const { agentSessionId, agent, commandId, initialCommand, openedBySessionId, extraEnv, taskId = null } = request
+      const { worktreeId = '', repoId = '', label = 'Terminal' } = request
+      const worktreePath = request.worktreePath ?? resolveTerminalFolder({ db, places: options.places }, request)
+      const shell = request.command ?? defaultShellPath()
+      const runsCommand = commandId !== undefined && initialCommand !== undefined
+      const args = runsCommand ? commandArgs(shell, initialCommand) : (request.args ?? [])
+      const common = {
+        id: randomUUID(),
+        incarnation: randomUUID(),
+        worktreePath,
+        worktreeId,
+        repoId,
+        taskId,
+        label,
+        cols: request.cols ?? defaultSize.cols,
+        rows: request.rows ?? defaultSize.rows,
+        kind: runsCommand ? ('command' as const) : ('user' as const),
+        ...(runsCommand && { commandId }),
+        ...(openedBySessionId !== undefined && { openedBySessionId }),
+        ...(extraEnv && { extraEnv }),
+      }
+
+      let terminal: LiveTerminal
+      if (hosted) {
+        const created = hosted.create({
+          ...common,
+          owner: agentSessionId ? { kind: 'agent', agentSessionId } : { kind: 'terminal', terminalId: common.id },
+          shell,
+          shellArgs: args,
+          freeTextArgs: runsCommand ? [args.length - 1] : request.freeTextArgs,
+          ...(runsCommand && { commandLine: initialCommand }),
+          ...(agent && { agent }),
+          ...(agentSessionId && request.requireOrbiterReattach && findAgentTerminal(agentSessionId)),
+        })
+        terminal = created
+        await startOrbiterTerminal(created)
+      } else {
+        const created = local.create({ ...common, command: shell, args, ...(agentSessionId && { agentSessionId }) })
+        terminal = created
+        live.enter(created)
+        await local.start(created)
+      }
+      if (terminal.kind === 'user' && agentSessionId === undefined) watch(terminal)
+      live.announceList()
+      if (initialCommand && !runsCommand) typeLater(terminal, initialCommand)
+      return { terminalId: terminal.id }
+    },
+  }
+}
+
+/** Runs one command as if it had been typed, and ends with it. */
+function commandArgs(shell: string, command: string): string[] {
+  const name = shellNameOf(shell).toLowerCase()
+  if (name === 'cmd') return ['/d', '/c', command]
+  if (name === 'powershell' || name === 'pwsh') return ['-NoLogo', '-Command', command]
+  // Only interactive shells read what the user has set up for typing.
+  return ['-i', '-c', command]
+}

@@ -1,0 +1,308 @@
+import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { TerminalViewOwner } from '#contract/desktop-channels/terminal-traffic.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { AttachmentContent } from '#backend/agents/sessions/content/attachment-files.ts'
+import type { ListedProcess } from '#common/orbiter/frames.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
+import type { ListedTerminal, TerminalBusyProbe, TerminalProtocolInfo } from '#common/terminal/calls.ts'
+import type { ProgramStatusRecord, ProgramStatusSummary } from '#common/terminal/program-status.ts'
+import type { ReplayCursor, TerminalViewBinding, TerminalViewRef } from '#common/terminal/views.ts'
+import { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
+import type { OrbiterLifecycle } from '../orbiter-host/orbiter-lifecycle.ts'
+import { createTerminalAttachments } from './attachments.ts'
+import { createTerminalClosing, type TerminalClosing } from './closing.ts'
+import { createExitScreens } from './exit-screens.ts'
+import { createForegroundJobLookup, probeBusy } from './foreground/busy-probe.ts'
+import { createForegroundReader } from './foreground/foreground-watcher.ts'
+import { watchShellReturn } from './foreground/shell-return.ts'
+import { createHostedTerminals } from './hosted-terminals.ts'
+import type { LiveTerminal } from './live-terminal.ts'
+import { createLiveTerminals } from './live-terminals.ts'
+import { createLocalTerminals, type LocalTerminals } from './local-terminals.ts'
+import { createPersistentShells, isPersistentShell, type RecoveredCommandTerminal } from './persistent-shells.ts'
+import { shellNameOf } from './shell-quoting.ts'
+import { createTerminalStarting, type TerminalStarting } from './start-terminal.ts'
+import type { FolderSources } from './terminal-folder.ts'
+import { createTerminalText, type TerminalText } from './terminal-text.ts'
+import { createOutputSinks, createViewChannel, type ViewChannel } from './view-channel.ts'
+
+/**
+ * The one owner of every terminal: people's shells, commands of tasks, agent programs, and programs that other services
+ * run. It starts them, shows them to pages, keeps what they showed last, and ends them.
+ */
+export interface TerminalService
+  extends
+    Pick<TerminalStarting, 'startTerminal'>,
+    Pick<LocalTerminals, 'spawnPrivatePty' | 'startStandaloneTerminal'>,
+    Pick<
+      TerminalClosing,
+      | 'closeTerminal'
+      | 'closeTerminalAndWait'
+      | 'closeTerminalsForRepo'
+      | 'closeTerminalsForWorktree'
+      | 'endTerminalProcess'
+      | 'waitForTerminalExit'
+    >,
+    TerminalText {
+  /** What the connections of pages attach views through and type into. */
+  readonly channel: ViewChannel
+
+  listTerminals(): ListedTerminal[]
+  getProtocol(): TerminalProtocolInfo
+  sendInput(terminalId: string, input: string): void
+  resize(terminalId: string, cols: number, rows: number): void
+  stageAttachments(terminalId: string, attachments: readonly PromptAttachment[]): Promise<{ text: string }>
+  storeUpload(
+    terminalId: string,
+    upload: { name: string; mimeType: string; source: AttachmentContent },
+  ): Promise<PromptAttachment>
+  probeBusy(terminalId: string): Promise<TerminalBusyProbe>
+  /** Whether something runs in a terminal that would end with the back end. */
+  hasBusyTerminals(): boolean
+  getProgramStatusRecords(terminalId: string): ProgramStatusRecord[]
+  getProgramStatusSummary(terminalId: string): ProgramStatusSummary
+  getTerminalPid(terminalId: string): number | null
+  /** The program with all that it started; undefined where only the system can tell. */
+  readTerminalProcesses(terminalId: string): Promise<ListedProcess[] | undefined>
+  closeTerminalIfExited(terminalId: string): Promise<void>
+
+  // Views, each for whoever calls
+  renewView(view: TerminalViewRef, owner: TerminalViewOwner): TerminalViewBinding
+  resumeProducer(view: TerminalViewRef, nextSeq: number, owner: TerminalViewOwner): void
+  setViewAnswering(view: TerminalViewRef, answering: boolean, owner: TerminalViewOwner, cursor?: ReplayCursor): void
+  closeView(view: TerminalViewRef, owner: TerminalViewOwner): void
+  claimGeometry(
+    view: TerminalViewRef,
+    size: { cols: number; rows: number; ifVacant?: boolean },
+    owner: TerminalViewOwner,
+  ): TerminalActionReceipt
+  reconcileAction(request: TerminalActionRequest, owner: TerminalViewOwner): TerminalActionReceipt
+  markViewAttached(terminalId: string, owner: TerminalViewOwner): void
+  markViewDetached(terminalId: string, owner: TerminalViewOwner): void
+
+  // Life of the back end
+  /** Finds what outlived the last back end. */
+  recover(): Promise<void>
+  /** Each listener also hears of those that were found before. */
+  onCommandTerminalRecovered(listener: (terminal: RecoveredCommandTerminal) => void): () => void
+  /** Ends what people run in terminals; their shells stay when `endShells` is false. */
+  endUserTerminals(options?: { endShells?: boolean }): Promise<void>
+  /** The same for shells that would outlive the back end. */
+  endPersistentForShutdown(): Promise<void>
+  /** Lets go of what outlives the back end, and ends everything else. */
+  disposeTerminals(): Promise<void>
+}
+
+export interface TerminalServiceOptions {
+  db: AppDatabase
+  events: BackendEventEmitter
+  logger: ScopedLogger
+  /** Absent: all terminals end with the back end. */
+  orbiters?: OrbiterLifecycle
+  /** Names the data folder. */
+  profileId: string
+  places: FolderSources['places']
+  track?: (event: UsageEventName, data: UsageEventData) => void
+}
+
+const protocolVersion = 1
+
+export function createTerminalService(options: TerminalServiceOptions): TerminalService {
+  const { db, events, logger, orbiters, profileId, places, track = () => {} } = options
+  const sinks = createOutputSinks()
+  const live = createLiveTerminals({ events, receivers: sinks.receivers })
+  const { protocol, programs, foreground } = live
+  sinks.filter((connectionId, terminalId) => protocol.wantsOutput(connectionId, terminalId))
+  const channel = createViewChannel({ live, sinks, logger })
+
+  const readForeground = createForegroundReader()
+  const findJob = createForegroundJobLookup(readForeground)
+  const attachments = createTerminalAttachments({ db, logger, profileId })
+  const exitScreens = createExitScreens({
+    db,
+    live,
+    logger,
+    installId: profileId,
+    qualifies: (terminal) =>
+      isPersistentShell(terminal) && live.isLive(terminal) && terminal.exited && !closing.isClosing(terminal.id),
+  })
+
+  function noteExit(terminal: LiveTerminal) {
+    foreground.exited(terminal.id)
+    closing.noteExit(terminal)
+    void exitScreens
+      .keepExitedScreen(terminal)
+      .catch((err: unknown) => logger.warn('keeping a terminal screen failed', { err, terminalId: terminal.id }))
+    if (!live.isLive(terminal)) return
+    live.announceState(terminal)
+    live.ends.tell(terminal.id)
+  }
+
+  /** Lets the terminal's status and name follow what its shell runs. */
+  function watchUserTerminal(terminal: LiveTerminal) {
+    const read = async () => {
+      const pid = terminal.getPid()
+      return pid === null ? 'unknown' : ((await readForeground?.(pid)) ?? 'unknown')
+    }
+    if (readForeground) {
+      programs.detectPromptReturn(terminal.id, (onShellReturned) =>
+        watchShellReturn({ readForeground: read, onShellReturned }),
+      )
+    }
+    foreground.register(terminal.id, {
+      ...(readForeground && { read }),
+      shellName: shellNameOf(terminal.shell),
+      backoff: process.platform === 'darwin',
+    })
+  }
+
+  const local = createLocalTerminals({
+    live,
+    logger,
+    onExit: noteExit,
+    onKillStalled: (terminal) => closing.settleUnconfirmedClose(terminal),
+  })
+  const hosted =
+    orbiters &&
+    createHostedTerminals({
+      live,
+      orbiters,
+      logger,
+      onExit(terminalId) {
+        const terminal = live.find(terminalId)
+        if (terminal) noteExit(terminal)
+      },
+    })
+  const shells =
+    orbiters && hosted
+      ? createPersistentShells({ db, live, hosted, exitScreens, orbiters, logger, watch: watchUserTerminal })
+      : undefined
+
+  const forgetShellOrbiterTerminal = async (terminalId: string) => {
+    if (shells) await shells.forgetShellOrbiterTerminal(terminalId)
+    else if (!db.isClosed()) db.deleteTerminalMetadata(terminalId)
+  }
+  const starting = createTerminalStarting({
+    db,
+    live,
+    local,
+    logger,
+    places,
+    track,
+    watch: watchUserTerminal,
+    forgetShellOrbiterTerminal,
+    ...(orbiters && hosted && { orbiters, hosted }),
+  })
+  const closing = createTerminalClosing({
+    db,
+    events,
+    live,
+    logger,
+    cancelPendingWork(terminalId) {
+      starting.cancelPendingInput(terminalId)
+      shells?.cancelReattach(terminalId)
+    },
+    forget(terminalId) {
+      attachments.forget(terminalId)
+      return forgetShellOrbiterTerminal(terminalId)
+    },
+  })
+  const text = createTerminalText({ live, exitScreens, readForeground })
+
+  async function endUserTerminals({ endShells = true }: { endShells?: boolean } = {}) {
+    const isMeant = (terminal: LiveTerminal) =>
+      terminal.agentSessionId === undefined && !terminal.exited && (endShells || !isPersistentShell(terminal))
+    await Promise.all(
+      live
+        .all()
+        .filter(isMeant)
+        .map(async (terminal) => {
+          terminal.stopped = true
+          try {
+            await terminal.kill('SIGTERM', true)
+            if (!terminal.exited) await new Promise<void>((resolve) => live.ends.on(terminal.id, resolve))
+          } catch (err) {
+            logger.warn('persistent shell stop on shutdown failed', { err, terminalId: terminal.id })
+          }
+        }),
+    )
+  }
+
+  async function disposeTerminals() {
+    const detachedIds = new Set<string>()
+    shells?.dispose()
+    const ends = live.all().map(async (terminal) => {
+      starting.cancelPendingInput(terminal.id)
+      if (terminal instanceof OrbiterPtySession) {
+        if (terminal.exited) return
+        detachedIds.add(terminal.id)
+        await terminal.requestClose('detach')
+      } else if (!terminal.exited) await terminal.kill('SIGKILL', true)
+    })
+    local.killPrivate()
+    const settled = Promise.allSettled(ends)
+    live.dispose()
+    closing.dispose(detachedIds)
+    await Promise.all([settled, attachments.dispose(detachedIds.size > 0)])
+  }
+
+  return {
+    // Callers see of these what the interface names.
+    ...starting,
+    ...local,
+    ...closing,
+    ...text,
+    channel,
+    listTerminals: () => live.list(),
+    getProtocol: () => ({ version: protocolVersion }),
+    sendInput: (terminalId, input) => live.get(terminalId).write(input),
+    resize(terminalId, cols, rows) {
+      const terminal = live.get(terminalId)
+      terminal.resize(cols, rows)
+      // An Orbiter's terminal has its size once the Orbiter says so.
+      if (!terminal.persistent) live.announceSize(terminal)
+    },
+    async stageAttachments(terminalId, given) {
+      const terminal = live.get(terminalId)
+      if (terminal.exited) throw new Error(`Terminal has exited: ${terminalId}`)
+      return { text: await attachments.stage(terminal, given) }
+    },
+    async storeUpload(terminalId, upload) {
+      live.get(terminalId)
+      return attachments.storeUpload(terminalId, upload)
+    },
+    probeBusy: (terminalId) => probeBusy(live.get(terminalId), findJob),
+    hasBusyTerminals: () => live.all().some((terminal) => !terminal.persistent && !terminal.exited),
+    getProgramStatusRecords: (terminalId) => programs.records(terminalId),
+    getProgramStatusSummary: (terminalId) => programs.summary(terminalId),
+    getTerminalPid: (terminalId) => live.find(terminalId)?.getPid() ?? null,
+    async readTerminalProcesses(terminalId) {
+      const terminal = live.find(terminalId)
+      return terminal instanceof OrbiterPtySession ? terminal.readProcesses() : undefined
+    },
+    async closeTerminalIfExited(terminalId) {
+      if (live.find(terminalId)?.exited) await closing.closeTerminal(terminalId)
+    },
+
+    renewView: (view, owner) => protocol.renewView(view, owner),
+    resumeProducer: (view, nextSeq, owner) => protocol.resumeProducer(view, nextSeq, owner),
+    setViewAnswering: (view, answering, owner) => protocol.setViewAnswering(view, answering, owner),
+    closeView: (view, owner) => protocol.closeView(view, owner),
+    claimGeometry: (view, size, owner) => protocol.claimGeometry(view, size, owner),
+    reconcileAction: (request, owner) => protocol.reconcileAction(request, owner),
+    markViewAttached: (terminalId, { connectionId }) => live.attachPlainView(terminalId, connectionId),
+    markViewDetached: (terminalId, { connectionId }) => live.detachPlainView(terminalId, connectionId),
+
+    async recover() {
+      await shells?.recover()
+      await attachments.recoverAttachmentRoot(new Set(live.all().map(({ id }) => id)))
+    },
+    onCommandTerminalRecovered: (listener) => shells?.onCommandTerminalRecovered(listener) ?? (() => {}),
+    endUserTerminals,
+    endPersistentForShutdown: () => endUserTerminals(),
+    disposeTerminals,
+  }
+}
