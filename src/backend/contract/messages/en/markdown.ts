@@ -1,0 +1,7 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const markdown = {
+  'markdown.footnoteBack': 'Back to mention {number}',
+  'markdown.footnotes': 'Footnotes',
+  'markdown.heading.copyLink': 'Copy link to this section',
+} as const satisfies MessageCatalog

@@ -1,0 +1,20 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const toasts = {
+  'chat.voice.suggestedOpen': 'Review words',
+  'chat.voice.suggestedReview': 'Add them to your vocabulary, and dictation will spell them right.',
+  'chat.voice.suggestedTitle': 'New words for dictation',
+  'notification.dismissAll': { one: 'Dismiss {count} notification', other: 'Dismiss all {count} notifications' },
+  'repo.trust.action': 'Trust',
+  'repo.trust.actionRetry': 'Trust and try again',
+  'repo.trust.failed': 'Unable to trust the repository',
+  'repo.trust.failedFolder': 'Unable to trust the folder',
+  'repo.trust.refusedMany': 'You haven’t said yet that you trust {names}. Orvane runs their code only when you do.',
+  'repo.trust.refusedOne': 'You haven’t said yet that you trust {name}. Orvane runs its code only when you do.',
+  'repo.trust.refusedUnnamed': 'You haven’t said yet that you trust this place. Orvane runs its code only when you do.',
+  'toast.copied': 'Copied',
+  'toast.copy': 'Copy details',
+  'toast.dismiss': 'Dismiss',
+  'toast.list': 'Notifications',
+  'toast.moreItems': { one: 'and {count} more', other: 'and {count} more' },
+} as const satisfies MessageCatalog

@@ -1,0 +1,8 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { markdown as english } from '../en/markdown.ts'
+
+export const markdown: TranslationOf<typeof english> = {
+  'markdown.footnoteBack': 'Volver a la mención {number}',
+  'markdown.footnotes': 'Notas al pie',
+  'markdown.heading.copyLink': 'Copiar enlace a esta sección',
+}

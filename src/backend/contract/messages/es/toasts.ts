@@ -1,0 +1,24 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { toasts as english } from '../en/toasts.ts'
+
+export const toasts: TranslationOf<typeof english> = {
+  'chat.voice.suggestedOpen': 'Revisar palabras',
+  'chat.voice.suggestedReview': 'Añádelas a tu vocabulario y el dictado las escribirá bien.',
+  'chat.voice.suggestedTitle': 'Palabras nuevas para el dictado',
+  'notification.dismissAll': {
+    one: 'Descartar {count} notificación',
+    other: 'Descartar las {count} notificaciones',
+  },
+  'repo.trust.action': 'Confiar',
+  'repo.trust.actionRetry': 'Confiar y reintentar',
+  'repo.trust.failed': 'No se pudo marcar el repositorio como de confianza',
+  'repo.trust.failedFolder': 'No se pudo marcar la carpeta como de confianza',
+  'repo.trust.refusedMany': 'Aún no has dicho que confías en {names}. Orvane solo ejecuta su código si confías.',
+  'repo.trust.refusedOne': 'Aún no has dicho que confías en {name}. Orvane solo ejecuta su código si confías.',
+  'repo.trust.refusedUnnamed': 'Aún no has dicho que confías en este lugar. Orvane solo ejecuta su código si confías.',
+  'toast.copied': 'Copiado',
+  'toast.copy': 'Copiar detalles',
+  'toast.dismiss': 'Descartar',
+  'toast.list': 'Notificaciones',
+  'toast.moreItems': { one: 'y {count} más', other: 'y {count} más' },
+}
