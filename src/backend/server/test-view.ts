@@ -1,70 +1,81 @@
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { WebSocket } from 'ws'
 import { decodeErrorText } from '#common/server/coded-error.ts'
-import type { TerminalAction, TerminalActionReceipt } from '#common/terminal/actions.ts'
+import type { PageMessage } from '#common/server/socket.ts'
+import type { TerminalAction, TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
 import type { TerminalAttachRequest, TerminalAttachResult, TerminalOutputFrame } from '#common/terminal/views.ts'
 import { createShownTerminal } from '#backend/terminals/screens/shown-terminal.ts'
 import { actionDigest } from '#backend/terminals/views/action-digest.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 
-type Answer = { receipt?: TerminalActionReceipt; error?: string }
+interface Sent {
+  request: TerminalActionRequest
+  answer(receipt: TerminalActionReceipt): void
+}
 
-/** For tests: a terminal in a page, over the page's socket. What it types is sent again until it has an answer. */
+/** For tests: a terminal in a page, over the page's socket. It shows what comes, and types everything exactly once. */
 export class SocketView {
+  /** All that it was sent to show. */
+  text = ''
   readonly #terminalId: string
   readonly #viewId = randomUUID()
   #socket!: WebSocket
   #attachment: TerminalAttachResult | undefined
+  #cursor: { epoch: string; afterSeq: number } | undefined
   #shown = createShownTerminal({ cols: 80, rows: 24 })
   #written: Promise<unknown> = Promise.resolve()
-  #cursor: { epoch: string; afterSeq: number } | undefined
-  #handled = 0
   #seq = 0
-  readonly #answers = new Map<string, (answer: Answer) => void>()
-  /** All that it was sent to show. */
-  text = ''
+  /** What has no answer yet, in order. */
+  readonly #sent = new Map<number, Sent>()
+  readonly #asked = new Map<string, (result: unknown) => void>()
 
   constructor(terminalId: string) {
     this.#terminalId = terminalId
   }
 
+  /** Takes the view up again when it was connected before. */
   async connect(socket: WebSocket, request: Partial<TerminalAttachRequest> = {}): Promise<TerminalAttachResult> {
     this.#socket = socket
-    this.#handled = 0
-    const attached = new Promise<TerminalAttachResult>((resolve, reject) => {
-      socket.on('message', (content: Buffer) => {
-        const message = content.toString()
-        this.#handled += message.length
-        this.#tell('delivery.confirm', { handled: this.#handled })
-        const { type, data, acks = [] } = JSON.parse(message)
-        for (const [producerId, first, last] of acks) {
-          for (let seq = first; seq <= last; seq++) this.#settle(producerId, seq, { receipt: { status: 'applied', seq } })
-        }
-        if (type === 'terminal.action.answer') this.#settle(data.producerId, data.seq, data)
-        if (type === 'terminal-output-v2') this.#take(data)
-        if (type === 'terminal.delivery.notice') void this.#attach()
-        if (type !== 'terminal.attachView.result') return
-        if (data.error) return reject(decodeErrorText(data.error))
-        this.#show(data.attachment)
-        resolve(data.attachment)
-      })
+    let handled = 0
+    const { promise, resolve, reject } = Promise.withResolvers<TerminalAttachResult>()
+    socket.on('message', (content: Buffer) => {
+      const message = content.toString()
+      handled += message.length
+      this.#tell({ type: 'delivery.confirm', data: { handled } })
+      const { type, data, acks = [] } = JSON.parse(message)
+      for (const [, first, last] of acks) {
+        for (let seq = first; seq <= last; seq++) this.#settle({ status: 'applied', seq })
+      }
+      if (type === 'terminal.action.answer') this.#settle(data.receipt)
+      if (type === 'terminal-output-v2') this.#take(data)
+      if (type === 'terminal.delivery.notice') this.#attach()
+      if (type === 'view.request.result') this.#asked.get(data.requestId)?.(data.result)
+      if (type !== 'terminal.attachView.result') return
+      if (data.error) return reject(decodeErrorText(data.error))
+      this.#show(data.attachment)
+      resolve(data.attachment)
     })
     if (socket.readyState === socket.CONNECTING) await once(socket, 'open')
     this.#attach(request)
-    return attached
+    const attachment = await promise
+    await this.#settleDoubts()
+    return attachment
   }
 
-  type(data: string): Promise<Answer> {
+  type(data: string): Promise<TerminalActionReceipt> {
     return this.act({ kind: 'input', data })
   }
 
-  act(action: TerminalAction): Promise<Answer> {
+  act(action: TerminalAction): Promise<TerminalActionReceipt> {
     const { terminalId, incarnation, producerId, lease } = this.#attachment!.binding
     const seq = ++this.#seq
     const request = { terminalId, incarnation, producerId, lease, seq, digest: actionDigest(action), action }
-    this.#tell('terminal.action', { action: request })
-    return new Promise((resolve) => this.#answers.set(`${seq} ${producerId}`, resolve))
+    const { promise, resolve } = Promise.withResolvers<TerminalActionReceipt>()
+    this.#sent.set(seq, { request, answer: resolve })
+    this.#tell({ type: 'terminal.action', data: { action: request } })
+    return promise
   }
 
   /** What someone in front of it sees. */
@@ -74,16 +85,36 @@ export class SocketView {
   }
 
   shows(text: string): Promise<unknown> {
-    return waitUntil(async () => (await this.screen()).includes(text), { what: () => `${text} in ${this.text.slice(-2000)}` })
+    const what = () => `${text} in ${this.text.slice(-2000)}`
+    return waitUntil(async () => (await this.screen()).includes(text), { what })
+  }
+
+  /** A connection may have broken before an action went out, or before its answer came back. */
+  async #settleDoubts(): Promise<void> {
+    for (const { request } of [...this.#sent.values()]) {
+      let receipt = await this.#ask('reconcileAction', request)
+      while (receipt.status === 'pending') {
+        await sleep(10)
+        receipt = await this.#ask('reconcileAction', request)
+      }
+      if (receipt.code === 'sequence-gap') this.#tell({ type: 'terminal.action', data: { action: request } })
+      else this.#settle(receipt)
+    }
+  }
+
+  #ask(op: string, ...args: unknown[]): Promise<TerminalActionReceipt> {
+    const requestId = randomUUID()
+    const { promise, resolve } = Promise.withResolvers<unknown>()
+    this.#asked.set(requestId, resolve)
+    this.#tell({ type: 'view.request', data: { requestId, op, args } })
+    return promise as Promise<TerminalActionReceipt>
   }
 
   #attach(request: Partial<TerminalAttachRequest> = {}): void {
     const resume = this.#attachment && { resumeToken: this.#attachment.binding.lease, ...this.#cursor }
-    this.#tell('terminal.attachView', {
-      requestId: randomUUID(),
-      terminalId: this.#terminalId,
-      request: { viewId: this.#viewId, ...resume, ...request },
-    })
+    const view = { viewId: this.#viewId, ...resume, ...request }
+    const data = { requestId: randomUUID(), terminalId: this.#terminalId, request: view }
+    this.#tell({ type: 'terminal.attachView', data })
   }
 
   #show(attachment: TerminalAttachResult): void {
@@ -105,12 +136,12 @@ export class SocketView {
     this.#written = Promise.all([this.#written, this.#shown.write(data)])
   }
 
-  #settle(producerId: string, seq: number, answer: Answer): void {
-    this.#answers.get(`${seq} ${producerId}`)?.(answer)
-    this.#answers.delete(`${seq} ${producerId}`)
+  #settle(receipt: TerminalActionReceipt): void {
+    this.#sent.get(receipt.seq)?.answer(receipt)
+    this.#sent.delete(receipt.seq)
   }
 
-  #tell(type: string, data: unknown): void {
-    this.#socket.send(JSON.stringify({ type, data }))
+  #tell(message: PageMessage): void {
+    this.#socket.send(JSON.stringify(message))
   }
 }
