@@ -6,8 +6,8 @@ export const transcript = {
   'aiElements.reasoning.thinking': 'Thinking...',
   'aiElements.reasoning.thoughtFor': 'Thought for {seconds}s',
   'chat.accountMoved.between': 'The usage limit was reached at {time}, so the session moved from {from} to {to}.',
+  'chat.accountMoved.byUser': 'The session moved from {from} to {to}.',
   'chat.accountMoved.unnamed': 'The usage limit was reached at {time}, so the session moved to another account.',
-  'chat.compaction.summary': 'Summary of what came before',
   'chat.image.numbered': 'Image {index} of {count}',
   'chat.image.single': 'Image',
   'chat.message.copied': 'Copied',
@@ -18,5 +18,6 @@ export const transcript = {
   'chat.transcript.label': 'Conversation',
   'fileLink.defaultAppClickHint': 'and click to open in the default app',
   'fileLink.editorClickHint': 'and click to open in your editor',
+  'fileLink.openFailed': 'Unable to open the file.',
   'fileLink.openNamed': 'Open {name}',
 } as const satisfies MessageCatalog

@@ -6,8 +6,8 @@ export const transcript: TranslationOf<typeof english> = {
   'aiElements.reasoning.thinking': 'Pensando...',
   'aiElements.reasoning.thoughtFor': 'Pensó durante {seconds} s',
   'chat.accountMoved.between': 'El límite de uso se alcanzó a las {time}, así que la sesión pasó de {from} a {to}.',
+  'chat.accountMoved.byUser': 'La sesión pasó de {from} a {to}.',
   'chat.accountMoved.unnamed': 'El límite de uso se alcanzó a las {time}, así que la sesión pasó a otra cuenta.',
-  'chat.compaction.summary': 'Resumen de lo anterior',
   'chat.image.numbered': 'Imagen {index} de {count}',
   'chat.image.single': 'Imagen',
   'chat.message.copied': 'Copiado',
@@ -18,5 +18,6 @@ export const transcript: TranslationOf<typeof english> = {
   'chat.transcript.label': 'Conversación',
   'fileLink.defaultAppClickHint': 'y clic para abrir en la aplicación predeterminada',
   'fileLink.editorClickHint': 'y clic para abrir en tu editor',
+  'fileLink.openFailed': 'No se pudo abrir el archivo.',
   'fileLink.openNamed': 'Abrir {name}',
 }

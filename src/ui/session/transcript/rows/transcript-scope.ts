@@ -1,6 +1,6 @@
 import { createContext, use } from 'react'
 import type { PermissionBookkeeping } from '../requests/permissions/bookkeeping.ts'
-import type { TranscriptEntry, UserEntry } from '../stream/entries.ts'
+import type { AssistantEntry, TranscriptEntry, UserEntry } from '../stream/entries.ts'
 import type { TurnMarkers } from '../stream/turn-markers.ts'
 import type { OpenStates } from './open-states.ts'
 
@@ -10,6 +10,8 @@ export interface TranscriptScope {
   /** The agent is at work on its turn. */
   turnActive: boolean
   markers: TurnMarkers
+  /** The last words of each turn. What the agent says between its steps has no footer of its own. */
+  turnReplyIds: ReadonlySet<string>
   /** By tool call id: what the subagent behind it has done, in order. */
   subagentChildren: ReadonlyMap<string, readonly TranscriptEntry[]>
   /** Which requests show inside the rows of their tool calls. */
@@ -18,6 +20,8 @@ export interface TranscriptScope {
   openStates: OpenStates
   /** Absent where prompts can't be edited. */
   editOfferOf?: (entry: UserEntry) => EditOffer | null
+  /** Quotes a reply in the prompt that the person writes. Absent where nobody can answer. */
+  onReply?: (entry: AssistantEntry) => void
   /** The text that "Copy" takes for a message; null for the message's own text. */
   copyTextOf?: (messageId: string) => string | null
 }

@@ -11,7 +11,7 @@ import { StreamingPreviewContext } from './streaming-preview.ts'
 import type { TranscriptRows } from './transcript-rows.ts'
 import styles from './transcript.module.css'
 import { TranscriptScopeContext, type TranscriptScope } from './transcript-scope.ts'
-import { useTurnMarkers } from './use-turn-markers.ts'
+import { useTurnMarkers, useTurnReplies } from './use-turn-markers.ts'
 
 /** Around everything of one session's view that moves its transcript or asks where it is: `useScrollControls()`. */
 export function TranscriptView({ children }: { children: ReactNode }) {
@@ -26,7 +26,7 @@ export function TranscriptView({ children }: { children: ReactNode }) {
 export interface TranscriptProps
   extends
     Pick<TranscriptListProps, 'header' | 'footer' | 'positionMemory' | 'onVisibleRangeChange' | 'onNearEndChange'>,
-    Pick<TranscriptScope, 'editOfferOf' | 'copyTextOf'> {
+    Pick<TranscriptScope, 'onReply' | 'editOfferOf' | 'copyTextOf'> {
   sessionId: string
   transcript: TranscriptViewModel
   rows: TranscriptRows
@@ -52,6 +52,7 @@ export function Transcript({
   transcript: { messages, streamingPreview, anchored },
   turnActive,
   emptyState,
+  onReply,
   editOfferOf,
   copyTextOf,
   header,
@@ -60,9 +61,32 @@ export function Transcript({
 }: TranscriptProps) {
   const [openStates] = useState(createOpenStates)
   const markers = useTurnMarkers(messages, turnActive, turnActive)
+  const turnReplyIds = useTurnReplies(messages, turnActive)
   const scope = useMemo<TranscriptScope>(
-    () => ({ sessionId, turnActive, markers, subagentChildren, permissions, openStates, editOfferOf, copyTextOf }),
-    [sessionId, turnActive, markers, subagentChildren, permissions, openStates, editOfferOf, copyTextOf],
+    () => ({
+      sessionId,
+      turnActive,
+      markers,
+      turnReplyIds,
+      subagentChildren,
+      permissions,
+      openStates,
+      onReply,
+      editOfferOf,
+      copyTextOf,
+    }),
+    [
+      sessionId,
+      turnActive,
+      markers,
+      turnReplyIds,
+      subagentChildren,
+      permissions,
+      openStates,
+      onReply,
+      editOfferOf,
+      copyTextOf,
+    ],
   )
   const isEmpty = entries.length === 0 && emptyState
   return (

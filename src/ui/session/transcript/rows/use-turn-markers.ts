@@ -13,15 +13,35 @@ export function useTurnMarkers(
     () => latestTurnMarkers(entries, { turnActive, continuing }, counts),
     [entries, turnActive, continuing, counts],
   )
-  const dividers = [...dividerIds].join('\n')
+  const dividers = useSteadySet(dividerIds)
   return useMemo(
-    () => ({
-      latestUserId,
-      latestAssistantId,
-      continuedAssistantId,
-      dividerIds: new Set(dividers ? dividers.split('\n') : []),
-      counts,
-    }),
+    () => ({ latestUserId, latestAssistantId, continuedAssistantId, dividerIds: dividers, counts }),
     [latestUserId, latestAssistantId, continuedAssistantId, dividers, counts],
   )
+}
+
+/** The last words of each turn that has ended. */
+export function useTurnReplies(entries: readonly TranscriptEntry[], turnActive: boolean): ReadonlySet<string> {
+  return useSteadySet(useMemo(() => findTurnReplies(entries, turnActive), [entries, turnActive]))
+}
+
+function findTurnReplies(entries: readonly TranscriptEntry[], turnActive: boolean): ReadonlySet<string> {
+  const replies = new Set<string>()
+  let last: string | undefined
+  const endTurn = () => {
+    if (last !== undefined) replies.add(last)
+    last = undefined
+  }
+  for (const { type, id, parentToolCallId } of entries) {
+    if (type === 'user') endTurn()
+    else if (type === 'assistant' && parentToolCallId === undefined) last = id
+  }
+  if (!turnActive) endTurn()
+  return replies
+}
+
+/** The same set as long as it has the same members. */
+function useSteadySet(members: ReadonlySet<string>): ReadonlySet<string> {
+  const text = [...members].join('\n')
+  return useMemo(() => new Set(text ? text.split('\n') : []), [text])
 }

@@ -29,7 +29,7 @@ interface ReasoningProps extends Omit<ComponentProps<typeof Tool>, 'defaultOpen'
 }
 
 /** It opens when the agent begins to think, and stays as the person leaves it. */
-export function Reasoning({ isStreaming = false, open, duration, onOpenChange, className, ...props }: ReasoningProps) {
+export function Reasoning({ isStreaming = false, open, duration, onOpenChange, ...props }: ReasoningProps) {
   const [ownOpen, setOwnOpen] = useState(isStreaming)
   const [wasStreaming, setWasStreaming] = useState(isStreaming)
   if (wasStreaming !== isStreaming) {
@@ -46,13 +46,7 @@ export function Reasoning({ isStreaming = false, open, duration, onOpenChange, c
   }, [isStreaming, isOpen, duration, onOpenChange])
   return (
     <ReasoningContext value={state}>
-      <Tool
-        data-slot="reasoning"
-        {...props}
-        open={isOpen}
-        onOpenChange={state.setIsOpen}
-        className={mergeClassNames(styles.reasoning, className)}
-      />
+      <Tool data-slot="reasoning" {...props} open={isOpen} onOpenChange={state.setIsOpen} />
     </ReasoningContext>
   )
 }

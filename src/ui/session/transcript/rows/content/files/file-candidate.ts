@@ -1,0 +1,23 @@
+export interface FileCandidate {
+  path: string
+  line?: number
+  column?: number
+}
+
+/** `src/app.ts`, `./app.ts:12`, `C:\code\app.ts:12:5`, `app.ts#L12`, `Makefile:3`. */
+const pathWithPlace =
+  /^(?<path>(?:[a-z]:)?[^\s:#*?"<>|`]+?)(?:(?::|#L)(?<line>\d+)(?:(?::|C)(?<column>\d+))?(?:-L?\d+)?)?$/i
+/** A folder in it, or an ending: words alone are no paths. */
+const looksLikePath = /[\\/]|[^.\s]\.[a-z][\w-]{0,9}$/i
+
+/** What an inline code span may name; nothing when it can't be a file. */
+export function parseFileCandidate(text: string): FileCandidate | undefined {
+  const groups = pathWithPlace.exec(text)?.groups
+  const path = groups?.path
+  if (!path || path.endsWith('/') || (!looksLikePath.test(path) && groups.line === undefined)) return undefined
+  return {
+    path,
+    ...(groups.line && { line: Number(groups.line) }),
+    ...(groups.column && { column: Number(groups.column) }),
+  }
+}

@@ -1,0 +1,45 @@
+import { Download } from 'lucide-react'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { notify } from '#ui/session/transcript/requests/notify.ts'
+import { canSaveImage, saveImage } from './save-image.ts'
+import styles from './message-image.module.css'
+
+interface MessageImageProps {
+  src: string
+  alt: string
+  onClick?: () => void
+  className?: string | undefined
+  /** Counted from one among the pictures of its message: it names the saved file. */
+  position?: number
+}
+
+export function MessageImage({ src, alt, onClick, className, position = 1 }: MessageImageProps) {
+  const t = useTranslation()
+  const save = async () => {
+    try {
+      await saveImage(src, position)
+    } catch (err) {
+      notify.error({ id: 'image-save-failed', title: t('files.saveFailed'), message: String(err) })
+    }
+  }
+  return (
+    <div className={mergeClassNames(styles.frame, className)}>
+      <button type="button" className={styles.image} onClick={onClick}>
+        <img src={src} alt={alt} loading="lazy" decoding="async" />
+      </button>
+      {canSaveImage(src) && (
+        <IconButton
+          variant="secondary"
+          size="xs"
+          label={t('files.saveAs')}
+          className={styles.save}
+          onClick={() => void save()}
+        >
+          <Download aria-hidden />
+        </IconButton>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,28 @@
+import { memo, useMemo } from 'react'
+import { Markdown, type MarkdownComponents } from '#ui/components/markdown/markdown.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { InlineCode } from './inline-code.tsx'
+import styles from './message-markdown.module.css'
+import { MessageLink } from './message-link.tsx'
+import { splitMarkdownBlocks } from './markdown-blocks.ts'
+
+const components: MarkdownComponents = { code: InlineCode, a: MessageLink, pre: ({ children }) => children }
+
+interface MessageMarkdownProps {
+  source: string
+  className?: string | undefined
+}
+
+/**
+ * Markdown of a message. What is complete is read once, however much the agent still writes below it.
+ */
+export const MessageMarkdown = memo(function MessageMarkdown({ source, className }: MessageMarkdownProps) {
+  const blocks = useMemo(() => splitMarkdownBlocks(source), [source])
+  return (
+    <div className={mergeClassNames(styles.text, className)}>
+      {blocks.map((block, index) => (
+        <Markdown key={index} source={block} components={components} />
+      ))}
+    </div>
+  )
+})

@@ -1,0 +1,34 @@
+import { ListCollapse } from 'lucide-react'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { MessageMarkdown } from '../content/message-markdown.tsx'
+import { Tool, ToolContent, ToolTrigger } from '../elements/tool.tsx'
+import type { RowProps } from '../entry-row.tsx'
+import { useOpenState } from '../open-states.ts'
+import { useTranscriptScope } from '../transcript-scope.ts'
+
+const titles: Readonly<Record<string, PlainMessageKey>> = {
+  in_progress: 'chat.compaction.running',
+  failed: 'chat.compaction.failed',
+  cancelled: 'chat.compaction.cancelled',
+}
+
+/** Here the agent has put a summary in the place of what came before. */
+export function CompactionRow({ entry: { id, status, summary, error } }: RowProps<'compaction'>) {
+  const t = useTranslation()
+  const [isOpen, setOpen] = useOpenState(useTranscriptScope().openStates, id)
+  const details = error ?? summary
+  return (
+    <Tool open={isOpen && details !== ''} onOpenChange={setOpen}>
+      <ToolTrigger disabled={details === ''}>
+        {status === 'in_progress' ? <Spinner /> : <ListCollapse aria-hidden className={iconClass()} />}
+        {t(titles[status] ?? 'chat.compaction.completed')}
+      </ToolTrigger>
+      <ToolContent>
+        <MessageMarkdown source={details} />
+      </ToolContent>
+    </Tool>
+  )
+}

@@ -1,0 +1,48 @@
+import type { ReactNode } from 'react'
+import {
+  ContextMenu,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuTrigger,
+} from '#ui/components/menus/context-menu.tsx'
+import { copyTextToClipboard } from '#ui/components/primitives/clipboard/clipboard.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useTranscriptScope } from '../transcript-scope.ts'
+import { useMessageCopy, type MessageEntry } from './message-footer.tsx'
+import { MenuTimeCaption } from './message-time.tsx'
+
+/** Opens over a message with a secondary click. */
+export const MessageContextMenu = ({ message, children }: { message: MessageEntry; children: ReactNode }) => (
+  <ContextMenu>
+    <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>
+    <ContextMenuContent>
+      <MessageMenuItems message={message} />
+    </ContextMenuContent>
+  </ContextMenu>
+)
+
+function MessageMenuItems({ message }: { message: MessageEntry }) {
+  const t = useTranslation()
+  const { editOfferOf, onReply } = useTranscriptScope()
+  const { copy } = useMessageCopy(message)
+  // The browser's own menu would offer it.
+  const selected = document.getSelection()?.toString()
+  const offer = message.type === 'user' ? editOfferOf?.(message) : null
+  return (
+    <>
+      <MenuTimeCaption timestamp={message.timestamp} />
+      {selected && (
+        <ContextMenuItem onSelect={() => void copyTextToClipboard(selected)}>{t('contextMenu.copy')}</ContextMenuItem>
+      )}
+      <ContextMenuItem onSelect={copy}>{t('contextMenu.copyMessage')}</ContextMenuItem>
+      {onReply && message.type === 'assistant' && (
+        <ContextMenuItem onSelect={() => onReply(message)}>{t('contextMenu.quote')}</ContextMenuItem>
+      )}
+      {offer && (
+        <ContextMenuItem disabled={offer.unavailable !== undefined} onSelect={offer.onEdit}>
+          {t('contextMenu.editMessage')}
+        </ContextMenuItem>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,30 @@
+import { MessageAttachments } from '../content/message-attachments.tsx'
+import { MessageMarkdown } from '../content/message-markdown.tsx'
+import { Message, MessageContent } from '../elements/message.tsx'
+import type { RowProps } from '../entry-row.tsx'
+import { useTranscriptScope } from '../transcript-scope.ts'
+import { MessageContextMenu } from './message-context-menu.tsx'
+import { MessageFooter } from './message-footer.tsx'
+import { MessageDivider } from './message-time.tsx'
+import styles from './user-row.module.css'
+
+export function UserRow({ entry, nested }: RowProps<'user'>) {
+  const { markers } = useTranscriptScope()
+  const { content, attachments = [], timestamp } = entry
+  return (
+    <>
+      {markers.dividerIds.has(entry.id) && <MessageDivider timestamp={timestamp} />}
+      <MessageContextMenu message={entry}>
+        <Message from="user" className={styles.message}>
+          {attachments.length > 0 && <MessageAttachments messageId={entry.id} attachments={attachments} />}
+          {content && (
+            <MessageContent className={styles.bubble}>
+              <MessageMarkdown source={content} className={styles.words} />
+            </MessageContent>
+          )}
+          {!nested && <MessageFooter message={entry} copyable mode="hidden" />}
+        </Message>
+      </MessageContextMenu>
+    </>
+  )
+}
