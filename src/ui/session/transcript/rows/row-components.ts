@@ -1,3 +1,7 @@
+import { PermissionRequestRow } from '../requests/permissions/permission-request-row.tsx'
+import { QuestionRow } from '../requests/questions/question-row.tsx'
+import { ToolCallEntryRow } from '../requests/tools/tool-call-entry-row.tsx'
+import { ToolClusterRow } from '../requests/tools/tool-cluster-row.tsx'
 import type { RowComponents } from './entry-row.tsx'
 import { AssistantRow } from './messages/assistant-row.tsx'
 import { CompactionRow } from './messages/compaction-row.tsx'
@@ -7,7 +11,6 @@ import { SharedContextRow } from './messages/shared-context-row.tsx'
 import { SystemRow } from './messages/system-row.tsx'
 import { ThoughtRow } from './messages/thought-row.tsx'
 import { UserRow } from './messages/user-row.tsx'
-import { PlainRow } from './plain-row.tsx'
 
 /**
  * Which component draws which kind of entry. To draw a kind in another way, write a component that takes
@@ -22,8 +25,8 @@ export const rowComponents: RowComponents = {
   compaction: CompactionRow,
   shared_context: SharedContextRow,
   loading: LoadingRow,
-  tool_call: PlainRow,
-  tool_cluster: PlainRow,
-  permission_request: PlainRow,
-  elicitation_request: PlainRow,
+  tool_call: ToolCallEntryRow,
+  tool_cluster: ToolClusterRow,
+  permission_request: PermissionRequestRow,
+  elicitation_request: QuestionRow,
 }

@@ -3,7 +3,6 @@ import { buildPermissionBookkeeping, type PermissionBookkeeping } from '../reque
 import type { ToolCallEntry, TranscriptEntry } from '../stream/entries.ts'
 import type { TranscriptViewModel } from '../stream/stream-state.ts'
 import type { ListEntry } from './entries/list-entries.ts'
-import { toolCallPresentationKind } from './entries/presentation-kind.ts'
 import { toolCallsShownAsQuestions } from './entries/questions.ts'
 import { subagentChildrenByParent } from './entries/subagent-threads.ts'
 import { clusterToolCalls } from './entries/tool-clusters.ts'
@@ -27,7 +26,7 @@ export function buildTranscriptRows(
 ): TranscriptRows {
   const entries = deferredToolCalls.length > 0 ? [...messages, ...deferredToolCalls] : messages
   const subagentChildren = subagentChildrenByParent(entries)
-  const permissions = buildPermissionBookkeeping(entries, toolCallPresentationKind)
+  const permissions = buildPermissionBookkeeping(entries)
   const asQuestions = toolCallsShownAsQuestions(entries)
   const subagents = subagentChildren.size > 0 ? subagentsAmong(entries) : null
   const isInsideAnother = (entry: TranscriptEntry) =>

@@ -1,4 +1,5 @@
 import { readSubagentThreadLink } from '#common/agents/tool-call-meta.ts'
+import { toolCallPresentationKind } from '../../rows/entries/presentation-kind.ts'
 import type { PermissionRequestEntry, ToolCallEntry, TranscriptEntry } from '../../stream/entries.ts'
 import { parentToolCallOf } from '../../stream/reducer/tool-call-facts.ts'
 import { isApproving } from './approval-state.ts'
@@ -21,13 +22,8 @@ export const noPermissions: PermissionBookkeeping = {
   subagentPermissionsByParent: new Map(),
 }
 
-/** How a tool call is drawn. A request goes into the row of its call only where that row has a place for it. */
-export type PresentationKindOf = (call: ToolCallEntry) => string
-
-export function buildPermissionBookkeeping(
-  entries: readonly TranscriptEntry[],
-  kindOf: PresentationKindOf,
-): PermissionBookkeeping {
+/** A request goes into the row of its call only where that row has a place for it. */
+export function buildPermissionBookkeeping(entries: readonly TranscriptEntry[]): PermissionBookkeeping {
   let calls: ReadonlyMap<string, ToolCallEntry> | undefined
   const superseded = new Set<string>()
   const pending = new Map<string, PermissionRequestEntry>()
@@ -41,7 +37,7 @@ export function buildPermissionBookkeeping(
     const call = calls.get(request.toolCall.toolCallId)
     if (!call) continue
     const { toolCallId } = call
-    switch (kindOf(call)) {
+    switch (toolCallPresentationKind(call)) {
       case 'subagent-child': {
         const parent = calls.get(call.parentToolCallId ?? '')
         if (!parent || !hasOwnThread(parent)) continue
