@@ -1,3 +1,4 @@
+import { PromptOriginChip } from '../../requests/origins/prompt-origin-chip.tsx'
 import { MessageAttachments } from '../content/message-attachments.tsx'
 import { MessageMarkdown } from '../content/message-markdown.tsx'
 import { Message, MessageContent } from '../elements/message.tsx'
@@ -16,6 +17,7 @@ export function UserRow({ entry, nested }: RowProps<'user'>) {
       {markers.dividerIds.has(entry.id) && <MessageDivider timestamp={timestamp} />}
       <MessageContextMenu message={entry}>
         <Message from="user" className={styles.message}>
+          {entry.origin && <PromptOriginChip origin={entry.origin} />}
           {attachments.length > 0 && <MessageAttachments messageId={entry.id} attachments={attachments} />}
           {content && (
             <MessageContent className={styles.bubble}>

@@ -1,0 +1,13 @@
+/** An estimate in whole units: fractions would promise more than anybody knows. */
+export function formatEstimatedCost(amount: number, currency: string, locale: string): string {
+  const isBelowOne = amount > 0 && amount < 1
+  const shown = isBelowOne ? 1 : amount
+  const prefix = isBelowOne ? '<' : ''
+  try {
+    const format = new Intl.NumberFormat(locale, { style: 'currency', currency, maximumFractionDigits: 0 })
+    return prefix + format.format(shown)
+  } catch {
+    // Agents name currencies that no locale knows, such as credits.
+    return `${prefix}${Math.round(shown)} ${currency}`
+  }
+}
