@@ -1,0 +1,79 @@
+import { toast as store, type ToastT } from 'sonner'
+import { formatContext } from './toast-context-line.tsx'
+import type { ToastItem, ToastOptions, ToastVariant } from './toast-options.ts'
+import { ToastView } from './toast-view.tsx'
+
+export type { ToastAction, ToastContext, ToastItem, ToastOptions } from './toast-options.ts'
+
+const variantDefaults: Readonly<Record<ToastVariant, { duration: number; showCopy: boolean }>> = {
+  info: { duration: 6_000, showCopy: false },
+  success: { duration: 4_000, showCopy: false },
+  warning: { duration: 10_000, showCopy: false },
+  error: { duration: 20_000, showCopy: true },
+}
+
+let lastKey = 0
+/** Whose end is none of the person's doing. */
+const dismissedByCode = new Set<string>()
+
+type CauseFormatter = (options: ToastOptions) => ToastOptions
+let formatCause: CauseFormatter | undefined
+
+/** Lets toasts say more about their cause. Answers the function that takes the formatter away. */
+export function installCauseFormatter(formatter: CauseFormatter): () => void {
+  formatCause = formatter
+  return () => {
+    if (formatCause === formatter) formatCause = undefined
+  }
+}
+
+/** Answers the toast's id. */
+export function showToast(variant: ToastVariant, given: ToastOptions): string {
+  const options = given.cause !== undefined && formatCause ? formatCause(given) : given
+  const defaults = variantDefaults[variant]
+  const id = options.id ?? `toast-${(lastKey += 1)}`
+  dismissedByCode.delete(id)
+  store.custom(
+    () => (
+      <ToastView
+        {...options}
+        variant={variant}
+        copyPayload={options.copyPayload ?? describeToast(options)}
+        showCopy={options.showCopy ?? defaults.showCopy}
+        dismiss={() => void store.dismiss(id)}
+      />
+    ),
+    {
+      id,
+      duration: options.duration ?? defaults.duration,
+      onAutoClose: () => options.onDismiss?.(),
+      onDismiss() {
+        options.onDismiss?.()
+        if (!dismissedByCode.delete(id)) options.onUserDismiss?.()
+      },
+    },
+  )
+  return id
+}
+
+/** What the window tells a person in passing: `toast.error({ title, message, cause })`. */
+export const toast = {
+  info: (options: ToastOptions) => showToast('info', options),
+  success: (options: ToastOptions) => showToast('success', options),
+  warning: (options: ToastOptions) => showToast('warning', options),
+  error: (options: ToastOptions) => showToast('error', options),
+  dismiss(id: string): void {
+    if (!toast.get(id)) return
+    dismissedByCode.add(id)
+    store.dismiss(id)
+  },
+  get: (id: string): ToastT | undefined => store.getToasts().find((shown): shown is ToastT => shown.id === id),
+}
+
+const describeToast = ({ title, context, items, message, quote, command }: ToastOptions): string =>
+  [title, context && formatContext(context), items?.map(describeItem).join('\n'), message, quote, command]
+    .filter(Boolean)
+    .join('\n\n')
+
+const describeItem = ({ primary, secondary, detail }: ToastItem) =>
+  [[primary, secondary].filter(Boolean).join(' '), detail].filter(Boolean).join(': ')

@@ -1,0 +1,126 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { toast as store } from 'sonner'
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { CodedError } from '#common/server/coded-error.ts'
+import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import '../theme/base.css'
+import { toast } from './toast.tsx'
+import { ToastHost } from './toast-host.tsx'
+import { ToastItemList } from './toast-item-list.tsx'
+import { VoiceSuggestionToast } from './voice-suggestion-toast.tsx'
+
+beforeAll(() => page.viewport(1000, 700))
+afterEach(() => void store.dismiss())
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+interface Place {
+  id: string
+  name: string
+}
+
+async function showHost({ repos = [], trust = async () => {} }: { repos?: Place[]; trust?: () => Promise<void> } = {}) {
+  const queryClient = new QueryClient()
+  queryClient.setQueryData(queryKeys.repos(), repos)
+  const trustLocations = vi.fn<(locations: unknown) => Promise<void>>(trust)
+  const client = { app: { trustLocations } } as unknown as BackendClient
+  await render(
+    <QueryClientProvider client={queryClient}>
+      <BackendClientProvider value={client}>
+        <ToastHost />
+        <Dialog defaultOpen>
+          <DialogContent aria-describedby={undefined}>
+            <DialogTitle>Rename</DialogTitle>
+          </DialogContent>
+        </Dialog>
+      </BackendClientProvider>
+    </QueryClientProvider>,
+  )
+  return { trustLocations }
+}
+
+const refusal = (...locations: { kind: string; id: string }[]) =>
+  new Error('Start failed', { cause: new CodedError('REPO_UNTRUSTED', 'No', { data: { locations } }) })
+
+test('a refusal for want of trust says whose, and offers to trust and try again', async () => {
+  const places = [
+    { id: 'a', name: 'site' },
+    { id: 'b', name: 'api' },
+  ]
+  const { trustLocations } = await showHost({ repos: places })
+  const run = vi.fn<() => void>()
+  const locations = places.map(({ id }) => ({ kind: 'repo', id }))
+  toast.error({ title: 'Unable to start', message: 'It failed', cause: refusal(...locations), retry: { run } })
+  await expect.element(page.getByText('Unable to start')).toBeVisible()
+  await expect.element(page.getByText(/trust site and api\./)).toBeVisible()
+  expect(page.getByText('It failed').query()).toBeNull()
+
+  await userEvent.click(button('Trust and try again'))
+  await expect.element(page.getByText('Unable to start')).not.toBeInTheDocument()
+  expect(trustLocations).toHaveBeenCalledWith(locations)
+  expect(run).toHaveBeenCalledOnce()
+  // The dialog below is still open: the press was the toast's alone.
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+})
+
+test('a failure to trust is said, and the toast stays', async () => {
+  await showHost({ trust: () => Promise.reject(new Error('Disk is full')) })
+  toast.error({ title: 'Unable to start', cause: refusal({ kind: 'folder', id: 'x' }) })
+  await userEvent.click(button('Trust'))
+  await expect.element(page.getByText('Unable to trust the folder')).toBeVisible()
+  await expect.element(page.getByText(/trust this place/)).toBeVisible()
+})
+
+test('three toasts can be dismissed at once; the same id takes the place of the one before', async () => {
+  await showHost()
+  toast.info({ id: 'one', title: 'First' })
+  toast.info({ id: 'one', title: 'Second' })
+  const onUserDismiss = vi.fn<() => void>()
+  toast.success({ title: 'Third', onUserDismiss })
+  await expect.element(page.getByText('Third')).toBeVisible()
+  expect(page.getByText('First').query()).toBeNull()
+  expect(button('Dismiss all 3 notifications').query()).toBeNull()
+
+  const fourth = toast.warning({ title: 'Fourth', onUserDismiss })
+  await expect.element(button('Dismiss all 3 notifications')).toBeVisible()
+  toast.dismiss(fourth)
+  await expect.element(page.getByText('Fourth')).not.toBeInTheDocument()
+  expect(onUserDismiss).not.toHaveBeenCalled()
+
+  toast.warning({ title: 'Fifth' })
+  await userEvent.click(button('Dismiss all 3 notifications'))
+  await expect.element(page.getByText('Third')).not.toBeInTheDocument()
+  expect(onUserDismiss).toHaveBeenCalledOnce()
+})
+
+test('a list of items says how many it leaves out', async () => {
+  const items = Array.from({ length: 7 }, (_, index) => ({ primary: `file-${index}` }))
+  await render(<ToastItemList items={items} maxItems={5} />)
+  const texts = page
+    .getByRole('listitem')
+    .elements()
+    .map((item) => item.textContent)
+  expect(texts).toEqual(['file-0', 'file-1', 'file-2', 'file-3', 'file-4', 'and 2 more'])
+})
+
+test('two announcements of new words leave one toast', async () => {
+  await showHost()
+  let announce = () => {}
+  await render(
+    <VoiceSuggestionToast
+      openReview={() => {}}
+      subscribe={(listener) => {
+        announce = listener
+        return () => {}
+      }}
+    />,
+  )
+  announce()
+  announce()
+  await expect.element(page.getByText('New words for dictation')).toBeVisible()
+  expect(page.getByText('New words for dictation').elements()).toHaveLength(1)
+})

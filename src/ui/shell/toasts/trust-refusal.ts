@@ -1,0 +1,87 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { isRecord } from '#common/json/read.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { ToastAction, ToastOptions } from './toast-options.ts'
+
+/** A place whose code nobody has allowed to run yet. */
+interface RefusedLocation {
+  kind: 'repo' | 'folder'
+  id: string
+}
+
+interface Surroundings {
+  translate: Translator
+  app: Pick<BackendClient['app'], 'trustLocations'>
+  queryClient: QueryClient
+  toast: { error(options: ToastOptions): unknown }
+}
+
+/** Makes a toast about a place that isn't trusted say so, and offer to trust it. Others stay as they are. */
+export const decorateTrustRefusalToast =
+  ({ translate, app, queryClient, toast }: Surroundings) =>
+  (options: ToastOptions): ToastOptions => {
+    const locations = findRefusedLocations(options.cause)
+    if (locations.length === 0) return options
+
+    const text = describeRefusal(translate, findNames(queryClient, locations))
+    const { retry } = options
+    const trust: ToastAction = {
+      label: translate(retry ? 'repo.trust.actionRetry' : 'repo.trust.action'),
+      emphasis: 'primary',
+      effect: retry?.effect ?? 'in-place',
+      async onClick() {
+        try {
+          await app.trustLocations(locations)
+        } catch (err) {
+          const areFolders = locations.every(({ kind }) => kind === 'folder')
+          toast.error({
+            title: translate(areFolders ? 'repo.trust.failedFolder' : 'repo.trust.failed'),
+            message: err instanceof Error ? err.message : undefined,
+          })
+          return false
+        }
+        await retry?.run()
+        return true
+      },
+    }
+    return {
+      ...options,
+      ...(options.message ? { message: text } : { title: text }),
+      actions: [trust, ...(options.actions ?? [])],
+    }
+  }
+
+const longestCauseChain = 8
+
+function findRefusedLocations(error: unknown): readonly RefusedLocation[] {
+  let cause = error
+  for (let depth = 0; depth < longestCauseChain && isRecord(cause); depth += 1) {
+    const { code, data } = cause
+    if (code === 'REPO_UNTRUSTED' && isRecord(data) && Array.isArray(data.locations))
+      return data.locations.filter(isRefusedLocation)
+    cause = cause.cause
+  }
+  return []
+}
+
+const isRefusedLocation = (value: unknown): value is RefusedLocation =>
+  isRecord(value) && (value.kind === 'repo' || value.kind === 'folder') && typeof value.id === 'string'
+
+function findNames(queryClient: QueryClient, locations: readonly RefusedLocation[]): string[] {
+  const lists = { repo: queryKeys.repos(), folder: queryKeys.projects() }
+  return locations.flatMap(({ kind, id }) => {
+    const list = queryClient.getQueryData<unknown>(lists[kind])
+    const place = Array.isArray(list) ? list.find((item) => isRecord(item) && item.id === id) : undefined
+    return isRecord(place) && typeof place.name === 'string' ? [place.name] : []
+  })
+}
+
+function describeRefusal(translate: Translator, names: readonly string[]): string {
+  const [name, ...others] = names
+  if (name === undefined) return translate('repo.trust.refusedUnnamed')
+  if (others.length === 0) return translate('repo.trust.refusedOne', { name })
+  const list = new Intl.ListFormat(translate.locale, { type: 'conjunction' })
+  return translate('repo.trust.refusedMany', { names: list.format(names) })
+}
