@@ -1,26 +1,155 @@
-import type { ReactNode } from 'react'
+import { useQueryClient } from '@tanstack/react-query'
+import { useEffect, useImperativeHandle, useMemo, useRef, type ReactNode, type Ref } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
+import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
+import { countAttachments } from './attachments/composer-attachment.ts'
+import { useComposerShortcut } from './composer-shortcut.ts'
+import styles from './composer.module.css'
+import { useDictationLedger } from './dictation/use-dictation-ledger.ts'
+import { useDraft } from './drafts/use-draft.ts'
+import type { PromptComposerHandle } from './prompt-composer.tsx'
+import { PromptEditor } from './prompt-editor.tsx'
+import { SessionComposerWithUsage, type SessionUsage } from './session-draft-composer.tsx'
+import { useSessionComposerActions } from './send-menu/composer-actions.ts'
+import { SendControl } from './send-menu/send-control.tsx'
+import type { SendOptions } from './sending/chat-sender.ts'
 import type { ChatSending } from './sending/use-chat-sending.ts'
+import { createAgentSuggestions } from './suggestions/agent-suggestions.ts'
+import { WaitingPrompts } from './waiting-prompts.tsx'
 
 export interface ChatComposerProps {
   session: SessionRecord
   /** Of `useChatSending`, which the view calls once. */
   sending: ChatSending
-  /** The view is the one that the person works in: the composer takes the focus when it appears. */
+  ref?: Ref<Pick<PromptComposerHandle, 'focus' | 'editor'>>
+  /** The view is the one that the person works in: the composer takes the focus when that begins. */
   active?: boolean
-  /** The agent is at work: what is sent now waits or joins in. */
+  /** The agent is at work: what is sent now waits for it, or joins in. */
   turnActive?: boolean
-  /** The agent takes prompts while it works. */
+  /** The agent takes prompts into its running turn. */
   steering?: boolean
-  disabled?: boolean
   placeholder?: string
+  onQuoteClick?: (index: number) => void
   /** At the left of the buttons, such as the agent's options. */
   options?: ReactNode
+  /** Shows how much of the agent's memory is in use. */
+  renderUsage?: (usage: SessionUsage) => ReactNode
   /** Beside the send button, such as the one that stops the agent. */
   actions?: ReactNode
 }
 
-/** Where a person writes to the agent of a chat session. The text stands in `sessionDrafts` as it is typed. */
-export function ChatComposer(_props: ChatComposerProps): ReactNode {
-  return null
+/**
+ * Where a person writes to the agent of a chat session, with the prompts that have not reached it yet above. The text stands
+ * in `sessionDrafts` as it is typed; drawing the transcript never holds it up.
+ */
+export function ChatComposer({
+  session,
+  sending,
+  ref,
+  active = false,
+  turnActive = false,
+  steering = false,
+  placeholder,
+  onQuoteClick,
+  options,
+  renderUsage = noUsage,
+  actions: ownActions,
+}: ChatComposerProps) {
+  const t = useTranslation()
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const { draft, edit, accepting, isRestoring } = sending
+  const root = useRef<HTMLDivElement>(null)
+  const composer = useRef<PromptComposerHandle>(null)
+  useImperativeHandle(
+    ref,
+    () => ({ focus: () => composer.current?.focus(), editor: () => composer.current?.editor() ?? null }),
+    [],
+  )
+
+  const { prepareSend, resetLedger } = useDictationLedger(() => draft.read().text)
+  const { bindComposer } = sending
+  useEffect(
+    () =>
+      bindComposer({
+        isPreparing: () => composer.current?.isPreparing() ?? false,
+        prepareLearning: prepareSend,
+      }),
+    [bindComposer, prepareSend],
+  )
+  useEffect(() => {
+    if (active) composer.current?.focus()
+  }, [active])
+
+  const send = (text: string, sendOptions?: SendOptions) =>
+    void sending.sendChatPrompt(text, draft.read().attachments, sendOptions)
+  const sendAfterTurn = (text: string) => send(text, { delivery: 'after-turn' })
+  const interrupt = turnActive && sending.canInterrupt ? () => void sending.interruptAndSendPrompt() : undefined
+  const menu = useSessionComposerActions({
+    taskId: session.taskId,
+    readText: () => draft.read().text,
+    send,
+    sendAfterTurn: turnActive ? sendAfterTurn : undefined,
+    steering,
+  })
+  useComposerShortcut('chat-interrupt-and-send', root, interrupt !== undefined, () => interrupt?.())
+
+  const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
+  const suggestions = useMemo(
+    () => createAgentSuggestions(client, { id: session.id, worktreePath: session.worktreePath }),
+    [client, session.id, session.worktreePath],
+  )
+  const getHistory = () => listWrittenPrompts(cachedStream({ queryClient, sessionId: session.id })?.messages ?? [])
+
+  return (
+    <div ref={root} className={styles.chat}>
+      <WaitingPrompts sessionId={session.id} sending={sending} />
+      {edit && <PromptEditor key={edit.rowId} edit={edit} sending={sending} />}
+      <div hidden={edit !== null}>
+        <SessionComposerWithUsage
+          ref={composer}
+          sessionId={session.id}
+          renderUsage={renderUsage}
+          access={sending.uploader.access}
+          placeholder={placeholder ?? t(turnActive ? 'composer.placeholderQueue' : 'composer.placeholder')}
+          disabled={isRestoring}
+          getHistory={getHistory}
+          suggestions={suggestions}
+          onSend={() => menu.onSend({ kind: 'send' })}
+          onInterruptAndSend={interrupt}
+          onSendAfterTurn={turnActive ? sendAfterTurn : undefined}
+          onTextReplaced={resetLedger}
+          {...(onQuoteClick && { onQuoteClick })}
+          options={options}
+        >
+          {isRestoring && <span role="status">{t('composer.restoring')}</span>}
+          {ownActions}
+          <SendControl
+            disabled={!accepting || isRestoring || (isEmpty && !sending.hasComments)}
+            label={t(menu.verbs[0]!.label)}
+            shortcut={menu.sendShortcut}
+            onSend={(action) => menu.onSend(action)}
+            verbs={menu.verbs}
+            actions={menu.actions}
+            onInterruptAndSend={interrupt}
+          />
+        </SessionComposerWithUsage>
+      </div>
+    </div>
+  )
+}
+
+const noUsage = () => null
+
+/** What the person has written in this session, each text once in a row. */
+function listWrittenPrompts(entries: readonly TranscriptEntry[]): string[] {
+  const prompts: string[] = []
+  for (const entry of entries) {
+    if (entry.type !== 'user' || entry.origin || entry.content.trim() === '') continue
+    if (entry.content !== prompts.at(-1)) prompts.push(entry.content)
+  }
+  return prompts
 }

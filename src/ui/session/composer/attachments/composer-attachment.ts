@@ -1,3 +1,5 @@
+import type { PromptAttachment } from '#common/session/attachments.ts'
+
 /** A file, or a link, that goes with the prompt a person is writing. */
 export interface ComposerAttachment {
   id: string
@@ -14,3 +16,25 @@ export interface ComposerAttachment {
   /** Stands for a link that was pasted, and not for a file. */
   pastedLink?: { link: string }
 }
+
+export const maxAttachments = 20
+
+/** The back end takes no larger file either. */
+export const maxAttachmentBytes = 209_715_200
+
+/** Links are sent as what they stand for, and not as files. */
+export const countAttachments = (attachments: readonly ComposerAttachment[]): number =>
+  attachments.filter(({ pastedLink }) => !pastedLink).length
+
+export const isImage = ({ mimeType }: Pick<ComposerAttachment, 'mimeType'>): boolean => mimeType.startsWith('image/')
+
+/** `crypto.randomUUID` is missing where the page came over an unsafe connection. */
+export const createId = (): string => crypto.getRandomValues(new Uint8Array(16)).toHex()
+
+/** A file that the back end has already. */
+export const composerAttachmentOf = ({ name, mimeType, path }: PromptAttachment): ComposerAttachment => ({
+  id: createId(),
+  name,
+  mimeType,
+  path,
+})

@@ -83,9 +83,9 @@ export function useDraftSync(
 }
 
 export interface DraftPersistence {
-  persistDraft(text: string): void
+  persistDraft: (text: string) => void
   /** Resolves once the back end has the text. */
-  flushDraft(text: string): Promise<void>
+  flushDraft: (text: string) => Promise<void>
 }
 
 /** Keeps a session's draft and its copy at the back end equal, as long as a composer shows it. */

@@ -66,12 +66,13 @@ export function PromptComposerEditor({
   const latest = useLatest({ draft, keys, paste, onCaret })
   const [settings] = useState(() => new Compartment())
   const [ownExtensions] = useState(() => [createExtensions(latest), settings.of([]), extensions])
-  const [view, setView] = useState<EditorView | null>(null)
+  // Not a state: whoever shows the editor may want the focus in it at once.
+  const editor = useRef<EditorView>(null)
 
   useLayoutEffect(() => {
-    const created = new EditorView({ parent: container.current!, extensions: ownExtensions })
-    setView(created)
-    return () => created.destroy()
+    const view = new EditorView({ parent: container.current!, extensions: ownExtensions })
+    editor.current = view
+    return () => view.destroy()
   }, [ownExtensions])
 
   useLayoutEffect(() => {
@@ -82,7 +83,7 @@ export function PromptComposerEditor({
       spellcheck: 'true',
       autocapitalize: 'sentences',
     }
-    view?.dispatch({
+    editor.current!.dispatch({
       effects: settings.reconfigure([
         EditorView.contentAttributes.of(attributes),
         placeholderText(placeholder),
@@ -90,14 +91,14 @@ export function PromptComposerEditor({
         EditorView.editable.of(!readOnly),
       ]),
     })
-  }, [view, settings, label, placeholder, readOnly, activeOption])
+  }, [settings, label, placeholder, readOnly, activeOption])
 
   useLayoutEffect(() => {
-    if (markup) view?.dispatch({ effects: setMarkupInputs.of(markup) })
-  }, [view, markup])
+    if (markup) editor.current!.dispatch({ effects: setMarkupInputs.of(markup) })
+  }, [markup])
 
   useLayoutEffect(() => {
-    if (!view) return
+    const view = editor.current!
     const follow = (change: DraftChange) => {
       if (written.get(view) === draft.read().text) return
       const { state } = view
@@ -113,13 +114,9 @@ export function PromptComposerEditor({
     }
     follow('elsewhere')
     return draft.subscribe(follow)
-  }, [view, draft])
+  }, [draft])
 
-  useImperativeHandle<ComposerEditorHandle | null, ComposerEditorHandle | null>(
-    ref as Ref<ComposerEditorHandle | null>,
-    () => view && createHandle(view),
-    [view],
-  )
+  useImperativeHandle(ref, () => createHandle(editor.current!), [])
   return <div ref={container} data-slot="prompt-composer-editor" />
 }
 

@@ -1,66 +1,94 @@
-import type { PromptAttachment } from '#common/session/attachments.ts'
-import type { SessionRecord } from '#common/session/record.ts'
+import { useQueryClient } from '@tanstack/react-query'
+import { useEffect, useMemo, useSyncExternalStore } from 'react'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { UserEntry } from '#ui/session/transcript/stream/entries.ts'
-import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
+import { cachedStream, streamApplied } from '#ui/session/transcript/stream/history/live-stream.ts'
+import { useFileAccess } from '../attachments/file-access.ts'
+import { createAttachmentUploader, type AttachmentUploader } from '../attachments/uploader.ts'
+import { useSessionDraftPersistence } from '../drafts/draft-sync.ts'
+import { sessionDrafts, type PromptDraft } from '../drafts/session-drafts.ts'
+import { useLatest } from '../use-latest.ts'
+import { ChatSender, type ChatSendingOptions } from './chat-sender.ts'
+import { PromptEdits, type PromptEdit } from './prompt-edits.ts'
+import { sentPrompts } from './sent-prompts.ts'
 
-/** `after-turn`: the agent gets the prompt when its turn is over, and not as soon as it can take it. */
-export type PromptDelivery = 'after-turn'
-
-/** What `useSendPrompt` and `useInterruptAndSend` take. */
-export interface OutgoingPrompt {
-  sessionId: string
-  prompt: string
-  attachments?: PromptAttachment[]
-  promptId: string
-  reviewItemIds?: string[]
-  delivery?: PromptDelivery
-}
-
-export interface ChatSendingOptions {
-  session: SessionRecord
-  /** False while the view takes no prompts. */
+/** Everything that leaves a chat's composer goes through here. */
+export interface ChatSending extends Pick<
+  ChatSender,
+  | 'sendChatPrompt'
+  | 'interruptAndSendPrompt'
+  | 'restoreHeldPromptsToDraft'
+  | 'restorePrompt'
+  | 'discardPrompt'
+  | 'bindComposer'
+> {
+  draft: PromptDraft
+  uploader: AttachmentUploader
+  /** As the view said it. */
   accepting: boolean
-  /** Whether the running turn can be interrupted from this view. */
   canInterrupt: boolean
-  sendPrompt: (prompt: OutgoingPrompt) => Promise<unknown>
-  interruptAndSend: (prompt: OutgoingPrompt) => Promise<unknown>
-  /** The message of a failed send; `restored`: the person has the prompt in the composer again. */
-  describeFailure: (error: unknown, restored: boolean) => string
-  /** A text that the view won't send. */
-  refuses?: (text: string) => boolean
-  /** While it answers a function, a send or rewind is given to that one, which runs it when it may. */
-  sendGate?: () => ((run: () => Promise<void>) => Promise<void>) | null
-  /** The comments that go with the next prompt. */
-  reviewComments?: ReviewComments
-  /** The turn that runs now is about to be interrupted. */
-  onInterrupt?: () => void
-}
-
-export interface ReviewComments {
-  /** Puts the attached comments in front of or behind the text. */
-  build: (text: string) => { prompt: string; reviewItemIds: string[] }
-  hold: (ids: readonly string[]) => void
-  release: (ids: readonly string[]) => void
-}
-
-/** Sends what stands in a chat's composer, and gives it back when that fails. One per chat view. */
-export interface ChatSending {
-  sendChatPrompt: (text: string, attachments: readonly ComposerAttachment[], delivery?: PromptDelivery) => Promise<void>
-  interruptAndSendPrompt: () => Promise<void>
-  /** Takes the prompts that are held back into the composer. */
-  restoreHeldPromptsToDraft: () => Promise<void>
+  /** Comments go with the next prompt, so that it needs no words of its own. */
+  hasComments: boolean
+  /** Held prompts are on their way into the composer. */
   isRestoring: boolean
-  /** The prompt that is being edited, to be sent in place of what it was. */
+  /** The earlier prompt that is being written anew; the composer shows it in place of the draft. */
   edit: PromptEdit | null
   beginEdit: (entry: UserEntry) => void
   cancelEdit: () => void
-  rewindAndResend: (text: string, keepAttachments: boolean) => Promise<void>
+  rewindAndResend: (text: string, keepAttachments: readonly number[]) => Promise<void>
 }
 
-export interface PromptEdit {
-  rowId: string
-  sourceSeq: number
-  epoch: string | null
-  sending: boolean
-  error: string | null
+/** One per chat view, which gives it to the composer: `const sending = useChatSending({ session, … })`. */
+export function useChatSending(options: ChatSendingOptions): ChatSending {
+  const sessionId = options.session.id
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  const access = useFileAccess()
+  const view = useLatest(options)
+  const draft = sessionDrafts.draftOf(sessionId)
+  const { flushDraft } = useSessionDraftPersistence(sessionId, draft)
+
+  const { sender, edits, uploader } = useMemo(() => {
+    const uploader = createAttachmentUploader(client, access)
+    const readStream = () => cachedStream({ queryClient, sessionId })
+    const shared = { client, view: () => view.current }
+    return {
+      uploader,
+      sender: new ChatSender({ ...shared, draft, sent: sentPrompts, uploader, flushDraft, readStream }),
+      edits: new PromptEdits({ ...shared, drafts: sessionDrafts, readEpoch: () => readStream()?.epoch ?? null }),
+    }
+  }, [client, queryClient, access, sessionId, draft, flushDraft, view])
+
+  useEffect(() => {
+    void sender.recoverLeftBehind()
+    return streamApplied.add((applied) => {
+      if (applied.sessionId === sessionId) sender.followStream(sessionId, applied.state)
+    })
+  }, [sender, sessionId])
+
+  const { accepting, canInterrupt, reviewComments } = options
+  const hasComments = reviewComments !== undefined && reviewComments.build('').reviewItemIds.length > 0
+  const isRestoring = useSyncExternalStore(sender.subscribe, sender.isRestoring)
+  const edit = useSyncExternalStore(edits.subscribe, edits.current)
+  return useMemo(
+    () => ({
+      draft,
+      uploader,
+      accepting,
+      canInterrupt,
+      hasComments,
+      isRestoring,
+      edit,
+      sendChatPrompt: (...prompt) => sender.sendChatPrompt(...prompt),
+      interruptAndSendPrompt: () => sender.interruptAndSendPrompt(),
+      restoreHeldPromptsToDraft: () => sender.restoreHeldPromptsToDraft(),
+      restorePrompt: (promptId) => sender.restorePrompt(promptId),
+      discardPrompt: (promptId) => sender.discardPrompt(promptId),
+      bindComposer: (composer) => sender.bindComposer(composer),
+      beginEdit: (entry) => void edits.beginEdit(entry),
+      cancelEdit: () => edits.cancelEdit(),
+      rewindAndResend: (text, keepAttachments) => edits.rewindAndResend(text, keepAttachments),
+    }),
+    [draft, uploader, accepting, canInterrupt, hasComments, isRestoring, edit, sender, edits],
+  )
 }

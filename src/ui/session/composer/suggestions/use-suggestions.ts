@@ -53,7 +53,7 @@ export function useSuggestions(sources: readonly SuggestionSource[], editor: Ref
 
   return {
     open,
-    onCaret(text: () => string, caret: number) {
+    onCaret: (text: () => string, caret: number): void => {
       const next = sources.length > 0 ? findSuggestionQuery(text(), caret) : null
       setQuery((before) => (isSameQuery(before, next) ? before : next))
       if (!next) setDismissed(null)

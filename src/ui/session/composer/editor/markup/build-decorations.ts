@@ -144,7 +144,8 @@ function decorateFence(text: string, code: CodeRange, isEdited: boolean, { marks
     const isLast = place === lines.length - 1
     const names = [styles.codeLine, isFirst && styles.firstCodeLine, isLast && styles.lastCodeLine]
     const line = Decoration.line({ class: names.filter(Boolean).join(' '), attributes: { spellcheck: 'false' } })
-    marks.push(line.range(shown.from + from))
+    // The hidden opener and the first line of the content are one line on screen, which begins with the opener.
+    marks.push(line.range(isFirst ? code.from : shown.from + from))
   })
   if (isCollapsed) {
     addAtom(hide, { from: open.from, to: content.from })

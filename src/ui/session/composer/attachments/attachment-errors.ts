@@ -1,0 +1,33 @@
+import { CodedError } from '#common/server/coded-error.ts'
+import { isRecord } from '#common/json/read.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { maxAttachmentBytes } from './composer-attachment.ts'
+
+export class AttachmentTooLargeError extends Error {
+  override readonly name = 'AttachmentTooLargeError'
+  readonly fileName: string
+  readonly limitBytes: number | undefined
+
+  constructor(fileName: string, limitBytes?: number) {
+    super(`${fileName} is too large to be attached`)
+    this.fileName = fileName
+    this.limitBytes = limitBytes
+  }
+}
+
+export function describeAttachmentTooLarge(t: Translator, fileName: string, limitBytes = maxAttachmentBytes): string {
+  return t('chat.attachTooLarge', { name: fileName, max: `${Math.round(limitBytes / 1_048_576)} MB` })
+}
+
+/** Why a file could not be attached, and what to do about it. */
+export function describeAttachmentFailure(t: Translator, fileName: string, error: unknown): string {
+  if (error instanceof AttachmentTooLargeError) {
+    return describeAttachmentTooLarge(t, error.fileName || fileName, error.limitBytes)
+  }
+  const data = error instanceof CodedError && isRecord(error.data) ? error.data : {}
+  if (data.reason === 'too_large') {
+    return describeAttachmentTooLarge(t, fileName, typeof data.limit === 'number' ? data.limit : undefined)
+  }
+  const reason = error instanceof Error ? error.message : ''
+  return t('composer.attachment.failed', { name: fileName, reason }).trim()
+}

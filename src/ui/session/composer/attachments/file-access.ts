@@ -1,0 +1,66 @@
+import { useMemo } from 'react'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+
+/** `wsl`: the back end runs in Linux beside this desktop, and sees its disks under other paths. */
+export type FileAccessKind = 'local' | 'wsl' | 'none'
+
+/** Which files of the desktop the back end can read where they are. */
+export interface FileAccess {
+  pathForFile(file: File): Promise<string | undefined>
+  resolveDesktopPath(path: string): Promise<string | undefined>
+  /** Files on the clipboard are asked for by their paths. */
+  readonly clipboardPaths: boolean
+}
+
+type ResolvePath = (path: string) => Promise<string | undefined>
+
+export function createFileAccess(
+  kind: FileAccessKind,
+  nativePathOf: (file: File) => Promise<string | undefined>,
+  resolveInBackEnd: ResolvePath,
+): FileAccess {
+  const resolvers: Record<FileAccessKind, ResolvePath> = {
+    local: (path) => Promise.resolve(path),
+    wsl: (path) => resolveInBackEnd(path).catch(() => undefined),
+    none: () => Promise.resolve(undefined),
+  }
+  const resolveDesktopPath = resolvers[kind]
+  return {
+    async pathForFile(file) {
+      const path = kind === 'none' ? undefined : await nativePathOf(file).catch(() => undefined)
+      return path !== undefined && isAbsolutePath(path) ? resolveDesktopPath(path) : undefined
+    },
+    resolveDesktopPath,
+    clipboardPaths: kind === 'wsl',
+  }
+}
+
+const isAbsolutePath = (path: string) => /^(?:\/|[a-z]:[\\/]|\\\\[^\\])/i.test(path) && !path.includes('\0')
+
+/** What the desktop tells of files; missing in a browser. */
+interface FilesHost {
+  dialog?: { pathForFile?(file: File): unknown }
+}
+
+async function findNativePath(file: File): Promise<string | undefined> {
+  const { dialog } = (getHostBridge() ?? {}) as FilesHost
+  const path = await dialog?.pathForFile?.(file)
+  return typeof path === 'string' ? path : undefined
+}
+
+/** `remoteType`: how this window is connected, when it shows another machine's page. */
+export function useFileAccess(remoteType?: string): FileAccess {
+  const { app } = useBackendClient()
+  const bindingKind = getHostBridge()?.bindingKind
+  const remoteKind = bindingKind === 'remote' && remoteType === 'wsl' ? 'wsl' : 'none'
+  const kind = bindingKind === 'local' ? 'local' : remoteKind
+  return useMemo(
+    () =>
+      createFileAccess(kind, findNativePath, async (path) => {
+        const resolved = await app.resolveDesktopPath(path)
+        return typeof resolved === 'string' ? resolved : undefined
+      }),
+    [app, kind],
+  )
+}

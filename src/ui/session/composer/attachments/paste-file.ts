@@ -1,0 +1,25 @@
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { toast } from '../toast.ts'
+import { describeAttachmentTooLarge } from './attachment-errors.ts'
+import { createId, isImage, maxAttachmentBytes, type ComposerAttachment } from './composer-attachment.ts'
+import type { FileAccess } from './file-access.ts'
+import { describeFile, fileNameOf } from './uploader.ts'
+
+/** Makes an attachment of a file that was pasted, dropped or chosen; nothing of one that can't be sent. */
+export async function preparePastedFile(file: File, access: FileAccess): Promise<ComposerAttachment | null> {
+  if (file.size === 0) return null
+  const { name, mimeType } = describeFile(file)
+  const path = await access.pathForFile(file)
+  if (path !== undefined) {
+    const attachment = { id: createId(), name: file.name || fileNameOf(path), mimeType, path }
+    return isImage(attachment) ? { ...attachment, blob: file } : attachment
+  }
+  if (file.size > maxAttachmentBytes) {
+    toast.error({
+      title: translate('chat.attachFailed.title'),
+      message: describeAttachmentTooLarge(translate, name),
+    })
+    return null
+  }
+  return { id: createId(), name, mimeType, blob: file }
+}

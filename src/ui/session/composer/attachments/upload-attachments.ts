@@ -1,0 +1,94 @@
+import type { AttachmentUploadTarget } from '#common/records/attachment-upload.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { toast } from '../toast.ts'
+import { describeAttachmentFailure } from './attachment-errors.ts'
+import { countAttachments, maxAttachments, type ComposerAttachment } from './composer-attachment.ts'
+import type { AttachmentUploader } from './uploader.ts'
+
+export interface UploadOptions {
+  upload: AttachmentUploader['upload']
+  /** Hears the whole list, again and again while files are on their way. */
+  onUpdate?: (attachments: ComposerAttachment[]) => void
+  /** What is done with a pasted link; by default it stays what it is. */
+  attachLink?: (link: string) => Promise<unknown>
+  /** Takes any number of files. */
+  skipLimit?: boolean
+}
+
+export interface UploadedAttachments {
+  attachments: PromptAttachment[]
+  /** The list that was given, with what the upload has changed. */
+  updated: ComposerAttachment[]
+}
+
+/**
+ * Makes sure that the back end can read all attachments of a prompt. Either all of them are ready, or it fails, and says why
+ * for each one. What was uploaded by then is not uploaded again.
+ */
+export async function uploadPromptAttachments(
+  attachments: readonly ComposerAttachment[],
+  target: AttachmentUploadTarget,
+  { upload, onUpdate, attachLink, skipLimit = false }: UploadOptions,
+): Promise<UploadedAttachments> {
+  const count = countAttachments(attachments)
+  if (!skipLimit && count > maxAttachments) {
+    toast.error({
+      title: translate('chat.sendFailed.title'),
+      message: translate('chat.sendFailed.tooManyAttachments', { count, max: maxAttachments }),
+    })
+    throw new Error(`Too many attachments: ${count} (max ${maxAttachments})`)
+  }
+
+  const updated = [...attachments]
+  const update = (place: number, attachment: ComposerAttachment) => {
+    updated[place] = attachment
+    onUpdate?.([...updated])
+  }
+
+  async function prepare(attachment: ComposerAttachment, place: number): Promise<PromptAttachment | null> {
+    const { id, name, mimeType, path, blob, pastedLink } = attachment
+    if (pastedLink) {
+      if (attachLink && !attachment.uploaded) {
+        await attachLink(pastedLink.link)
+        update(place, { ...attachment, uploaded: true })
+      }
+      return null
+    }
+    if (path !== undefined) return { name, mimeType, path }
+    if (!blob) throw new Error('Attachment has no blob')
+
+    const uploading: ComposerAttachment = { id, name, mimeType, blob, status: 'uploading' }
+    update(place, uploading)
+    try {
+      const record = await upload(target, { name, mimeType }, blob, (progress) => {
+        // Progress may still be reported after the answer.
+        if (updated[place]?.status === 'uploading') update(place, { ...uploading, progress })
+      })
+      update(place, { ...attachment, path: record.path, uploaded: true })
+      return { name: record.name, mimeType: record.mimeType, path: record.path }
+    } catch (err) {
+      update(place, attachment)
+      throw err
+    }
+  }
+
+  const outcomes = await Promise.allSettled(attachments.map(prepare))
+  const failures = outcomes.flatMap((outcome, place) =>
+    outcome.status === 'rejected' ? [{ error: outcome.reason as unknown, attachment: attachments[place]! }] : [],
+  )
+  for (const { error, attachment } of failures) {
+    toast.error({
+      id: `attachment-failed:${attachment.id}`,
+      title: translate('chat.sendFailed.title'),
+      message: describeAttachmentFailure(translate, attachment.name, error),
+    })
+  }
+  if (failures.length > 0) throw new Error('Attachment upload failed')
+  return {
+    attachments: outcomes.flatMap((outcome) =>
+      outcome.status === 'fulfilled' && outcome.value ? [outcome.value] : [],
+    ),
+    updated,
+  }
+}

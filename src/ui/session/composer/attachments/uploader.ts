@@ -1,0 +1,78 @@
+import type { AttachmentUploadTarget } from '#common/records/attachment-upload.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { AttachmentTooLargeError } from './attachment-errors.ts'
+import { maxAttachmentBytes } from './composer-attachment.ts'
+import type { FileAccess } from './file-access.ts'
+
+export interface FileDescription {
+  name: string
+  mimeType: string
+  description?: string
+}
+
+export type UploadProgress = (fraction: number) => void
+
+/** Brings files to where the back end can read them. */
+export interface AttachmentUploader {
+  upload: (
+    target: AttachmentUploadTarget,
+    file: FileDescription,
+    bytes: Blob,
+    onProgress?: UploadProgress,
+  ) => Promise<PromptAttachment>
+  uploadFromPath(target: AttachmentUploadTarget, path: string, file: FileDescription): Promise<PromptAttachment>
+  readonly access: FileAccess
+}
+
+export const createAttachmentUploader = (
+  { agent, connection }: Pick<BackendClient, 'agent' | 'connection'>,
+  access: FileAccess,
+): AttachmentUploader => ({
+  access,
+  async upload(target, file, blob, onProgress) {
+    if (connection) return agent.uploadAttachment({ target, ...file, bytes: blob }, onProgress && { onProgress })
+    // Inside the application neither a blob nor a function can be handed over, and there is nothing to wait for.
+    return agent.uploadAttachment({ target, ...file, bytes: await blob.arrayBuffer() })
+  },
+  uploadFromPath: (target, path, file) => agent.uploadAttachmentFromPath({ target, path, ...file }),
+})
+
+/** A file that is used where it lies, if the back end can read it there, and is uploaded otherwise. */
+export async function prepareFileAttachment(
+  file: File,
+  target: AttachmentUploadTarget,
+  uploader: AttachmentUploader,
+): Promise<PromptAttachment> {
+  const path = await uploader.access.pathForFile(file)
+  const description = describeFile(file)
+  return path === undefined
+    ? uploader.upload(target, description, checkSize(file, description.name))
+    : { ...description, name: file.name || fileNameOf(path), path }
+}
+
+/** Always gives the target a copy of its own. */
+export async function uploadPromptFile(
+  file: File,
+  target: AttachmentUploadTarget,
+  uploader: AttachmentUploader,
+  description?: string,
+): Promise<PromptAttachment> {
+  const about = { ...describeFile(file), ...(description !== undefined && { description }) }
+  checkSize(file, about.name)
+  const path = await uploader.access.pathForFile(file)
+  return path === undefined ? uploader.upload(target, about, file) : uploader.uploadFromPath(target, path, about)
+}
+
+function checkSize(file: File, name: string): File {
+  if (file.size > maxAttachmentBytes) throw new AttachmentTooLargeError(name, maxAttachmentBytes)
+  return file
+}
+
+/** Pictures from the clipboard have no name. */
+export function describeFile({ name, type }: File): { name: string; mimeType: string } {
+  const ending = type.split('/')[1]?.replace('+xml', '')
+  return { name: name || `pasted-${ending || 'file'}`, mimeType: type || 'application/octet-stream' }
+}
+
+export const fileNameOf = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path

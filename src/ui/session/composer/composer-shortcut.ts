@@ -1,0 +1,23 @@
+import type { RefObject } from 'react'
+import { commandDeclined } from '#ui/components/primitives/hotkeys/command-bus.ts'
+import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
+import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
+
+/** Runs a command's key while the focus is somewhere in the composer. */
+export function useComposerShortcut(
+  hotkeyId: string,
+  root: RefObject<HTMLElement | null>,
+  enabled: boolean,
+  run: () => void,
+): void {
+  const chat = useKeyboardZone('chat')
+  const innermost = useKeyboardZone()
+  const zone = chat ?? innermost
+  const handle = () => {
+    const { current: element } = root
+    if (!element?.isConnected || !element.contains(document.activeElement)) return commandDeclined
+    run()
+  }
+  useZoneCommand(useCommandBus(), hotkeyId, handle, { ...(zone && { zone }), fallbackWhenNoZone: !zone, enabled })
+}

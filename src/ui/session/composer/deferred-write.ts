@@ -1,0 +1,39 @@
+import { useCallback, useEffect, useLayoutEffect, useRef } from 'react'
+import { useLatest } from './use-latest.ts'
+
+interface PendingWrite<Payload> {
+  payload: Payload
+  /** The request also opens the composer, so the write outlives a view that is left. */
+  expanding: boolean
+}
+
+/** Puts something into a composer that may be hidden: as soon as it is shown. A later request replaces the one before. */
+export function useDeferredComposerWrite<Payload>(
+  composerShown: boolean,
+  active: boolean,
+  write: (payload: Payload) => void,
+  requestComposer: () => void,
+): (payload: Payload, expanding: boolean) => void {
+  const pending = useRef<PendingWrite<Payload> | null>(null)
+  const latest = useLatest({ write, requestComposer })
+
+  // After every drawing: the composer may have been there all along.
+  useLayoutEffect(() => {
+    if (!composerShown || !pending.current) return
+    const { payload } = pending.current
+    pending.current = null
+    latest.current.write(payload)
+  })
+  useEffect(() => {
+    if (!active && !pending.current?.expanding) pending.current = null
+  }, [active])
+  useEffect(() => () => void (pending.current = null), [])
+
+  return useCallback(
+    (payload, expanding) => {
+      pending.current = { payload, expanding }
+      latest.current.requestComposer()
+    },
+    [latest],
+  )
+}

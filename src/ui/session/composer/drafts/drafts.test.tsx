@@ -1,0 +1,98 @@
+import { expect, test, vi } from 'vitest'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { renderChat } from '../test-chat.tsx'
+import { createDraftsTable } from './drafts-database.ts'
+import { createSessionDraftStore, sessionDrafts } from './session-drafts.ts'
+
+/** Another window of the same browser, or the same one after a reload. */
+const openWindow = () =>
+  createSessionDraftStore({
+    texts: createDraftsTable('texts'),
+    attachments: createDraftsTable('attachments'),
+    channel: new BroadcastChannel('orvane-drafts'),
+  })
+
+const textOf = (window: ReturnType<typeof openWindow>, id: string) => window.draftOf(id).read().text
+
+test('what was typed and attached is there after a reload, and gone after it was cleared', async () => {
+  const blob = new Blob(['picture'], { type: 'image/png' })
+  const before = openWindow().draftOf('kept')
+  before.setText('Fix')
+  before.setText('Fix the login')
+  before.setAttachments([{ id: 'a', name: 'a.png', mimeType: 'image/png', blob, status: 'uploading', progress: 0.4 }])
+
+  await vi.waitFor(async () => {
+    const after = openWindow().draftOf('kept')
+    await after.loaded
+    const { text, attachments } = after.read()
+    expect(text).toBe('Fix the login')
+    expect(attachments).toMatchObject([{ id: 'a', name: 'a.png' }])
+    expect(attachments[0]).not.toHaveProperty('status')
+    expect(await attachments[0]!.blob!.text()).toBe('picture')
+    expect(after.revision()).toBeLessThan(0)
+  })
+
+  before.clear()
+  await vi.waitFor(async () => {
+    const after = openWindow().draftOf('kept')
+    await after.loaded
+    expect(after.read()).toEqual({ text: '', attachments: [] })
+  })
+})
+
+test('what is typed before the stored text is there comes after it', async () => {
+  openWindow().draftOf('early').setText('Stored')
+  await vi.waitFor(async () => expect(await createDraftsTable('texts').get('early')).toMatchObject({ text: 'Stored' }))
+  const draft = openWindow().draftOf('early')
+  draft.setText('typed')
+  await draft.loaded
+  expect(draft.read().text).toBe('Stored\n\ntyped')
+})
+
+test('a text that is only shown never takes the place of the written one', async () => {
+  const draft = openWindow().draftOf('shown')
+  await draft.loaded
+  draft.setText('Written')
+  draft.setText('An earlier prompt', { shown: true })
+  await vi.waitFor(async () => expect(await createDraftsTable('texts').get('shown')).toMatchObject({ text: 'Written' }))
+  draft.setText('An earlier prompt, changed')
+  expect(draft.storedText()).toBe('An earlier prompt, changed')
+})
+
+test('another window follows, unless somebody is writing in it', async () => {
+  const [one, other] = [openWindow(), openWindow()]
+  await Promise.all([one.draftOf('both').loaded, other.draftOf('both').loaded])
+  one.draftOf('both').setText('a')
+  one.draftOf('both').setText('ab')
+  await vi.waitFor(() => expect(textOf(other, 'both')).toBe('ab'))
+  other.draftOf('both').setText('abc')
+  one.draftOf('both').setText('ab!')
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(textOf(other, 'both')).toBe('abc')
+})
+
+test('the back end gets each draft, and gets it again after the connection was lost', async () => {
+  const setEditorDraft = vi.fn<(...draft: string[]) => Promise<void>>().mockRejectedValue(new ConnectionLostError())
+  const chat = await renderChat({ app: { setEditorDraft } })
+  const draft = sessionDrafts.draftOf(chat.sessionId)
+  await draft.loaded
+  draft.setText('Typed ')
+  draft.setText('Typed offline')
+  await vi.waitFor(() => expect(setEditorDraft.mock.calls).toEqual([['session', chat.sessionId, 'prompt', 'Typed offline']]))
+  expect(draft.revision()).toBeLessThan(0)
+
+  setEditorDraft.mockResolvedValue()
+  chat.emit('reconnect')
+  await vi.waitFor(() => expect(draft.revision()).toBeGreaterThan(0))
+  expect(setEditorDraft).toHaveBeenCalledTimes(2)
+})
+
+test.each([
+  { name: 'a newer draft of another device is taken over', own: '', shown: 'From the phone' },
+  { name: 'a draft that the back end lacks stays', own: 'Mine', shown: 'Mine' },
+])('$name', async ({ own, shown }) => {
+  const sessionId = crypto.randomUUID()
+  if (own) sessionDrafts.draftOf(sessionId).setText(own)
+  await renderChat({ sessionId, app: { getEditorDraft: async () => 'From the phone' } })
+  await vi.waitFor(() => expect(sessionDrafts.draftOf(sessionId).read().text).toBe(shown))
+})

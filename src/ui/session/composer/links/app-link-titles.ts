@@ -1,0 +1,52 @@
+import { useQuery } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import { isRecord } from '#common/json/read.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { PromptDraft } from '../drafts/session-drafts.ts'
+import { useDraft } from '../drafts/use-draft.ts'
+import { appObjectKey, findAppLinks, type AppLinkKind } from '../editor/markup/app-links.ts'
+
+const noTitles: ReadonlyMap<string, string> = new Map()
+
+/** The titles of the tasks and sessions that a draft links to, by `appObjectKey`. */
+export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string> {
+  const { agent, app } = useBackendClient()
+  // Another text with the same links asks for nothing anew.
+  const linked = useDraft(draft, ({ text }) =>
+    text.includes('orvane:')
+      ? findAppLinks(text)
+          .map(({ kind, id }) => appObjectKey(kind, id))
+          .join(' ')
+      : '',
+  )
+  const keys = useMemo(() => new Set(linked.split(' ')), [linked])
+  const hasKind = (kind: AppLinkKind) => linked.includes(`${kind}:`)
+
+  const { data: sessions } = useQuery({
+    queryKey: queryKeys.agentSessions(),
+    queryFn: () => agent.listSessions(),
+    enabled: hasKind('session'),
+  })
+  const { data: tasks } = useQuery({
+    queryKey: queryKeys.tasks(),
+    queryFn: () => app.listTasks(),
+    enabled: hasKind('task'),
+  })
+  return useMemo(() => {
+    const titles = [
+      ...listTitles('session', sessions, 'label').filter(([key]) => keys.has(key)),
+      ...listTitles('task', tasks, 'name').filter(([key]) => keys.has(key)),
+    ]
+    return titles.length > 0 ? new Map(titles) : noTitles
+  }, [keys, sessions, tasks])
+}
+
+function listTitles(kind: AppLinkKind, records: unknown, member: string): [key: string, title: string][] {
+  if (!Array.isArray(records)) return []
+  return records.flatMap((record: unknown) => {
+    if (!isRecord(record) || typeof record.id !== 'string') return []
+    const title = record[member]
+    return typeof title === 'string' && title !== '' ? [[appObjectKey(kind, record.id.toLowerCase()), title]] : []
+  })
+}

@@ -1,0 +1,204 @@
+import { Paperclip } from 'lucide-react'
+import { useImperativeHandle, useMemo, useRef, type ReactNode, type Ref } from 'react'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { DraftAttachments } from './attachments/draft-attachments.tsx'
+import type { FileAccess } from './attachments/file-access.ts'
+import { useAttachments, type AttachmentsController } from './attachments/use-attachments.ts'
+import styles from './composer.module.css'
+import { ComposerToolButton } from './composer-tool-button.tsx'
+import type { PromptDraft } from './drafts/session-drafts.ts'
+import { useDraft } from './drafts/use-draft.ts'
+import { DropToAttachOverlay, useFileDrop } from './drop-overlay.tsx'
+import type { MarkupInputs } from './editor/markup/build-decorations.ts'
+import { readPastedAppLink } from './editor/markup/app-links.ts'
+import { PromptComposerEditor, type ComposerEditorHandle } from './editor/prompt-composer-editor.tsx'
+import { usePromptHistoryKeys } from './editor/prompt-history.ts'
+import { useAppLinkTitles } from './links/app-link-titles.ts'
+import { useSendShortcut } from './send-menu/composer-actions.ts'
+import { useKnownTokens } from './suggestions/known-tokens.ts'
+import { SuggestionList } from './suggestions/suggestion-list.tsx'
+import type { SuggestionSource } from './suggestions/suggestion-source.ts'
+import { suggestionId, useSuggestions } from './suggestions/use-suggestions.ts'
+
+export interface PromptComposerHandle {
+  focus(): void
+  editor(): ComposerEditorHandle | null
+  isPreparing(): boolean
+}
+
+export interface PromptComposerProps {
+  /** Where the text and the attachments stand. */
+  draft: PromptDraft
+  ref?: Ref<PromptComposerHandle>
+  access: FileAccess
+  label?: string
+  placeholder?: string | undefined
+  /** Nothing can be written. */
+  disabled?: boolean
+  /** Runs with the keys that send a prompt. */
+  onSend: () => void
+  onInterruptAndSend?: (() => void) | undefined
+  onSendAfterTurn?: ((text: string) => void) | undefined
+  onShiftTab?: (() => void) | undefined
+  /** The person's earlier prompts, the oldest first. */
+  getHistory?: () => readonly string[]
+  suggestions?: readonly SuggestionSource[]
+  onQuoteClick?: (index: number) => void
+  /** What somebody has dictated is gone from the text. */
+  onTextReplaced?: () => void
+  /** Above the text, inside the frame. */
+  header?: ReactNode
+  /** Left of the buttons. */
+  options?: ReactNode
+  /** At the right end: the send button, and whatever stands beside it. */
+  children: ReactNode
+}
+
+const noPrompts = () => []
+const noSources: readonly SuggestionSource[] = []
+
+/** A field for prompts, with what goes into them. It stands in chats and in forms that start a session. */
+export function PromptComposer({
+  draft,
+  ref,
+  access,
+  label,
+  placeholder,
+  disabled = false,
+  onSend,
+  onInterruptAndSend,
+  onSendAfterTurn,
+  onShiftTab,
+  getHistory = noPrompts,
+  suggestions: sources = noSources,
+  onQuoteClick,
+  onTextReplaced,
+  header,
+  options,
+  children,
+}: PromptComposerProps) {
+  const t = useTranslation()
+  const editor = useRef<ComposerEditorHandle>(null)
+  const attachments = useDraft(draft, (content) => content.attachments)
+  const files = useAttachments(draft, access)
+  const { isDragging, dropTarget } = useFileDrop(disabled ? ignoreFiles : files.add)
+  const suggestions = useSuggestions(sources, editor)
+  const history = usePromptHistoryKeys(editor, getHistory)
+  const combos = {
+    send: useSendShortcut(),
+    interruptAndSend: useEffectiveCombo('chat-interrupt-and-send'),
+    sendAfterTurn: useEffectiveCombo('chat-send-after-turn'),
+    page: [useEffectiveCombo('chat-prev-prompt'), useEffectiveCombo('chat-next-prompt')].filter(
+      (combo) => combo !== null,
+    ),
+  }
+
+  useImperativeHandle(
+    ref,
+    () => ({
+      focus: () => editor.current?.focus(),
+      editor: () => editor.current,
+      isPreparing: files.isPreparing,
+    }),
+    [files],
+  )
+
+  const { open } = suggestions
+  return (
+    <div className={styles.place}>
+      {open && <SuggestionList suggestions={open} label={t('composer.suggestions')} />}
+      <div
+        data-slot="prompt-composer"
+        className={mergeClassNames(styles.frame, disabled && styles.disabled)}
+        onBlur={suggestions.close}
+        {...dropTarget}
+      >
+        {header}
+        {attachments.length > 0 && <DraftAttachments attachments={attachments} onRemove={files.remove} />}
+        <PromptComposerEditor
+          ref={editor}
+          draft={draft}
+          label={label ?? t('composer.label')}
+          placeholder={placeholder}
+          readOnly={disabled}
+          activeOption={open ? suggestionId(open, open.active) : undefined}
+          markup={useMarkup(draft, onQuoteClick)}
+          onCaret={suggestions.onCaret}
+          keys={{
+            combos,
+            popup: suggestions.onKeyDown,
+            onFirstChance: (event) => !open && history.handleHistoryKeyDown(event),
+            onShiftTab,
+            onInterruptAndSend,
+            onSendAfterTurn,
+            isPreparing: files.isPreparing,
+            onTextReplaced,
+            onSend() {
+              history.reset()
+              onSend()
+            },
+          }}
+          paste={{ attachments: files, readLink: readPastedAppLink, onTextReplaced }}
+        />
+        <div className={styles.footer}>
+          <AttachButton files={files} disabled={disabled} />
+          {options}
+          <div className={styles.end}>{children}</div>
+        </div>
+        {isDragging && <DropToAttachOverlay />}
+      </div>
+    </div>
+  )
+}
+
+const ignoreFiles = () => {}
+
+function AttachButton({ files, disabled }: { files: AttachmentsController; disabled: boolean }) {
+  const t = useTranslation()
+  const input = useRef<HTMLInputElement>(null)
+  return (
+    <>
+      <input
+        ref={input}
+        type="file"
+        multiple
+        hidden
+        onChange={({ currentTarget }) => {
+          files.add([...(currentTarget.files ?? [])])
+          // The same file can be chosen again.
+          currentTarget.value = ''
+        }}
+      />
+      <ComposerToolButton
+        tooltip={t('composer.attach')}
+        aria-label={t('composer.attach')}
+        iconOnly
+        disabled={disabled}
+        onClick={() => input.current?.click()}
+      >
+        <Paperclip aria-hidden />
+      </ComposerToolButton>
+    </>
+  )
+}
+
+function useMarkup(draft: PromptDraft, onQuoteClick: PromptComposerProps['onQuoteClick']): Partial<MarkupInputs> {
+  const t = useTranslation()
+  const known = useKnownTokens()
+  const titles = useAppLinkTitles(draft)
+  return useMemo(
+    () => ({
+      known,
+      titles,
+      onQuoteClick: onQuoteClick ?? null,
+      labels: { showMore: t('composer.quote.showMore'), showLess: t('composer.quote.showLess') },
+      linkWords: {
+        label: (kind, title) => t(`composer.link.${kind}`, { title }),
+        fallback: (kind, id) => t(`composer.link.${kind}Unnamed`, { id }),
+      },
+    }),
+    [t, known, titles, onQuoteClick],
+  )
+}

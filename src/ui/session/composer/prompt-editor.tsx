@@ -1,0 +1,86 @@
+import { useEffect, useRef, useState } from 'react'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import {
+  AttachmentChip,
+  AttachmentInfo,
+  AttachmentList,
+} from '#ui/session/transcript/rows/attachments/attachment-chip.tsx'
+import styles from './composer.module.css'
+import { useDraft } from './drafts/use-draft.ts'
+import { PromptComposerEditor, type ComposerEditorHandle } from './editor/prompt-composer-editor.tsx'
+import { useSendShortcut } from './send-menu/composer-actions.ts'
+import type { PromptEdit } from './sending/prompt-edits.ts'
+import type { ChatSending } from './sending/use-chat-sending.ts'
+
+/** Writes an earlier prompt anew, in the composer's place. */
+export function PromptEditor({ edit, sending }: { edit: PromptEdit; sending: ChatSending }) {
+  const t = useTranslation()
+  const editor = useRef<ComposerEditorHandle>(null)
+  const { draft, attachments } = edit
+  /** Places in the prompt's own list. */
+  const [kept, setKept] = useState(() => attachments.map((_, place) => place))
+  const isEmpty = useDraft(draft, ({ text }) => text.trim() === '') && kept.length === 0
+  useEffect(() => editor.current?.focus(), [])
+
+  const send = () => {
+    if (!isEmpty) void sending.rewindAndResend(draft.read().text.trim(), kept)
+  }
+  return (
+    <section aria-label={t('composer.edit.title')} className={styles.frame}>
+      <p className={styles.editNote}>
+        <strong>{t('composer.edit.title')}</strong> {t('composer.edit.warning')}
+      </p>
+      {kept.length > 0 && (
+        <AttachmentList className={styles.editAttachments}>
+          {kept.map((place) => {
+            const { name, mimeType = '' } = attachments[place]!
+            return (
+              <AttachmentChip key={place} data={{ id: `${place}`, name, mimeType }}>
+                <AttachmentInfo />
+                <Button
+                  variant="plain"
+                  size="xs"
+                  onClick={() => setKept(kept.filter((other) => other !== place))}
+                  aria-label={t('composer.attachment.remove', { name })}
+                >
+                  ×
+                </Button>
+              </AttachmentChip>
+            )
+          })}
+        </AttachmentList>
+      )}
+      <PromptComposerEditor
+        ref={editor}
+        draft={draft}
+        label={t('composer.edit.title')}
+        readOnly={edit.sending}
+        keys={{
+          combos: { send: useSendShortcut(), interruptAndSend: null, sendAfterTurn: null, page: [] },
+          onSend: send,
+          onFirstChance({ key }) {
+            if (key === 'Escape') sending.cancelEdit()
+            return key === 'Escape'
+          },
+        }}
+        paste={{}}
+      />
+      {edit.error && (
+        <p role="alert" className={styles.editError}>
+          {edit.error}
+        </p>
+      )}
+      <div className={styles.footer}>
+        <div className={styles.end}>
+          <Button variant="ghost" size="sm" onClick={sending.cancelEdit}>
+            {t('common.cancel')}
+          </Button>
+          <Button variant="primary" size="sm" loading={edit.sending} disabled={isEmpty} onClick={send}>
+            {t('composer.edit.send')}
+          </Button>
+        </div>
+      </div>
+    </section>
+  )
+}

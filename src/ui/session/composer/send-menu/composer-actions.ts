@@ -1,0 +1,75 @@
+import { useMemo } from 'react'
+import { promptPresets, type ActionTarget, type PromptPreset } from '#contract/prompts/presets.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { sendKeys } from '#contract/settings/choices.ts'
+import { settings } from '#contract/settings/values.ts'
+import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
+
+/** What somebody chose in the send menu. */
+export type SendAction = { kind: 'send' } | { kind: 'sendAfterTurn' } | { kind: 'action'; action: PromptPreset }
+
+export interface SendVerb {
+  action: SendAction
+  label: PlainMessageKey
+  /** The command whose keys do the same. */
+  shortcut?: string
+}
+
+const sendNow: SendVerb = { action: { kind: 'send' }, label: 'composer.send.now' }
+const steeringVerbs: readonly SendVerb[] = [
+  { ...sendNow, label: 'composer.send.nowSteering' },
+  { action: { kind: 'sendAfterTurn' }, label: 'composer.send.afterTurn', shortcut: 'chat-send-after-turn' },
+]
+const plainVerbs: readonly SendVerb[] = [sendNow]
+
+export interface SessionComposerActionsOptions<Options> {
+  taskId: string | undefined
+  /** The kinds of what the task is linked with. */
+  resourceKinds?: readonly Exclude<ActionTarget, 'task'>[]
+  readText: () => string
+  send: (text: string, options?: Options) => void
+  sendAfterTurn?: ((text: string, options?: Options) => void) | undefined
+  /** The agent takes prompts into its running turn. */
+  steering?: boolean
+}
+
+/** What the send menu offers, and what it does with the text. */
+export function useSessionComposerActions<Options = undefined>({
+  taskId,
+  resourceKinds = noKinds,
+  readText,
+  send,
+  sendAfterTurn,
+  steering = false,
+}: SessionComposerActionsOptions<Options>) {
+  const sendShortcut = useSendShortcut()
+  const actions = useMemo(() => findQuickActions(taskId ? ['task', ...resourceKinds] : []), [taskId, resourceKinds])
+  return {
+    actions,
+    verbs: steering && sendAfterTurn ? steeringVerbs : plainVerbs,
+    primary: sendNow.action,
+    onSend(chosen: SendAction, options?: Options) {
+      const text = readText().trim()
+      if (chosen.kind === 'sendAfterTurn' && sendAfterTurn) sendAfterTurn(text, options)
+      else send(chosen.kind === 'action' ? composeActionPrompt(chosen.action, text) : text, options)
+    },
+    sendShortcut,
+    steering,
+  }
+}
+
+const noKinds: readonly never[] = []
+
+/** The built-in ones; those of a person's own come with their settings. */
+const findQuickActions = (kinds: readonly ActionTarget[]): readonly PromptPreset[] =>
+  promptPresets.filter(({ targets }: PromptPreset) => targets.some((target) => kinds.includes(target)))
+
+const composeActionPrompt = ({ content }: PromptPreset, text: string) =>
+  text === '' ? content : `${content}\n\n${text}`
+
+/** The keys that send a prompt, as this person has chosen them. */
+export function useSendShortcut(): 'Enter' | 'Mod+Enter' {
+  const { key } = settings['composer.send-key']
+  const [sendKey] = useChoiceSetting(key, sendKeys, 'enter')
+  return sendKey === 'enter' ? 'Enter' : 'Mod+Enter'
+}

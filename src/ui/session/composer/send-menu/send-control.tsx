@@ -1,0 +1,107 @@
+import { ArrowUp, ChevronDown } from 'lucide-react'
+import type { PromptPreset } from '#contract/prompts/presets.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { comboKeycaps } from '#ui/components/primitives/hotkeys/combo-text.ts'
+import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
+import { Keycaps } from '#ui/components/primitives/hotkeys/keycaps.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from '../composer.module.css'
+import type { SendAction, SendVerb } from './composer-actions.ts'
+
+export interface SendControlProps {
+  /** There is nothing to send, or nobody to take it. */
+  disabled: boolean
+  label: string
+  /** The keys that do the same. */
+  shortcut: string
+  onSend: (action: SendAction) => void
+  /** Beside each other they make a menu; the first one is the button's own. */
+  verbs?: readonly SendVerb[]
+  actions?: readonly PromptPreset[]
+  /** Stops the agent's turn for this prompt. */
+  onInterruptAndSend?: (() => void) | undefined
+}
+
+export function SendControl({
+  disabled,
+  label,
+  shortcut,
+  onSend,
+  verbs = [],
+  actions = [],
+  onInterruptAndSend,
+}: SendControlProps) {
+  const t = useTranslation()
+  const hasMenu = verbs.length > 1 || actions.length > 0 || onInterruptAndSend !== undefined
+  return (
+    <div className={styles.sendControl}>
+      <Tooltip>
+        <TooltipTrigger asChild>
+          <Button
+            variant="primary"
+            size="sm"
+            iconOnly
+            aria-label={label}
+            // Reachable, so that the keyboard's place doesn't get lost when the text is sent.
+            aria-disabled={disabled}
+            onClick={() => onSend({ kind: 'send' })}
+          >
+            <ArrowUp aria-hidden />
+          </Button>
+        </TooltipTrigger>
+        <TooltipContent>
+          <span className={styles.tip}>
+            {label}
+            <Keycaps parts={comboKeycaps(shortcut, { isMac: isMacPlatform(), t })} size="sm" />
+          </span>
+        </TooltipContent>
+      </Tooltip>
+      {hasMenu && (
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <Button variant="ghost" size="sm" iconOnly aria-label={t('composer.send.more')} className={styles.sendMore}>
+              <ChevronDown aria-hidden />
+            </Button>
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end" side="top">
+            {verbs.map((verb) => (
+              <DropdownMenuItem
+                key={verb.label}
+                disabled={disabled}
+                shortcut={verb.shortcut}
+                onSelect={() => onSend(verb.action)}
+              >
+                {t(verb.label)}
+              </DropdownMenuItem>
+            ))}
+            {onInterruptAndSend && (
+              <DropdownMenuItem shortcut="chat-interrupt-and-send" onSelect={onInterruptAndSend}>
+                {t('composer.send.interrupt')}
+              </DropdownMenuItem>
+            )}
+            {actions.length > 0 && (
+              <>
+                <DropdownMenuSeparator />
+                <DropdownMenuLabel>{t('composer.actions')}</DropdownMenuLabel>
+                {actions.map((action) => (
+                  <DropdownMenuItem key={action.id} onSelect={() => onSend({ kind: 'action', action })}>
+                    {action.title}
+                  </DropdownMenuItem>
+                ))}
+              </>
+            )}
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,418 @@
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { isRecord } from '#common/json/read.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
+import {
+  composerAttachmentOf,
+  countAttachments,
+  createId,
+  type ComposerAttachment,
+} from '../attachments/composer-attachment.ts'
+import type { AttachmentUploader } from '../attachments/uploader.ts'
+import { uploadPromptAttachments, type UploadedAttachments } from '../attachments/upload-attachments.ts'
+import { mergeAttachments, mergeTexts } from '../drafts/merge-drafts.ts'
+import type { DraftContent, PromptDraft } from '../drafts/session-drafts.ts'
+import { toast } from '../toast.ts'
+import { classifyFailedSend, keepWrittenSince, mayInterruptWith, retryOnce, withoutSent } from './send-rules.ts'
+import { promptFingerprint, type PromptContent, type SentPrompt, type SentPrompts } from './sent-prompts.ts'
+
+/** `after-turn`: the agent gets the prompt when its turn is over, and not as soon as it can take it. */
+export type PromptDelivery = 'after-turn'
+
+/** What `useSendPrompt` and `useInterruptAndSend` take. */
+export interface PromptRequest {
+  sessionId: string
+  prompt: string
+  attachments?: PromptAttachment[]
+  promptId: string
+  reviewItemIds?: string[]
+  delivery?: PromptDelivery
+}
+
+export interface ReviewComments {
+  /** Folds the attached comments into the text. */
+  build: (text: string) => { prompt: string; reviewItemIds: string[] }
+  /** They are on their way: the composer doesn't show them. */
+  hold: (ids: readonly string[]) => void
+  release: (ids: readonly string[]) => void
+}
+
+export interface ChatSendingOptions {
+  session: SessionRecord
+  /** False while the view takes no prompts. */
+  accepting: boolean
+  /** Whether the running turn can be interrupted from this view. */
+  canInterrupt: boolean
+  sendPrompt: (prompt: PromptRequest) => Promise<unknown>
+  interruptAndSend: (prompt: PromptRequest) => Promise<unknown>
+  /** The message of a failed send; `restored`: the person has the prompt in the composer again. */
+  describeFailure: (error: unknown, restored: boolean) => string
+  /** A text that the view won't send. */
+  refuses?: (text: string) => boolean
+  /** What runs sends and rewinds in its own time; null while they may start at once. */
+  sendGate?: () => ((run: () => Promise<void>) => Promise<void>) | null
+  /** The comments that go with the next prompt. */
+  reviewComments?: ReviewComments
+  /** The turn that runs now is about to be interrupted. */
+  onInterrupt?: () => void
+}
+
+/** What is learned from a prompt that was dictated, once it has reached the agent. */
+export interface DictationLearning {
+  accept(): void
+}
+
+/** The composer that the prompts come from. */
+export interface SendingComposer {
+  /** An attachment is not ready to go yet. */
+  isPreparing(): boolean
+  prepareLearning(text: string): DictationLearning | null
+}
+
+export interface SendOptions {
+  delivery?: PromptDelivery | undefined
+  learning?: DictationLearning | null
+}
+
+export interface ChatSenderContext {
+  client: Pick<BackendClient, 'agent'>
+  draft: PromptDraft
+  sent: SentPrompts
+  uploader: AttachmentUploader
+  /** Resolves once the back end has the draft's text. */
+  flushDraft: (text: string) => Promise<void>
+  readStream: () => SessionStreamState | undefined
+  /** As the view stands now. */
+  view: () => ChatSendingOptions
+}
+
+/** So long, another page may still be sending what it left in the store. */
+const othersSendMs = 15_000
+const restoredToastMs = 6000
+
+const noComments: ReviewComments = {
+  build: (text) => ({ prompt: text, reviewItemIds: [] }),
+  hold: () => {},
+  release: () => {},
+}
+
+/** Sends what stands in a chat's composer, and gives it back when that fails. */
+export class ChatSender {
+  readonly #context: ChatSenderContext
+  readonly #changed = new ListenerSet<void>()
+  readonly #learnings = new Map<string, DictationLearning>()
+  #composer: SendingComposer | undefined
+  #isSending = false
+  #isRestoring = false
+
+  constructor(context: ChatSenderContext) {
+    this.#context = context
+  }
+
+  readonly subscribe = this.#changed.add
+  readonly isRestoring = (): boolean => this.#isRestoring
+
+  bindComposer(composer: SendingComposer): () => void {
+    this.#composer = composer
+    return () => {
+      if (this.#composer === composer) this.#composer = undefined
+    }
+  }
+
+  /** Sends this text as the person's next prompt. */
+  async sendChatPrompt(
+    text: string,
+    attachments: readonly ComposerAttachment[],
+    { delivery, learning = this.#composer?.prepareLearning(text) ?? null }: SendOptions = {},
+  ): Promise<void> {
+    const { accepting, refuses, sendPrompt, reviewComments = noComments } = this.#context.view()
+    if (!accepting || this.#isRestoring || this.#composer?.isPreparing() || refuses?.(text)) return
+    const built = reviewComments.build(text)
+    if (text === '' && countAttachments(attachments) === 0 && built.reviewItemIds.length === 0) return
+
+    await this.#runAlone(() =>
+      this.#hand({ text, attachments, ...built, learning }, 'send', (request) =>
+        sendPrompt({ ...request, ...(delivery && { delivery }) }),
+      ),
+    )
+  }
+
+  /** Stops the agent's turn and sends the draft at once. */
+  async interruptAndSendPrompt(): Promise<void> {
+    const { draft, readStream, view } = this.#context
+    const { accepting, canInterrupt, refuses, interruptAndSend, onInterrupt, reviewComments = noComments } = view()
+    if (!accepting || !canInterrupt || this.#isRestoring || this.#composer?.isPreparing()) return
+    const { attachments, text: written } = draft.read()
+    const text = written.trim()
+    const built = reviewComments.build(text)
+    const queuedCount = readStream()?.queuedPrompts.length ?? 0
+    if (!mayInterruptWith(built.prompt, countAttachments(attachments), queuedCount) || refuses?.(text)) return
+
+    const learning = this.#composer?.prepareLearning(text) ?? null
+    await this.#runAlone(() =>
+      this.#hand({ text, attachments, ...built, learning }, 'interrupt', (request) => {
+        onInterrupt?.()
+        return interruptAndSend(request)
+      }),
+    )
+  }
+
+  /** One send at a time; what is asked for meanwhile is left undone. */
+  async #runAlone(send: () => Promise<void>): Promise<void> {
+    if (this.#isSending) return
+    this.#isSending = true
+    const gate = this.#context.view().sendGate?.()
+    try {
+      await (gate ? gate(send) : send())
+    } finally {
+      this.#isSending = false
+    }
+  }
+
+  /** Resolves as soon as the prompt is on its way, and the composer free again. */
+  async #hand(
+    content: PromptContent & { prompt: string; learning: DictationLearning | null },
+    route: string,
+    send: (request: PromptRequest) => Promise<unknown>,
+  ): Promise<void> {
+    const { draft, sent, readStream, view } = this.#context
+    const { session, reviewComments = noComments } = view()
+    const { text, prompt, reviewItemIds, learning } = content
+    const epoch = readStream()?.epoch ?? null
+    const promptId = sent.resolvePromptId(session.id, epoch, content)
+
+    reviewComments.hold(reviewItemIds)
+    let { attachments } = content
+    let records: PromptAttachment[] = []
+    if (attachments.length > 0) {
+      const uploaded = await this.#upload(attachments)
+      if (!uploaded) return reviewComments.release(reviewItemIds)
+      ;({ updated: attachments, attachments: records } = uploaded)
+    }
+
+    const isEmpty = prompt === '' && attachments.length === 0
+    const sending = { text, attachments, reviewItemIds }
+    if (!isEmpty) {
+      sent.put({
+        ...sending,
+        promptId,
+        sessionId: session.id,
+        sentAt: Date.now(),
+        state: 'sending',
+        epoch,
+        isRestored: false,
+      })
+      if (learning) this.#learnings.set(promptId, learning)
+    }
+    const request: PromptRequest = {
+      sessionId: session.id,
+      prompt,
+      promptId,
+      ...(records.length > 0 && { attachments: records }),
+      ...(reviewItemIds.length > 0 && { reviewItemIds: [...reviewItemIds] }),
+    }
+    // Not awaited: the person writes on meanwhile.
+    void send(request).then(
+      () => this.#confirm(promptId),
+      (error: unknown) => this.handleSendFailure(error, sending, promptId, route),
+    )
+    draft.write(withoutSent(draft.read(), text, attachments))
+  }
+
+  /** Nothing when it failed; the person was told why. */
+  async #upload(attachments: readonly ComposerAttachment[], skipLimit = false): Promise<UploadedAttachments | null> {
+    const { uploader, draft, view } = this.#context
+    try {
+      return await uploadPromptAttachments(
+        attachments,
+        { kind: 'session', sessionId: view().session.id },
+        { upload: uploader.upload, onUpdate: (updated) => updateAttachments(draft, updated), skipLimit },
+      )
+    } catch (err) {
+      pageLog('composer', 'a prompt was not sent', { err })
+      return null
+    }
+  }
+
+  #confirm(promptId: string): void {
+    const { sent, readStream, view } = this.#context
+    sent.change(promptId, { state: 'accepted' })
+    const stream = readStream()
+    if (stream) this.followStream(view().session.id, stream)
+  }
+
+  /** Forgets what the transcript shows by now. */
+  followStream(sessionId: string, stream: SessionStreamState): void {
+    const { draft, sent } = this.#context
+    if (!sent.list().some((prompt) => prompt.sessionId === sessionId)) return
+    for (const prompt of sent.takeConfirmed(sessionId, stream)) {
+      this.#learnings.get(prompt.promptId)?.accept()
+      this.#learnings.delete(prompt.promptId)
+      // It arrived after all. Left in the composer, it would be sent twice.
+      if (prompt.isRestored && isSameDraft(draft.read(), prompt)) draft.clear()
+    }
+  }
+
+  handleSendFailure(error: unknown, content: PromptContent, promptId: string, route: string): void {
+    const { sent, readStream, view } = this.#context
+    const { session, describeFailure, reviewComments = noComments } = view()
+    const stream = readStream()
+    const outcome = classifyFailedSend(error, stream, promptId)
+    if (outcome === 'landed') return this.#confirm(promptId)
+
+    if (outcome === 'rejected') this.#learnings.delete(promptId)
+    reviewComments.release(content.reviewItemIds)
+    sent.change(promptId, { state: outcome, epoch: stream?.epoch ?? null })
+    const isRestored = this.#restoreIfFree(promptId, content)
+    toast.error({
+      id: `send-failed:${session.id}:${route}`,
+      title: translate('chat.sendFailed.title'),
+      message: describeFailure(error, isRestored),
+      context: { taskId: session.taskId, repoId: session.repoId, worktreeId: session.worktreeId },
+      ...(isRestored
+        ? { durationMs: restoredToastMs }
+        : {
+            action: { label: translate('chat.sendFailed.restoreAction'), onClick: () => this.restorePrompt(promptId) },
+            copyPayload: content.text || undefined,
+          }),
+    })
+  }
+
+  /** Gives the prompt back to a composer that holds nothing else. */
+  #restoreIfFree(promptId: string, content: PromptContent): boolean {
+    const now = this.#context.draft.read()
+    const isFree = (now.text.trim() === '' && now.attachments.length === 0) || isSameDraft(now, content)
+    if (isFree) this.#putBack(promptId, content)
+    return isFree
+  }
+
+  #putBack(promptId: string, { text, attachments }: PromptContent): void {
+    const { draft, sent } = this.#context
+    draft.write({ text, attachments: attachments.length > 0 ? attachments : draft.read().attachments })
+    // What surely never arrived needs no memory; the draft has it.
+    if (sent.find(promptId)?.state === 'unconfirmed') sent.change(promptId, { isRestored: true })
+    else sent.remove(promptId)
+  }
+
+  /** Puts a prompt that was not sent into the composer. What stood there waits in its place. */
+  restorePrompt(promptId: string): void {
+    const { draft, sent, view } = this.#context
+    const prompt = sent.find(promptId)
+    if (!prompt) return
+    const { text, attachments } = draft.read()
+    this.#putBack(promptId, prompt)
+    if (text.trim() === '' && attachments.length === 0) return
+    sent.put({
+      text,
+      attachments: prompt.attachments.length > 0 ? attachments : [],
+      reviewItemIds: [],
+      promptId: createId(),
+      sessionId: view().session.id,
+      sentAt: Date.now(),
+      state: 'set-aside',
+      epoch: null,
+      isRestored: false,
+    })
+  }
+
+  discardPrompt(promptId: string): void {
+    this.#context.sent.remove(promptId)
+  }
+
+  /** Takes up what an earlier page could not bring to an end. */
+  async recoverLeftBehind(): Promise<void> {
+    const { sent, draft, view } = this.#context
+    const { session } = view()
+    await draft.loaded
+    for (const prompt of await sent.readLeftBehind(session.id)) {
+      const wait = prompt.state === 'sending' ? prompt.sentAt + othersSendMs - Date.now() : 0
+      setTimeout(() => this.#recover(prompt), Math.max(0, wait))
+    }
+  }
+
+  #recover(prompt: SentPrompt): void {
+    const { sent, readStream } = this.#context
+    const stream = readStream()
+    const state = prompt.state === 'sending' ? 'unconfirmed' : prompt.state
+    sent.put({ ...prompt, state, epoch: prompt.epoch ?? stream?.epoch ?? null })
+    if (stream) this.followStream(prompt.sessionId, stream)
+    if (sent.find(prompt.promptId) && !prompt.isRestored) this.#restoreIfFree(prompt.promptId, prompt)
+  }
+
+  /** Takes the prompts that are held back into the composer. */
+  async restoreHeldPromptsToDraft(): Promise<void> {
+    const { accepting } = this.#context.view()
+    if (!accepting || this.#isRestoring || this.#isSending) return
+    this.#setRestoring(true)
+    try {
+      await this.#restoreHeld()
+    } catch (err) {
+      pageLog('composer', 'taking prompts back failed', { err }, 'warn')
+      toast.error({ title: translate('chat.sendFailed.title'), message: translate('chat.queueRestoreFailed') })
+    } finally {
+      this.#setRestoring(false)
+    }
+  }
+
+  async #restoreHeld(): Promise<void> {
+    const { client, draft, flushDraft, view } = this.#context
+    const { id } = view().session
+    const held = readHeldPrompts(await client.agent.restoreHeldPrompts(id))
+    if (!held) return
+
+    const before = draft.read()
+    const uploaded = await this.#upload(before.attachments, true)
+    if (!uploaded) throw new Error('The attachments of the draft could not be uploaded')
+    await flushDraft(before.text)
+
+    const merged = {
+      text: mergeTexts(held.text, before.text),
+      attachments: [...held.attachments, ...uploaded.attachments],
+    }
+    const answer = await retryOnce(() =>
+      client.agent.confirmHeldPromptRestore(id, held.restoreId, held.promptIds, merged),
+    )
+    if (!isRecord(answer)) return
+    const now = draft.read()
+    const confirmed = readDraft(answer)
+    draft.write({
+      text: keepWrittenSince(confirmed.text, before.text, now.text),
+      attachments: mergeAttachments(confirmed.attachments.map(composerAttachmentOf), now.attachments),
+    })
+  }
+
+  #setRestoring(isRestoring: boolean): void {
+    this.#isRestoring = isRestoring
+    this.#changed.call()
+  }
+}
+
+const isSameDraft = ({ text, attachments }: DraftContent, other: PromptContent) =>
+  promptFingerprint({ text: text.trim(), attachments, reviewItemIds: [] }) ===
+  promptFingerprint({ ...other, text: other.text.trim(), reviewItemIds: [] })
+
+/** Takes in what an upload reports of the attachments that are still there. */
+export function updateAttachments(draft: PromptDraft, updated: readonly ComposerAttachment[]): void {
+  const { attachments } = draft.read()
+  const next = attachments.map((attachment) => updated.find(({ id }) => id === attachment.id) ?? attachment)
+  if (next.some((attachment, place) => attachment !== attachments[place])) draft.setAttachments(next)
+}
+
+interface HeldPrompts extends ReturnType<typeof readDraft> {
+  restoreId: string
+  promptIds: string[]
+}
+
+function readHeldPrompts(answer: unknown): HeldPrompts | null {
+  if (!isRecord(answer) || typeof answer.restoreId !== 'string' || !Array.isArray(answer.promptIds)) return null
+  return { ...readDraft(answer), restoreId: answer.restoreId, promptIds: answer.promptIds as string[] }
+}
+
+const readDraft = ({ text, attachments }: Record<string, unknown>) => ({
+  text: typeof text === 'string' ? text : '',
+  attachments: Array.isArray(attachments) ? (attachments as PromptAttachment[]) : [],
+})

@@ -1,0 +1,94 @@
+import { CodedError } from '#common/server/coded-error.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import type { MessageAttachment, UserEntry } from '#ui/session/transcript/stream/entries.ts'
+import { createId } from '../attachments/composer-attachment.ts'
+import type { PromptDraft, SessionDraftStore } from '../drafts/session-drafts.ts'
+import type { ChatSendingOptions } from './chat-sender.ts'
+import { retryOnce } from './send-rules.ts'
+
+/** An earlier prompt that is being written anew. Sending it takes back everything that came after it. */
+export interface PromptEdit {
+  rowId: string
+  sourceSeq: number
+  epoch: string | null
+  /** What is written. It survives the page, like every draft. */
+  draft: PromptDraft
+  /** Of the prompt as it was sent. */
+  attachments: readonly MessageAttachment[]
+  sending: boolean
+  error: string | null
+}
+
+export interface PromptEditsContext {
+  client: Pick<BackendClient, 'agent'>
+  drafts: SessionDraftStore
+  readEpoch: () => string | null
+  view: () => ChatSendingOptions
+}
+
+export class PromptEdits {
+  readonly #context: PromptEditsContext
+  readonly #changed = new ListenerSet<void>()
+  #edit: PromptEdit | null = null
+
+  constructor(context: PromptEditsContext) {
+    this.#context = context
+  }
+
+  readonly subscribe = this.#changed.add
+  readonly current = (): PromptEdit | null => this.#edit
+
+  async beginEdit({ id, sourceSeq, content, attachments = [] }: UserEntry): Promise<void> {
+    if (sourceSeq === undefined || this.#edit?.sending) return
+    const { drafts, readEpoch, view } = this.#context
+    const draft = drafts.draftOf(`${view().session.id}/edit/${id}`)
+    this.#set({ rowId: id, sourceSeq, epoch: readEpoch(), draft, attachments, sending: false, error: null })
+    await draft.loaded
+    if (draft.read().text === '') draft.setText(content)
+  }
+
+  cancelEdit(): void {
+    this.#edit?.draft.clear()
+    this.#set(null)
+  }
+
+  /** `keepAttachments`: which of the prompt's attachments stay with it, by their places. */
+  async rewindAndResend(text: string, keepAttachments: readonly number[]): Promise<void> {
+    const edit = this.#edit
+    if (!edit || edit.sending) return
+    const { client, view } = this.#context
+    const { session, sendGate } = view()
+    const { sourceSeq: beforeSeq, epoch } = edit
+    const send = async () => {
+      this.#set({ ...edit, sending: true, error: null })
+      const request = { beforeSeq, epoch, promptId: createId(), text, keepAttachments }
+      try {
+        await retryOnce(() => client.agent.rewindSession(session.id, request))
+      } catch (err) {
+        return this.#set({ ...edit, sending: false, error: describeRewindFailure(err) })
+      }
+      this.cancelEdit()
+    }
+    const gate = sendGate?.()
+    await (gate ? gate(send) : send())
+  }
+
+  #set(edit: PromptEdit | null): void {
+    this.#edit = edit
+    this.#changed.call()
+  }
+}
+
+const refusals = {
+  REWIND_UNSUPPORTED: 'composer.edit.unsupported',
+  REWIND_BUSY: 'composer.edit.busy',
+  REWIND_NOT_RUNNING: 'composer.edit.notRunning',
+  REWIND_ATTACHMENT_GONE: 'composer.edit.attachmentGone',
+} as const
+
+function describeRewindFailure(error: unknown): string {
+  const code = error instanceof CodedError ? error.code : ''
+  return translate(Object.hasOwn(refusals, code) ? refusals[code as keyof typeof refusals] : 'composer.edit.failed')
+}

@@ -1,0 +1,133 @@
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
+import { createId, type ComposerAttachment } from '../attachments/composer-attachment.ts'
+import { createDraftsTable, type DraftsTable } from '../drafts/drafts-database.ts'
+
+export interface PromptContent {
+  text: string
+  attachments: readonly ComposerAttachment[]
+  reviewItemIds: readonly string[]
+}
+
+/** A prompt that left the composer and doesn't show in the transcript yet. */
+export interface SentPrompt extends PromptContent {
+  promptId: string
+  sessionId: string
+  /** Milliseconds. */
+  sentAt: number
+  /**
+   * `accepted`: the back end has it. `unconfirmed`: nobody knows whether it does. `rejected`: it was never taken.
+   * `set-aside`: it was not sent at all, but made room for another one in the composer.
+   */
+  state: 'sending' | 'accepted' | 'unconfirmed' | 'rejected' | 'set-aside'
+  /** The stream's, when the send failed. */
+  epoch: string | null
+  /** The person has it in the composer again. */
+  isRestored: boolean
+}
+
+/**
+ * Remembers what was sent until the transcript has it, also over the end of the page: a prompt is never lost, and the same
+ * content never reaches the agent under two ids.
+ */
+export class SentPrompts {
+  readonly #table: DraftsTable<SentPrompt>
+  readonly #changed = new ListenerSet<void>()
+  #prompts: readonly SentPrompt[] = []
+
+  constructor(table: DraftsTable<SentPrompt>) {
+    this.#table = table
+  }
+
+  readonly subscribe = this.#changed.add
+  /** The same list until something changes. */
+  readonly list = (): readonly SentPrompt[] => this.#prompts
+
+  find(promptId: string): SentPrompt | undefined {
+    return this.#prompts.find((prompt) => prompt.promptId === promptId)
+  }
+
+  put(prompt: SentPrompt): void {
+    const others = this.#prompts.filter(({ promptId }) => promptId !== prompt.promptId)
+    this.#set([...others, prompt])
+    // Once the back end has it, this page needs it only to show it.
+    this.#store(prompt.promptId, prompt.state === 'accepted' ? undefined : prompt)
+  }
+
+  change(promptId: string, changes: Partial<SentPrompt>): void {
+    const prompt = this.find(promptId)
+    if (prompt) this.put({ ...prompt, ...changes })
+  }
+
+  remove(promptId: string): void {
+    if (!this.find(promptId)) return
+    this.#set(this.#prompts.filter((prompt) => prompt.promptId !== promptId))
+    this.#store(promptId, undefined)
+  }
+
+  /** The id that the content was sent under when nobody could tell what became of it, or a fresh one. */
+  resolvePromptId(sessionId: string, epoch: string | null, content: PromptContent): string {
+    const fingerprint = promptFingerprint(content)
+    const earlier = this.#prompts.find(
+      (prompt) =>
+        prompt.sessionId === sessionId &&
+        prompt.state === 'unconfirmed' &&
+        prompt.epoch === epoch &&
+        promptFingerprint(prompt) === fingerprint,
+    )
+    return earlier?.promptId ?? createId()
+  }
+
+  /** Takes out what the transcript shows, and answers it. */
+  takeConfirmed(sessionId: string, stream: SessionStreamState): SentPrompt[] {
+    const own = this.#prompts.filter((prompt) => prompt.sessionId === sessionId)
+    const [confirmed, others] = partition(own, ({ promptId }) => isPromptInStream(stream, promptId))
+    // In a log that was begun anew, the old id says nothing any more.
+    const outdated = others.filter(({ isRestored, epoch }) => isRestored && epoch !== stream.epoch)
+    for (const { promptId } of [...confirmed, ...outdated]) this.remove(promptId)
+    return confirmed
+  }
+
+  /** What an earlier page was sending when it ended, or could not give back. */
+  async readLeftBehind(sessionId: string): Promise<SentPrompt[]> {
+    try {
+      const stored = await this.#table.getAll()
+      return stored.filter((prompt) => prompt.sessionId === sessionId && !this.find(prompt.promptId))
+    } catch (err) {
+      pageLog('drafts', 'reading sent prompts failed', { sessionId, err }, 'warn')
+      return []
+    }
+  }
+
+  #set(prompts: readonly SentPrompt[]): void {
+    this.#prompts = prompts
+    this.#changed.call()
+  }
+
+  #store(promptId: string, prompt: SentPrompt | undefined): void {
+    this.#table.put(promptId, prompt).catch((err: unknown) => {
+      pageLog('drafts', 'storing a sent prompt failed', { promptId, err }, 'warn')
+    })
+  }
+}
+
+function partition<Item>(items: readonly Item[], isFirst: (item: Item) => boolean): [Item[], Item[]] {
+  const { true: first = [], false: second = [] } = Object.groupBy(items, (item) => `${isFirst(item)}`)
+  return [first, second]
+}
+
+/** Equal for what a person would call the same prompt. Uploaded files keep the name that they had before. */
+export function promptFingerprint({ text, attachments, reviewItemIds }: PromptContent): string {
+  const files = attachments.map(({ id, path, uploaded }) => (uploaded || path === undefined ? id : path))
+  return JSON.stringify([text, files, reviewItemIds])
+}
+
+export const isPromptInStream = (stream: SessionStreamState, promptId: string): boolean =>
+  stream.deliveredPromptIds.has(promptId) ||
+  stream.droppedPromptIds.has(promptId) ||
+  stream.queuedPrompts.some((prompt) => prompt.promptId === promptId) ||
+  stream.messages.some((entry) => entry.type === 'user' && entry.promptId === promptId)
+
+/** Those of this page. */
+export const sentPrompts = new SentPrompts(createDraftsTable('sentPrompts'))

@@ -1,0 +1,60 @@
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { toast } from '../toast.ts'
+
+/** The misspelled word under an open context menu. */
+export interface SpellCheckContext {
+  misspelledWord: string
+  /** Where the caret stood when the menu opened. */
+  selectionStartOffset: number
+  /** By which the desktop knows the menu. */
+  contextId: string
+}
+
+export interface MisspellingRange {
+  start: number
+  end: number
+  text: string
+}
+
+export const noMisspelling: MisspellingRange = { start: -1, end: -1, text: '' }
+
+/** Which of the places with that word is meant: the one nearest to the caret, or that of before. */
+export function locateMisspelling(
+  text: string,
+  { misspelledWord: word, selectionStartOffset }: SpellCheckContext,
+  previous?: MisspellingRange,
+): MisspellingRange {
+  if (previous?.text === word) return previous
+  const caret = Math.min(Math.max(0, selectionStartOffset), text.length)
+  let nearest = -1
+  for (let start = text.indexOf(word); start !== -1 && word !== ''; start = text.indexOf(word, start + 1)) {
+    if (nearest === -1 || Math.abs(start - caret) < Math.abs(nearest - caret)) nearest = start
+  }
+  return nearest === -1 ? noMisspelling : { start: nearest, end: nearest + word.length, text: word }
+}
+
+interface SpellCheckHost {
+  spellCheck?: {
+    addToDictionary(contextId: string): Promise<{ added: boolean; undoId?: string }>
+    undoAddToDictionary(undoId: string): Promise<unknown>
+  }
+}
+
+export async function addWordToDictionary({ misspelledWord, contextId }: SpellCheckContext): Promise<void> {
+  const { spellCheck } = (getHostBridge() ?? {}) as SpellCheckHost
+  if (!spellCheck) return
+  const { added, undoId } = await spellCheck
+    .addToDictionary(contextId)
+    .catch(() => ({ added: false, undoId: undefined }))
+  if (!added) return toast.warning({ title: translate('contextMenu.addToDictionaryFailed') })
+  toast.success({
+    title: translate('contextMenu.addedToDictionary', { word: misspelledWord }),
+    ...(undoId !== undefined && {
+      action: {
+        label: translate('contextMenu.undo'),
+        onClick: () => void spellCheck.undoAddToDictionary(undoId),
+      },
+    }),
+  })
+}

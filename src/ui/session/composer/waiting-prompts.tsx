@@ -1,0 +1,114 @@
+import { X } from 'lucide-react'
+import { useEffect, useState, useSyncExternalStore, type ReactNode } from 'react'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { QueuedPrompt } from '#ui/session/transcript/stream/stream-state.ts'
+import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
+import styles from './composer.module.css'
+import { sentPrompts, type SentPrompt } from './sending/sent-prompts.ts'
+import type { ChatSending } from './sending/use-chat-sending.ts'
+
+interface WaitingPromptsProps {
+  sessionId: string
+  sending: Pick<ChatSending, 'restorePrompt' | 'discardPrompt' | 'restoreHeldPromptsToDraft' | 'isRestoring'>
+}
+
+/** What a person has written and the agent doesn't have yet: queued, on its way, or not sent at all. */
+export function WaitingPrompts({ sessionId, sending }: WaitingPromptsProps) {
+  const t = useTranslation()
+  const { data: queued = [] } = useSessionStream(sessionId, (stream) => stream.queuedPrompts)
+  const sent = useSyncExternalStore(sentPrompts.subscribe, sentPrompts.list).filter(
+    (prompt) => prompt.sessionId === sessionId && !prompt.isRestored && prompt.state !== 'accepted',
+  )
+  // Those of other sessions and of Orvane itself are told of in the transcript.
+  const own = queued.filter(({ origin }) => !origin)
+  if (own.length === 0 && sent.length === 0) return null
+  return (
+    <ul aria-label={t('composer.waiting.label')} className={styles.waiting}>
+      {own.map((prompt, place) => (
+        <WaitingPrompt
+          key={prompt.promptId}
+          prompt={prompt}
+          state={queueStateOf(prompt)}
+          isFailed={Boolean(prompt.held)}
+        >
+          {prompt.held && place === 0 && (
+            <Button
+              variant="ghost"
+              size="xs"
+              loading={sending.isRestoring}
+              onClick={() => void sending.restoreHeldPromptsToDraft()}
+            >
+              {t('composer.waiting.takeBack')}
+            </Button>
+          )}
+        </WaitingPrompt>
+      ))}
+      {sent.map((prompt) =>
+        prompt.state === 'sending' ? (
+          <SendingPrompt key={prompt.promptId} prompt={prompt} />
+        ) : (
+          <WaitingPrompt key={prompt.promptId} prompt={prompt} state={sentStates[prompt.state]} isFailed>
+            <Button variant="ghost" size="xs" onClick={() => sending.restorePrompt(prompt.promptId)}>
+              {t('composer.waiting.restore')}
+            </Button>
+            <IconButton
+              size="xs"
+              label={t('composer.waiting.discard')}
+              onClick={() => sending.discardPrompt(prompt.promptId)}
+            >
+              <X aria-hidden />
+            </IconButton>
+          </WaitingPrompt>
+        ),
+      )}
+    </ul>
+  )
+}
+
+const sentStates = {
+  sending: 'composer.waiting.sending',
+  accepted: 'composer.waiting.sending',
+  unconfirmed: 'composer.waiting.unconfirmed',
+  rejected: 'composer.waiting.rejected',
+  'set-aside': 'composer.waiting.setAside',
+} as const satisfies Record<SentPrompt['state'], PlainMessageKey>
+
+function queueStateOf({ held, waitsForTurnEnd }: QueuedPrompt): PlainMessageKey {
+  if (held) return 'composer.waiting.held'
+  return waitsForTurnEnd ? 'composer.waiting.afterTurn' : 'composer.waiting.queued'
+}
+
+interface WaitingPromptProps {
+  prompt: { text?: string; attachments?: readonly unknown[] }
+  state: PlainMessageKey
+  isFailed?: boolean
+  children?: ReactNode
+}
+
+function WaitingPrompt({ prompt: { text, attachments = [] }, state, isFailed = false, children }: WaitingPromptProps) {
+  const t = useTranslation()
+  return (
+    <li className={styles.waitingPrompt}>
+      <span className={isFailed ? styles.failedState : styles.state}>{t(state)}</span>
+      <span className={styles.waitingText}>
+        {text?.trim() || t('composer.waiting.attachmentsOnly', { count: attachments.length })}
+      </span>
+      {children}
+    </li>
+  )
+}
+
+/** Most prompts are there at once; only for those that aren't, a line is worth its place. */
+function SendingPrompt({ prompt }: { prompt: SentPrompt }) {
+  const [isSlow, setSlow] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setSlow(true), slowMs)
+    return () => clearTimeout(timer)
+  }, [])
+  return isSlow && <WaitingPrompt prompt={prompt} state={sentStates.sending} />
+}
+
+const slowMs = 600
