@@ -1,0 +1,159 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { expect, test } from 'vitest'
+import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import type { RecoveredCommandTerminal } from './persistent-shells.ts'
+import { createTestTerminals } from './test-service.ts'
+
+const shell = { command: 'sh', extraEnv: { PS1: '$ ', HISTFILE: undefined } }
+
+test('a command of a task runs in a terminal that ends with it, and is known after a restart', async () => {
+  await using terminals = createTestTerminals()
+  const { db, service } = terminals
+  db.createTask({ id: 'task', name: 'Task', prompt: '' })
+  db.updateTask('task', { folderPath: terminals.rig.runtime.folder.path })
+  const start = (initialCommand: string) =>
+    service.startTerminal({ taskId: 'task', initialCommand, commandId: 'c1', label: 'Build', extraEnv: { ENV: '' } })
+  const { terminalId } = await start('echo "it\'s $((6 * 7))"; exit 5')
+  const { terminalId: running } = await start('sleep 300')
+  expect(await service.waitForTerminalExit(terminalId)).toEqual({ exitCode: 5, signal: null, stopped: false })
+  expect(service.getBuffer(terminalId)).toContain("it's 42")
+  await waitUntil(() => db.getTerminalExitScreenBlobs(terminalId), { what: 'the kept screen' })
+
+  const next = await terminals.restart()
+  const recovered: RecoveredCommandTerminal[] = []
+  next.onCommandTerminalRecovered((found) => void recovered.push(found))
+  expect(recovered).toMatchObject([
+    { terminalId, taskId: 'task', commandId: 'c1', label: 'Build', running: false },
+    { terminalId: running, commandLine: 'sleep 300', running: true },
+  ])
+  const read = await next.readTerminalLines(terminalId, { lines: 10 })
+  expect(read.lines).toContain("it's 42")
+  await next.endTerminalProcess(running)
+  expect(await next.waitForTerminalExit(running)).toMatchObject({ stopped: true })
+  expect(next.listTerminals()).toMatchObject([
+    { id: running, exited: true, stopped: true },
+    { id: terminalId, exited: true, exitCode: 5 },
+  ])
+})
+
+test('whoever closes a terminal learns how it ended', async () => {
+  await using terminals = createTestTerminals()
+  const { service, db } = terminals
+  const start = async (extra = {}) => (await service.startTerminal({ ...shell, ...extra })).terminalId
+  const [graceful, forced, exits] = await Promise.all([start(), start(), start({ args: ['-c', 'exit 4'] })])
+  const pids = [graceful, forced].map((id) => service.getTerminalPid(id)!)
+  await service.waitForTerminalExit(exits)
+
+  expect(await service.closeTerminalAndWait(graceful)).toMatchObject({ status: 'exited' })
+  expect(await service.closeTerminalAndWait(forced, { force: true })).toMatchObject({ status: 'exited' })
+  expect(await service.closeTerminalAndWait(exits)).toEqual({ status: 'exited', exitCode: 4, signal: null })
+  expect(await Promise.all(pids.map(isProcessAlive))).toEqual([false, false])
+  // Asked again, it is still known.
+  expect(await service.closeTerminalAndWait(exits)).toMatchObject({ status: 'exited', exitCode: 4 })
+  expect(await service.closeTerminalAndWait('nobody')).toEqual({ status: 'already_absent' })
+  expect(service.listTerminals()).toEqual([])
+  await waitUntil(() => db.getAllTerminalMetadata().length === 0, { what: 'the rows to go' })
+  expect([graceful, forced, exits].map((id) => db.getOrbiterSession(id))).toEqual([undefined, undefined, undefined])
+})
+
+test('a shell whose Orbiter has died loses its tab with the next back end', async () => {
+  await using terminals = createTestTerminals()
+  const { service, db } = terminals
+  const { terminalId: lost } = await service.startTerminal(shell)
+  const { terminalId: kept } = await service.startTerminal(shell)
+  const { orbiter, agent } = db.getOrbiterSession(lost)!
+  await service.disposeTerminals()
+  for (const { pid } of [orbiter, agent!]) process.kill(pid, 'SIGKILL')
+  const next = await terminals.restart()
+  expect(next.listTerminals()).toMatchObject([{ id: kept, reconnecting: false, exited: false }])
+  await waitUntil(() => db.getAllTerminalMetadata().length === 1, { what: 'the row to go' })
+})
+
+test('with its worktree all that runs there ends', async () => {
+  await using terminals = createTestTerminals()
+  const { service, lines, rig } = terminals
+  const { path: worktreePath } = rig.runtime.folder
+  const { terminalId } = await service.startTerminal({ ...shell, worktreePath })
+  const pid = service.getTerminalPid(terminalId)!
+  const { terminalId: elsewhere } = await service.startTerminal(shell)
+  await service.closeTerminalsForWorktree(worktreePath, 'test')
+  expect([await isProcessAlive(pid), service.listTerminals().map(({ id }) => id)]).toEqual([false, [elsewhere]])
+  const fields = { worktreePath, origin: 'test', terminatedTerminals: 1 }
+  expect(lines).toContainEqual(expect.objectContaining({ message: 'terminated terminals for gone worktree', fields }))
+})
+
+test('programs of other services run in terminals that end with the back end', async () => {
+  await using terminals = createTestTerminals()
+  const { service } = terminals
+  let output = ''
+  const program = { label: 'Sign in', command: 'sh', args: ['-c', 'read LINE; echo "got $LINE"; exit 2'] }
+  const hidden = service.spawnPrivatePty(program, (data) => (output += data))
+  hidden.write('a code\n')
+  expect(await hidden.exited).toEqual({ exitCode: 2, signal: null })
+  expect(output).toContain('got a code')
+
+  const told: string[] = []
+  const { terminalId } = await service.startStandaloneTerminal(
+    { ...program, filterOutput: (data) => data.replaceAll('got', 'GOT') },
+    {
+      onOutput: (data) => void told.push(...data.trim().split('\r\n')),
+      onEnd: (reason) => void told.push(reason),
+      onDispose: () => void told.push('disposed'),
+    },
+  )
+  expect(service.listTerminals()).toMatchObject([{ id: terminalId, label: 'Sign in', worktreePath: homedir() }])
+  service.sendInput(terminalId, 'it\n')
+  await service.waitForTerminalExit(terminalId)
+  await service.closeTerminalIfExited(terminalId)
+  expect(told).toEqual(['it', 'GOT it', 'exited', 'disposed'])
+  expect(service.listTerminals()).toEqual([])
+})
+
+test('files are typed as the shell takes their paths, and lie where the next back end finds them', async () => {
+  await using terminals = createTestTerminals()
+  const { service, rig, db } = terminals
+  const { path: folder } = rig.runtime.folder
+  writeFiles(folder, { 'plain.txt': '1', "it's here.txt": '2', 'two\nlines.txt': '3' })
+  const attach = (name: string) => ({ name, mimeType: 'text/plain', path: `${folder}/${name}` })
+  const { terminalId } = await service.startTerminal(shell)
+  expect(await service.stageAttachments(terminalId, [])).toEqual({ text: '' })
+  expect(await service.stageAttachments(terminalId, [attach('plain.txt'), attach("it's here.txt")])).toEqual({
+    text: `${folder}/plain.txt '${folder}/it'\\''s here.txt' `,
+  })
+  // A line's end would run the command before it is complete.
+  const { text } = await service.stageAttachments(terminalId, [attach('two\nlines.txt')])
+  expect(readFileSync(text.trim(), 'utf8')).toBe('3')
+  await expect(service.stageAttachments(terminalId, [attach('missing')])).rejects.toThrow('does not exist')
+  await expect(service.stageAttachments('nobody', [])).rejects.toThrow('No such terminal: nobody')
+
+  const next = await terminals.restart()
+  expect(existsSync(text.trim())).toBe(true)
+  await next.closeTerminal(terminalId)
+  await terminals.restart()
+  expect([existsSync(text.trim()), db.getSetting('terminals.attachment-root')]).toEqual([false, undefined])
+})
+
+test('whoever waits for a terminal hears of the first thing that happens', async () => {
+  await using terminals = createTestTerminals()
+  const { service } = terminals
+  const { terminalId } = await service.startTerminal(shell)
+  const wait = (until: string, more = {}) => service.waitForTerminal(terminalId, { until, timeoutMs: 10_000, ...more })
+  expect(await wait('prompt')).toBe('prompt')
+  const matched = wait('match', { match: 'all 42 done' })
+  service.sendInput(terminalId, 'sleep 0.2; echo "all $((6 * 7)) done"\n')
+  expect(await matched).toBe('matched')
+  const { nextLine } = await service.readTerminalLines(terminalId, { lines: 5 })
+  service.sendInput(terminalId, 'echo "and $((6 * 8))"\n')
+  expect(await wait('match', { match: 'and 48', afterLine: nextLine })).toBe('matched')
+  expect(await service.readTerminalLines(terminalId, { lines: 5, afterLine: nextLine })).toMatchObject({
+    lines: expect.arrayContaining(['and 48']),
+    truncated: false,
+    source: 'orbiter',
+  })
+  expect(await wait('quiet', { quietMs: 100 })).toBe('quiet')
+  expect(await wait('exit', { timeoutMs: 10 })).toBe('timedOut')
+  service.sendInput(terminalId, 'exit\n')
+  expect(await wait('match', { match: 'never' })).toBe('exited')
+})
