@@ -1,7 +1,16 @@
-import type { SequencedUpdate, SessionHistoryPage, SessionStreamFrame } from '#common/session/stream.ts'
+import type { SequencedUpdate, SessionStreamFrame } from '#common/session/stream.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-// oxlint-disable-next-line no-restricted-imports -- it stands in for the back end
-import { describeEntry, startOfLog, type EntryDescriptor } from '#backend/storage/session-log/entry-index.ts'
+/* oxlint-disable no-restricted-imports -- it reads logs as the back end does */
+import { appendRows, createHistoryIndex } from '#backend/agents/sessions/manager/history/pages/history-index.ts'
+import {
+  readPage,
+  readSubagentPage,
+  type HistoryRequest,
+} from '#backend/agents/sessions/manager/history/pages/log-pages.ts'
+import type { PagedLog } from '#backend/agents/sessions/manager/history/pages/paged-log.ts'
+import { describeEntry, startOfLog } from '#backend/storage/session-log/entry-index.ts'
+import type { IndexedRow } from '#backend/storage/session-log/log-index.ts'
+/* oxlint-enable no-restricted-imports */
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { HistoryReader } from './history/live-stream.ts'
@@ -24,54 +33,36 @@ export function createTestLog(updates: readonly SessionUpdate[] = [], { pageRows
   }
   const queryClient = createPageQueryClient()
 
-  function page(from: number, to: number, members: Partial<SessionHistoryPage> = {}): SessionHistoryPage {
-    const { epoch, rows } = log
-    const descriptors = describe(rows)
-    const baseSeq = Math.max(0, from)
-    const starts = descriptors.slice(0, baseSeq).filter(({ cut }) => cut === 2)
-    return {
-      epoch,
-      lastSeq: rows.length,
-      updates: rows.slice(baseSeq, to),
-      baseSeq,
-      closure: closureOf(rows, descriptors, baseSeq, to),
-      turnsBefore: starts.length,
-      earlier: baseSeq > 0 ? { beforeSeq: baseSeq } : null,
-      later: to < rows.length ? { afterSeq: to } : null,
-      ...members,
-    }
+  /** Every row weighs the same, so that a budget is a number of rows. */
+  const open = (): PagedLog => {
+    const index = createHistoryIndex()
+    appendRows(index, describe(log.rows))
+    return { epoch: log.epoch, logId: 'log', index, tail: [], read: (rows) => rows.map((row) => log.rows[row - 1]!) }
   }
-
-  const latest = () => page(log.rows.length - log.pageRows, log.rows.length)
+  const read = (request: HistoryRequest) => readPage(open(), request, { budgetBytes: log.pageRows })
   const agent = {
     async getSessionHistory(_id, since) {
       log.reads.push(since ? `since ${since.sinceSeq}` : 'latest')
-      const { rows, epoch } = log
-      const isKnown = since?.epoch === epoch
-      const answer = isKnown ? { epoch, lastSeq: rows.length, updates: rows.slice(since.sinceSeq) } : latest()
+      const answer = read({ since })
       await log.onTheWay()
       return answer
     },
-    async getSessionHistoryEarlier(_id, { epoch, beforeSeq }) {
-      log.reads.push(`before ${beforeSeq}`)
-      return epoch === log.epoch ? page(beforeSeq - log.pageRows, beforeSeq) : latest()
+    async getSessionHistoryEarlier(_id, earlier) {
+      log.reads.push(`before ${earlier.beforeSeq}`)
+      return read({ earlier })
     },
     async getSessionHistoryAround(_id, { around, later }) {
       if (around && 'rowId' in around) {
         log.reads.push(`around ${around.rowId}`)
-        const half = Math.floor(log.pageRows / 2)
-        return page(around.rowId - half, Math.min(log.rows.length, around.rowId + half), { anchorSeq: around.rowId })
+        return read({ around })
       }
-      const afterSeq = later && 'afterSeq' in later ? later.afterSeq : 0
-      log.reads.push(`after ${afterSeq}`)
-      return page(afterSeq, Math.min(log.rows.length, afterSeq + log.pageRows))
+      if (!later || !('afterSeq' in later)) throw new Error('The page asks for nothing')
+      log.reads.push(`after ${later.afterSeq}`)
+      return read({ later })
     },
-    async getSubagentHistory(_id, toolCallId) {
+    async getSubagentHistory(_id, toolCallId, before) {
       log.reads.push(`subagent ${toolCallId}`)
-      const own = `p:${toolCallId}`
-      const descriptors = describe(log.rows)
-      const updates = log.rows.filter((_, place) => descriptors[place]!.refs.includes(own))
-      return { epoch: log.epoch, lastSeq: log.rows.length, updates, baseSeq: 0 }
+      return readSubagentPage(open(), toolCallId, before, { budgetBytes: log.pageRows })
     },
   } as Partial<Agent> as Agent
   const reader: HistoryReader = { queryClient, agent, sessionId: 'session' }
@@ -95,26 +86,11 @@ export const frameOf = (epoch: string, row: SequencedUpdate): SessionStreamFrame
   ...row,
 })
 
-function describe(rows: readonly SequencedUpdate[]): EntryDescriptor[] {
+function describe(rows: readonly SequencedUpdate[]): IndexedRow[] {
   let context = startOfLog
-  return rows.map(({ update }) => {
-    const described = describeEntry(context, update)
+  return rows.map(({ seq, update }) => {
+    const { cut, refs, ...described } = describeEntry(context, update)
     ;({ context } = described)
-    return described
+    return { rowId: seq, bytes: 1, cut, refs }
   })
-}
-
-/** Everything before the page that shares something with it, with an open request or with the plan. */
-function closureOf(rows: SequencedUpdate[], descriptors: EntryDescriptor[], base: number, end: number) {
-  const needed = new Set(['plan', 'approve', ...descriptors.slice(base, end).flatMap(({ refs }) => refs)])
-  for (const { refs } of descriptors.slice(0, base)) {
-    for (const ref of refs) if (/^(req|q|close):/.test(ref)) needed.add(ref)
-  }
-  for (let size = 0; size < needed.size;) {
-    size = needed.size
-    for (const { refs } of descriptors.slice(0, base)) {
-      if (refs.some((ref) => needed.has(ref))) for (const ref of refs) needed.add(ref.replace(/^p:/, 'tc:'))
-    }
-  }
-  return rows.slice(0, base).filter((_, place) => descriptors[place]!.refs.some((ref) => needed.has(ref)))
 }

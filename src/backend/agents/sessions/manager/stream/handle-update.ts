@@ -21,6 +21,7 @@ export function handleChatUpdate(
     memory,
     operations,
     search,
+    storedLogs,
     observeArtifact,
     observeUpdate,
     touchedWorktrees,
@@ -53,6 +54,12 @@ export function handleChatUpdate(
   const endsTurn = update.type === 'turn_complete' || update.type === 'turn_closed'
   if (endsTurn && isFollowed && session?.canPersistHistory) {
     attempt('transcript search hook failed', () => search.turnLanded(id))
+  }
+  // Whoever opens a long session later finds it described.
+  if (endsTurn) {
+    storedLogs
+      .prepare(id)
+      .catch((err: unknown) => logger.warn('a stored log could not be described', { sessionId: id, err }))
   }
   // The numbers no longer lead to the stored rows.
   if (!isStored && session?.isDurableEpoch && session.epoch === epoch) {

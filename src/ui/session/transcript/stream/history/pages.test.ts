@@ -79,11 +79,12 @@ describe('the live transcript', () => {
 
   test('stays as it is when a page brings nothing earlier, and is read anew when the log is a new one', async () => {
     const { log, reader } = await openLog(turns(5), 8)
-    log.pageRows = 0
+    const getSessionHistoryEarlier = async () => ({ epoch: log.epoch, lastSeq: 20, updates: [], baseSeq: 12 })
+    Object.assign(log.agent, { getSessionHistoryEarlier })
     const before = cachedStream(reader)
     await expect(loadEarlierSessionHistory(reader)).resolves.toBe('stopped')
     expect(cachedStream(reader)).toBe(before)
-    Object.assign(log, { pageRows: 8, epoch: 'new' })
+    log.epoch = 'new'
     await expect(loadEarlierSessionHistory(reader)).resolves.toBe('stopped')
     await vi.waitFor(() => expect(cachedStream(reader)?.epoch).toBe('new'))
   })
@@ -105,12 +106,12 @@ describe('history around a row', () => {
     const { log, reader, rows } = await openLog(turns(8), 8)
     await expect(openSessionHistoryAround(reader, target(10), always)).resolves.toBe('anchored')
     const view = () => outline(shownRows(viewOf(log)!.state))
-    expect(view()[0]).toBe('agent: answer 1')
-    expect(viewOf(log)).toMatchObject({ anchorSeq: 10, anchorRowId: 10, later: { afterSeq: 14 } })
+    expect(view()[0]).toBe('user: 2')
+    expect(viewOf(log)).toMatchObject({ anchorSeq: 10, anchorRowId: 10, later: { afterSeq: 13 } })
     await expect(loadEarlierSessionHistory(reader)).resolves.toBe('complete')
     expect(view()[0]).toBe('user: 0')
     await expect(loadLaterAnchoredHistory(reader)).resolves.toBe('loaded')
-    expect(view().at(-1)).toBe('call-5 completed')
+    expect(view().at(-1)).toBe('user: 5')
     expect(rows()[0]).toBe('user: 6')
 
     await expect(loadLaterAnchoredHistory(reader)).resolves.toBe('rejoined')
@@ -123,7 +124,7 @@ describe('history around a row', () => {
     const { log, reader, rows } = await openLog(turns(5), 8)
     log.pageRows = 20
     await expect(openSessionHistoryAround(reader, target(11), always)).resolves.toBe('in-live')
-    expect(rows()[0]).toBe('call-0 completed')
+    expect(rows()[0]).toBe('user: 0')
     expect(sessionViewAnchor.get('session')).toBe(11)
   })
 
@@ -188,22 +189,21 @@ describe('a subagent’s panel', () => {
   })
 
   test('grows by the earlier part of a long run', async () => {
-    const { log, reader, steps } = await openPanel([prompt('Go'), call('sub'), step('One'), step(' two')])
-    const all = log.rows
-    const getSubagentHistory = async (_id: string, _call: string, before?: { beforeSeq: number }) => ({
-      epoch: 'log',
-      lastSeq: 4,
-      baseSeq: before ? 0 : 3,
-      updates: before ? all.slice(2, 3) : all.slice(3),
-      earlier: before ? null : { beforeSeq: 3 },
-    })
-    Object.assign(log.agent, { getSubagentHistory })
+    const second = say('Two', 'other', inside('sub'))
+    const { log, reader, steps } = await openPanel([prompt('Go'), call('sub'), step('One'), say('Meanwhile'), second])
+    log.pageRows = 1
     log.queryClient.removeQueries({ queryKey: key })
     log.queryClient.setQueryData(key, await fetchSubagentPanel(reader, 'sub'))
-    expect(steps()).toEqual(['sub/agent:  two'])
+    expect(steps()).toEqual(['sub/agent: Two'])
     await expect(loadEarlierSubagentPanel(reader, 'sub')).resolves.toBe('complete')
-    expect(steps()).toEqual(['sub/agent: One two'])
+    expect(steps()).toEqual(['sub/agent: One', 'sub/agent: Two'])
     await expect(loadEarlierSubagentPanel(reader, 'sub')).resolves.toBe('complete')
+  })
+
+  test('shows what its subagent left open as ended with the turn', async () => {
+    const running = call('step', { status: 'in_progress', _meta: inside('sub') })
+    const { steps } = await openPanel([prompt('Go'), call('sub'), running, end('cancelled'), prompt('Next')])
+    expect(steps()).toEqual(['sub/step failed interrupted'])
   })
 })
 

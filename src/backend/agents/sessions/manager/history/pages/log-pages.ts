@@ -45,7 +45,8 @@ const findRow = ({ rows }: SessionHistoryIndex, rowId: number) => rows.findIndex
 
 function pageUpTo(log: PagedLog, end: number, options: PageOptions, cutLimit?: number): SessionHistoryPage {
   const { index, tail } = log
-  const startBytes = end === index.rows.length ? JSON.stringify(tail).length : 0
+  const ownTail = end === index.rows.length ? tail : []
+  const startBytes = ownTail.reduce((sum, { update }) => sum + JSON.stringify(update).length, 0)
   const base = findBase(index, { end, budgetBytes: options.budgetBytes, startBytes, cutLimit })
   return pageOf(log, base, end, options)
 }
@@ -90,8 +91,10 @@ export function readSubagentPage(
   const count = index.rows.length
   const end = before?.epoch === epoch ? clampRow(before.beforeSeq, count) : count
   const steps = index.byKey.get(`p:${toolCallId}`) ?? []
-  const base = findBase(index, { end, budgetBytes: options.budgetBytes, only: steps })
-  const rows = steps.slice(countUpTo(steps, base), countUpTo(steps, end))
+  const found = findBase(index, { end, budgetBytes: options.budgetBytes, only: steps })
+  const stepsBefore = countUpTo(steps, found)
+  const base = stepsBefore === 0 ? 0 : found
+  const rows = steps.slice(stepsBefore, countUpTo(steps, end))
   if (rows.length === 0) return { epoch, lastSeq: count + log.tail.length, updates: [], baseSeq: 0, earlier: null }
 
   const shown = new Set(rows)

@@ -1,0 +1,86 @@
+import { expect, test, vi } from 'vitest'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { TranscriptFiles, TranscriptRead } from '../ports/transcript-files.ts'
+import { openTestManager, scripted } from '../test-manager.ts'
+import { captureSourceIdentity } from './transcript-source.ts'
+
+const at = '2026-01-01T00:00:00.000Z'
+const read: TranscriptRead = {
+  epoch: 'file',
+  log: [{ seq: 1, update: { type: 'user_prompt', text: 'End' }, at }],
+  transcriptStatus: 'ok',
+  transcriptTruncated: true,
+}
+const whole = { ...read, log: [read.log[0]!, { ...read.log[0]!, seq: 2 }], transcriptTruncated: false }
+
+function openTranscript(
+  row: Partial<SessionMetadata>,
+  files: Partial<TranscriptFiles> = {},
+  adapter?: Partial<AgentAdapter>,
+) {
+  const transcripts = {
+    read: vi.fn<TranscriptFiles['read']>(async () => read),
+    locate: async () => '/transcript',
+    readWhole: async () => whole,
+    ...files,
+  }
+  const test = openTestManager({ options: { transcripts }, adapter: { externalTranscripts: {}, ...adapter } })
+  test.db.saveSessionMetadata({
+    id: 's',
+    adapterId: scripted,
+    createdAt: at,
+    lastActiveAt: at,
+    resumeHandle: 'c',
+    worktreePath: '/w',
+    ...row,
+  })
+  return { ...test, transcripts }
+}
+
+test.each<{ name: string; row: Partial<SessionMetadata>; adapter?: Partial<AgentAdapter>; expected: object }>([
+  {
+    name: 'a session in a terminal shows what its program wrote, with its end',
+    row: { strategy: 'terminal' },
+    expected: { epoch: 'file~closed:process:failed', lastSeq: 2, transcriptTruncated: true, transcriptStatus: 'ok' },
+  },
+  { name: 'so does one that was taken over', row: { origin: 'import' }, expected: { lastSeq: 2 } },
+  { name: 'a chat has only its own log', row: {}, expected: { epoch: null, updates: [] } },
+  {
+    name: 'no id leads out of the program’s folder',
+    row: { strategy: 'terminal', resumeHandle: '../c' },
+    expected: { epoch: null },
+  },
+  {
+    name: 'a conversation of another account stays closed',
+    row: { strategy: 'terminal', conversationScope: 'other' },
+    adapter: { conversationStore: () => 'store' },
+    expected: { epoch: null, updates: [], transcriptStatus: 'unreadable' },
+  },
+])('$name', async ({ row, adapter, expected }) => {
+  const { manager } = openTranscript(row, {}, adapter)
+  expect(await manager.getSessionHistory('s')).toMatchObject(expected)
+})
+
+test.each<{ name: string; files: Partial<TranscriptFiles>; lastSeq: number }>([
+  { name: 'is read to its beginning', files: {}, lastSeq: 3 },
+  { name: 'whose file is gone keeps its end', files: { locate: async () => undefined }, lastSeq: 2 },
+  {
+    name: 'that can’t be read keeps its end',
+    files: { readWhole: async () => ({ ...whole, transcriptStatus: 'unreadable' }) },
+    lastSeq: 2,
+  },
+  { name: 'whose read fails keeps its end', files: { readWhole: () => Promise.reject(new Error('EIO')) }, lastSeq: 2 },
+])('a long transcript $name', async ({ files, lastSeq }) => {
+  const { manager } = openTranscript({ strategy: 'terminal' }, files)
+  expect(await manager.readWholeTranscript('s')).toMatchObject({ lastSeq })
+})
+
+test('whoever waits can tell whether the transcript is still the same', () => {
+  const { context, db } = openTranscript({ strategy: 'terminal' })
+  const isSame = captureSourceIdentity(context, 's')
+  db.updateSessionMetadata('s', { label: 'New name' })
+  expect(isSame()).toBe(true)
+  db.updateSessionMetadata('s', { accountId: 'other' })
+  expect(isSame()).toBe(false)
+})
