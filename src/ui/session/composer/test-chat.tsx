@@ -11,6 +11,7 @@ import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { receiveSessionStreamFrame } from '../transcript/stream/receive-frame.ts'
+import { afterSessionStreamApplied } from '../transcript/stream/history/live-stream.ts'
 import { numbered } from '../transcript/stream/test-updates.ts'
 import { ChatComposer, type ChatComposerProps } from './chat-composer.tsx'
 import { ComposerArea } from './composer-area.tsx'
@@ -77,6 +78,7 @@ export async function renderChat({
       for (const row of numbered(updates, rows.length + 1)) {
         rows.push(row)
         receiveSessionStreamFrame(queryClient, { sessionId, epoch: 'log', ...row })
+        afterSessionStreamApplied(queryClient, sessionId, false)
       }
     },
   }

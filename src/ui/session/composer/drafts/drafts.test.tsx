@@ -78,7 +78,9 @@ test('the back end gets each draft, and gets it again after the connection was l
   await draft.loaded
   draft.setText('Typed ')
   draft.setText('Typed offline')
-  await vi.waitFor(() => expect(setEditorDraft.mock.calls).toEqual([['session', chat.sessionId, 'prompt', 'Typed offline']]))
+  await vi.waitFor(() =>
+    expect(setEditorDraft.mock.calls).toEqual([['session', chat.sessionId, 'prompt', 'Typed offline']]),
+  )
   expect(draft.revision()).toBeLessThan(0)
 
   setEditorDraft.mockResolvedValue()

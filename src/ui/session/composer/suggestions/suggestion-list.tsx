@@ -8,7 +8,9 @@ import { suggestionId, type OpenSuggestions } from './use-suggestions.ts'
 export function SuggestionList({ suggestions, label }: { suggestions: OpenSuggestions; label: string }) {
   const { items, active, accept } = suggestions
   const list = useRef<HTMLDivElement>(null)
-  useEffect(() => void list.current?.children[active]?.scrollIntoView({ block: 'nearest' }), [active])
+  useEffect(() => {
+    list.current?.children[active]?.scrollIntoView({ block: 'nearest' })
+  }, [active])
   return (
     <div ref={list} role="listbox" aria-label={label} className={mergeClassNames(floatingSurface, styles.list)}>
       {items.map((item, place) => (

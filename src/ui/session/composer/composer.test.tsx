@@ -1,0 +1,160 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { cdp, page, userEvent } from 'vitest/browser'
+import '#ui/shell/theme/base.css'
+import { prompt } from '../transcript/stream/test-updates.ts'
+import { renderChat, type TestChat } from './test-chat.tsx'
+
+afterEach(() => vi.restoreAllMocks())
+
+const textbox = () => page.getByRole('textbox', { name: 'Prompt' })
+const textOf = (chat: TestChat) => chat.sending!.draft.read().text
+const sentTexts = (chat: TestChat) => chat.sendPrompt.mock.calls.map(([{ prompt: text }]) => text)
+
+function paste(data: Partial<Record<'text/plain' | 'text/html', string>>, files: File[] = []): void {
+  const clipboardData = new DataTransfer()
+  for (const [type, text] of Object.entries(data)) clipboardData.setData(type, text)
+  for (const file of files) clipboardData.items.add(file)
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+  textbox().element().dispatchEvent(event)
+}
+
+test('a prompt leaves the composer at once, and the next one can be written before the answer comes', async () => {
+  const chat = await renderChat()
+  const answer = Promise.withResolvers<unknown>()
+  chat.sendPrompt.mockReturnValue(answer.promise)
+  await userEvent.keyboard('Fix the login{Shift>}{Enter}{/Shift}and test it{Enter}')
+  expect(textOf(chat)).toBe('')
+  await userEvent.keyboard('Next')
+  answer.resolve(undefined)
+  expect(sentTexts(chat)).toEqual(['Fix the login\nand test it'])
+  expect(textOf(chat)).toBe('Next')
+})
+
+test('the keys that send are those of the settings', async () => {
+  const getSettings = async () => [{ key: 'composer.sendKey', value: '"mod-enter"' }]
+  const chat = await renderChat({ app: { getSettings } })
+  await vi.waitFor(() => expect(chat.client).toBeDefined())
+  await userEvent.keyboard('One{Enter}two{Control>}{Enter}{/Control}')
+  expect(sentTexts(chat)).toEqual(['One\ntwo'])
+})
+
+test('Enter that ends the composition of an input method sends nothing', async () => {
+  const chat = await renderChat()
+  await cdp().send('Input.imeSetComposition', { text: 'にほん', selectionStart: 3, selectionEnd: 3 })
+  const enter = { key: 'Enter', bubbles: true, cancelable: true }
+  textbox()
+    .element()
+    .dispatchEvent(new KeyboardEvent('keydown', { ...enter, isComposing: true }))
+  textbox()
+    .element()
+    .dispatchEvent(new KeyboardEvent('keydown', { ...enter, keyCode: 229 }))
+  await cdp().send('Input.insertText', { text: '日本' })
+  expect(chat.sendPrompt).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Enter}')
+  expect(sentTexts(chat)).toEqual(['日本'])
+})
+
+test('the arrow keys lead through earlier prompts and back to what was being written', async () => {
+  const chat = await renderChat({ log: [prompt('First'), prompt('Second'), prompt('Second')] })
+  await expect.poll(() => page.getByRole('list').elements().length).toBe(0)
+  await userEvent.keyboard('Mine{Home}{ArrowUp}')
+  expect(textOf(chat)).toBe('Second')
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}')
+  expect([textOf(chat), chat.sending!.draft.storedText()]).toEqual(['First', 'Mine'])
+  await userEvent.keyboard('{Control>}{End}{/Control}{ArrowDown}{ArrowDown}{ArrowDown}')
+  expect(textOf(chat)).toBe('Mine')
+})
+
+test('a suggestion is taken with Enter, and Escape closes the list alone', async () => {
+  const commands = [{ name: 'plan' }, { name: 'review' }]
+  const onEscape = vi.fn<() => void>()
+  const chat = await renderChat({
+    agent: { getSessionCommands: async () => ({ commands }) },
+    git: { filterTrackedFiles: async () => ({ paths: ['src/my notes.md'] }) },
+  })
+  document.addEventListener('keydown', ({ key }) => key === 'Escape' && onEscape())
+  await userEvent.keyboard('/')
+  await expect.element(page.getByRole('option', { name: '/review' })).toBeVisible()
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  expect(textOf(chat)).toBe('/review ')
+
+  await userEvent.keyboard('@not')
+  await expect.element(page.getByRole('option', { name: 'my notes.md' })).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
+  expect(onEscape).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Escape}')
+  expect(onEscape).toHaveBeenCalledOnce()
+  await userEvent.keyboard('{Backspace}{Backspace}{Backspace}{Backspace}@not')
+  await page.getByRole('option', { name: 'my notes.md' }).click()
+  expect(textOf(chat)).toBe('/review @"src/my notes.md" ')
+  await expect.element(page.getByText('my notes.md')).toBeVisible()
+})
+
+const picture = () => new File(['png'], '', { type: 'image/png' })
+
+test.each([
+  { name: 'a picture is attached', data: {}, files: [picture()], text: '', attached: ['pasted-png'] },
+  { name: 'an empty file is nothing', data: {}, files: [new File([], 'a.txt')], text: '', attached: [] },
+  {
+    name: 'cells of a spreadsheet are text',
+    data: { 'text/plain': 'a\tb', 'text/html': '<table>' },
+    files: [picture()],
+    text: 'a\tb',
+    attached: [],
+  },
+  {
+    name: 'a link is written in one form',
+    data: { 'text/plain': ' ORVANE://Task/AB/ ' },
+    text: 'orvane://task/ab',
+    attached: [],
+  },
+])('pasting: $name', async ({ data, files = [], text, attached }) => {
+  const chat = await renderChat()
+  paste(data, files)
+  await expect.poll(() => chat.sending!.draft.read().attachments.map(({ name }) => name)).toEqual(attached)
+  expect(textOf(chat)).toBe(text)
+})
+
+test('code and quotes show as such, and their signs come back where the caret is', async () => {
+  const chat = await renderChat()
+  chat.sending!.draft.setText('```\nnpm test\n```\n> quoted\n\nEnd')
+  const field = textbox().element()
+  await userEvent.keyboard('{Control>}{End}{/Control}')
+  expect(field.textContent).not.toContain('```')
+  await expect.element(page.getByText('quoted', { exact: true })).toBeVisible()
+  await userEvent.keyboard('{Control>}{Home}{/Control}')
+  expect(field.textContent).toContain('```')
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}X')
+  expect(textOf(chat)).toBe('```\nnpm test\n```\nX> quoted\n\nEnd')
+})
+
+test('three backticks make a block, and the caret leaves it downwards', async () => {
+  const chat = await renderChat()
+  await userEvent.keyboard('Run ```npm test{ArrowDown}please')
+  expect(textOf(chat)).toBe('Run\n```\nnpm test\n```\nplease')
+})
+
+test('files that are dropped anywhere on the composer are attached', async () => {
+  const chat = await renderChat()
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File(['a'], 'a.txt', { type: 'text/plain' }))
+  const frame = document.querySelector('[data-slot="prompt-composer"]')!
+  const drag = (type: string) =>
+    frame.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }))
+  drag('dragenter')
+  await expect.element(page.getByText('Drop files')).toBeVisible()
+  drag('drop')
+  await expect.element(page.getByText('a.txt')).toBeVisible()
+  await expect.element(page.getByText('Drop files')).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'Remove a.txt' }).click()
+  expect(chat.sending!.draft.read().attachments).toEqual([])
+})
+
+test('while the agent works, a prompt can wait for its turn or take its place', async () => {
+  const chat = await renderChat({ turnActive: true })
+  await userEvent.keyboard('Later{Alt>}{Enter}{/Alt}Now{Control>}{Shift>}{Enter}{/Shift}{/Control}')
+  expect(chat.sendPrompt.mock.calls[0]![0]).toMatchObject({ prompt: 'Later', delivery: 'after-turn' })
+  expect(chat.interruptAndSend.mock.calls[0]![0]).toMatchObject({ prompt: 'Now' })
+  expect(textOf(chat)).toBe('')
+})

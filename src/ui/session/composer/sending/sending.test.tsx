@@ -1,0 +1,196 @@
+import { toast } from 'sonner'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import '#ui/shell/theme/base.css'
+import { CodedError } from '#common/server/coded-error.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { prompt } from '../../transcript/stream/test-updates.ts'
+import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
+import { createDraftsTable } from '../drafts/drafts-database.ts'
+import { renderChat, type TestChat } from '../test-chat.tsx'
+import type { SentPrompt } from './sent-prompts.ts'
+
+beforeEach(() => void toast.dismiss())
+
+const draftOf = (chat: TestChat) => chat.sending!.draft
+const textOf = (chat: TestChat) => draftOf(chat).read().text
+const idOf = (chat: TestChat, call: number) => chat.sendPrompt.mock.calls[call]![0].promptId
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+const file = (name: string): ComposerAttachment => ({
+  id: name,
+  name,
+  mimeType: 'text/plain',
+  blob: new Blob([name]),
+})
+
+test('a prompt of which nobody knows whether it arrived is sent again under its own id', async () => {
+  const chat = await renderChat()
+  chat.sendPrompt.mockRejectedValueOnce(new ConnectionLostError())
+  await userEvent.keyboard('Deploy{Enter}')
+  await expect.element(page.getByText('(restored)')).toBeVisible()
+  expect(textOf(chat)).toBe('Deploy')
+  await userEvent.keyboard('{Enter}')
+  expect(idOf(chat, 1)).toBe(idOf(chat, 0))
+
+  chat.sendPrompt.mockRejectedValueOnce(new ConnectionLostError())
+  await userEvent.keyboard('Deploy{Enter}')
+  await expect.poll(() => textOf(chat)).toBe('Deploy')
+  await userEvent.keyboard('{Control>}{End}{/Control} it{Enter}')
+  expect(idOf(chat, 3)).not.toBe(idOf(chat, 2))
+})
+
+test('what was refused for sure is sent again as a new prompt', async () => {
+  const chat = await renderChat()
+  chat.sendPrompt.mockRejectedValueOnce(new CodedError('account_locked', 'Locked'))
+  await userEvent.keyboard('Deploy{Enter}')
+  await expect.poll(() => textOf(chat)).toBe('Deploy')
+  await userEvent.keyboard('{Enter}')
+  expect(idOf(chat, 1)).not.toBe(idOf(chat, 0))
+})
+
+test.each([
+  { time: 'before the failure', isEarly: true },
+  { time: 'after it was given back', isEarly: false },
+])('a prompt that the transcript shows $time is not offered again', async ({ isEarly }) => {
+  const chat = await renderChat()
+  const answer = Promise.withResolvers<unknown>()
+  chat.sendPrompt.mockReturnValue(answer.promise)
+  await userEvent.keyboard('Deploy{Enter}')
+  const arrive = () => chat.push(prompt('Deploy', { promptId: idOf(chat, 0) }))
+  if (isEarly) arrive()
+  answer.reject(new ConnectionLostError())
+  if (!isEarly) {
+    await vi.waitUntil(() => textOf(chat) === 'Deploy')
+    arrive()
+  }
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(textOf(chat)).toBe('')
+  expect(page.getByText('(restored)').elements()).toHaveLength(isEarly ? 0 : 1)
+})
+
+test('a failed prompt and what was typed meanwhile both stay', async () => {
+  const chat = await renderChat()
+  const answer = Promise.withResolvers<unknown>()
+  chat.sendPrompt.mockReturnValue(answer.promise)
+  await userEvent.keyboard('First{Enter}Second')
+  answer.reject(new ConnectionLostError())
+  await expect.element(page.getByText('(kept)')).toBeVisible()
+  expect(textOf(chat)).toBe('Second')
+  const waiting = page.getByRole('list', { name: 'Waiting prompts' })
+  await expect.element(waiting).toHaveTextContent('Not confirmedFirst')
+
+  await waiting.getByRole('button', { name: 'Restore' }).click()
+  expect(textOf(chat)).toBe('First')
+  await expect.element(waiting).toHaveTextContent('Set asideSecond')
+  await waiting.getByRole('button', { name: 'Restore' }).click()
+  expect(textOf(chat)).toBe('Second')
+  await expect.element(waiting).toHaveTextContent('Set asideFirst')
+})
+
+test('no prompt goes without its files, and none of them is uploaded twice', async () => {
+  const uploadAttachment = vi.fn<(input: { name: string }) => Promise<unknown>>(async ({ name }) => ({
+    name,
+    mimeType: 'text/plain',
+    path: `/uploads/${name}`,
+  }))
+  const chat = await renderChat({ agent: { uploadAttachment } })
+  uploadAttachment.mockImplementationOnce(async () => {
+    throw new Error('The disk is full.')
+  })
+  draftOf(chat).write({ text: 'Look', attachments: [file('a.txt'), file('b.txt')] })
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Unable to attach a.txt. The disk is full.')).toBeVisible()
+  expect(chat.sendPrompt).not.toHaveBeenCalled()
+  expect(draftOf(chat).read()).toMatchObject({
+    text: 'Look',
+    attachments: [{ name: 'a.txt' }, { path: '/uploads/b.txt' }],
+  })
+
+  const slow = Promise.withResolvers<unknown>()
+  uploadAttachment.mockReturnValueOnce(slow.promise)
+  await userEvent.keyboard('{Enter}{Control>}{End}{/Control} here')
+  slow.resolve({ name: 'a.txt', mimeType: 'text/plain', path: '/uploads/a.txt' })
+  await expect.poll(() => chat.sendPrompt.mock.calls.length).toBe(1)
+  expect(chat.sendPrompt.mock.calls[0]![0]).toMatchObject({
+    prompt: 'Look',
+    attachments: [{ path: '/uploads/a.txt' }, { path: '/uploads/b.txt' }],
+  })
+  expect(uploadAttachment.mock.calls.map(([{ name }]) => name)).toEqual(['a.txt', 'b.txt', 'a.txt'])
+  expect(draftOf(chat).read()).toEqual({ text: 'here', attachments: [] })
+})
+
+test('a prompt takes twenty files', async () => {
+  const uploadAttachment = vi.fn<() => Promise<unknown>>()
+  const chat = await renderChat({ agent: { uploadAttachment } })
+  draftOf(chat).write({ text: 'Look', attachments: Array.from({ length: 21 }, (_, place) => file(`${place}`)) })
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('There are 21 attachments')).toBeVisible()
+  expect([uploadAttachment.mock.calls.length, chat.sendPrompt.mock.calls.length, textOf(chat)]).toEqual([0, 0, 'Look'])
+})
+
+test('held prompts come back beside what is written, also during the way', async () => {
+  const held = {
+    restoreId: 'r',
+    promptIds: ['h'],
+    text: 'Held',
+    attachments: [{ name: 'h', mimeType: 'a/b', path: '/h' }],
+  }
+  const confirmHeldPromptRestore = vi.fn<(...confirmed: unknown[]) => Promise<unknown>>()
+  const answer = Promise.withResolvers<unknown>()
+  confirmHeldPromptRestore.mockRejectedValueOnce(new ConnectionLostError()).mockReturnValueOnce(answer.promise)
+  const chat = await renderChat({
+    agent: { restoreHeldPrompts: async () => held, confirmHeldPromptRestore },
+    log: [
+      { type: 'prompt_queued', promptId: 'h', text: 'Held' },
+      { type: 'prompts_held', promptIds: ['h'], detail: { message: 'No connection' } },
+    ],
+  })
+  draftOf(chat).setText('Mine')
+  await button('Edit').click()
+  await expect.poll(() => confirmHeldPromptRestore.mock.calls.length).toBe(2)
+  const merged = { text: 'Held\n\nMine', attachments: held.attachments }
+  expect(confirmHeldPromptRestore.mock.calls[1]).toEqual([chat.sessionId, 'r', ['h'], merged])
+  draftOf(chat).setText('Mine, and more')
+  answer.resolve(merged)
+  await expect.poll(() => textOf(chat)).toBe('Held\n\nMine, and more')
+  expect(draftOf(chat).read().attachments).toMatchObject([{ path: '/h' }])
+
+  confirmHeldPromptRestore.mockRejectedValue(new ConnectionLostError())
+  await button('Edit').click()
+  await expect.element(page.getByText('could not be taken back')).toBeVisible()
+  expect(textOf(chat)).toBe('Held\n\nMine, and more')
+})
+
+test.each([
+  { name: 'it comes back into an empty composer', log: [], text: 'Sent at the end' },
+  { name: 'it is forgotten when it arrived', log: [prompt('Sent at the end', { promptId: 'p' })], text: '' },
+])('a page ended while it was sending: $name', async ({ log, text }) => {
+  const sessionId = crypto.randomUUID()
+  const left = { promptId: 'p', sessionId, text: 'Sent at the end', attachments: [], reviewItemIds: [] }
+  const sent = createDraftsTable<SentPrompt>('sentPrompts')
+  await sent.put('p', { ...left, sentAt: Date.now() - 60_000, state: 'sending', epoch: null, isRestored: false })
+  const chat = await renderChat({ sessionId, log })
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(textOf(chat)).toBe(text)
+  await userEvent.keyboard('{Enter}')
+  expect(chat.sendPrompt.mock.calls.map(([{ promptId }]) => promptId)).toEqual(text ? ['p'] : [])
+  await sent.put('p', undefined)
+})
+
+test('an earlier prompt is written anew in the composer’s place', async () => {
+  const rewindSession = vi.fn<(...request: unknown[]) => Promise<void>>()
+  rewindSession.mockRejectedValueOnce(new CodedError('REWIND_BUSY', 'Busy')).mockResolvedValueOnce()
+  const chat = await renderChat({ agent: { rewindSession } })
+  await userEvent.keyboard('Draft')
+  const attachments = [{ name: 'a.txt' }, { name: 'b.txt' }]
+  chat.sending!.beginEdit({ type: 'user', id: 'row', sessionId: 's', sourceSeq: 7, content: 'Old', attachments })
+  await expect.element(page.getByRole('textbox', { name: 'Editing' })).toHaveFocus()
+  await button('Remove a.txt').click()
+  await page.getByRole('textbox', { name: 'Editing' }).click()
+  await userEvent.keyboard('{Control>}{End}{/Control} and new{Enter}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The agent is at work')
+  await button('Send edited prompt').click()
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent('Draft')
+  expect(rewindSession.mock.calls[1]![1]).toMatchObject({ beforeSeq: 7, text: 'Old and new', keepAttachments: [1] })
+})
