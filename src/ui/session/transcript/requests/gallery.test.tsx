@@ -89,7 +89,7 @@ const plan = `## Count each item
 
 No price in the database changes.`
 
-const pages: Record<string, { entries: readonly TranscriptEntry[]; openIds?: readonly string[] }> = {
+const pages: Record<string, { entries: readonly TranscriptEntry[]; opens?: readonly string[] }> = {
   'permission-diff': {
     entries: [
       callOf({ ...edit, content: [...edit.content], status: 'pending' }),
@@ -150,7 +150,7 @@ const pages: Record<string, { entries: readonly TranscriptEntry[]; openIds?: rea
     ],
   },
   tools: {
-    openIds: ['tool-test', 'tool-edit'],
+    opens: ['Edit src/total.ts', 'npm test'],
     entries: [
       {
         type: 'assistant',
@@ -189,7 +189,7 @@ const pages: Record<string, { entries: readonly TranscriptEntry[]; openIds?: rea
     ],
   },
   'long-output': {
-    openIds: ['tool-log'],
+    opens: ['git log'],
     entries: [
       callOf({
         toolCallId: 'log',
@@ -204,7 +204,7 @@ const pages: Record<string, { entries: readonly TranscriptEntry[]; openIds?: rea
     ],
   },
   subagent: {
-    openIds: ['tool-agent'],
+    opens: ['Find every sum'],
     entries: [
       callOf({
         toolCallId: 'agent',
@@ -231,11 +231,9 @@ test.each(Object.keys(pages).flatMap((name) => modes.map((mode) => ({ name, mode
   '$name draws in $mode',
   async ({ name, mode }) => {
     document.documentElement.className = mode
-    const screen = await render(
-      <main style={{ display: 'grid', gap: 10, padding: 24, maxWidth: '46rem' }}>
-        <TestTranscript {...pages[name]!} />
-      </main>,
-    )
+    const { entries, opens = [] } = pages[name]!
+    const screen = await render(<TestTranscript entries={entries} />)
+    for (const title of opens) await screen.getByRole('button', { name: title }).click()
     await new Promise((resolve) => setTimeout(resolve, 700))
     expect(screen.container.textContent).not.toBe('')
     await page.screenshot({ path: `../../../../../.cache/screenshots/requests-${name}-${mode}.png` })

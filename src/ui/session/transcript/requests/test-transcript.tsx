@@ -1,30 +1,15 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import type { ReactNode } from 'react'
+import { useState } from 'react'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { EntryRow, RowComponentsContext, type RowComponents } from '../rows/entry-row.tsx'
-import { createOpenStates } from '../rows/open-states.ts'
-import { rowComponents } from '../rows/row-components.ts'
 import { buildTranscriptRows } from '../rows/transcript-rows.ts'
-import { TranscriptScopeContext, type TranscriptScope } from '../rows/transcript-scope.ts'
+import { Transcript, TranscriptView } from '../rows/transcript.tsx'
 import type { PermissionRequestEntry, ToolCallEntry, TranscriptEntry } from '../stream/entries.ts'
-import { createEmptySessionStream } from '../stream/stream-state.ts'
-import { PermissionRequestRow } from './permissions/permission-request-row.tsx'
-import { QuestionRow } from './questions/question-row.tsx'
-import { ToolCallEntryRow } from './tools/tool-call-entry-row.tsx'
-import { ToolClusterRow } from './tools/tool-cluster-row.tsx'
+import { createEmptySessionStream, type TranscriptViewModel } from '../stream/stream-state.ts'
 
 export const sessionId = 'session-1'
 export const folder = '/home/robin/projects/shop'
-
-const components: RowComponents = {
-  ...rowComponents,
-  tool_call: ToolCallEntryRow,
-  tool_cluster: ToolClusterRow,
-  permission_request: PermissionRequestRow,
-  elicitation_request: QuestionRow,
-}
 
 export function callOf(call: Partial<ToolCallEntry> & { toolCallId: string }): ToolCallEntry {
   return { type: 'tool_call', id: `tool-${call.toolCallId}`, sessionId, title: 'Look', status: 'completed', ...call }
@@ -47,43 +32,45 @@ export function requestOf(
 interface TestTranscriptProps {
   entries: readonly TranscriptEntry[]
   agent?: Partial<BackendClient['agent']>
-  openIds?: readonly string[]
-  children?: ReactNode
+  height?: number
 }
 
-const openStatesOf = (ids: readonly string[]) => {
-  const openStates = createOpenStates()
-  for (const id of ids) openStates.set(id, true)
-  return openStates
-}
-
-/** Rows of a conversation as the transcript shows them, without its list. */
-export function TestTranscript({ entries, agent = {}, openIds = [], children }: TestTranscriptProps) {
-  const rows = buildTranscriptRows(entries, [])
-  const queryClient = createPageQueryClient()
-  queryClient.setQueryData(queryKeys.agentSessions(), [{ id: sessionId, worktreePath: folder }])
-  queryClient.setQueryData(queryKeys.settings(), [])
+/** A conversation as its view shows it. */
+export function TestTranscript({ entries, agent = {}, height = 860 }: TestTranscriptProps) {
+  const [queryClient] = useState(() => {
+    const client = createPageQueryClient()
+    client.setQueryData(queryKeys.agentSessions(), [{ id: sessionId, worktreePath: folder }])
+    client.setQueryData(queryKeys.settings(), [])
+    return client
+  })
   const planToolCallIds = new Set(
     entries.flatMap((entry) => (entry.type === 'tool_call' && entry.kind === 'switch_mode' ? entry.toolCallId : [])),
   )
-  queryClient.setQueryData(queryKeys.sessionStream(sessionId), { ...createEmptySessionStream(), planToolCallIds })
-  const scope: TranscriptScope = {
-    ...({ sessionId, turnActive: true, markers: {}, turnReplyIds: new Set<string>() } as unknown as TranscriptScope),
-    subagentChildren: rows.subagentChildren,
-    permissions: rows.permissions,
-    openStates: openStatesOf(openIds),
+  const stream = { ...createEmptySessionStream(), messages: entries, planToolCallIds }
+  queryClient.setQueryData(queryKeys.sessionStream(sessionId), stream)
+  const transcript: TranscriptViewModel = {
+    ...stream,
+    transcriptToolCalls: [],
+    droppedPromptReasons: new Map(),
+    baseSeq: 0,
+    turnsBefore: 0,
+    subagentSteps: undefined,
+    anchored: null,
+    anchorSeq: null,
   }
   return (
     <QueryClientProvider client={queryClient}>
-      <BackendClientProvider value={{ agent } as BackendClient}>
-        <RowComponentsContext value={components}>
-          <TranscriptScopeContext value={scope}>
-            {rows.entries.map((entry) => (
-              <EntryRow key={entry.id} entry={entry} />
-            ))}
-            {children}
-          </TranscriptScopeContext>
-        </RowComponentsContext>
+      <BackendClientProvider value={{ agent, app: {} } as BackendClient}>
+        <TranscriptView>
+          <div style={{ height }}>
+            <Transcript
+              sessionId={sessionId}
+              transcript={transcript}
+              rows={buildTranscriptRows(entries, [])}
+              turnActive
+            />
+          </div>
+        </TranscriptView>
       </BackendClientProvider>
     </QueryClientProvider>
   )

@@ -1,8 +1,8 @@
 import { toolDisplayTitle } from '#common/agents/tool-title.ts'
 import { planTextOfToolCall } from '#common/agents/tool-input.ts'
 import type { ToolCallContent, ToolKind } from '#common/session/acp.ts'
-import { Markdown } from '#ui/components/markdown/markdown.tsx'
 import { HighlightedCode } from '#ui/shell/theme/code-blocks/highlighted-code.tsx'
+import { MessageMarkdown } from '../../rows/content/message-markdown.tsx'
 import type { PermissionRequestEntry, ToolCallEntry } from '../../stream/entries.ts'
 import { useSessionStream } from '../../stream/use-session-transcript.ts'
 import { useShortPath } from '../session-record.ts'
@@ -64,7 +64,7 @@ export function PermissionSubject({ call, sessionId }: { call: AskedCall; sessio
   if (call.kind === 'switch_mode') {
     if (hasPlanRow) return null
     const plan = planTextOfToolCall({ rawInput: call.input, content: [...call.content] })
-    return plan && <Markdown source={plan} className={styles.plan} />
+    return plan && <MessageMarkdown source={plan} className={styles.plan} />
   }
   const command = commandOf(call.input)
   const rest = otherInputOf(call.input)
@@ -89,7 +89,7 @@ export function PermissionSubject({ call, sessionId }: { call: AskedCall; sessio
         </dl>
       )}
       {texts.map((text, index) => (
-        <Markdown key={index} source={text} />
+        <MessageMarkdown key={index} source={text} />
       ))}
     </div>
   )

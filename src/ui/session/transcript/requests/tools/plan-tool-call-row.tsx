@@ -1,8 +1,8 @@
 import { ClipboardList } from 'lucide-react'
 import { planTextOfToolCall } from '#common/agents/tool-input.ts'
-import { Markdown } from '#ui/components/markdown/markdown.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { MessageMarkdown } from '../../rows/content/message-markdown.tsx'
 import { Task, TaskContent, TaskTrigger } from '../../rows/elements/task.tsx'
 import type { ToolCallEntry } from '../../stream/entries.ts'
 import styles from './plan-tool-call-row.module.css'
@@ -15,7 +15,7 @@ export function PlanToolCallRow({ call }: { call: ToolCallEntry }) {
     <Task>
       <TaskTrigger title={t('chat.plan')} />
       <TaskContent>
-        {plan ? <Markdown source={plan} /> : <em className={styles.missing}>{t('chat.plan.noPlanProvided')}</em>}
+        {plan ? <MessageMarkdown source={plan} /> : <em className={styles.missing}>{t('chat.plan.noPlanProvided')}</em>}
       </TaskContent>
     </Task>
   )

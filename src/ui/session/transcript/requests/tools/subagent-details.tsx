@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { Markdown } from '#ui/components/markdown/markdown.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { MessageMarkdown } from '../../rows/content/message-markdown.tsx'
 import { subagentResult, type SubagentThread } from '../../rows/entries/subagent-threads.ts'
 import type { ToolCallEntry } from '../../stream/entries.ts'
 import { CollapsibleSection } from './collapsible-section.tsx'
@@ -32,7 +32,7 @@ export function SubagentDetails({
     <>
       {prompt && (
         <CollapsibleSection label={t('chat.subagent.prompt')} defaultOpen={false} forceOpen={isSearchTarget}>
-          <Markdown source={prompt} />
+          <MessageMarkdown source={prompt} />
         </CollapsibleSection>
       )}
       {status === 'running' && !prompt && !hasSteps && (
@@ -43,7 +43,7 @@ export function SubagentDetails({
       {children}
       {result && (
         <CollapsibleSection label={t('chat.subagent.result')}>
-          {status === 'failed' ? <pre className={styles.failure}>{result}</pre> : <Markdown source={result} />}
+          {status === 'failed' ? <pre className={styles.failure}>{result}</pre> : <MessageMarkdown source={result} />}
         </CollapsibleSection>
       )}
     </>

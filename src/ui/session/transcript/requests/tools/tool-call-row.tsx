@@ -1,10 +1,13 @@
+import { ExternalLink } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { CollapsibleContent } from '#ui/components/primitives/collapsible/collapsible.tsx'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { useFileOpener } from '../../rows/content/files/open-file.ts'
 import { Tool, ToolContent, ToolTrigger } from '../../rows/elements/tool.tsx'
 import { useOpenState } from '../../rows/open-states.ts'
 import { useTranscriptScope } from '../../rows/transcript-scope.ts'
@@ -12,7 +15,7 @@ import type { ToolCallEntry } from '../../stream/entries.ts'
 import { isRunning } from '../../stream/tool-call-index.ts'
 import type { PermissionBookkeeping } from '../permissions/bookkeeping.ts'
 import { useSessionFacts } from '../session-record.ts'
-import { headlineOf } from './call-headline.ts'
+import { headlineOf, openTargetOf } from './call-headline.ts'
 import { listChanges, type FileChange } from './diff/file-change.ts'
 import { DiffStats, FileDiff } from './diff/file-diff.tsx'
 import { ToolCallDetails } from './tool-call-details.tsx'
@@ -32,12 +35,13 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
   const { openStates, permissions } = useTranscriptScope()
   const [isOpen, setOpen] = useOpenState(openStates, call.id)
   const folder = useSessionFacts(call.sessionId, ({ worktreePath }) => worktreePath)
+  const openFile = useFileOpener()
   const { title, detail } = headlineOf(call, folder)
   const state = callState(call, permissions)
   const changes = listChanges(call.content)
   const sum = (count: 'added' | 'removed') => changes.reduce((total, change) => total + change[count], 0)
 
-  return (
+  const row = (
     <Tool
       open={isOpen}
       onOpenChange={setOpen}
@@ -69,9 +73,28 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
       )}
     </Tool>
   )
+  const target = openTargetOf(call)
+  return target && openFile ? (
+    <div className={styles.withButton}>
+      {row}
+      <IconButton
+        size="xs"
+        label={t('chat.tool.openFile', { file: fileNameOf(target.path) })}
+        data-chat-search-skip
+        className={styles.open}
+        onClick={() => void openFile(target)}
+      >
+        <ExternalLink aria-hidden />
+      </IconButton>
+    </div>
+  ) : (
+    row
+  )
 }
 
-const namesFile = (title: string, { path }: FileChange) => title.includes(path.split(/[\\/]/).at(-1)!)
+const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1)!
+
+const namesFile = (title: string, { path }: FileChange) => title.includes(fileNameOf(path))
 
 type CallState = 'waiting' | 'running' | 'completed' | 'failed' | 'denied' | 'interrupted'
 

@@ -1,4 +1,4 @@
-import { PromptOriginChip } from '../../requests/origins/prompt-origin-chip.tsx'
+import { PromptOriginChip } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
 import { MessageAttachments } from '../content/message-attachments.tsx'
 import { MessageMarkdown } from '../content/message-markdown.tsx'
 import { Message, MessageContent } from '../elements/message.tsx'

@@ -1,0 +1,85 @@
+import type { Translator } from '#contract/messages/translator.ts'
+
+/** The days of the week in their order, as schedules name them. */
+export const weekdayCodes = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA'] as const
+export type WeekdayCode = (typeof weekdayCodes)[number]
+
+/** When an automation runs. */
+export interface AutomationSchedule {
+  frequency: 'hourly' | 'daily' | 'weekly'
+  interval: number
+  /** `HH:MM`; of an hourly schedule only the minutes count. */
+  time: string
+  weekdays: readonly WeekdayCode[]
+  timezone: string
+  /** Further hours of the day, at the same minute. */
+  extraHours?: readonly number[]
+}
+
+/** What starts an automation. */
+export interface AutomationTrigger {
+  /** `schedule`, or a git host or issue tracker. */
+  provider: string
+  domain?: string
+  query?: string
+  scheduleRRule?: string
+  scheduleTimezone?: string
+  scheduleStartDate?: string
+}
+
+export function automationScheduleText(t: Translator, schedule: AutomationSchedule): string {
+  const { frequency, interval, time, weekdays } = schedule
+  if (runsOnWeekdays(schedule)) return t('automations.schedule.preset.weekdays')
+  const every =
+    interval > 1
+      ? t(`automations.schedule.every.${frequency}`, { count: interval })
+      : t(`automations.schedule.each.${frequency}`)
+  if (frequency === 'hourly') {
+    const minute = time.split(':')[1]?.slice(0, 2) || '00'
+    return minute === '00' ? every : t('automations.schedule.summary.minute', { every, minute })
+  }
+  if (frequency === 'daily') return every
+  const days = weekdayCodes.filter((code) => weekdays.includes(code)).map((code) => weekdayName(code, t.locale))
+  return t('automations.schedule.summary.days', { every, days: days.join(', ') })
+}
+
+const runsOnWeekdays = ({ frequency, interval, weekdays }: AutomationSchedule) =>
+  frequency === 'weekly' &&
+  interval === 1 &&
+  weekdayCodes.every((code) => weekdays.includes(code) === (code !== 'SU' && code !== 'SA'))
+
+/** The first of January 2023 was a Sunday. */
+const weekdayName = (code: WeekdayCode, locale: string) =>
+  new Intl.DateTimeFormat(locale, { weekday: 'long', timeZone: 'UTC' }).format(
+    Date.UTC(2023, 0, 1 + weekdayCodes.indexOf(code)),
+  )
+
+interface AutomationSourceNames {
+  /** Undefined for a rule that can't be read. */
+  parseSchedule: (rule: string, timezone: string, startDate: string) => AutomationSchedule | undefined
+  /** How people know a provider. */
+  providerName: (provider: string) => string
+}
+
+/** What starts an automation, in one line. */
+export function automationSourceText(
+  t: Translator,
+  trigger: AutomationTrigger,
+  { parseSchedule, providerName }: AutomationSourceNames,
+): string {
+  const { provider, domain, query, scheduleRRule: rule, scheduleTimezone: zone, scheduleStartDate: start } = trigger
+  if (provider !== 'schedule') return joinParts(providerName(provider), domain, query)
+  const schedule = rule && zone && start ? parseSchedule(rule, zone, start) : undefined
+  const label = t('automations.source.schedule')
+  if (!schedule) return label
+  return joinParts(label, automationScheduleText(t, schedule), timesOfDay(schedule, t.locale), schedule.timezone)
+}
+
+const joinParts = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(' · ')
+
+function timesOfDay({ frequency, time, extraHours = [] }: AutomationSchedule, locale: string): string {
+  if (frequency === 'hourly') return ''
+  const [hour = 0, minute = 0] = time.split(':').map(Number)
+  const format = new Intl.DateTimeFormat(locale, { timeStyle: 'short', timeZone: 'UTC' })
+  return [hour, ...extraHours].map((each) => format.format(Date.UTC(2023, 0, 1, each, minute))).join(', ')
+}

@@ -1,0 +1,105 @@
+import { Activity, Square } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { BackgroundTask } from '#common/session/record.ts'
+import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useMutation } from '@tanstack/react-query'
+import type { ToolCallEntry } from '../../stream/entries.ts'
+import { notify } from '../notify.ts'
+import { ToolTitle } from '../tools/tool-title.tsx'
+import styles from './background-work.module.css'
+
+/** Names something that an agent has left running. */
+export interface WorkChip {
+  id: string
+  /** The row to jump to, by its place in the list; missing for work without one. */
+  index?: number
+  /** What the jump is called. */
+  label: string
+  content: ReactNode
+  /** Such as the button that stops the work. */
+  action?: ReactNode
+}
+
+/** A row and its place in the list. */
+export interface RowReference {
+  entry: ToolCallEntry
+  index: number
+}
+
+export function useRunningToolCallChips(rows: readonly RowReference[]): WorkChip[] {
+  const t = useTranslation()
+  return rows.map(({ entry: { id, title, sessionId, backgroundTaskId }, index }) => ({
+    id,
+    index,
+    label: t('chat.backgroundWork.jumpToRunning'),
+    content: <WorkChipContent title={title} />,
+    ...(backgroundTaskId && { action: <StopBackgroundWorkButton sessionId={sessionId} taskId={backgroundTaskId} /> }),
+  }))
+}
+
+export function useBackgroundTaskChips(
+  sessionId: string,
+  tasks: readonly BackgroundTask[],
+  rows: readonly RowReference[],
+): WorkChip[] {
+  const t = useTranslation()
+  return tasks.map(({ taskId, description }) => {
+    const label = description || t('chat.backgroundWork.untitledTask')
+    const row = rows.find(({ entry }) => entry.backgroundTaskId === taskId)
+    return {
+      id: taskId,
+      ...(row && { index: row.index }),
+      label,
+      content: <WorkChipContent title={label} />,
+      action: <StopBackgroundWorkButton sessionId={sessionId} taskId={taskId} />,
+    }
+  })
+}
+
+function WorkChipContent({ title }: { title: string }) {
+  const t = useTranslation()
+  return (
+    <span className={styles.content}>
+      <Activity aria-hidden className={iconClass('sm', styles.tone)} />
+      <span className={styles.tone}>{t('chat.backgroundWork.chipLabel')}</span>
+      <span className={styles.title}>
+        <ToolTitle title={title} />
+      </span>
+      <StatusDot size="sm" pulse aria-hidden className={styles.tone} />
+    </span>
+  )
+}
+
+export function StopBackgroundWorkButton({ sessionId, taskId }: { sessionId: string; taskId: string }) {
+  const t = useTranslation()
+  const { agent } = useBackendClient()
+  const tellFailure = (message?: string) =>
+    notify.error({
+      id: `stop-failed:${taskId}`,
+      title: translate('chat.backgroundWork.stopFailed'),
+      ...(message && { message }),
+    })
+  const { mutate, isPending } = useMutation({
+    mutationFn: () => agent.stopBackgroundTask(sessionId, taskId),
+    onSuccess: (isStopped) => isStopped === true || tellFailure(),
+    onError: ({ message }) => tellFailure(message),
+  })
+  return (
+    <IconButton
+      size="xs"
+      label={t('chat.backgroundWork.stop')}
+      disabled={isPending}
+      className={styles.stop}
+      onClick={(event) => {
+        event.stopPropagation()
+        mutate()
+      }}
+    >
+      <Square aria-hidden />
+    </IconButton>
+  )
+}

@@ -1,0 +1,157 @@
+import { createContext, use, type ReactNode } from 'react'
+import type { SessionOrigin, SystemPromptReason } from '#common/records/session-origin.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { InlineTag } from '#ui/components/primitives/badges/badge.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useSessionFacts } from '../session-record.ts'
+import styles from './prompt-origin-chip.module.css'
+
+type OriginOf<Kind extends SessionOrigin['kind']> = Extract<SessionOrigin, { kind: Kind }>
+
+export interface PromptOriginChipProps {
+  origin: SessionOrigin
+  /** Shows the session that sent the prompt. */
+  onOpenSender?: ((sender: SessionRecord) => void) | undefined
+  /** Whether the chip begins with "From:". */
+  showFrom?: boolean
+}
+
+/** Where a prompt comes from that the person didn't write. */
+export function PromptOriginChip({ origin, onOpenSender, showFrom = true }: PromptOriginChipProps): ReactNode {
+  switch (origin.kind) {
+    case 'orvane':
+      return <OrvaneOriginChip origin={origin} showFrom={showFrom} />
+    case 'automation':
+      return <AutomationOriginChip item={origin.item} showFrom={showFrom} />
+    case 'session':
+      return <SessionOriginChip origin={origin} onOpenSender={onOpenSender} showFrom={showFrom} />
+    case 'subagent':
+      return <SubagentOriginChip origin={origin} />
+    default:
+      return null
+  }
+}
+
+function From() {
+  const t = useTranslation()
+  return <strong>{t('chat.promptOrigin.from')}</strong>
+}
+
+const reasonKeys = {
+  limit_continue: 'chat.promptOrigin.orvaneLimitContinue',
+  turn_retry: 'chat.promptOrigin.orvaneTurnRetry',
+  command_run: 'chat.promptOrigin.orvaneCommandRun',
+} as const satisfies Record<SystemPromptReason, PlainMessageKey>
+
+export function OrvaneOriginChip({ origin, showFrom }: { origin: OriginOf<'orvane'>; showFrom: boolean }) {
+  const t = useTranslation()
+  return (
+    <span className={styles.chip}>
+      {showFrom && <From />}
+      <span>{t('chat.promptOrigin.orvane')}</span>
+      {showFrom && <CutText className={styles.quiet}>{t(reasonKeys[origin.reason])}</CutText>}
+    </span>
+  )
+}
+
+export function AutomationOriginChip({ item, showFrom }: { item: string; showFrom: boolean }) {
+  const t = useTranslation()
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <span className={styles.chip}>
+          {showFrom && <From />}
+          <span>{t('chat.promptOrigin.automation')}</span>
+          <VisuallyHidden>{item}</VisuallyHidden>
+        </span>
+      </TooltipTrigger>
+      <TooltipContent className={styles.item}>{item}</TooltipContent>
+    </Tooltip>
+  )
+}
+
+const wholeRecord = (session: SessionRecord) => session
+
+export function SessionOriginChip({
+  origin: { sessionId },
+  onOpenSender,
+  showFrom,
+}: {
+  origin: OriginOf<'session'>
+  onOpenSender?: ((sender: SessionRecord) => void) | undefined
+  showFrom: boolean
+}) {
+  const sender = useSessionFacts(sessionId, wholeRecord)
+  const label = sender?.label || sessionId.slice(0, shortIdLength)
+  return (
+    <span className={styles.chip}>
+      {showFrom && <From />}
+      {showFrom && sender && <InlineTag>{sender.adapterName}</InlineTag>}
+      <CutText onPress={sender?.taskId && onOpenSender ? () => onOpenSender(sender) : undefined}>{label}</CutText>
+    </span>
+  )
+}
+
+/** As much of an id as tells the few sessions of a conversation apart. */
+const shortIdLength = 8
+
+/** Opens the conversation of a subagent, by its tool call. Null in views that have no place for it. */
+export const OpenSubagentContext = createContext<((toolCallId: string) => void) | null>(null)
+
+export function SubagentOriginChip({ origin: { action, name, toolCallId } }: { origin: OriginOf<'subagent'> }) {
+  const t = useTranslation()
+  const openSubagent = use(OpenSubagentContext)
+  const key = action === 'stop' ? 'chat.promptOrigin.subagentStop' : 'chat.promptOrigin.subagentTo'
+  return (
+    <span className={styles.chip}>
+      <CutText onPress={openSubagent ? () => openSubagent(toolCallId) : undefined}>{t(key, { name })}</CutText>
+    </span>
+  )
+}
+
+interface CutTextProps {
+  children: string
+  className?: string | undefined
+  /** Makes a button of the text. */
+  onPress?: (() => void) | undefined
+}
+
+/** On one line, and in full where the person points at it. */
+const CutText = ({ children, className, onPress }: CutTextProps) => (
+  <TruncationTooltip content={children}>
+    {onPress ? (
+      <button type="button" className={styles.link} onClick={onPress}>
+        {children}
+      </button>
+    ) : (
+      <span className={className ? `${styles.text} ${className}` : styles.text}>{children}</span>
+    )}
+  </TruncationTooltip>
+)
+
+const roleKeys = {
+  delegate: 'chat.promptOrigin.kind.delegate',
+  reviewer: 'chat.promptOrigin.kind.reviewer',
+  handoff: 'chat.promptOrigin.kind.handoff',
+} as const
+
+/** What kind of prompt an origin makes. */
+export function promptOriginKindKey(origin: SessionOrigin): PlainMessageKey {
+  switch (origin.kind) {
+    case 'automation':
+      return origin.phase === 'first'
+        ? 'chat.promptOrigin.kind.automationFirst'
+        : 'chat.promptOrigin.kind.automationFollowUp'
+    case 'orvane':
+      return reasonKeys[origin.reason]
+    case 'session':
+      if (origin.via === 'session_send') return 'chat.promptOrigin.kind.message'
+      return origin.role ? roleKeys[origin.role] : 'chat.promptOrigin.kind.starter'
+    default:
+      return 'chat.promptOrigin.kind.starter'
+  }
+}
