@@ -116,6 +116,7 @@ export function createManagerContext(options: ManagerOptions): ManagerContext {
   inbox.bindAgent({
     status: (id) => inboxWakeStatus(context, id),
     sendPointer: (id) => deliverInboxPointer(context, id),
+    announce: (id) => broadcastSession(context, id),
   })
   endRetriesOfLastRun(context)
   return context

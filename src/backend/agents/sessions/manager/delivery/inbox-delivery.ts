@@ -53,11 +53,14 @@ async function wakeLiveChat(context: ManagerContext, session: AcpAgentSession): 
 }
 
 /** A session that was stopped on purpose is not started for its inbox. */
+export function canWakeStored(context: ManagerContext, id: string): boolean {
+  const row = context.db.getSessionMetadata(id)
+  return row !== undefined && row.lastState !== 'terminated' && isResumable(context, row) && readsInbox(context, id)
+}
+
 async function deliverToStoredSession(context: ManagerContext, id: string): Promise<'dispatched' | 'skipped'> {
-  const { db, memory } = context
-  const row = db.getSessionMetadata(id)
-  const isWakeable = row && row.lastState !== 'terminated' && isResumable(context, row) && readsInbox(context, id)
-  if (!isWakeable || memory.inboxDeliveries.has(id)) return 'skipped'
+  const { memory } = context
+  if (!canWakeStored(context, id) || memory.inboxDeliveries.has(id)) return 'skipped'
   memory.inboxDeliveries.add(id)
   let outcome: string | undefined
   try {

@@ -1,13 +1,16 @@
 import { isResting } from '#backend/agents/sessions/chat/stream.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import type { InboxWakeStatus } from '../ports/session-inbox.ts'
+import { awaitsReattach } from '../recovery/awaiting-reattach.ts'
+import { canWakeStored } from './inbox-delivery.ts'
 
 /** Whether the inbox may wake the session now, or has to wait for it, or for the user. */
-export function inboxWakeStatus({ live, memory }: ManagerContext, id: string): InboxWakeStatus {
+export function inboxWakeStatus(context: ManagerContext, id: string): InboxWakeStatus {
+  const { live, memory } = context
   const terminal = live.terminal.get(id)
   if (terminal) return isResting(terminal.state) && !terminal.inboxWakeInFlight() ? 'idle' : 'busy'
   const session = live.acp.get(id)
-  if (!session) return 'dormant'
+  if (!session) return storedStatus(context, id)
 
   const isDelivering = memory.inboxDeliveries.has(id)
   // Without the workspace tools the agent can't read what it would be woken for.
@@ -19,4 +22,12 @@ export function inboxWakeStatus({ live, memory }: ManagerContext, id: string): I
   if (state !== 'closed') return restOr(state === 'idle')
   const afterFailure = session.inboxWakeAfterFailure()
   return afterFailure === 'closed' ? 'dormant' : restOr(afterFailure !== 'busy')
+}
+
+/** One that sleeps is started again for its inbox. */
+function storedStatus(context: ManagerContext, id: string): InboxWakeStatus {
+  const { chat, memory } = context
+  if (!chat.workspaceMcp) return 'external'
+  if (awaitsReattach(context, id) || memory.inboxDeliveries.has(id)) return 'busy'
+  return canWakeStored(context, id) ? 'idle' : 'dormant'
 }

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
-import type { SequencedUpdate, SessionHistoryPage } from '#common/session/stream.ts'
+import type { SequencedUpdate } from '#common/session/stream.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { planReviewMeta } from '#common/session/plan-review-mark.ts'
 import { openSqliteConnection } from '#backend/storage/sqlite.ts'
@@ -112,7 +112,7 @@ describe('a session that nobody can continue any more', () => {
           update: {
             toolCallId: 'plan',
             status: 'failed',
-            ...{ _meta: planReviewMeta({ requestId: 'p', outcome: 'cancelled' }) },
+            _meta: planReviewMeta({ requestId: 'p', outcome: 'cancelled' }),
           },
         },
         closed,

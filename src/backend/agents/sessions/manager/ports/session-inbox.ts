@@ -11,6 +11,8 @@ export interface InboxWakePort {
   status(sessionId: string): InboxWakeStatus
   /** An empty prompt that makes the agent look at its inbox. */
   sendPointer(sessionId: string): Promise<'released' | 'dispatched' | 'skipped' | (string & {})>
+  /** The session's record shows something new of its inbox. */
+  announce(sessionId: string): void
 }
 
 /** A session came to another state. */

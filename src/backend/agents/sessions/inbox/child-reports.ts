@@ -1,0 +1,140 @@
+import type { SessionState } from '#common/session/state.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { InboxRelay } from '#backend/storage/tables/session-facts.ts'
+import type { InboxItem } from '#backend/storage/tables/inbox-items.ts'
+import type { InboxLimits } from './inbox-limits.ts'
+import type { InboxPayload } from './payloads.ts'
+
+/**
+ * Tells sessions what becomes of those that they started. A child that has reported by itself, or that the user works
+ * with, wakes nobody by coming to rest.
+ */
+export interface ChildReports {
+  stateChanged(childId: string, state: SessionState, options: { hasFailed: boolean; refreshOnly: boolean }): void
+  /** A session has written to another one. */
+  noteItem(item: InboxItem, payload: InboxPayload): void
+  /** The starter gave the child something new to do: its last report is not about that. */
+  starterSent(starterId: string, childId: string): void
+  /** The user has typed a prompt into the session. */
+  notePersonTurn(sessionId: string): void
+}
+
+interface StateItem {
+  recipientSessionId: string
+  fromSessionId: string
+  fromTaskId: string | null
+  payload: InboxPayload
+  wake: boolean
+}
+
+export interface ChildReportsOptions {
+  db: Pick<AppDatabase, 'getSessionMetadata' | 'getSessionStarter' | 'updateSessionMetadata'>
+  logger: ScopedLogger
+  limits: Pick<InboxLimits, 'personTurnMs'>
+  append: (item: StateItem) => void
+}
+
+type ChildState = 'starting' | 'running' | 'waiting' | 'idle' | 'failed' | 'stopped'
+
+const childStates: Record<SessionState, ChildState> = {
+  spawning: 'starting',
+  initialized: 'starting',
+  running: 'running',
+  waiting: 'waiting',
+  idle: 'idle',
+  unread: 'idle',
+  errored: 'failed',
+  disconnected: 'stopped',
+  terminated: 'stopped',
+}
+
+/** The user is asked, not the starter, when a child waits. */
+const reportedStates = new Set<ChildState>(['idle', 'failed', 'stopped'])
+
+export function createChildReports({ db, logger, limits, append }: ChildReportsOptions): ChildReports {
+  const personTurns = new Map<string, { running: boolean; at: number }>()
+
+  const relayOf = (id: string): InboxRelay => db.getSessionMetadata(id)?.inboxRelay ?? {}
+  const updateRelay = (id: string, changes: Partial<InboxRelay>) =>
+    void db.updateSessionMetadata(id, { inboxRelay: { ...relayOf(id), ...changes } })
+
+  /** True when a turn has just ended that the user began. */
+  function endsPersonTurn(id: string, state: ChildState): boolean {
+    const mark = personTurns.get(id)
+    if (!mark) return false
+    if (!mark.running && Date.now() - mark.at > limits.personTurnMs) {
+      personTurns.delete(id)
+      return false
+    }
+    if (state === 'starting' || state === 'running' || state === 'waiting') {
+      mark.running = true
+      return false
+    }
+    return mark.running && personTurns.delete(id)
+  }
+
+  function report(childId: string, seen: { state: ChildState; unread: boolean }, before: string, wakes: boolean): void {
+    const starterId = db.getSessionStarter(childId)?.sessionId
+    if (!starterId) return
+    const { report: last, bareIdleTo } = relayOf(childId)
+    const ownReport = last?.to === starterId ? last : undefined
+    const isIdle = seen.state === 'idle'
+    const hasReported = ownReport?.newest === true && ownReport.status !== 'progress'
+    const isCovered = isIdle && (hasReported || (before === 'idle' && ownReport?.idleHeld === true))
+    const isBareIdle = isIdle && !isCovered
+    const isRepeat = isBareIdle && bareIdleTo === starterId
+    append({
+      recipientSessionId: starterId,
+      fromSessionId: childId,
+      fromTaskId: db.getSessionMetadata(childId)?.taskId ?? null,
+      payload: { kind: 'state', state: seen.state, ...(seen.unread && { unread: true }) },
+      wake: wakes && !isCovered && !isRepeat,
+    })
+    if (isBareIdle) updateRelay(childId, { bareIdleTo: starterId })
+    const { report: current } = relayOf(childId)
+    if (isIdle && current && (current.idleHeld ?? false) !== isCovered) {
+      updateRelay(childId, { report: { ...current, idleHeld: isCovered } })
+    }
+  }
+
+  return {
+    stateChanged(childId, sessionState, { hasFailed, refreshOnly }) {
+      const row = db.getSessionMetadata(childId)
+      if (!row) return
+      const state = hasFailed && childStates[sessionState] === 'idle' ? 'failed' : childStates[sessionState]
+      const seen = { state, unread: sessionState === 'unread' }
+      const followsPersonTurn = endsPersonTurn(childId, state)
+      const before = row.inboxRelay?.seen
+      if (state === 'starting' && before?.state !== 'stopped') return
+      const isSame = before?.state === state
+      if (!isSame || before.unread !== seen.unread) updateRelay(childId, { seen })
+      const isNews = before && (!isSame || (seen.unread && !before.unread))
+      if (!isNews || refreshOnly || !reportedStates.has(state)) return
+      try {
+        report(childId, seen, before.state, !followsPersonTurn)
+      } catch (err) {
+        logger.warn('the starter of a session could not be told of its state', { sessionId: childId, err })
+      }
+    },
+    noteItem({ sessionId: to, fromSessionId: from }, payload) {
+      const { report: last, bareIdleTo } = from === null ? {} : relayOf(from)
+      if (from === null) return
+      if (payload.kind === 'report') {
+        const { status, blockedOn } = payload
+        updateRelay(from, { report: { to, status, newest: true, ...(blockedOn && { blockedOn }) } })
+      } else if (last?.to === to && last.newest) {
+        updateRelay(from, { report: { ...last, newest: false } })
+      }
+      if (bareIdleTo === to) updateRelay(from, { bareIdleTo: undefined })
+    },
+    starterSent(starterId, childId) {
+      const { report: last, bareIdleTo } = relayOf(childId)
+      if (last?.to === starterId && (last.newest || last.idleHeld)) {
+        updateRelay(childId, { report: { ...last, newest: false, idleHeld: false } })
+      }
+      if (bareIdleTo === starterId) updateRelay(childId, { bareIdleTo: undefined })
+    },
+    notePersonTurn: (sessionId) => void personTurns.set(sessionId, { running: false, at: Date.now() }),
+  }
+}

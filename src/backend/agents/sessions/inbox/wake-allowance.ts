@@ -1,0 +1,40 @@
+import type { InboxLimits } from './inbox-limits.ts'
+
+/** Null for the system, which may always wake. */
+export type Sender = string | null
+
+/** Keeps two agents from waking each other without end. */
+export interface WakeAllowance {
+  /** False when the sender has woken the session too often; then nothing is counted. */
+  charge(sessionId: string, sender: Sender): boolean
+  /** The wake did not come through. */
+  giveBack(sessionId: string, sender: Sender): void
+  reset(sessionId: string): void
+}
+
+export function createWakeAllowance({
+  wakesPerSender,
+  wakeWindowMs,
+}: Pick<InboxLimits, 'wakesPerSender' | 'wakeWindowMs'>): WakeAllowance {
+  /** By session and sender: when it was woken. */
+  const wakes = new Map<string, Map<string, number[]>>()
+
+  return {
+    charge(sessionId, sender) {
+      if (sender === null) return true
+      const bySender = wakes.get(sessionId) ?? new Map<string, number[]>()
+      wakes.set(sessionId, bySender)
+      const now = Date.now()
+      const recent = (bySender.get(sender) ?? []).filter((at) => now - at < wakeWindowMs)
+      const isAllowed = recent.length < wakesPerSender
+      bySender.set(sender, isAllowed ? [...recent, now] : recent)
+      return isAllowed
+    },
+    giveBack: (sessionId, sender) =>
+      void wakes
+        .get(sessionId)
+        ?.get(sender ?? '')
+        ?.pop(),
+    reset: (sessionId) => void wakes.delete(sessionId),
+  }
+}

@@ -1,0 +1,366 @@
+import type { SessionState } from '#common/session/state.ts'
+import type { JsonRecord } from '#common/json/read.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { InboxWakePort, InboxWakeStatus } from '#backend/agents/sessions/manager/ports/session-inbox.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { InboxItem, InboxWakeClass } from '#backend/storage/tables/inbox-items.ts'
+import type { InboxLimits } from './inbox-limits.ts'
+import type { Sender, WakeAllowance } from './wake-allowance.ts'
+
+/** What the sender of an item is told of the wake that it asked for. */
+export type ArrivalOutcome = 'woken' | 'pointer-queued' | 'suppressed' | 'paused' | 'dormant' | 'not-woken'
+
+export type WakeAttempt = 'sent' | 'sending' | 'busy' | 'paused' | 'not-owed' | 'dormant' | 'unreachable'
+
+type WakeTrigger = 'arrival' | 'rest' | 'retry' | 'settled' | 'start' | 'resumed'
+
+/**
+ * Wakes sessions for their inbox: it owes a wake for every unread item that asked for one, until the agent has been told
+ * of it. No two wakes of one session run at once; what comes up meanwhile is seen to after the first.
+ */
+export interface InboxWakeDelivery {
+  wakeClass(item: { sessionId: string; fromSessionId: string | null; wake: boolean }): InboxWakeClass
+  arrived(item: InboxItem): ArrivalOutcome
+  statusChanged(sessionId: string, status: SessionState, unread: number): void
+  /** The agent knows of everything up to this item. `how` is for whoever looks into a missed wake. */
+  told(sessionId: string, throughId: number, how: string): void
+  /** Nothing is left that the agent would have to be told. */
+  allRead(sessionId: string): void
+  /** The agent remembers nothing of what it was told. */
+  rearm(sessionId: string): void
+  attempt(sessionId: string, trigger: WakeTrigger): WakeAttempt
+  /** The user lets the others wake the session again. */
+  resume(sessionId: string): void
+  forget(sessionId: string): void
+  dispose(): void
+}
+
+/** A pointer on its way to the agent. */
+interface SentPointer {
+  throughId: number
+  sender: Sender
+  startedAt: number
+  /** The agent was told before the sending came to its end, or has nothing left to be told. */
+  isSettled: boolean
+  /** A turn began meanwhile. */
+  sawTurn: boolean
+  /** Another wake came up meanwhile. */
+  reconcileSkipped: boolean
+}
+
+interface WakeState {
+  sending?: SentPointer
+  /** The agent's queue has the pointer, and its turn has not begun. */
+  awaitingTurn?: { throughId: number; sender: Sender; deadline: number }
+  /** The agent was told, and may be at it. */
+  told?: { throughId: number; running: boolean; toldAgain: boolean }
+  /** Up to here the agent was told a second time. */
+  retoldThrough: number
+  isTurnRunning: boolean
+  retries: number
+  timer?: NodeJS.Timeout
+}
+
+export interface WakeDeliveryOptions {
+  db: Pick<
+    AppDatabase,
+    | 'advanceSessionInboxTold'
+    | 'getSessionMetadata'
+    | 'isClosed'
+    | 'listInboxItems'
+    | 'maxUnreadInboxItemId'
+    | 'recordInboxWakeEvent'
+    | 'updateSessionMetadata'
+  >
+  logger: ScopedLogger
+  port: InboxWakePort
+  allowance: WakeAllowance
+  limits: InboxLimits
+}
+
+const runningStates = new Set<SessionState>(['running', 'waiting'])
+const restStates = new Set<SessionState>(['idle', 'unread', 'errored'])
+
+export function createInboxWakeDelivery(options: WakeDeliveryOptions): InboxWakeDelivery {
+  const { db, logger, port, allowance, limits } = options
+  const states = new Map<string, WakeState>()
+  let disposed = false
+
+  function stateOf(sessionId: string): WakeState {
+    const state = states.get(sessionId) ?? { isTurnRunning: false, retoldThrough: 0, retries: 0 }
+    states.set(sessionId, state)
+    return state
+  }
+
+  const record = (sessionId: string, event: string, detail: JsonRecord = {}) =>
+    void db.recordInboxWakeEvent(sessionId, event, detail)
+
+  function cancelRetry(state: WakeState): void {
+    clearTimeout(state.timer)
+    state.timer = undefined
+  }
+
+  function runLater(sessionId: string, state: WakeState, ms: number, step: () => void): void {
+    cancelRetry(state)
+    if (disposed) return
+    state.timer = setTimeout(() => {
+      state.timer = undefined
+      if (db.isClosed() || states.get(sessionId) !== state) return
+      try {
+        step()
+      } catch (err) {
+        logger.warn('inbox wake could not be tried again', { sessionId, err })
+      }
+    }, ms).unref()
+  }
+
+  /** The last wait is repeated no more: the next arrival or rest tries again anyway. */
+  function arrangeRetry(sessionId: string, state: WakeState): void {
+    const delay = limits.retryDelaysMs[state.retries++]
+    if (delay !== undefined) runLater(sessionId, state, delay, () => void attempt(sessionId, 'retry'))
+  }
+
+  /** The sender of the newest item that asked for a wake and has not been told. */
+  function findOwed(sessionId: string): { sender: Sender } | undefined {
+    const toldThrough = db.getSessionMetadata(sessionId)?.inboxToldThrough ?? 0
+    const owed = db
+      .listInboxItems(sessionId, { read: false })
+      .findLast(({ id, wake }) => wake === 1 && id > toldThrough)
+    return owed && { sender: owed.fromSessionId }
+  }
+
+  /**
+   * How long the session's wakes still pause. They do so by themselves when it was woken too often, and go on when that is
+   * long enough ago.
+   */
+  function pauseLeftMs(sessionId: string): number {
+    const pausedAt = db.getSessionMetadata(sessionId)?.inboxWakesPausedAt
+    if (pausedAt === undefined) return 0
+    const leftMs = Date.parse(pausedAt) + limits.wakeWindowMs - Date.now()
+    if (leftMs <= 0) setPaused(sessionId, null)
+    return Math.max(0, leftMs)
+  }
+
+  function setPaused(sessionId: string, inboxWakesPausedAt: string | null): void {
+    db.updateSessionMetadata(sessionId, { inboxWakesPausedAt })
+    port.announce(sessionId)
+  }
+
+  function pause(sessionId: string, state: WakeState, why: 'paused' | 'backstop', trigger: WakeTrigger, ms: number) {
+    record(sessionId, 'paused', { why, trigger })
+    runLater(sessionId, state, ms, () => void attempt(sessionId, 'retry'))
+    return 'paused' as const
+  }
+
+  function attempt(sessionId: string, trigger: WakeTrigger): WakeAttempt {
+    const state = stateOf(sessionId)
+    if (state.awaitingTurn && state.awaitingTurn.deadline <= Date.now()) {
+      expire(sessionId, state)
+      return 'busy'
+    }
+    if (state.sending) state.sending.reconcileSkipped = true
+    if (state.sending || state.awaitingTurn) return 'sending'
+    if (trigger !== 'retry') state.retries = 0
+
+    const leftMs = pauseLeftMs(sessionId)
+    if (leftMs > 0) return pause(sessionId, state, 'paused', trigger, leftMs)
+    const owed = findOwed(sessionId)
+    if (!owed) {
+      cancelRetry(state)
+      return 'not-owed'
+    }
+    const status = port.status(sessionId)
+    if (status !== 'idle') return skip(sessionId, state, status, trigger)
+    const { sender } = owed
+    if (!allowance.charge(sessionId, sender)) {
+      setPaused(sessionId, new Date().toISOString())
+      return pause(sessionId, state, 'backstop', trigger, limits.wakeWindowMs)
+    }
+    const throughId = db.maxUnreadInboxItemId(sessionId)
+    if (throughId === undefined) {
+      allowance.giveBack(sessionId, sender)
+      return 'not-owed'
+    }
+    cancelRetry(state)
+    logger.info('inbox wake sent', { sessionId, throughId, trigger, retell: throughId <= state.retoldThrough })
+    record(sessionId, 'sent', { throughId, trigger })
+    void send(sessionId, state, { throughId, sender })
+    return 'sent'
+  }
+
+  function skip(sessionId: string, state: WakeState, status: InboxWakeStatus, trigger: WakeTrigger): WakeAttempt {
+    record(sessionId, 'skipped', { status, trigger })
+    if (status === 'busy') {
+      logger.debug('inbox wake skipped', { sessionId, status, trigger })
+      // The end of the turn tries again.
+      if (state.isTurnRunning) cancelRetry(state)
+      else arrangeRetry(sessionId, state)
+      return 'busy'
+    }
+    cancelRetry(state)
+    logger.info('inbox wake skipped', { sessionId, status, trigger })
+    return status === 'dormant' ? 'dormant' : 'unreachable'
+  }
+
+  async function send(sessionId: string, state: WakeState, pointer: Pick<SentPointer, 'throughId' | 'sender'>) {
+    const { throughId, sender } = pointer
+    const startedAt = Date.now()
+    const sending: SentPointer = { ...pointer, startedAt, isSettled: false, sawTurn: false, reconcileSkipped: false }
+    state.sending = sending
+    let outcome: string
+    try {
+      outcome = await port.sendPointer(sessionId)
+    } catch (err) {
+      logger.warn('inbox wake failed', { sessionId, err })
+      outcome = 'failed'
+    }
+    if (disposed || db.isClosed() || state.sending !== sending) return
+    state.sending = undefined
+    if (sending.isSettled) return
+
+    if (outcome === 'released' && sending.sawTurn) noteTurnOf(sessionId, state, throughId)
+    else if (outcome === 'released') {
+      record(sessionId, 'released-awaiting-turn', { throughId })
+      const deadline = startedAt + limits.turnGraceMs
+      state.awaitingTurn = { throughId, sender, deadline }
+      runLater(sessionId, state, Math.max(0, deadline - Date.now()), () => expire(sessionId, state))
+    } else if (outcome === 'dispatched') {
+      record(sessionId, 'dispatched-no-receipt', { throughId })
+      if (sending.reconcileSkipped)
+        attemptSafely(sessionId, 'settled', 'inbox wake could not be reconciled after its send')
+    } else {
+      record(sessionId, 'not-taken', { outcome, throughId })
+      allowance.giveBack(sessionId, sender)
+      arrangeRetry(sessionId, state)
+    }
+  }
+
+  function attemptSafely(sessionId: string, trigger: WakeTrigger, message: string): void {
+    try {
+      attempt(sessionId, trigger)
+    } catch (err) {
+      logger.warn(message, { sessionId, err })
+    }
+  }
+
+  /** The agent's queue took the pointer, and no turn came of it. */
+  function expire(sessionId: string, state: WakeState): void {
+    if (!state.awaitingTurn) return
+    const { throughId, sender } = state.awaitingTurn
+    state.awaitingTurn = undefined
+    record(sessionId, 'expired', { throughId })
+    allowance.giveBack(sessionId, sender)
+    arrangeRetry(sessionId, state)
+  }
+
+  function noteTurnOf(sessionId: string, state: WakeState, throughId: number): void {
+    told(sessionId, throughId, 'woken turn running')
+    state.told = { throughId, running: true, toldAgain: false }
+  }
+
+  function told(sessionId: string, throughId: number, how: string): void {
+    const state = stateOf(sessionId)
+    db.advanceSessionInboxTold(sessionId, throughId)
+    logger.info('inbox told', { sessionId, throughId, how })
+    record(sessionId, 'told', { throughId, how })
+    cancelRetry(state)
+    state.retries = 0
+    if (state.told && state.told.throughId <= throughId) state.told.toldAgain = true
+    if (state.sending && !state.sending.isSettled) {
+      state.sending.isSettled = true
+      state.told = { throughId, running: state.sending.sawTurn, toldAgain: false }
+    }
+  }
+
+  /** An agent that ended the turn that it was woken for without a look at its inbox is told once more. */
+  function endToldTurn(sessionId: string, state: WakeState): void {
+    if (!state.told?.running) return
+    const { throughId, toldAgain } = state.told
+    state.told = undefined
+    const isUnread = db.listInboxItems(sessionId, { read: false }).some(({ id, wake }) => wake === 1 && id <= throughId)
+    if (!isUnread || toldAgain || state.retoldThrough >= throughId) return
+    record(sessionId, 'left-unread', { throughId })
+    state.retoldThrough = throughId
+    db.updateSessionMetadata(sessionId, { inboxToldThrough: null })
+  }
+
+  return {
+    attempt,
+    told,
+    // Nobody has to be woken by what it said itself.
+    wakeClass({ sessionId, fromSessionId, wake }) {
+      if (!wake) return 0
+      return fromSessionId === sessionId ? 2 : 1
+    },
+    arrived({ id: itemId, sessionId, wake }) {
+      if (wake === 0) return 'not-woken'
+      record(sessionId, 'arrived', { itemId, wake })
+      const status = pauseLeftMs(sessionId) > 0 ? 'paused' : port.status(sessionId)
+      if (status === 'paused') return 'paused'
+      if (status !== 'idle' && status !== 'busy') {
+        logger.debug('inbox wake skipped', { sessionId, status, trigger: 'arrival' })
+        return status === 'dormant' ? 'dormant' : 'not-woken'
+      }
+      if (wake === 2) return 'suppressed'
+      return arrivalOutcomes[attempt(sessionId, 'arrival')]
+    },
+    statusChanged(sessionId, status, unread) {
+      const state = stateOf(sessionId)
+      const { awaitingTurn, sending } = state
+      if (runningStates.has(status)) {
+        state.isTurnRunning = true
+        if (state.told) state.told.running = true
+        if (sending) sending.sawTurn = true
+        if (awaitingTurn) {
+          state.awaitingTurn = undefined
+          noteTurnOf(sessionId, state, awaitingTurn.throughId)
+        }
+        return
+      }
+      const isAtRest = restStates.has(status)
+      state.isTurnRunning = false
+      if (sending) sending.sawTurn = false
+      const hasExpired = awaitingTurn !== undefined && (!isAtRest || awaitingTurn.deadline <= Date.now())
+      if (hasExpired) expire(sessionId, state)
+      endToldTurn(sessionId, state)
+      if (!isAtRest) cancelRetry(state)
+      else if (unread > 0 && !hasExpired && !state.awaitingTurn) attempt(sessionId, 'rest')
+    },
+    allRead(sessionId) {
+      const state = stateOf(sessionId)
+      if (state.sending) state.sending.isSettled = true
+      state.awaitingTurn = undefined
+      cancelRetry(state)
+    },
+    rearm(sessionId) {
+      stateOf(sessionId).retoldThrough = 0
+      db.updateSessionMetadata(sessionId, { inboxToldThrough: null })
+    },
+    resume(sessionId) {
+      allowance.reset(sessionId)
+      setPaused(sessionId, null)
+      attempt(sessionId, 'resumed')
+    },
+    forget(sessionId) {
+      const state = states.get(sessionId)
+      if (state) cancelRetry(state)
+      states.delete(sessionId)
+      allowance.reset(sessionId)
+    },
+    dispose() {
+      disposed = true
+      for (const state of states.values()) cancelRetry(state)
+      states.clear()
+    },
+  }
+}
+
+const arrivalOutcomes: Record<WakeAttempt, ArrivalOutcome> = {
+  sent: 'woken',
+  sending: 'pointer-queued',
+  busy: 'pointer-queued',
+  paused: 'paused',
+  dormant: 'dormant',
+  'not-owed': 'not-woken',
+  unreachable: 'not-woken',
+}
