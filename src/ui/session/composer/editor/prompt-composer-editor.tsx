@@ -42,8 +42,8 @@ export interface PromptComposerEditorProps {
 /** The change came from the draft, or puts there what is only shown. */
 const draftChange = Annotation.define<'received' | 'shown'>()
 
-/** What an editor has given to its draft last, so that the draft's answer to that costs nothing. */
-const written = new WeakMap<EditorView, string>()
+/** The draft's text that an editor shows, so that what was typed in it costs nothing when the draft tells of it. */
+const shownTexts = new WeakMap<EditorView, string>()
 
 /**
  * The field in which a person writes to an agent. It draws itself on each key and never waits for the page; only the draft
@@ -100,9 +100,11 @@ export function PromptComposerEditor({
   useLayoutEffect(() => {
     const view = editor.current!
     const follow = (change: DraftChange) => {
-      if (written.get(view) === draft.read().text) return
+      const { text } = draft.read()
+      if (shownTexts.get(view) === text) return
+      shownTexts.set(view, text)
       const { state } = view
-      const doc = state.toText(draft.read().text)
+      const doc = state.toText(text)
       if (doc.eq(state.doc)) return
       const { anchor, head } = state.selection.main
       view.dispatch({
@@ -148,7 +150,7 @@ const createExtensions = (owner: EditorOwner): Extension => [
     const kind = changes.at(-1)?.annotation(draftChange)
     if (docChanged && kind !== 'received') {
       const text = state.doc.toString()
-      written.set(view, text)
+      shownTexts.set(view, text)
       draft.setText(text, { shown: kind === 'shown' })
     }
     if (docChanged || selectionSet) onCaret?.(() => state.doc.toString(), state.selection.main.head)

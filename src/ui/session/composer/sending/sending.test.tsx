@@ -29,7 +29,7 @@ test('a prompt of which nobody knows whether it arrived is sent again under its 
   chat.sendPrompt.mockRejectedValueOnce(new ConnectionLostError())
   await userEvent.keyboard('Deploy{Enter}')
   await expect.element(page.getByText('(restored)')).toBeVisible()
-  expect(textOf(chat)).toBe('Deploy')
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveTextContent('Deploy')
   await userEvent.keyboard('{Enter}')
   expect(idOf(chat, 1)).toBe(idOf(chat, 0))
 
