@@ -7,7 +7,7 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { notify } from '#ui/session/transcript/requests/notify.ts'
+import { toast } from '#ui/shell/toasts/toast.tsx'
 import type { FileCandidate } from './file-candidate.ts'
 
 /** What opens files outside of Orvane. */
@@ -59,7 +59,7 @@ export function useFileOpener(): ((file: FileCandidate) => Promise<void>) | null
         else if (startsSomething.test(path)) await app.revealInFileManager(path)
         else await app.openFileWithDefaultApp(path)
       } catch (err) {
-        notify.error({ id: `open-file-failed:${path}`, title: t('fileLink.openFailed'), message: String(err) })
+        toast.error({ id: `open-file-failed:${path}`, title: t('fileLink.openFailed'), message: String(err) })
       }
     },
     [app, editorId, t],

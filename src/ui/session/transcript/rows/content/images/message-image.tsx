@@ -2,7 +2,7 @@ import { Download } from 'lucide-react'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { notify } from '#ui/session/transcript/requests/notify.ts'
+import { toast } from '#ui/shell/toasts/toast.tsx'
 import { canSaveImage, saveImage } from './save-image.ts'
 import styles from './message-image.module.css'
 
@@ -21,7 +21,7 @@ export function MessageImage({ src, alt, onClick, className, position = 1 }: Mes
     try {
       await saveImage(src, position)
     } catch (err) {
-      notify.error({ id: 'image-save-failed', title: t('files.saveFailed'), message: String(err) })
+      toast.error({ id: 'image-save-failed', title: t('files.saveFailed'), message: String(err) })
     }
   }
   return (

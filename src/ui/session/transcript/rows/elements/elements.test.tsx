@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
+import {
+  Confirmation,
+  ConfirmationAbandoned,
+  ConfirmationAccepted,
+  ConfirmationRejected,
+  ConfirmationRequest,
+  type ApprovalState,
+} from './confirmation.tsx'
+import { Reasoning, ReasoningContent, ReasoningTrigger } from './reasoning.tsx'
+import { ToolInput, ToolOutput } from './tool.tsx'
+
+test.each<{ state: ApprovalState; approved?: boolean; shown: string }>([
+  { state: 'input-available', shown: '' },
+  { state: 'approval-requested', shown: 'request' },
+  { state: 'approval-responded', approved: true, shown: 'accepted' },
+  { state: 'approval-responded', shown: '' },
+  { state: 'output-available', approved: true, shown: 'accepted' },
+  { state: 'output-denied', approved: false, shown: 'rejected' },
+  { state: 'approval-abandoned', shown: 'abandoned' },
+])('of an approval in state $state (approved: $approved) shows "$shown"', async ({ state, approved, shown }) => {
+  const approval = approved === undefined ? { id: '1' } : { id: '1', approved }
+  const screen = await render(
+    <Confirmation approval={approval} state={state}>
+      <ConfirmationRequest>request</ConfirmationRequest>
+      <ConfirmationAccepted>accepted</ConfirmationAccepted>
+      <ConfirmationRejected>rejected</ConfirmationRejected>
+      <ConfirmationAbandoned>abandoned</ConfirmationAbandoned>
+    </Confirmation>,
+  )
+  expect(screen.container.textContent).toBe(shown)
+  const card = screen.container.querySelector('[data-slot="confirmation"]')
+  if (card) expect(getComputedStyle(card).opacity).toBe(state === 'approval-requested' ? '1' : '0.6')
+})
+
+test('reasoning opens each time that the agent begins to think, and stays open afterwards', async () => {
+  const page = (isStreaming: boolean, duration?: number) => (
+    <Reasoning isStreaming={isStreaming} {...(duration !== undefined && { duration })}>
+      <ReasoningTrigger />
+      <ReasoningContent>Hm</ReasoningContent>
+    </Reasoning>
+  )
+  const screen = await render(page(true))
+  const trigger = screen.getByRole('button')
+  await expect.element(trigger).toHaveTextContent('Thinking...')
+  await trigger.click()
+  await expect.element(trigger).toHaveAttribute('aria-expanded', 'false')
+  await screen.rerender(page(false, 4))
+  await expect.element(trigger).toHaveTextContent('Thought for 4s')
+  await screen.rerender(page(true))
+  await screen.rerender(page(false, 0))
+  await expect.element(trigger).toHaveAttribute('aria-expanded', 'true')
+  await expect.element(trigger).toHaveTextContent('Reasoning')
+})
+
+test('a tool shows its command apart from its other input, and an error in place of its output', async () => {
+  const screen = await render(
+    <>
+      <ToolInput input={{ command: 'ls -l', timeout: 5 }} />
+      <ToolInput input={{}} />
+      <ToolOutput output="some lines" errorText="No such folder" />
+      <ToolOutput output="" />
+    </>,
+  )
+  const labels = [...screen.container.querySelectorAll('h4')].map(({ textContent }) => textContent)
+  expect(labels).toEqual(['Command', 'Input', 'Error'])
+  const blocks = [...screen.container.querySelectorAll('pre')].map(({ textContent }) => textContent)
+  expect(blocks).toEqual(['ls -l', '{\n  "timeout": 5\n}', 'No such folder'])
+})

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import type { AgentAccount } from '#common/agents/account-switch.ts'
+import { accountNames } from './account-move-notice.tsx'
+import { thoughtDisplayText } from './thought-text.ts'
+
+test.each([
+  {
+    name: 'a heading with words under it',
+    thought: '**Plan**\n\nFirst the tests.',
+    shown: '**Plan**\n\nFirst the tests.',
+  },
+  { name: 'headings alone', thought: '**Plan**\n\n**Looking**', shown: '' },
+  { name: 'a heading before another one', thought: '**Plan**\n\n**Looking**\n\nHere.', shown: '**Looking**\n\nHere.' },
+  { name: 'a heading at the end', thought: 'Here.\n\n**Next**', shown: 'Here.' },
+  { name: 'a heading that is being written', thought: 'Here.\n\n**Ne', shown: 'Here.' },
+  { name: 'nothing', thought: ' \n\n ', shown: '' },
+])('a thought shows no heading without words: $name', ({ thought, shown }) =>
+  expect(thoughtDisplayText(thought)).toBe(shown),
+)
+
+test.each([
+  { name: 'by their logins', logins: ['ada', 'grace'], names: { from: 'ada', to: 'grace' } },
+  { name: 'by their labels when the logins are the same', logins: ['ada', 'ada'], names: { from: 'Own', to: 'Work' } },
+])('the accounts of a move are named $name', ({ logins: [first, second], names }) => {
+  const accounts = [
+    { id: 'cli', baseAdapterId: 'a', isCli: true, label: 'Own', login: first! },
+    { id: 'work', baseAdapterId: 'a', isCli: false, label: 'Work', login: second! },
+  ] satisfies AgentAccount[]
+  expect(accountNames({ fromAccountId: null, toAccountId: 'work' }, accounts, 'Agent')).toEqual(names)
+  expect(accountNames({ fromAccountId: null, toAccountId: 'gone' }, accounts, 'Agent')).toBeUndefined()
+})

@@ -1,0 +1,80 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
+import { openTranscript, testClient, viewOf } from '../test-page.tsx'
+import type { EditOffer } from '../transcript-scope.ts'
+
+const head = { sessionId: 'session', timestamp: '2026-03-01T10:00:00Z' }
+const prompt: TranscriptEntry = { ...head, type: 'user', id: 'prompt', content: 'Fix it' }
+const reply = (id: string, text: string): TranscriptEntry => ({
+  ...head,
+  type: 'assistant',
+  id,
+  content: [{ type: 'text', text }],
+})
+const footers = () => [...document.querySelectorAll('[data-slot="message-footer"]')]
+
+afterEach(() => void vi.restoreAllMocks())
+
+test('only the last words of a turn have a footer, once the turn has ended', async () => {
+  const transcript = await openTranscript({
+    transcript: viewOf([prompt, reply('a', 'First I look.'), reply('b', 'Done.')]),
+    turnActive: true,
+  })
+  await expect.poll(() => footers().length).toBe(1)
+  await transcript.show({ turnActive: false })
+  await expect.poll(() => footers().length).toBe(2)
+  expect(footers()[1]!.closest('[data-conversation-row]')?.textContent).toMatch(/^Done\..* ago · /)
+  await userEvent.hover(transcript.screen.getByText('Fix it'))
+  await expect.poll(() => getComputedStyle(footers()[0]!).opacity).toBe('1')
+})
+
+test.each<{ unavailable: EditOffer['unavailable']; isShown: boolean; isDisabled?: boolean }>([
+  { unavailable: undefined, isShown: true, isDisabled: false },
+  { unavailable: 'busy', isShown: true, isDisabled: true },
+  { unavailable: 'first', isShown: false },
+  { unavailable: 'history', isShown: false },
+])('a prompt can be edited unless it is $unavailable', async ({ unavailable, isShown, isDisabled }) => {
+  const onEdit = vi.fn()
+  const offer: EditOffer = unavailable ? { unavailable, onEdit } : { onEdit }
+  const { screen } = await openTranscript({ transcript: viewOf([prompt]), editOfferOf: () => offer })
+  await expect.element(screen.getByText('Fix it')).toBeVisible()
+  const button = screen.getByRole('button', { name: 'Edit' })
+  expect(button.elements()).toHaveLength(isShown ? 1 : 0)
+  if (!isShown) return
+  await button.click({ force: true })
+  expect(onEdit).toHaveBeenCalledTimes(isDisabled ? 0 : 1)
+})
+
+test('what is copied comes from the view that knows better, else from the message', async () => {
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  const texts: Record<string, string> = { prompt: 'Fix **it**' }
+  const { screen } = await openTranscript({
+    transcript: viewOf([prompt, reply('a', 'Done.')]),
+    copyTextOf: (id) => texts[id] ?? null,
+  })
+  for (const name of ['Copy', 'Copy']) await screen.getByRole('button', { name, exact: true }).first().click()
+  expect(write.mock.calls.flat()).toEqual(['Fix **it**', 'Done.'])
+  await expect.element(screen.getByRole('button', { name: 'Copied' }).first()).toBeVisible()
+})
+
+test('a picture on the disk shows beside its prompt, and opens at its full size', async () => {
+  const bytes = new TextEncoder().encode('<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>')
+  testClient.app.readFile.mockResolvedValue({
+    bytes,
+    mimeType: 'image/svg+xml',
+    end: bytes.length,
+    totalBytes: bytes.length,
+  })
+  const files = [
+    { name: 'shot.svg', mimeType: 'image/svg+xml', path: '/tmp/shot.svg' },
+    { name: 'notes.txt', mimeType: 'text/plain', path: '/tmp/notes.txt' },
+  ]
+  const { screen } = await openTranscript({
+    transcript: viewOf([{ ...prompt, type: 'user', attachments: files } as TranscriptEntry]),
+  })
+  await expect.element(screen.getByRole('img', { name: 'shot.svg' })).toBeVisible()
+  expect(screen.getByRole('img').elements()).toHaveLength(1)
+  await screen.getByRole('img', { name: 'shot.svg' }).click()
+  await expect.element(screen.getByRole('dialog', { name: 'shot.svg' })).toBeVisible()
+})

@@ -1,0 +1,178 @@
+import { describe, expect, test } from 'vitest'
+import { cdp, userEvent } from 'vitest/browser'
+import type { TranscriptEntry } from '../stream/entries.ts'
+import type { PositionMemory } from './list/transcript-scroller.ts'
+import { frames, numberedRows, openTranscript, viewOf } from './test-page.tsx'
+
+interface Protocol {
+  send(method: 'Input.dispatchMouseEvent', event: object): Promise<unknown>
+}
+
+/** A real turn of the wheel, which the browser answers as it does for a person. */
+const turnWheel = (deltaY: number) =>
+  (cdp() as Protocol).send('Input.dispatchMouseEvent', { type: 'mouseWheel', x: 300, y: 300, deltaX: 0, deltaY })
+const rowAt = (y: number) => document.elementFromPoint(300, y)?.closest<HTMLElement>('[data-conversation-row]')
+const firstVisibleRow = () => rowAt(2)!.dataset.conversationRow!
+
+const reply = (text: string): TranscriptEntry => ({
+  type: 'assistant',
+  id: 'reply',
+  sessionId: 'session',
+  content: [{ type: 'text', text }],
+})
+const writtenSoFar = (text: string) => ({ id: 'reply', content: [{ type: 'text' as const, text }] })
+
+test('a long session opens on its latest rows, and scrolls without a gap', async () => {
+  const transcript = await openTranscript({ transcript: viewOf(numberedRows(0, 5000)) })
+  await expect.poll(() => transcript.topOf('row-4999')).toBeDefined()
+  await frames(3)
+  expect(transcript.distanceToEnd()).toBeLessThanOrEqual(2)
+  expect(document.querySelectorAll('[data-conversation-row]').length).toBeLessThan(60)
+
+  const gaps: number[] = []
+  for (let turn = 0; turn < 40; turn++) {
+    await turnWheel(-400)
+    await frames(2, () => gaps.push(...[20, 300, 580].filter((y) => !rowAt(y))))
+  }
+  expect(gaps).toEqual([])
+  expect(transcript.distanceToEnd()).toBeGreaterThan(10_000)
+})
+
+describe('while the agent writes', () => {
+  const rows = [...numberedRows(0, 60), reply('')]
+  const messages = viewOf(rows).messages
+  const open = async () => {
+    const transcript = await openTranscript({ transcript: viewOf(messages), turnActive: true })
+    let text = ''
+    const write = async () => {
+      text += 'a few more words in the last row, '.repeat(6)
+      await transcript.show({ transcript: viewOf(messages, { streamingPreview: writtenSoFar(text) }) })
+    }
+    await write()
+    await frames(30)
+    return { transcript, write }
+  }
+
+  test('the view follows text that grows inside the last row', async () => {
+    const { transcript, write } = await open()
+    for (let count = 0; count < 12; count++) {
+      await write()
+      await frames(3)
+    }
+    await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
+    expect(transcript.screen.getByRole('button', { name: 'Scroll to bottom' }).query()).toBeNull()
+  })
+
+  test('who scrolls up is never pulled back, until they are at the bottom again', async () => {
+    const { transcript, write } = await open()
+    await turnWheel(-30)
+    await frames(20)
+    const place = transcript.node().scrollTop
+    const moves = new Set<number>()
+    for (let count = 0; count < 12; count++) {
+      await write()
+      await frames(3, () => moves.add(transcript.node().scrollTop - place))
+    }
+    expect([...moves]).toEqual([0])
+
+    await turnWheel(5000)
+    await frames(20)
+    await write()
+    await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
+  })
+
+  test('the button leads back to the end, and the view follows again', async () => {
+    const { transcript, write } = await open()
+    await turnWheel(-900)
+    await transcript.screen.getByRole('button', { name: 'Scroll to bottom' }).click()
+    await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
+    await write()
+    await write()
+    await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
+    expect(transcript.screen.getByRole('button', { name: 'Scroll to bottom' }).query()).toBeNull()
+  })
+
+  test('keys in a field, and a selected text, are no wish to leave the end', async () => {
+    const { transcript, write } = await open()
+    const field = document.createElement('textarea')
+    document.querySelector('[data-conversation-row="reply"]')!.append(field)
+    field.focus()
+    await userEvent.keyboard('{ArrowUp}{Home}')
+    field.blur()
+    await userEvent.click(transcript.screen.getByText('a few more words').last(), { clickCount: 2 })
+    await write()
+    await write()
+    await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
+  })
+})
+
+describe('loading an earlier page', () => {
+  const later = numberedRows(0, 80)
+
+  test.each([
+    { name: 'in the middle', wheel: -1500 },
+    { name: 'at the very top', wheel: -100_000 },
+  ])('leaves what is read where it is, $name', async ({ wheel }) => {
+    const transcript = await openTranscript({ transcript: viewOf(later) })
+    await frames(10)
+    await turnWheel(wheel)
+    await frames(10)
+    const rowId = firstVisibleRow()
+    const top = transcript.topOf(rowId)!
+    const moves: number[] = []
+    const release = transcript.controls.holdFirstVisibleRow()
+    await transcript.show({ transcript: viewOf([...numberedRows(-200, 0), ...later]) })
+    await frames(10, () => moves.push(Math.abs(transcript.topOf(rowId)! - top)))
+    release()
+    await frames(20, () => moves.push(Math.abs(transcript.topOf(rowId)! - top)))
+    expect(Math.max(...moves)).toBeLessThanOrEqual(1)
+  })
+
+  test('takes along who scrolls on meanwhile', async () => {
+    const transcript = await openTranscript({ transcript: viewOf(later) })
+    await frames(10)
+    await turnWheel(-1500)
+    await frames(5)
+    const release = transcript.controls.holdFirstVisibleRow()
+    await turnWheel(-200)
+    await frames(5)
+    const rowId = firstVisibleRow()
+    const top = transcript.topOf(rowId)!
+    await transcript.show({ transcript: viewOf([...numberedRows(-200, 0), ...later]) })
+    release()
+    await frames(20)
+    expect(Math.abs(transcript.topOf(rowId)! - top)).toBeLessThanOrEqual(1)
+  })
+})
+
+test('a view that comes back is where it was', async () => {
+  const places = new Map<string, ReturnType<PositionMemory['read']>>()
+  const positionMemory: PositionMemory = {
+    key: 'pane',
+    read: () => places.get('pane') ?? null,
+    write: (position) => void places.set('pane', position),
+  }
+  const view = { transcript: viewOf(numberedRows(0, 400)), positionMemory }
+  const first = await openTranscript(view)
+  await frames(10)
+  expect(places.get('pane')).toBe('end')
+  await turnWheel(-4000)
+  await frames(10)
+  const rowId = firstVisibleRow()
+  const top = first.topOf(rowId)!
+  await first.screen.unmount()
+
+  const second = await openTranscript(view)
+  await expect.poll(() => Math.abs((second.topOf(rowId) ?? Infinity) - top)).toBeLessThanOrEqual(1)
+  await frames(30)
+  expect(Math.abs(second.topOf(rowId)! - top)).toBeLessThanOrEqual(1)
+})
+
+test('a transcript in a hidden pane waits for room, and then opens on its latest rows', async () => {
+  const transcript = await openTranscript({ transcript: viewOf(numberedRows(0, 200)), width: 0 })
+  await frames(10)
+  expect(document.querySelector('[data-conversation-row]')).toBeNull()
+  await transcript.show({ width: 900 })
+  await expect.poll(() => transcript.topOf('row-199')).toBeDefined()
+  await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
+})
