@@ -98,10 +98,12 @@ class StoredDraft implements PromptDraft {
     this.#saveText = createLatestWrite(async () => {
       const stored = { text: this.#storableText, isPending: this.#revision < 0 }
       await this.#save(storage.texts, stored.text === '' && !stored.isPending ? undefined : stored)
+      this.#tellOthers({ text: stored.text })
     })
     this.#saveAttachments = createLatestWrite(async () => {
-      const { attachments } = this.#content
-      await this.#save(storage.attachments, attachments.length === 0 ? undefined : attachments.map(withoutProgress))
+      const attachments = this.#content.attachments.map(withoutProgress)
+      await this.#save(storage.attachments, attachments.length === 0 ? undefined : attachments)
+      this.#tellOthers({ attachments })
     })
     this.loaded = this.#load()
   }
@@ -197,7 +199,6 @@ class StoredDraft implements PromptDraft {
     this.#storableText = text
     this.#revision = -++this.#changes
     this.#saveText()
-    this.#tellOthers({ text })
   }
 
   /** Progress of an upload alone is not worth a write: the files' bytes go with it. */
@@ -207,7 +208,6 @@ class StoredDraft implements PromptDraft {
     if (description === this.#savedAttachments) return
     this.#savedAttachments = description
     this.#saveAttachments()
-    this.#tellOthers({ attachments: attachments.map(withoutProgress) })
   }
 
   #tellOthers(news: Partial<DraftContent>): void {
