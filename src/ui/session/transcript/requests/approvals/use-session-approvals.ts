@@ -7,7 +7,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { notify } from '../notify.ts'
+import { toast, type ToastOptions } from '#ui/shell/toasts/toast.tsx'
 import {
   applyAnswer,
   cancelDecision,
@@ -25,7 +25,7 @@ const decisionsKey = ['approvalDecisions'] as const
 interface ResolveDeps {
   resolveApproval: BackendClient['agent']['resolveApproval']
   queryClient: QueryClient
-  notifyError: typeof notify.error
+  notifyError: (notice: ToastOptions) => void
 }
 
 export type DecideApproval = (
@@ -63,7 +63,7 @@ export function useApprovalResolveDeps(): ResolveDeps {
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
   return useMemo(
-    () => ({ resolveApproval: agent.resolveApproval, queryClient, notifyError: notify.error }),
+    () => ({ resolveApproval: agent.resolveApproval, queryClient, notifyError: toast.error }),
     [agent, queryClient],
   )
 }

@@ -6,9 +6,9 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { toast } from '#ui/shell/toasts/toast.tsx'
 import { useMutation } from '@tanstack/react-query'
 import type { ToolCallEntry } from '../../stream/entries.ts'
-import { notify } from '../notify.ts'
 import { ToolTitle } from '../tools/tool-title.tsx'
 import styles from './background-work.module.css'
 
@@ -78,7 +78,7 @@ export function StopBackgroundWorkButton({ sessionId, taskId }: { sessionId: str
   const t = useTranslation()
   const { agent } = useBackendClient()
   const tellFailure = (message?: string) =>
-    notify.error({
+    toast.error({
       id: `stop-failed:${taskId}`,
       title: translate('chat.backgroundWork.stopFailed'),
       ...(message && { message }),

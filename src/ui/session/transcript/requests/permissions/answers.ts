@@ -10,8 +10,8 @@ import type { Translator } from '#contract/messages/translator.ts'
 import type { RequestAnswer } from '#contract/requests/signatures.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { toast } from '#ui/shell/toasts/toast.tsx'
 import type { PermissionRequestEntry } from '../../stream/entries.ts'
-import { notify } from '../notify.ts'
 
 export const acpActionLabels = (t: Translator): PermissionLabels => ({
   allow: t('permission.allow'),
@@ -35,10 +35,10 @@ export function useAnswerRequest(sessionId: string, requestId: string) {
     onSuccess(outcome) {
       if (outcome !== 'already-decided') return
       const title = translate('agent.response.alreadyAnswered.title')
-      notify.info({ id: `answer:${requestId}`, title, message: translate('agent.response.alreadyAnswered.message') })
+      toast.info({ id: `answer:${requestId}`, title, message: translate('agent.response.alreadyAnswered.message') })
     },
     onError: (error, { kind }) =>
-      notify.error({ id: `answer:${requestId}`, title: translate(failureTitles[kind]), message: error.message }),
+      toast.error({ id: `answer:${requestId}`, title: translate(failureTitles[kind]), message: error.message }),
   })
 }
 

@@ -36,6 +36,8 @@ const contextLines = 3
 const maxDiffTime = 80
 /** Pairs of lines beyond are marked as a whole. */
 const maxPairedLines = 60
+/** Longer lines were written by no person. */
+const maxMarkedLength = 1_000
 /** Where less than this share of a line has stayed, marks inside it say nothing. */
 const minKeptShare = 0.35
 
@@ -136,8 +138,8 @@ function countFrom(lines: readonly DiffLine[], start: number, kind: DiffLine['ki
 }
 
 function compareWords(before: string, after: string): { removed: TextRange[]; added: TextRange[] } | undefined {
-  const parts = diffWordsWithSpace(before, after, { timeout: maxDiffTime })
-  if (!parts) return undefined
+  if (Math.max(before.length, after.length) > maxMarkedLength) return undefined
+  const parts = diffWordsWithSpace(before, after)
   const removed: TextRange[] = []
   const added: TextRange[] = []
   let [old, current, kept] = [0, 0, 0]

@@ -1,0 +1,65 @@
+import { Check } from 'lucide-react'
+import type { Translator } from '#contract/messages/translator.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from './permission-rules.module.css'
+
+/** What an agent may do without asking: all uses of a tool, or those that the content describes. */
+export interface PermissionRule {
+  toolName: string
+  ruleContent?: string
+}
+
+/** How an agent offers to change its permissions together with an answer. */
+export type PermissionSuggestion =
+  | { type: 'addRules' | 'replaceRules' | 'removeRules'; rules?: readonly PermissionRule[]; behavior?: string }
+  | { type: 'setMode'; mode?: string }
+  | { type: 'addDirectories' | 'removeDirectories'; directories?: readonly string[] }
+
+export interface RuledOption {
+  /** Names the rules that "always" adds. */
+  rules?: readonly PermissionRule[]
+}
+
+const printRule = ({ toolName, ruleContent }: PermissionRule) =>
+  ruleContent ? `${toolName}(${ruleContent})` : toolName
+
+export function allowAlwaysLabel(t: Translator, option: RuledOption, suggestion?: PermissionSuggestion): string {
+  if (option.rules?.length) return t('permission.alwaysAllowRules', { rules: option.rules.map(printRule).join(', ') })
+  if (!suggestion || (suggestion.type === 'addRules' && suggestion.behavior === 'allow'))
+    return t('permission.allowAlways')
+  if (suggestion.type === 'setMode' && suggestion.mode)
+    return t('permission.allowAndSetMode', { mode: suggestion.mode })
+  if (suggestion.type === 'addDirectories' && suggestion.directories?.length) {
+    return t('permission.allowAndAddFolders', { folders: suggestion.directories.join(', ') })
+  }
+  return t('permission.allowAndApplySuggestion')
+}
+
+interface PermissionRuleListProps {
+  options: readonly RuledOption[]
+  suggestions?: readonly PermissionSuggestion[]
+}
+
+/** What the agent wouldn't ask for any more. */
+export function PermissionRuleList({ options, suggestions = [] }: PermissionRuleListProps) {
+  const t = useTranslation()
+  const suggested = suggestions.flatMap((each) =>
+    each.type === 'addRules' && each.behavior === 'allow' ? (each.rules ?? []) : [],
+  )
+  const rules = new Map(
+    [...options.flatMap((option) => option.rules ?? []), ...suggested].map((rule) => [printRule(rule), rule]),
+  )
+  if (rules.size === 0) return null
+  return (
+    <ul aria-label={t('permission.rulesLabel')} className={styles.rules}>
+      {[...rules].map(([text, { toolName, ruleContent }]) => (
+        <li key={text}>
+          <Check aria-hidden className={iconClass('sm')} />
+          <span className={styles.tool}>{toolName}</span>
+          {ruleContent ? <span>{ruleContent}</span> : <em className={styles.tool}>({t('permission.entireTool')})</em>}
+        </li>
+      ))}
+    </ul>
+  )
+}

@@ -1,0 +1,144 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import '#ui/shell/theme/base.css'
+import type { RequestAnswer } from '#contract/requests/signatures.ts'
+import { sessionDrafts } from '../../composer/drafts/session-drafts.ts'
+import type { ElicitationRequestEntry, TranscriptEntry } from '../stream/entries.ts'
+import { CollapsibleSection } from './tools/collapsible-section.tsx'
+import { callOf, requestOf, sessionId, TestTranscript } from './test-transcript.tsx'
+
+const command = { toolCallId: 'push', title: 'git push', kind: 'execute', rawInput: { command: 'git push' } } as const
+const asked = requestOf(command)
+
+/** Answers as the back end does, when the test says so. */
+function listenForAnswers() {
+  const answers: RequestAnswer[] = []
+  const { promise, resolve } = Promise.withResolvers<'answered'>()
+  const answerRequest = (_session: string, _request: string, answer: RequestAnswer) => {
+    answers.push(answer)
+    return promise
+  }
+  return { answers, agent: { answerRequest }, deliver: () => resolve('answered') }
+}
+
+const show = async (entries: readonly TranscriptEntry[], agent = listenForAnswers().agent) =>
+  render(<TestTranscript entries={entries} agent={agent} />)
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+beforeEach(() => sessionStorage.clear())
+
+test('a fresh request takes no press, and then one answer', async () => {
+  const { answers, agent } = listenForAnswers()
+  await show([asked], agent)
+  const allow = button('Allow').element() as HTMLElement
+  allow.click()
+  expect(answers).toEqual([])
+  await expect.element(allow).not.toHaveAttribute('aria-disabled')
+  await button('Allow').dblClick()
+  await expect.element(allow).toHaveAttribute('aria-busy', 'true')
+  await expect.element(button('Deny')).toHaveAttribute('aria-disabled', 'true')
+  ;(button('Deny').element() as HTMLElement).click()
+  expect(answers).toEqual([{ kind: 'permission', optionId: 'yes' }])
+})
+
+test('numbers answer a request that has the focus, and the transcript takes the keyboard after it', async () => {
+  const { answers, agent } = listenForAnswers()
+  const screen = await show([callOf({ ...command, status: 'pending' }), asked], agent)
+  await userEvent.keyboard('2')
+  await expect.element(button('Allow')).not.toHaveAttribute('aria-disabled')
+  expect(answers).toEqual([])
+  ;(button('Deny').element() as HTMLElement).focus()
+  await userEvent.keyboard('2')
+  expect(answers).toEqual([{ kind: 'permission', optionId: 'yes', cacheForSession: true }])
+
+  const resolved = { ...asked, resolved: true, selectedOptionId: 'yes' }
+  await screen.rerender(<TestTranscript entries={[callOf(command), resolved]} agent={agent} />)
+  await expect.element(button('Deny')).not.toBeInTheDocument()
+  await expect.element(page.getByRole('button', { name: 'git push' })).toBeVisible()
+  expect(document.activeElement?.contains(page.getByRole('button', { name: 'git push' }).element())).toBe(true)
+  expect(document.activeElement).not.toBe(document.body)
+})
+
+test('what a subagent asks for is in sight while the subagent is closed', async () => {
+  const subagent = callOf({ toolCallId: 'agent', title: 'Look around', isSubagent: true, status: 'in_progress' })
+  await show([subagent, callOf({ ...command, status: 'pending', parentToolCallId: 'agent' }), asked])
+  await expect.element(page.getByText('Allow this command?')).toBeVisible()
+  await expect.element(page.getByText('Prompt')).not.toBeInTheDocument()
+})
+
+test('a section that the search opens stays open, and can be closed', async () => {
+  const section = (forceOpen: boolean) => (
+    <CollapsibleSection label="Prompt" defaultOpen={false} forceOpen={forceOpen}>
+      Look around
+    </CollapsibleSection>
+  )
+  const screen = await render(section(false))
+  await expect.element(page.getByText('Look around')).not.toBeInTheDocument()
+  await screen.rerender(section(true))
+  await screen.rerender(section(false))
+  await expect.element(page.getByText('Look around')).toBeVisible()
+  await button('Prompt').click()
+  await expect.element(page.getByText('Look around')).not.toBeVisible()
+})
+
+const form: ElicitationRequestEntry = {
+  type: 'elicitation_request',
+  id: 'question',
+  sessionId,
+  requestId: 'question',
+  message: 'Before I start',
+  resolved: false,
+  questions: [
+    { question: 'Colour?', multiSelect: false, options: ['Red', 'Green'].map((label) => ({ label, value: label })) },
+    { question: 'Sizes?', multiSelect: true, options: ['S', 'M', 'L'].map((label) => ({ label, value: label })) },
+    { question: 'Name?', multiSelect: false, options: [] },
+  ],
+}
+
+test('a form is filled in and sent with the keyboard alone, and survives being scrolled away', async () => {
+  const { answers, agent } = listenForAnswers()
+  const screen = await show([form], agent)
+  ;(page.getByRole('radio', { name: 'Red' }).element() as HTMLElement).focus()
+  await userEvent.keyboard('2{Enter}')
+  await expect.element(page.getByRole('group', { name: 'Sizes?' })).toBeVisible()
+  await userEvent.keyboard('13')
+  await screen.rerender(<div />)
+  await screen.rerender(<TestTranscript entries={[form]} agent={agent} />)
+  await expect.element(page.getByRole('radio', { name: 'Green' })).toBeChecked()
+
+  await button('Question 3 of 3').click()
+  await expect.element(page.getByRole('textbox', { name: 'Name?' })).toHaveFocus()
+  await userEvent.keyboard('Robin 1{Enter}')
+  expect(answers).toEqual([
+    {
+      kind: 'question',
+      decision: { kind: 'answer', answers: { 'Colour?': 'Green', 'Sizes?': ['S', 'L'], 'Name?': 'Robin 1' } },
+    },
+  ])
+})
+
+test('own words count in place of an option', async () => {
+  const { answers, agent } = listenForAnswers()
+  await show([{ ...form, questions: form.questions.slice(0, 1) }], agent)
+  await page.getByRole('radio', { name: 'Red' }).click()
+  await page.getByRole('textbox', { name: 'Other' }).fill('Blue')
+  await expect.element(page.getByRole('radio', { name: 'Red' })).not.toBeChecked()
+  await button('Submit').click()
+  expect(answers).toEqual([{ kind: 'question', decision: { kind: 'answer', answers: { 'Colour?': 'Blue' } } }])
+})
+
+test('a question that nobody waits for is answered in the next prompt', async () => {
+  const draft = sessionDrafts.draftOf(sessionId)
+  draft.setText('Also')
+  await show([{ ...form, questions: form.questions.slice(0, 1), resolved: true, outcome: 'abandoned' }])
+  await button('Answer in chat').click()
+  await expect.element(page.getByRole('radio', { name: 'Red' })).toHaveFocus()
+  await button('Cancel').click()
+  await expect.element(button('Answer in chat')).toHaveFocus()
+  await button('Answer in chat').click()
+  await userEvent.keyboard('1{Enter}')
+  await vi.waitFor(() => expect(draft.read().text).toBe('Also\n\n> Colour?\n\nRed'))
+  await expect.element(button('Answer in chat')).toBeVisible()
+})

@@ -1,0 +1,33 @@
+import { useQuery } from '@tanstack/react-query'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useSessionStream } from '../../stream/use-session-transcript.ts'
+import { useSessionFacts } from '../session-record.ts'
+
+/** `none`: the agent's plans can be read, and that is all. */
+export type PlanReviewLevel = 'none' | 'review'
+
+const agentOf = ({ adapterId, strategy }: SessionRecord) => ({ adapterId, strategy })
+
+/** What the session's agent says of its plans; nothing where it runs in a terminal and shows them itself. */
+export function usePlanReviewSupport(sessionId: string): unknown {
+  const { agent } = useBackendClient()
+  const session = useSessionFacts(sessionId, agentOf)
+  const { data: adapters } = useQuery({
+    queryKey: queryKeys.agentAdapters(),
+    queryFn: async () => (await agent.listAdapters()) as AgentListEntry[],
+  })
+  return session?.strategy === 'acp' ? adapters?.find(({ id }) => id === session.adapterId)?.planReview : undefined
+}
+
+export const planReviewLevel = (support: unknown): PlanReviewLevel => (support ? 'review' : 'none')
+
+/** Whether the person can review a plan of this session now. */
+export function usePlanReviewAvailable(sessionId: string): boolean {
+  const support = usePlanReviewSupport(sessionId)
+  const hasSource = useSessionFacts(sessionId, ({ planSourceId }) => planSourceId !== undefined) ?? false
+  const { data: hasPlan = false } = useSessionStream(sessionId, ({ plans }) => plans.length > 0, { enabled: false })
+  return (hasSource || hasPlan) && planReviewLevel(support) !== 'none'
+}

@@ -1,0 +1,31 @@
+import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { shortenPath } from '../session-record.ts'
+
+/** Lines of a quote that go into a prompt. */
+export const quoteLineLimit = 40
+/** As git shortens the ids of commits. */
+const shortRevisionLength = 7
+
+type QuotedItem = Pick<
+  ReviewItem,
+  'id' | 'kind' | 'path' | 'side' | 'startLine' | 'endLine' | 'baseRevision' | 'scope' | 'note'
+>
+
+/** The line above quoted lines in a prompt. Agents read it, so it is English. */
+export function quoteHeaderLine(item: QuotedItem, root: string | undefined, isCut: boolean): string {
+  const { id, kind, path, side, baseRevision, scope, note } = item
+  const isComment = kind !== 'context'
+  let line = isComment ? 'Comment on ' : 'Context from '
+  if (note) line += `note:${note.noteId} (version ${note.version}), lines ${lineRange(item)}`
+  else {
+    line += `${shortenPath(path, root)}:${lineRange(item)}`
+    if (side === 'deletions') line += ', removed lines'
+    if (side === 'deletions' && baseRevision) line += `, base ${baseRevision.slice(0, shortRevisionLength)}`
+    if (scope !== 'working') line += `, at ${scope.commit.slice(0, shortRevisionLength)}`
+  }
+  if (isCut) line += `, first ${quoteLineLimit} lines quoted`
+  return isComment || note ? `${line} [${kind}:${id}]` : line
+}
+
+const lineRange = ({ startLine, endLine }: Pick<ReviewItem, 'startLine' | 'endLine'>) =>
+  startLine === endLine ? String(startLine) : `${startLine}-${endLine}`

@@ -1,0 +1,115 @@
+import { useQuery } from '@tanstack/react-query'
+import { createContext, use, useEffect, useMemo, useRef } from 'react'
+import type { ReviewItem, ReviewReply } from '#common/reviews/review-item.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { announceText } from '#ui/shell/hooks/announce-text.ts'
+import { reviewItemsQuery } from './review-items.ts'
+
+/** A comment of the person that the agent has answered, and whose answer they haven't read. */
+export interface AgentReplyRow {
+  itemId: string
+  path: string
+  /** How the person knows the file or the note. */
+  file: string
+  note: ReviewItem['note'] | undefined
+  startLine: number
+  endLine: number
+  replyExcerpt: string
+  resolved: boolean
+  homeKey: string
+  latestAgentReplyAt: number
+}
+
+const excerptLength = 140
+
+const fileNameOf = ({ path }: ReviewItem) => path.split(/[\\/]/).at(-1) ?? path
+
+/** The comment with the newest answer first. */
+export function agentReplyRows(
+  items: readonly ReviewItem[],
+  sessionId: string,
+  fileLabel: (item: ReviewItem) => string = fileNameOf,
+): AgentReplyRow[] {
+  const rows = items.flatMap((item): AgentReplyRow[] => {
+    const reply = item.kind === 'comment' ? unseenReply(item, sessionId) : undefined
+    if (!reply) return []
+    const { id: itemId, path, note, startLine, endLine, homeKey, resolvedAt } = item
+    return [
+      {
+        itemId,
+        path,
+        file: fileLabel(item),
+        note,
+        startLine,
+        endLine,
+        replyExcerpt: excerptOf(reply.body),
+        resolved: resolvedAt !== null,
+        homeKey,
+        latestAgentReplyAt: reply.createdAt,
+      },
+    ]
+  })
+  return rows.toSorted((one, other) => other.latestAgentReplyAt - one.latestAgentReplyAt)
+}
+
+const unseenReply = ({ replies, repliesSeenAt }: ReviewItem, sessionId: string): ReviewReply | undefined =>
+  replies.findLast(
+    (reply) =>
+      reply.author === 'agent' && reply.sessionId === sessionId && reply.createdAt > (repliesSeenAt ?? -Infinity),
+  )
+
+function excerptOf(body: string): string {
+  const text = body.replace(/\s+/g, ' ').trim()
+  return text.length > excerptLength ? `${text.slice(0, excerptLength - 1).trimEnd()}…` : text
+}
+
+const none: { rows: AgentReplyRow[]; count: number } = { rows: [], count: 0 }
+
+/** `count`: the comments that have gone to the session. `noteTitles` go by the notes' ids. */
+export function useReviewReplyChips(taskId: string, sessionId: string, noteTitles?: ReadonlyMap<string, string>) {
+  const { data: items } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
+  return useMemo(() => {
+    const labelOf = (item: ReviewItem) => noteTitles?.get(item.note?.noteId ?? '') ?? fileNameOf(item)
+    const rows = agentReplyRows(items ?? [], sessionId, labelOf)
+    if (rows.length === 0) return none
+    const isOurs = ({ kind, sends }: ReviewItem) =>
+      kind === 'comment' && sends.some((send) => send.sessionId === sessionId)
+    return { rows, count: (items ?? []).filter(isOurs).length }
+  }, [items, sessionId, noteTitles])
+}
+
+/** The places of the application that show comments. */
+export interface ReviewPlaces {
+  /** Shows a comment among the task's changes that are not committed. False when no window could. */
+  revealInChanges(place: { taskId: string; homeKey: string; itemId: string }): Promise<boolean>
+  openTaskPage?: (taskId: string) => void
+  openNote(noteId: string, commentId: string): void
+}
+
+/** Null in pages without such places. */
+export const ReviewPlacesContext = createContext<ReviewPlaces | null>(null)
+
+export function useOpenReviewComment(taskId: string): { open: (row: AgentReplyRow) => Promise<void> } {
+  const places = use(ReviewPlacesContext)
+  return {
+    async open({ note, itemId, homeKey }) {
+      if (note) places?.openNote(note.noteId, itemId)
+      else if (!(await places?.revealInChanges({ taskId, homeKey, itemId }))) places?.openTaskPage?.(taskId)
+    },
+  }
+}
+
+/** Says it when the agent has answered another comment. */
+export function useAnnounceNewReviewChips(taskId: string, rows: readonly AgentReplyRow[], enabled: boolean): void {
+  const t = useTranslation()
+  const { dataUpdatedAt: version } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
+  /** Missing until the comments were read: what was there before is no news. */
+  const baseline = useRef<number>(undefined)
+  useEffect(() => {
+    if (version === 0) return
+    const added = rows.length - (baseline.current ?? rows.length)
+    baseline.current = rows.length
+    if (enabled && added > 0) announceText(t('chat.reviewChips.added', { count: added }))
+  }, [rows, version, enabled, t])
+}

@@ -1,0 +1,34 @@
+import { useQuery } from '@tanstack/react-query'
+import { useCallback, useMemo, useState } from 'react'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { reviewItemsQuery } from './review-items.ts'
+
+type Ids = ReadonlySet<string>
+
+export const holdIds = (held: Ids, ids: readonly string[]): Ids =>
+  ids.every((id) => held.has(id)) ? held : new Set([...held, ...ids])
+
+export const releaseIds = (held: Ids, ids: readonly string[]): Ids =>
+  ids.some((id) => held.has(id)) ? held.difference(new Set(ids)) : held
+
+/**
+ * The comments that go with the session's next prompt. Those that are on their way with one are held: the composer
+ * doesn't show them, and has them back when the prompt fails.
+ */
+export function useHeldReviewItems(taskId: string, sessionId: string) {
+  const { data } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
+  const attached = useMemo(() => (data ?? []).filter((item) => isAttachedTo(item, sessionId)), [data, sessionId])
+  const [held, setHeld] = useState<Ids>(() => new Set())
+  // What was sent is not attached any more. Attached anew, it shows again.
+  const gone = [...held].filter((id) => !attached.some((item) => item.id === id))
+  if (gone.length > 0) setHeld(releaseIds(held, gone))
+
+  const items = useMemo(() => attached.filter(({ id, sending }) => !held.has(id) && !sending), [attached, held])
+  const hold = useCallback((ids: readonly string[]) => setHeld((before) => holdIds(before, ids)), [])
+  const release = useCallback((ids: readonly string[]) => setHeld((before) => releaseIds(before, ids)), [])
+  return { attached, items, hold, release }
+}
+
+const isAttachedTo = ({ delivery }: ReviewItem, sessionId: string) =>
+  delivery.state === 'attached' && delivery.sessionId === sessionId

@@ -1,0 +1,39 @@
+import { useQueryClient, type QueryClient } from '@tanstack/react-query'
+import { useCallback } from 'react'
+import type { ReviewReplyInput } from '#contract/requests/signatures.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { toast } from '#ui/shell/toasts/toast.tsx'
+import { reviewItemsQuery } from './review-items.ts'
+
+export type SendReviewReply = (reply: Omit<ReviewReplyInput, 'promptId'>) => Promise<boolean>
+
+/** Answers whether the reply was sent. When it wasn't, the person knows. */
+export function useSendReviewReply(): SendReviewReply {
+  const client = useBackendClient()
+  const queryClient = useQueryClient()
+  return useCallback((reply) => sendReviewReply({ client, queryClient }, reply), [client, queryClient])
+}
+
+export async function sendReviewReply(
+  { client, queryClient }: { client: Pick<BackendClient, 'agent' | 'app'>; queryClient: QueryClient },
+  reply: Omit<ReviewReplyInput, 'promptId'>,
+): Promise<boolean> {
+  const promptId = crypto.randomUUID()
+  /** The answer was lost, and the reply may have arrived all the same. */
+  const hasArrived = async () => {
+    const items = await queryClient.fetchQuery({ ...reviewItemsQuery(client, reply.taskId), staleTime: 0 })
+    const replies = items.find(({ id }) => id === reply.itemId)?.replies ?? []
+    return replies.some((each) => each.promptId === promptId)
+  }
+  try {
+    await client.agent.sendReviewReply({ ...reply, promptId })
+    return true
+  } catch (error) {
+    if (!isDefiniteRefusal(error) && (await hasArrived().catch(() => false))) return true
+    const reason = error instanceof Error ? error.message : ''
+    toast.error({ title: translate('changesOverlay.sendReplyFailed', { reason }) })
+    return false
+  }
+}
