@@ -1,10 +1,13 @@
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime'
-import { fromMarkdown } from 'mdast-util-from-markdown'
-import { gfmFromMarkdown } from 'mdast-util-gfm'
-import { toHast } from 'mdast-util-to-hast'
-import { gfm } from 'micromark-extension-gfm'
-import { memo, useMemo } from 'react'
+import { memo, useMemo, type ReactNode } from 'react'
 import { Fragment, jsx, jsxs } from 'react/jsx-runtime'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { mergeClassNames } from '../primitives/class-names.ts'
+import { markdownElements } from './markdown-elements.tsx'
+import styles from './markdown.module.css'
+import { parseBudgetedMarkdown, type MarkdownTreeOptions } from './tree/parse-markdown.ts'
+import { createWorkBudget, WorkBudgetExceeded } from './tree/work-budget.ts'
 
 export type MarkdownComponents = Partial<Components>
 
@@ -18,13 +21,33 @@ export interface MarkdownProps {
 
 /** `<Markdown source={message.text} />` */
 export const Markdown = memo(function Markdown({ source, components, className }: MarkdownProps) {
-  const content = useMemo(() => {
-    const tree = toHast(fromMarkdown(source, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] }))
-    return toJsxRuntime(tree, { Fragment, jsx, jsxs, components: components ?? {} })
-  }, [source, components])
+  const t = useTranslation()
+  const content = useMemo(
+    () =>
+      renderMarkdown(source, components, {
+        footnoteLabel: t('markdown.footnotes'),
+        footnoteBackLabel: (number) => t('markdown.footnoteBack', { number }),
+      }),
+    [source, components, t],
+  )
   return (
-    <div data-slot="markdown" className={className}>
+    <div data-slot="markdown" className={mergeClassNames(styles.markdown, className)}>
       {content}
     </div>
   )
 })
+
+function renderMarkdown(
+  source: string,
+  components: MarkdownComponents | undefined,
+  options: MarkdownTreeOptions,
+): ReactNode {
+  try {
+    const tree = parseBudgetedMarkdown(source, createWorkBudget(), options)
+    return toJsxRuntime(tree, { Fragment, jsx, jsxs, components: { ...markdownElements, ...components } })
+  } catch (err) {
+    if (!(err instanceof WorkBudgetExceeded)) throw err
+    pageLog('markdown', 'text shown as it is', { length: source.length, reason: err.message })
+    return <p className={styles.plain}>{source}</p>
+  }
+}

@@ -61,6 +61,9 @@ export interface SubTriggerProps extends ComponentProps<typeof Toolkit.SubTrigge
   shortcut?: string | undefined
 }
 
+/** How far a menu's first item stands from its edge, in pixels: a sub-menu begins beside its trigger. */
+const firstItemOffset = 5
+
 const SubMenuContext = createContext<DeferredMenuOpen | null>(null)
 
 export function createMenuParts(toolkit: MenuToolkit, name: 'dropdown-menu' | 'context-menu') {
@@ -239,6 +242,7 @@ export function createMenuParts(toolkit: MenuToolkit, name: 'dropdown-menu' | 'c
             {...slot('sub-content')}
             {...scope}
             collisionPadding={collisionPadding}
+            alignOffset={-firstItemOffset}
             {...props}
             ref={useComposedRefs(ref, keeper)}
             className={mergeClassNames(floatingSurface, styles.menu, styles.subMenu, className)}

@@ -16,6 +16,9 @@ import {
   DropdownMenuTrigger,
 } from './dropdown-menu.tsx'
 
+import { CommandInput, CommandItem, CommandItems, CommandList } from '../surfaces/command-list.tsx'
+import { MenuConfirmPanel, PickerActionRow, PickerMenuContent } from './picker.tsx'
+
 beforeAll(() => page.viewport(900, 600))
 
 const item = (name: string) => page.getByRole('menuitem', { name, exact: true })
@@ -150,4 +153,86 @@ test('a context menu follows its owner, and opens where the press was', async ()
   const row = page.getByText('Row').element().getBoundingClientRect()
   const menu = page.getByRole('menu').element().getBoundingClientRect()
   expect([Math.round(menu.left - row.left), Math.round(menu.top - row.top)]).toEqual([152, 60])
+})
+
+test('a picker is searched at once, and stays small however much it holds', async () => {
+  const onSelect = vi.fn<(name: string) => void>()
+  const names = Array.from({ length: 50 }, (_, index) => `branch-${index}`)
+  await render(
+    <div style={{ paddingTop: 400 }}>
+      <DropdownMenu>
+        <DropdownMenuTrigger>Branch</DropdownMenuTrigger>
+        <PickerMenuContent>
+          <CommandList>
+            <CommandInput aria-label="Find" />
+            <CommandItems aria-label="Branches">
+              {names.map((name) => (
+                <CommandItem key={name} onSelect={() => onSelect(name)}>
+                  {name}
+                </CommandItem>
+              ))}
+              <PickerActionRow label="New branch" searchText="" onSelect={() => onSelect('new')} />
+            </CommandItems>
+          </CommandList>
+        </PickerMenuContent>
+      </DropdownMenu>
+    </div>,
+  )
+  await userEvent.click(button('Branch'))
+  await expect.poll(focused).toBe(page.getByRole('combobox').element())
+  expect((page.getByRole('menu').element() as HTMLElement).offsetHeight).toBe(260)
+  await userEvent.keyboard('h-42{Enter}')
+  expect(onSelect.mock.calls).toEqual([['branch-42']])
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
+})
+
+test('a menu asks before something is lost, and is answered with the keys', async () => {
+  const onDelete = vi.fn<() => void>()
+  function Deleting() {
+    const [isAsking, setAsking] = useState(false)
+    const confirm = {
+      title: 'Delete the session?',
+      render: (close: () => void, back: () => void) => (
+        <>
+          <Button onClick={back}>Keep</Button>
+          <Button onClick={() => [onDelete(), close()]}>Delete</Button>
+        </>
+      ),
+    }
+    return (
+      <DropdownMenu>
+        <DropdownMenuTrigger>Session</DropdownMenuTrigger>
+        <DropdownMenuContent>
+          {isAsking ? (
+            <MenuConfirmPanel confirm={confirm} onBack={() => setAsking(false)} onClose={() => setAsking(false)} />
+          ) : (
+            <DropdownMenuItem onSelect={(event) => [event.preventDefault(), setAsking(true)]}>Delete…</DropdownMenuItem>
+          )}
+        </DropdownMenuContent>
+      </DropdownMenu>
+    )
+  }
+  await render(<Deleting />)
+  button('Session').element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(focused).toBe(item('Delete…').element())
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('group', { name: 'Delete the session?' })).toBeVisible()
+  await expect.poll(focused).toBe(button('Keep').element())
+  await userEvent.keyboard('{Tab}{Enter}')
+  expect(onDelete).toHaveBeenCalledOnce()
+})
+
+test('a menu that is too wide begins at the left edge', async () => {
+  await render(
+    <DropdownMenu>
+      <DropdownMenuTrigger style={{ marginLeft: 500 }}>Wide</DropdownMenuTrigger>
+      <DropdownMenuContent style={{ width: 1200, maxWidth: 'none' }}>
+        <DropdownMenuItem>Copy</DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>,
+  )
+  await userEvent.click(button('Wide'))
+  await expect.poll(() => page.getByRole('menu').element().getBoundingClientRect().left).toBe(8)
 })
