@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '#ui/shell/theme/base.css'
+import { ContinueAsAccountControl } from './agent/continue-as.tsx'
 import { createId } from './attachments/composer-attachment.ts'
 import { rememberToken } from './suggestions/known-tokens.ts'
 import { renderChat } from './test-chat.tsx'
@@ -79,4 +80,35 @@ test.each(['light', 'dark'])('a composer in all its states, in %s', async (mode)
   await userEvent.click(page.getByRole('button', { name: 'More ways' }))
   await expect.element(page.getByRole('menu')).toBeVisible()
   await screenshot(`menu-${mode}`)
+})
+
+test.each(['light', 'dark'])('what was not sent, in %s', async (mode) => {
+  document.documentElement.className = mode
+  const account = { label: 'Agent · work@example.com', limited: true, spokenLabel: 'Agent, work@example.com' }
+  const chat = await renderChat({
+    options: <ContinueAsAccountControl account={account} switcher={{ optionGroup: <p>Accounts</p> }} />,
+    log: [
+      { type: 'prompt_queued', promptId: 'h', text: 'Then write the release notes' },
+      { type: 'prompts_held', promptIds: ['h'], detail: { message: 'No connection' } },
+    ],
+  })
+  const answer = Promise.withResolvers<unknown>()
+  chat.sendPrompt.mockReturnValue(answer.promise)
+  await userEvent.keyboard('Move the login to the new service and tell me what else depends on the old one{Enter}And')
+  answer.reject(new Error('Orvane did not answer.'))
+  await expect.element(page.getByText('(kept)')).toBeVisible()
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  await screenshot(`failed-${mode}`)
+
+  const attachments = [{ name: 'flicker.png', mimeType: 'image/png' }]
+  chat.sending!.beginEdit({
+    type: 'user',
+    id: 'row',
+    sessionId: 's',
+    sourceSeq: 7,
+    content: 'Find the flicker',
+    attachments,
+  })
+  await expect.element(page.getByRole('textbox', { name: 'Editing' })).toHaveTextContent('Find')
+  await screenshot(`edit-${mode}`)
 })

@@ -1,11 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import {
-  AttachmentChip,
-  AttachmentInfo,
-  AttachmentList,
-} from '#ui/session/transcript/rows/attachments/attachment-chip.tsx'
+import { DraftAttachments } from './attachments/draft-attachments.tsx'
 import styles from './composer.module.css'
 import { useDraft } from './drafts/use-draft.ts'
 import { PromptComposerEditor, type ComposerEditorHandle } from './editor/prompt-composer-editor.tsx'
@@ -32,24 +28,13 @@ export function PromptEditor({ edit, sending }: { edit: PromptEdit; sending: Cha
         <strong>{t('composer.edit.title')}</strong> {t('composer.edit.warning')}
       </p>
       {kept.length > 0 && (
-        <AttachmentList className={styles.editAttachments}>
-          {kept.map((place) => {
-            const { name, mimeType = '' } = attachments[place]!
-            return (
-              <AttachmentChip key={place} data={{ id: `${place}`, name, mimeType }}>
-                <AttachmentInfo />
-                <Button
-                  variant="plain"
-                  size="xs"
-                  onClick={() => setKept(kept.filter((other) => other !== place))}
-                  aria-label={t('composer.attachment.remove', { name })}
-                >
-                  ×
-                </Button>
-              </AttachmentChip>
-            )
+        <DraftAttachments
+          attachments={kept.map((place) => {
+            const { name, mimeType = 'application/octet-stream' } = attachments[place]!
+            return { id: `${place}`, name, mimeType }
           })}
-        </AttachmentList>
+          onRemove={(id) => setKept(kept.filter((place) => `${place}` !== id))}
+        />
       )}
       <PromptComposerEditor
         ref={editor}

@@ -1,5 +1,5 @@
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '../toast.ts'
+import { toast } from '#ui/shell/toasts/toast.tsx'
 import { describeAttachmentTooLarge } from './attachment-errors.ts'
 import { createId, isImage, maxAttachmentBytes, type ComposerAttachment } from './composer-attachment.ts'
 import type { FileAccess } from './file-access.ts'

@@ -1,7 +1,7 @@
 import type { AttachmentUploadTarget } from '#common/records/attachment-upload.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '../toast.ts'
+import { toast } from '#ui/shell/toasts/toast.tsx'
 import { describeAttachmentFailure } from './attachment-errors.ts'
 import { countAttachments, maxAttachments, type ComposerAttachment } from './composer-attachment.ts'
 import type { AttachmentUploader } from './uploader.ts'

@@ -16,7 +16,7 @@ import type { AttachmentUploader } from '../attachments/uploader.ts'
 import { uploadPromptAttachments, type UploadedAttachments } from '../attachments/upload-attachments.ts'
 import { mergeAttachments, mergeTexts } from '../drafts/merge-drafts.ts'
 import type { DraftContent, PromptDraft } from '../drafts/session-drafts.ts'
-import { toast } from '../toast.ts'
+import { toast, type ToastContext } from '#ui/shell/toasts/toast.tsx'
 import { classifyFailedSend, keepWrittenSince, mayInterruptWith, retryOnce, withoutSent } from './send-rules.ts'
 import { promptFingerprint, type PromptContent, type SentPrompt, type SentPrompts } from './sent-prompts.ts'
 
@@ -51,6 +51,8 @@ export interface ChatSendingOptions {
   interruptAndSend: (prompt: PromptRequest) => Promise<unknown>
   /** The message of a failed send; `restored`: the person has the prompt in the composer again. */
   describeFailure: (error: unknown, restored: boolean) => string
+  /** The names of the session's task, repository and branch. */
+  toastContext?: ToastContext
   /** A text that the view won't send. */
   refuses?: (text: string) => boolean
   /** What runs sends and rewinds in its own time; null while they may start at once. */
@@ -259,7 +261,7 @@ export class ChatSender {
 
   handleSendFailure(error: unknown, content: PromptContent, promptId: string, route: string): void {
     const { sent, readStream, view } = this.#context
-    const { session, describeFailure, reviewComments = noComments } = view()
+    const { session, describeFailure, toastContext, reviewComments = noComments } = view()
     const stream = readStream()
     const outcome = classifyFailedSend(error, stream, promptId)
     if (outcome === 'landed') return this.#confirm(promptId)
@@ -268,17 +270,16 @@ export class ChatSender {
     reviewComments.release(content.reviewItemIds)
     sent.change(promptId, { state: outcome, epoch: stream?.epoch ?? null })
     const isRestored = this.#restoreIfFree(promptId, content)
+    const { text } = content
+    const restoring = { label: translate('chat.sendFailed.restoreAction'), onClick: () => this.restorePrompt(promptId) }
     toast.error({
       id: `send-failed:${session.id}:${route}`,
       title: translate('chat.sendFailed.title'),
       message: describeFailure(error, isRestored),
-      context: { taskId: session.taskId, repoId: session.repoId, worktreeId: session.worktreeId },
+      ...(toastContext && { context: toastContext }),
       ...(isRestored
-        ? { durationMs: restoredToastMs }
-        : {
-            action: { label: translate('chat.sendFailed.restoreAction'), onClick: () => this.restorePrompt(promptId) },
-            copyPayload: content.text || undefined,
-          }),
+        ? { duration: restoredToastMs, showCopy: false }
+        : { actions: [restoring], showCopy: text !== '', copyPayload: text }),
     })
   }
 

@@ -1,6 +1,6 @@
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
-import { toast } from '../toast.ts'
+import { toast } from '#ui/shell/toasts/toast.tsx'
 
 /** The misspelled word under an open context menu. */
 export interface SpellCheckContext {
@@ -47,14 +47,14 @@ export async function addWordToDictionary({ misspelledWord, contextId }: SpellCh
   const { added, undoId } = await spellCheck
     .addToDictionary(contextId)
     .catch(() => ({ added: false, undoId: undefined }))
-  if (!added) return toast.warning({ title: translate('contextMenu.addToDictionaryFailed') })
+  if (!added) {
+    toast.warning({ title: translate('contextMenu.addToDictionaryFailed') })
+    return
+  }
   toast.success({
     title: translate('contextMenu.addedToDictionary', { word: misspelledWord }),
     ...(undoId !== undefined && {
-      action: {
-        label: translate('contextMenu.undo'),
-        onClick: () => void spellCheck.undoAddToDictionary(undoId),
-      },
+      actions: [{ label: translate('contextMenu.undo'), onClick: () => spellCheck.undoAddToDictionary(undoId) }],
     }),
   })
 }
