@@ -26,6 +26,7 @@ export class SocketView {
   #cursor: { epoch: string; afterSeq: number } | undefined
   #shown = createShownTerminal({ cols: 80, rows: 24 })
   #written: Promise<unknown> = Promise.resolve()
+  #isAttaching = false
   #seq = 0
   /** What has no answer yet, in order. */
   readonly #sent = new Map<number, Sent>()
@@ -50,6 +51,7 @@ export class SocketView {
       }
       if (type === 'terminal.action.answer') this.#settle(data.receipt)
       if (type === 'terminal-output-v2') this.#take(data)
+      if (type === 'terminal-geometry-changed' && data.terminalId === this.#terminalId) this.#resize(data)
       if (type === 'terminal.delivery.notice') this.#attach()
       if (type === 'view.request.result') this.#asked.get(data.requestId)?.(data.result)
       if (type !== 'terminal.attachView.result') return
@@ -84,6 +86,12 @@ export class SocketView {
     return this.#shown.text().join('\n').trimEnd()
   }
 
+  /** All of it: cursor, colours, modes and what stands behind a full-screen program. */
+  async state() {
+    await this.#written
+    return this.#shown.state()
+  }
+
   shows(text: string): Promise<unknown> {
     const what = () => `${text} in ${this.text.slice(-2000)}`
     return waitUntil(async () => (await this.screen()).includes(text), { what })
@@ -111,6 +119,7 @@ export class SocketView {
   }
 
   #attach(request: Partial<TerminalAttachRequest> = {}): void {
+    this.#isAttaching = true
     const resume = this.#attachment && { resumeToken: this.#attachment.binding.lease, ...this.#cursor }
     const view = { viewId: this.#viewId, ...resume, ...request }
     const data = { requestId: randomUUID(), terminalId: this.#terminalId, request: view }
@@ -119,6 +128,7 @@ export class SocketView {
 
   #show(attachment: TerminalAttachResult): void {
     const { replay } = attachment
+    this.#isAttaching = false
     this.#attachment = attachment
     this.#cursor = { epoch: replay.epoch, afterSeq: replay.throughSeq }
     if (replay.reset) this.#shown = createShownTerminal(replay)
@@ -126,9 +136,16 @@ export class SocketView {
   }
 
   #take({ epoch, fromSeq, throughSeq, data }: TerminalOutputFrame): void {
+    // The answer to the attach brings it too.
+    if (this.#isAttaching) return
     if (fromSeq !== this.#cursor!.afterSeq + 1) throw new Error(`Output ${fromSeq} after ${this.#cursor!.afterSeq}`)
     this.#cursor = { epoch, afterSeq: throughSeq }
     this.#write(data)
+  }
+
+  /** What was written before belongs to the old size. */
+  #resize({ cols, rows }: { cols: number; rows: number }): void {
+    this.#written = this.#written.then(() => this.#shown.terminal.resize(cols, rows))
   }
 
   #write(data: string): void {

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeSocketQuery } from '#common/server/socket.ts'
 import type { TerminalActionReceipt } from '#common/terminal/actions.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
@@ -49,9 +49,9 @@ async function startOwnServer() {
     async restart() {
       ;({ started } = await start(port))
     },
-    openSocket() {
+    openSocket(clientId = 'page') {
       const wishes = { scopesSessionStreams: true, offersViewRequests: true, legacyOutputScoped: true }
-      const query = writeSocketQuery({ token, clientId: 'page', deliveryGeneration: 1, countsEvents: true, ...wishes })
+      const query = writeSocketQuery({ token, clientId, deliveryGeneration: 1, countsEvents: true, ...wishes })
       return new WebSocket(`${origin.replace('http', 'ws')}/ws?${query}`)
     },
   }
@@ -121,4 +121,42 @@ test('ten thousand typed lines arrive once and in order, though the connection b
   await view.type('\x04')
   await waitUntil(() => readFileSync(file, 'utf8').length >= lines.join('\n').length + 1, { what: 'the last line' })
   expect(readFileSync(file, 'utf8')).toBe(`${lines.join('\n')}\n`)
+}, 120_000)
+
+/** The program may still draw for one of them. */
+async function expectSame(view: SocketView, other: SocketView) {
+  await vi.waitFor(async () => expect(await view.state()).toEqual(await other.state()), 5000)
+}
+
+test('every view shows the same, after megabytes of output, in a full-screen program and after a restart', async () => {
+  const server = await startOwnServer()
+  const { terminalId } = await server.request<{ terminalId: string }>('/terminal/start', { cols: 100, rows: 30 })
+  const open = async (page: string, claim?: { cols: number; rows: number }) => {
+    const view = new SocketView(terminalId)
+    await view.connect(server.openSocket(`${page}-page`), claim && { claim })
+    return view
+  }
+  const first = await open('first')
+  await first.type('seq 1 800000; echo "filled"\r')
+  await first.shows('filled')
+  await first.type('vim -N -u NONE -c "set number mouse=a" ~/.bashrc\r')
+  await first.shows('1 PS1=')
+  const second = await open('second')
+  await expectSame(second, first)
+
+  const third = await open('third', { cols: 90, rows: 25 })
+  await third.type('oa line\x1b:echo "written"\r')
+  await third.shows('written')
+  await expectSame(third, first)
+  const state = await first.state()
+  expect(state.screen).toHaveLength(25)
+
+  await server.kill()
+  await server.restart()
+  const found = async () => (await server.request<ListedTerminal[]>('/terminal/list'))[0]?.reconnecting === false
+  await waitUntil(found, { what: 'the terminal to be found again' })
+  const last = await open('last')
+  expect(await last.state()).toEqual(state)
+  await last.type(':q!\r')
+  await last.shows('$')
 }, 120_000)

@@ -1,20 +1,15 @@
-import { constants } from 'node:fs'
-import { open, realpath, type FileHandle } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
+import {
+  openArtifactFile,
+  type ArtifactFile,
+  type ArtifactPolicy,
+} from '#backend/agents/sessions/artifacts/artifact-files.ts'
 
 export const capabilityPathPrefix = '/artifact-preview/'
 
 /** A file that an agent made, reached by whoever knows the capability in its address. */
-export interface CapabilityFile {
-  /** Without links on the way. */
-  path: string
-  mimeType: string
-  /** `scripted`: the page may run its scripts. */
-  policy: 'static' | 'scripted'
-  dev: number
-  ino: number
-}
+export type CapabilityFile = ArtifactFile & { policy: ArtifactPolicy }
 
 export interface CapabilityResolver {
   resolveRequest(capability: string, relativePath: string): Promise<CapabilityFile | null>
@@ -69,18 +64,6 @@ async function openRequested(resolver: CapabilityResolver, requestPath: string, 
   if (!capability || !relativePath) return null
   const file = await resolver.resolveRequest(capability, decodeURIComponent(relativePath))
   if (!file) return null
-  const isStatic = file.policy === 'static'
-  const handle = await open(file.path, constants.O_RDONLY | (isStatic ? (constants.O_NOFOLLOW ?? 0) : 0))
-  const size = await sizeIfAllowed(file, handle).catch(() => null)
-  if (size === null) await handle.close()
-  return size === null ? null : { file, handle, size }
-}
-
-/** Between the resolver's look at a static file and ours, somebody may have put another in its place. */
-async function sizeIfAllowed(file: CapabilityFile, handle: FileHandle): Promise<number | null> {
-  const found = await handle.stat()
-  if (!found.isFile()) return null
-  const isSame = found.dev === file.dev && found.ino === file.ino
-  if (file.policy === 'static' && !(isSame && (await realpath(file.path)) === file.path)) return null
-  return found.size
+  const opened = await openArtifactFile(file)
+  return opened && { file, ...opened }
 }

@@ -1,8 +1,9 @@
 import { once } from 'node:events'
-import { renameSync, statSync, symlinkSync } from 'node:fs'
+import { renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener } from 'node:http'
 import { connect, type AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
+import { resolveArtifactFile } from '#backend/agents/sessions/artifacts/artifact-files.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { serveCapabilityFile, type CapabilityFile } from './capability-files.ts'
 import { proxyDevServer, proxyUpgrade, type ProxyFailure } from './dev-proxy.ts'
@@ -20,8 +21,8 @@ async function serve(listener: RequestListener) {
 test('an agent’s page is served to whoever has its address, on no origin, and only while it is the same file', async () => {
   using folder = temporaryFolder({ 'page.html': '<script>1</script>', 'secret.txt': 'secret' })
   const path = `${folder.path}/page.html`
-  const { dev, ino } = statSync(path)
-  const file: CapabilityFile = { path, mimeType: 'text/html', policy: 'static', dev, ino }
+  const page = await resolveArtifactFile({ entryPath: path, assetDirectory: null }, '')
+  const file: CapabilityFile = { ...page!, policy: 'static' }
   const resolver = {
     resolveRequest: async (capability: string, name: string) =>
       capability === 'cap1' && name === 'a page.html' ? file : null,
@@ -39,9 +40,15 @@ test('an agent’s page is served to whoever has its address, on no origin, and 
 
   renameSync(path, `${path}.old`)
   symlinkSync(`${folder.path}/secret.txt`, path)
-  expect((await get('cap1/a%20page.html')).status).toBe(404)
-  file.policy = 'scripted'
-  expect((await get('cap1/a%20page.html')).status).toBe(200)
+  const statusAs = async (policy: CapabilityFile['policy']) => {
+    file.policy = policy
+    return (await get('cap1/a%20page.html')).status
+  }
+  expect([await statusAs('static'), await statusAs('scripted')]).toEqual([404, 404])
+  // What runs may be written anew while somebody looks at it.
+  rmSync(path)
+  writeFileSync(path, 'new')
+  expect([await statusAs('static'), await statusAs('scripted')]).toEqual([404, 200])
 })
 
 test('pages in the making come from their own server, and from no other', async () => {

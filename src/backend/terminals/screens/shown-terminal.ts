@@ -15,7 +15,8 @@ export function createShownTerminal(size: EmulatorSize) {
   const rowOf = (buffer: CoreBuffer, row: number) => {
     const line = buffer.lines.get(row)!
     let cells = ''
-    for (let column = 0; column < line.length; column++) {
+    // Rows of a full-screen program stay as long as they were when the terminal gets narrower.
+    for (let column = 0; column < terminal.cols; column++) {
       if (column > 0 && widthAt(line, column) === 0 && widthAt(line, column - 1) === 2) continue
       const look = lookOf(line, column)
       const text = charactersAt(line, column)
