@@ -13,8 +13,8 @@ const extensionOfType = new Map([
   ['application/pdf', '.pdf'],
 ])
 
-/** Names that Windows gives to devices, with or without an extension. */
-const reservedName = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i
+/** Windows gives these names to devices, with or without an extension. */
+export const isReservedOnWindows = (name: string) => /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(name)
 
 /** A name under which a file can be stored on every system. */
 export function safeAttachmentFileName(name: string, mimeType: string): string {
@@ -27,10 +27,10 @@ export function safeAttachmentFileName(name: string, mimeType: string): string {
   const extension = given || (extensionOfType.get(mimeType.split(';', 1)[0]!.trim().toLowerCase()) ?? '')
   const stem = clipText(plain.slice(0, plain.length - given.length), maxNameLength) || 'attachment'
   const safeName = stem + clipText(extension, maxNameLength)
-  return reservedName.test(safeName) ? `_${safeName}` : safeName
+  return isReservedOnWindows(safeName) ? `_${safeName}` : safeName
 }
 
 /** Whether a text can name one folder: no path, and nothing that a system reads as something else. */
 export function isPlainFolderName(name: string): boolean {
-  return /^[\w-][\w.-]{0,127}$/.test(name) && !name.endsWith('.') && !reservedName.test(name)
+  return /^[\w-][\w.-]{0,127}$/.test(name) && !name.endsWith('.') && !isReservedOnWindows(name)
 }

@@ -9,6 +9,7 @@ import type {
   ToolKind,
 } from '#common/session/acp.ts'
 import type { PublishAction } from '#common/agents/artifact-input.ts'
+import type { ArtifactResult } from '#common/agents/artifact-result.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { SessionNotice, SharedContextItem } from '#common/session/updates.ts'
 import type { TurnRetryOutage } from './turn-retry/outage.ts'
@@ -145,11 +146,6 @@ export interface ArtifactCall {
   /** Null as long as the agent hasn't told it. */
   result: ArtifactResult | null
 }
-
-export type ArtifactResult =
-  | { kind: 'deleted'; url: string }
-  | { kind: 'published'; url: string; title: string; [member: string]: unknown }
-  | { kind: 'other' }
 
 /** The agent's list of what it is going to do. */
 export interface PlanEntriesEntry extends Entry<'plan'> {

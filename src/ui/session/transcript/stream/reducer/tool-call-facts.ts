@@ -1,8 +1,9 @@
 import { parsePublishAction } from '#common/agents/artifact-input.ts'
+import { readArtifactCall } from '#common/agents/artifact-result.ts'
 import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import { finiteNumberOf, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { ToolCallStatus, ToolCallUpdate } from '#common/session/acp.ts'
-import type { ArtifactCall, ArtifactResult, ToolCallFacts } from '../entries.ts'
+import type { ArtifactCall, ToolCallFacts } from '../entries.ts'
 
 /** An update of a tool call as the transcript takes it; what it doesn't mention is undefined. */
 export interface ToolCallFields extends Omit<ToolCallFacts, 'terminalOutput' | 'artifact'> {
@@ -41,7 +42,7 @@ export function toolCallFields(update: ToolCallUpdate, defaultStatus?: ToolCallS
     subagentFailure: own?.failure,
     monitorTaskId: textOf(response?.taskId),
     workspaceTool: workspaceToolOf([update.name, claude?.toolName, update.title]),
-    artifactBeat: artifactBeatOf(claude, update.rawInput),
+    artifactBeat: artifactBeatOf(update),
   }
 }
 
@@ -66,23 +67,7 @@ function workspaceToolOf(names: unknown[]): string | undefined {
   return names.map((name) => workspaceToolName.exec(textOf(name) ?? '')?.[1]).find(Boolean)
 }
 
-const artifactTools: readonly unknown[] = ['Artifact', 'ArtifactComments']
-
-function artifactBeatOf(claude: JsonRecord | undefined, rawInput: unknown): ToolCallFields['artifactBeat'] {
-  const toolName = textOf(claude?.toolName)
-  if (!toolName || !artifactTools.includes(toolName)) return undefined
-  return {
-    toolName,
-    ...(rawInput !== undefined && { input: parsePublishAction(rawInput) }),
-    ...(claude?.toolResponse !== undefined && { result: readArtifactResult(toolName, claude.toolResponse) }),
-  }
-}
-
-function readArtifactResult(toolName: string, response: unknown): ArtifactResult {
-  const result = recordOf(response)
-  const url = textOf(result?.url)
-  if (!result || !url || toolName !== 'Artifact') return { kind: 'other' }
-  if (result.deleted === true) return { kind: 'deleted', url }
-  const path = textOf(result.path)
-  return { ...result, kind: 'published', url, title: textOf(result.title) ?? path?.split(/[\\/]/).at(-1) ?? url }
+function artifactBeatOf({ _meta, rawInput }: ToolCallUpdate): ToolCallFields['artifactBeat'] {
+  const call = readArtifactCall(_meta)
+  return call && { ...call, ...(rawInput !== undefined && { input: parsePublishAction(rawInput) }) }
 }

@@ -1,0 +1,141 @@
+import { constants } from 'node:fs'
+import { lstat, open, realpath, stat, type FileHandle } from 'node:fs/promises'
+import { homedir, tmpdir } from 'node:os'
+import { basename, dirname, extname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
+import { isReservedOnWindows } from '#backend/agents/sessions/content/attachment-names.ts'
+
+/** The page that an agent made, and the folder from which it takes its other files. */
+export interface ArtifactScope {
+  entryPath: string
+  /** Null when the page has to do without. */
+  assetDirectory: string | null
+}
+
+export interface ArtifactFile {
+  /** Without links on the way. */
+  filePath: string
+  mimeType: string
+  identity: { dev: bigint; ino: bigint }
+}
+
+/** `scripted`: the page runs its scripts, and its files may be written anew while somebody looks at it. */
+export type ArtifactPolicy = 'static' | 'scripted'
+
+export interface ArtifactPreviewOptions {
+  /** The page is shown by itself. */
+  withoutAssets?: boolean
+}
+
+const entryType = 'text/html'
+
+/** What a page is made of. Everything else in its folder is none of its business. */
+const assetTypes: Record<string, string> = {
+  '.html': entryType,
+  '.htm': entryType,
+  '.css': 'text/css',
+  '.js': 'text/javascript',
+  '.mjs': 'text/javascript',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.avif': 'image/avif',
+  '.svg': 'image/svg+xml',
+  '.ico': 'image/x-icon',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  '.otf': 'font/otf',
+  '.mp3': 'audio/mpeg',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+}
+const typeOf = (path: string): string | undefined => assetTypes[extname(path).toLowerCase()]
+
+export type ResolvedArtifactEntry = { status: 'refused' | 'missing' } | ({ status: 'ok' } & ArtifactScope)
+
+/** Takes the path as the agent gave it. */
+export async function resolveArtifactEntry(
+  entryPath: unknown,
+  { withoutAssets = false }: ArtifactPreviewOptions = {},
+  platform: NodeJS.Platform = process.platform,
+): Promise<ResolvedArtifactEntry> {
+  const refused = { status: 'refused' } as const
+  if (typeof entryPath !== 'string' || entryPath === '' || entryPath.includes('\0')) return refused
+  const path = entryPath.replace(/^~(?=$|[\\/])/, () => homedir())
+  if (!isAbsolute(path) || (platform === 'win32' && isForeignWindowsPath(path))) return refused
+  try {
+    const real = await realpath(resolve(path))
+    if ((platform === 'win32' && isForeignWindowsPath(real)) || typeOf(real) !== entryType) return refused
+    if (!(await stat(real)).isFile()) return refused
+    const folder = dirname(real)
+    const assetDirectory = withoutAssets || (await isShared(folder)) ? null : folder
+    return { status: 'ok', entryPath: real, assetDirectory }
+  } catch (err) {
+    return (err as NodeJS.ErrnoException).code === 'ENOENT' ? { status: 'missing' } : refused
+  }
+}
+
+/** A share on the network, or a device. */
+const isForeignWindowsPath = (path: string) => /^[\\/]{2}/.test(path)
+
+/** In these folders lies much that has nothing to do with the page. */
+async function isShared(folder: string): Promise<boolean> {
+  const shared = await Promise.all([homedir(), tmpdir()].map((path) => realpath(path).catch(() => path)))
+  return folder === parse(folder).root || shared.includes(folder)
+}
+
+/** Null for everything that is not of the page. `requestPath` is empty, or the page's own name, for the page itself. */
+export async function resolveArtifactFile(
+  { entryPath, assetDirectory }: ArtifactScope,
+  requestPath: string,
+  platform: NodeJS.Platform = process.platform,
+): Promise<ArtifactFile | null> {
+  if (requestPath === '' || requestPath === basename(entryPath)) return identify(entryPath)
+  const segments = requestPath.split('/')
+  if (assetDirectory === null || !segments.every((segment) => isSafeName(segment, platform))) return null
+  const filePath = await realpath(join(assetDirectory, ...segments)).catch(() => null)
+  if (filePath === null) return null
+  const inside = relative(assetDirectory, filePath)
+  const isInside = inside !== '' && inside !== '..' && !inside.startsWith(`..${sep}`) && !isAbsolute(inside)
+  return isInside ? identify(filePath) : null
+}
+
+function isSafeName(segment: string, platform: NodeJS.Platform): boolean {
+  if (segment === '' || segment === '.' || segment === '..' || /[/\0]/.test(segment)) return false
+  return platform !== 'win32' || !(/[\\:]|[. ]$/.test(segment) || isReservedOnWindows(segment))
+}
+
+async function identify(filePath: string): Promise<ArtifactFile | null> {
+  const mimeType = typeOf(filePath)
+  const found = mimeType && (await lstat(filePath, { bigint: true }).catch(() => null))
+  return found ? { filePath, mimeType, identity: { dev: found.dev, ino: found.ino } } : null
+}
+
+/**
+ * Opens a file that was resolved a moment ago. Meanwhile somebody may have put another one in its place: a link is never
+ * followed, and a static page is shown only as it was.
+ */
+export async function openArtifactFile({
+  filePath,
+  identity,
+  policy,
+}: ArtifactFile & { policy: ArtifactPolicy }): Promise<{ handle: FileHandle; size: number } | null> {
+  // A pipe would otherwise wait for somebody to write to it.
+  const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
+  const handle = await open(filePath, flags).catch(() => null)
+  if (!handle) return null
+  try {
+    const opened = await handle.stat({ bigint: true })
+    const expected = policy === 'static' ? identity : await lstat(filePath, { bigint: true })
+    const isSame = opened.dev === expected.dev && opened.ino === expected.ino
+    if (opened.isFile() && isSame && (await realpath(filePath)) === filePath) {
+      return { handle, size: Number(opened.size) }
+    }
+  } catch {
+    // It went away while it was looked at.
+  }
+  await handle.close()
+  return null
+}
