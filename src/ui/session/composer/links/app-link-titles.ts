@@ -5,7 +5,8 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { PromptDraft } from '../drafts/session-drafts.ts'
 import { useDraft } from '../drafts/use-draft.ts'
-import { appObjectKey, findAppLinks, type AppLinkKind } from '../editor/markup/app-links.ts'
+import { findAppLinks, type AppLinkKind } from '#common/prompts/app-links.ts'
+import { appObjectKey } from '../editor/markup/app-links.ts'
 
 const noTitles: ReadonlyMap<string, string> = new Map()
 

@@ -1,6 +1,7 @@
 import { Decoration, type DecorationSet } from '@codemirror/view'
 import type { Range } from '@codemirror/state'
-import { appObjectKey, findAppLinks, type AppLinkKind } from './app-links.ts'
+import { findAppLinks, type AppLinkKind } from '#common/prompts/app-links.ts'
+import { appObjectKey } from './app-links.ts'
 import { findFenceAt, scanCodeRanges, type CodeRange } from './code-ranges.ts'
 import styles from './markup.module.css'
 import { isInside, linesOf, type TextRange } from './text-range.ts'

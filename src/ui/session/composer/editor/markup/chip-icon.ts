@@ -1,4 +1,4 @@
-import type { AppLinkKind } from './app-links.ts'
+import type { AppLinkKind } from '#common/prompts/app-links.ts'
 
 /** Drawn in a square of 16, in the colour of the text beside them. */
 const drawings: Record<AppLinkKind | 'file', string> = {

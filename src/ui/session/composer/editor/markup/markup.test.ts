@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { findAppLinks, readPastedAppLink } from './app-links.ts'
+import { findAppLinks } from '#common/prompts/app-links.ts'
+import { readPastedAppLink } from './app-links.ts'
 import { completeCodeFence, scanCodeRanges } from './code-ranges.ts'
 import { mentionQueryAt } from './mention-query.ts'
 import { disambiguatePathLabels, pathOfToken, pathToken, scanTokenRanges } from './tokens.ts'

@@ -1,5 +1,5 @@
 import { WidgetType } from '@codemirror/view'
-import type { AppLinkKind } from './app-links.ts'
+import type { AppLinkKind } from '#common/prompts/app-links.ts'
 import { createChipIcon } from './chip-icon.ts'
 import { showChipTooltip } from './chip-tooltip.ts'
 import styles from './markup.module.css'
