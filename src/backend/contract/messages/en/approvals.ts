@@ -3,9 +3,9 @@ import type { MessageCatalog } from '../catalog.ts'
 /** What agents ask to do outside of their own work, and what becomes of it. */
 export const approvals = {
   'approvals.action.approve': 'Approve',
-  'approvals.action.approveAlways': 'Always approve requests like this',
-  'approvals.action.approveSession': 'Approve requests like this from this session',
-  'approvals.action.allowCommand': 'Approve, and don’t ask for this command again',
+  'approvals.action.approveAlways': 'Always approve',
+  'approvals.action.approveSession': 'Approve for this session',
+  'approvals.action.allowCommand': 'Approve, and stop asking',
   'approvals.action.deny': 'Deny',
   'approvals.announce.approvedElsewhere': 'Approved elsewhere: {summary}',
   'approvals.announce.arrived': 'Approval needed: {summary}',

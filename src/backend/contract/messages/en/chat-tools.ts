@@ -31,6 +31,7 @@ export const chatTools = {
   'chat.tool.interrupted': 'Interrupted',
   'chat.tool.openFile': 'Open {file}',
   'chat.toolCluster.deleted': { one: 'deleted {count} file', other: 'deleted {count} files' },
+  'chat.toolCluster.denied': { one: '{count} denied', other: '{count} denied' },
   'chat.toolCluster.edited': { one: 'edited {count} file', other: 'edited {count} files' },
   'chat.toolCluster.failed': { one: '{count} failed', other: '{count} failed' },
   'chat.toolCluster.fetched': { one: 'opened {count} address', other: 'opened {count} addresses' },

@@ -22,6 +22,8 @@ export const permission = {
   'permission.ask.search': 'Allow this search?',
   'permission.denied': 'Denied',
   'permission.entireTool': 'every use of it',
+  'permission.planApprove': 'Go ahead',
+  'permission.planReject': 'Keep planning',
   'permission.reject': 'Deny',
   'permission.rejectAlways': 'Always deny',
   'permission.rulesLabel': 'What “always” covers',

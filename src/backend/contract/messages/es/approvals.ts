@@ -3,9 +3,9 @@ import type { approvals as english } from '../en/approvals.ts'
 
 export const approvals: TranslationOf<typeof english> = {
   'approvals.action.approve': 'Aprobar',
-  'approvals.action.approveAlways': 'Aprobar siempre solicitudes como esta',
-  'approvals.action.approveSession': 'Aprobar solicitudes como esta de esta sesión',
-  'approvals.action.allowCommand': 'Aprobar y no volver a preguntar por este comando',
+  'approvals.action.approveAlways': 'Aprobar siempre',
+  'approvals.action.approveSession': 'Aprobar en esta sesión',
+  'approvals.action.allowCommand': 'Aprobar y no volver a preguntar',
   'approvals.action.deny': 'Denegar',
   'approvals.announce.approvedElsewhere': 'Aprobado en otro lugar: {summary}',
   'approvals.announce.arrived': 'Hace falta tu aprobación: {summary}',

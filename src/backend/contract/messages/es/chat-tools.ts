@@ -31,6 +31,7 @@ export const chatTools: TranslationOf<typeof english> = {
   'chat.tool.interrupted': 'Interrumpido',
   'chat.tool.openFile': 'Abrir {file}',
   'chat.toolCluster.deleted': { one: '{count} archivo eliminado', other: '{count} archivos eliminados' },
+  'chat.toolCluster.denied': { one: '{count} denegado', other: '{count} denegados' },
   'chat.toolCluster.edited': { one: '{count} archivo editado', other: '{count} archivos editados' },
   'chat.toolCluster.failed': { one: '{count} ha fallado', other: '{count} han fallado' },
   'chat.toolCluster.fetched': { one: '{count} dirección abierta', other: '{count} direcciones abiertas' },

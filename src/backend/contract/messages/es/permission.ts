@@ -23,6 +23,8 @@ export const permission: TranslationOf<typeof english> = {
   'permission.ask.search': '¿Permitir esta búsqueda?',
   'permission.denied': 'Denegado',
   'permission.entireTool': 'todos sus usos',
+  'permission.planApprove': 'Adelante',
+  'permission.planReject': 'Seguir planeando',
   'permission.reject': 'Denegar',
   'permission.rejectAlways': 'Denegar siempre',
   'permission.rulesLabel': 'Qué abarca «siempre»',

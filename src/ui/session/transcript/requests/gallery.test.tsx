@@ -1,9 +1,12 @@
 import { beforeEach, expect, test } from 'vitest'
-import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { page } from 'vitest/browser'
+import type { PendingApproval } from '#common/approvals/approval.ts'
+import type { ApprovalFacts } from '#common/approvals/facts.ts'
 import '#ui/shell/theme/base.css'
 import type { ElicitationRequestEntry, TranscriptEntry } from '../stream/entries.ts'
-import { callOf, folder, requestOf, sessionId, TestTranscript } from './test-transcript.tsx'
+import { SessionApprovals } from './approvals/session-approvals.tsx'
+import { callOf, folder, requestOf, sessionId, TestPage, TestTranscript } from './test-transcript.tsx'
 
 // Every kind of row in both modes, to look at: .cache/screenshots/requests-….png
 
@@ -239,3 +242,45 @@ test.each(Object.keys(pages).flatMap((name) => modes.map((mode) => ({ name, mode
     await page.screenshot({ path: `../../../../../.cache/screenshots/requests-${name}-${mode}.png` })
   },
 )
+
+const approvalOf = (id: string, facts: ApprovalFacts): PendingApproval => ({
+  id,
+  status: 'pending',
+  kind: facts.kind,
+  facts,
+  summary: '',
+  requesterSessionId: sessionId,
+  requesterSessionName: 'Count items',
+  requesterTaskId: null,
+  requesterTaskName: 'Wrong totals',
+  createdAt: id,
+})
+
+test.each(modes)('approvals draw in %s', async (mode) => {
+  document.documentElement.className = mode
+  const approvals = [
+    approvalOf('1', {
+      kind: 'sync-apply',
+      placeName: 'shop on fix/cart-total',
+      syncType: 'rebase',
+      onto: 'main',
+      pushAfterUpdate: true,
+      risk: { reason: 'dropped-commits', droppedCommits: 2 },
+    }),
+    approvalOf('2', { kind: 'terminal-command', command: 'npm run dev', placeName: 'shop', reason: 'asks' }),
+  ]
+  const screen = await render(
+    <TestPage agent={{ listPendingApprovals: async () => approvals }}>
+      <main style={{ padding: 24, maxWidth: '46rem' }}>
+        <SessionApprovals sessionId={sessionId} />
+      </main>
+    </TestPage>,
+  )
+  await expect.element(screen.getByText('Rebase shop on fix/cart-total onto main')).toBeVisible()
+  await page.screenshot({ path: `../../../../../.cache/screenshots/requests-approval-${mode}.png` })
+  await screen.getByRole('button', { name: 'Next request' }).click()
+  await expect.element(screen.getByText('Run npm run dev in shop')).toBeVisible()
+  await expect.element(screen.getByRole('button', { name: 'Next request' })).toBeDisabled()
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  await page.screenshot({ path: `../../../../../.cache/screenshots/requests-approval-2-${mode}.png` })
+})

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import '#ui/shell/theme/base.css'
+import { page, userEvent } from 'vitest/browser'
 import type { RequestAnswer } from '#contract/requests/signatures.ts'
-import { sessionDrafts } from '../../composer/drafts/session-drafts.ts'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import '#ui/shell/theme/base.css'
 import type { ElicitationRequestEntry, TranscriptEntry } from '../stream/entries.ts'
-import { CollapsibleSection } from './tools/collapsible-section.tsx'
 import { callOf, requestOf, sessionId, TestTranscript } from './test-transcript.tsx'
+import { CollapsibleSection } from './tools/collapsible-section.tsx'
 
 const command = { toolCallId: 'push', title: 'git push', kind: 'execute', rawInput: { command: 'git push' } } as const
 const asked = requestOf(command)
@@ -66,6 +66,20 @@ test('what a subagent asks for is in sight while the subagent is closed', async 
   await show([subagent, callOf({ ...command, status: 'pending', parentToolCallId: 'agent' }), asked])
   await expect.element(page.getByText('Allow this command?')).toBeVisible()
   await expect.element(page.getByText('Prompt')).not.toBeInTheDocument()
+})
+
+test('a plan that the agent holds for review is answered below it', async () => {
+  const { answers, agent } = listenForAnswers()
+  const plan = callOf({
+    toolCallId: 'plan',
+    kind: 'switch_mode',
+    rawInput: { plan: 'Count items' },
+    status: 'in_progress',
+  })
+  const stream = { pendingPlanReview: { sourceId: 'plan', requestId: 'review' } }
+  await render(<TestTranscript entries={[plan]} agent={agent} stream={stream} />)
+  await button('Keep planning').click()
+  expect(answers).toEqual([{ kind: 'plan', decision: { kind: 'reject' } }])
 })
 
 test('a section that the search opens stays open, and can be closed', async () => {

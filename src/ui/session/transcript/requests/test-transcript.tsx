@@ -1,12 +1,12 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { useState } from 'react'
+import { useState, type ReactNode } from 'react'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { buildTranscriptRows } from '../rows/transcript-rows.ts'
 import { Transcript, TranscriptView } from '../rows/transcript.tsx'
 import type { PermissionRequestEntry, ToolCallEntry, TranscriptEntry } from '../stream/entries.ts'
-import { createEmptySessionStream, type TranscriptViewModel } from '../stream/stream-state.ts'
+import { createEmptySessionStream, type SessionStreamState, type TranscriptViewModel } from '../stream/stream-state.ts'
 
 export const sessionId = 'session-1'
 export const folder = '/home/robin/projects/shop'
@@ -29,25 +29,40 @@ export function requestOf(
   return { type: 'permission_request', id, sessionId, requestId: id, toolCall, options, resolved: false, ...more }
 }
 
-interface TestTranscriptProps {
-  entries: readonly TranscriptEntry[]
-  agent?: Partial<BackendClient['agent']>
-  height?: number
+interface TestPageProps {
+  agent?: Partial<BackendClient['agent']> | undefined
+  /** What the page knows of the session. */
+  stream?: SessionStreamState
+  children: ReactNode
 }
 
-/** A conversation as its view shows it. */
-export function TestTranscript({ entries, agent = {}, height = 860 }: TestTranscriptProps) {
+export function TestPage({ agent = {}, stream, children }: TestPageProps) {
   const [queryClient] = useState(() => {
     const client = createPageQueryClient()
     client.setQueryData(queryKeys.agentSessions(), [{ id: sessionId, worktreePath: folder }])
     client.setQueryData(queryKeys.settings(), [])
     return client
   })
+  queryClient.setQueryData(queryKeys.sessionStream(sessionId), stream)
+  return (
+    <QueryClientProvider client={queryClient}>
+      <BackendClientProvider value={{ agent, app: {} } as BackendClient}>{children}</BackendClientProvider>
+    </QueryClientProvider>
+  )
+}
+
+interface TestTranscriptProps {
+  entries: readonly TranscriptEntry[]
+  agent?: Partial<BackendClient['agent']>
+  stream?: Partial<SessionStreamState>
+}
+
+/** A conversation as its view shows it. */
+export function TestTranscript({ entries, agent, stream: more }: TestTranscriptProps) {
   const planToolCallIds = new Set(
     entries.flatMap((entry) => (entry.type === 'tool_call' && entry.kind === 'switch_mode' ? entry.toolCallId : [])),
   )
-  const stream = { ...createEmptySessionStream(), messages: entries, planToolCallIds }
-  queryClient.setQueryData(queryKeys.sessionStream(sessionId), stream)
+  const stream = { ...createEmptySessionStream(), messages: entries, planToolCallIds, ...more }
   const transcript: TranscriptViewModel = {
     ...stream,
     transcriptToolCalls: [],
@@ -59,19 +74,17 @@ export function TestTranscript({ entries, agent = {}, height = 860 }: TestTransc
     anchorSeq: null,
   }
   return (
-    <QueryClientProvider client={queryClient}>
-      <BackendClientProvider value={{ agent, app: {} } as BackendClient}>
-        <TranscriptView>
-          <div style={{ height }}>
-            <Transcript
-              sessionId={sessionId}
-              transcript={transcript}
-              rows={buildTranscriptRows(entries, [])}
-              turnActive
-            />
-          </div>
-        </TranscriptView>
-      </BackendClientProvider>
-    </QueryClientProvider>
+    <TestPage agent={agent} stream={stream}>
+      <TranscriptView>
+        <div style={{ height: 860 }}>
+          <Transcript
+            sessionId={sessionId}
+            transcript={transcript}
+            rows={buildTranscriptRows(entries, [])}
+            turnActive
+          />
+        </div>
+      </TranscriptView>
+    </TestPage>
   )
 }

@@ -23,7 +23,7 @@ const approvalOf = (id: string, more: Partial<PendingApproval> = {}): PendingApp
 })
 
 describe('facts read as people need them', () => {
-  test.each<{ facts: ApprovalFacts; summary: string; details: (string | RegExp)[] }>([
+  test.each<{ facts: ApprovalFacts; summary: string; details: unknown[] }>([
     {
       facts: {
         kind: 'sync-apply',
@@ -56,7 +56,11 @@ describe('facts read as people need them', () => {
         stopsAgents: [{ name: 'A' }, { name: 'B' }],
       },
       summary: 'Update the task “Login”',
-      details: ['Sets the stage to Review.', /until CI finishes on shop#12/, 'Stops 2 running agents: A, B.'],
+      details: [
+        'Sets the stage to Review.',
+        expect.stringMatching(/until CI finishes on shop#12/),
+        'Stops 2 running agents: A, B.',
+      ],
     },
     {
       facts: { kind: 'task-update', taskName: 'Login', until: { on: 'time', at: 'some day' } },
@@ -74,7 +78,11 @@ describe('facts read as people need them', () => {
         targetSide: { names: ['Cart'], more: 2 },
       },
       summary: 'Connect the task “Login” to the work of “Shop”',
-      details: [/one piece of work/, '“Login” also gains Cart and 2 more.', /Sessions that start/],
+      details: [
+        expect.stringMatching(/one piece of work/),
+        '“Login” also gains Cart and 2 more.',
+        expect.stringMatching(/Sessions that start/),
+      ],
     },
     {
       facts: {
@@ -102,7 +110,7 @@ describe('facts read as people need them', () => {
         newPlace: { repoName: 'shop' },
       },
       summary: 'Start Codex on “Login” in full access mode',
-      details: ['First creates a worktree in shop.', /which runs in edit mode/],
+      details: ['First creates a worktree in shop.', expect.stringMatching(/which runs in edit mode/)],
     },
     {
       facts: { kind: 'setting-change', settingId: 'agents.codex.enabled', value: 'off' },
@@ -110,9 +118,7 @@ describe('facts read as people need them', () => {
       details: [],
     },
   ])('$facts.kind: $summary', ({ facts, summary, details }) => {
-    const text = approvalFactsText(t, facts)
-    expect(text.summary).toBe(summary)
-    expect(text.details).toEqual(details.map((each) => (typeof each === 'string' ? each : expect.stringMatching(each))))
+    expect(approvalFactsText(t, facts)).toEqual({ summary, details })
   })
 })
 

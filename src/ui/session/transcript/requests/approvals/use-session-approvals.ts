@@ -1,8 +1,8 @@
 import { useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { ApprovalChoice, ApprovalGrantScope, PendingApproval } from '#common/approvals/approval.ts'
-import { choicesOf, grantScopesOf, severityOf } from '#common/approvals/rules.ts'
 import type { ApprovalFacts } from '#common/approvals/facts.ts'
+import { choicesOf, grantScopesOf, severityOf } from '#common/approvals/rules.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
@@ -79,7 +79,7 @@ export function useSessionApprovals(sessionId: string): SessionApprovals & {
     queryKey: queryKeys.pendingApprovals(),
     queryFn: () => agent.listPendingApprovals().catch(noneWithoutTheMethod),
   })
-  const { data: decisions = noDecisions } = useQuery<ApprovalDecisionState>({
+  const { data: decisions } = useQuery<ApprovalDecisionState>({
     queryKey: decisionsKey,
     queryFn: () => noDecisions,
     initialData: noDecisions,

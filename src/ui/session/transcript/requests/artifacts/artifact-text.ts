@@ -1,7 +1,7 @@
 import type { PublishAction } from '#common/agents/artifact-input.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import type { ArtifactCall } from '../../stream/entries.ts'
+import type { ArtifactCall } from '#ui/session/transcript/stream/entries.ts'
 
 /** The texts of calls that publish, delete or read pages. `knownTitle` is the page's title, where somebody knows it. */
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PublishAction } from '#common/agents/artifact-input.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
-import type { ArtifactCall } from '../../stream/entries.ts'
+import type { ArtifactCall } from '#ui/session/transcript/stream/entries.ts'
 import { artifactApprovalCard, artifactRejectionText, artifactRowText, publishedName } from './artifact-text.ts'
 
 const url = 'https://example.com/a'

@@ -10,8 +10,8 @@ import type { Translator } from '#contract/messages/translator.ts'
 import type { RequestAnswer } from '#contract/requests/signatures.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { PermissionRequestEntry } from '#ui/session/transcript/stream/entries.ts'
 import { toast } from '#ui/shell/toasts/toast.tsx'
-import type { PermissionRequestEntry } from '../../stream/entries.ts'
 
 export const acpActionLabels = (t: Translator): PermissionLabels => ({
   allow: t('permission.allow'),

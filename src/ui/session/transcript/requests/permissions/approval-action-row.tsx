@@ -3,7 +3,7 @@ import type { PermissionChoice } from '#common/agents/permission-choices.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { ScrollControlsContext } from '../../rows/scroll-controls.ts'
+import { ScrollControlsContext } from '#ui/session/transcript/rows/scroll-controls.ts'
 import { OptionKeyBadge, optionIndexOf } from '../option-keys.tsx'
 import styles from './approval-action-row.module.css'
 

@@ -1,5 +1,5 @@
-import type { PermissionRequestEntry } from '../../stream/entries.ts'
-import type { Approval, ApprovalState } from '../../rows/elements/confirmation.tsx'
+import type { Approval, ApprovalState } from '#ui/session/transcript/rows/elements/confirmation.tsx'
+import type { PermissionRequestEntry } from '#ui/session/transcript/stream/entries.ts'
 
 /** An option that the agent doesn't list any more counts as consent: the answer was taken, and it was no refusal. */
 export function isApproving(request: PermissionRequestEntry): boolean {

@@ -6,8 +6,8 @@ import {
   ConfirmationAccepted,
   ConfirmationRejected,
   ConfirmationRequest,
-} from '../../rows/elements/confirmation.tsx'
-import type { PermissionRequestEntry, ToolCallEntry } from '../../stream/entries.ts'
+} from '#ui/session/transcript/rows/elements/confirmation.tsx'
+import type { PermissionRequestEntry, ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { artifactApprovalCard } from '../artifacts/artifact-text.ts'
 import { ToolIcon } from '../tools/tool-icon.tsx'
 import { permissionQuestion, usePermissionActions } from './answers.ts'

@@ -1,4 +1,4 @@
-import type { RowProps } from '../../rows/entry-row.tsx'
+import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
 import { PermissionCard } from './permission-card.tsx'
 
 /** A request that no row of a tool call shows. */

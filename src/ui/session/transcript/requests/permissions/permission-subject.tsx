@@ -1,13 +1,13 @@
-import { toolDisplayTitle } from '#common/agents/tool-title.ts'
 import { planTextOfToolCall } from '#common/agents/tool-input.ts'
+import { toolDisplayTitle } from '#common/agents/tool-title.ts'
 import type { ToolCallContent, ToolKind } from '#common/session/acp.ts'
+import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
+import type { PermissionRequestEntry, ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
+import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { HighlightedCode } from '#ui/shell/theme/code-blocks/highlighted-code.tsx'
-import { MessageMarkdown } from '../../rows/content/message-markdown.tsx'
-import type { PermissionRequestEntry, ToolCallEntry } from '../../stream/entries.ts'
-import { useSessionStream } from '../../stream/use-session-transcript.ts'
 import { useShortPath } from '../session-record.ts'
 import { commandOf, otherInputOf, purposeOf, showHidden } from '../tools/call-input.ts'
-import { listChanges } from '../tools/diff/file-change.ts'
+import { listChanges, namesFile } from '../tools/diff/file-change.ts'
 import { FileDiff } from '../tools/diff/file-diff.tsx'
 import styles from './permission-subject.module.css'
 
@@ -37,8 +37,8 @@ export function describeCall({ title, input, content }: AskedCall): string | und
   const purpose = purposeOf(input)
   const command = commandOf(input)
   const isCommand = command !== undefined && title.replaceAll('`', '').trim() === command.trim()
-  const namesFile = content.some((entry) => entry.type === 'diff' && title.includes(entry.path))
-  return isCommand || namesFile ? purpose : title
+  const isChange = content.some((entry) => entry.type === 'diff' && namesFile(title, entry.path))
+  return isCommand || isChange ? purpose : title
 }
 
 /** All that the agent is going to do if it is allowed to, so that nobody has to look elsewhere before they answer. */

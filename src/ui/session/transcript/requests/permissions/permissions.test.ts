@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { toolCallPresentationKind } from '../../rows/entries/presentation-kind.ts'
-import type { PermissionRequestEntry, ToolCallEntry, TranscriptEntry } from '../../stream/entries.ts'
+import { toolCallPresentationKind } from '#ui/session/transcript/rows/entries/presentation-kind.ts'
+import type { PermissionRequestEntry, ToolCallEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { approvalStateOfPermission } from './approval-state.ts'
 import { attributePendingPermissions, buildPermissionBookkeeping } from './bookkeeping.ts'
 

@@ -1,6 +1,6 @@
 import { isRecord, parseJson } from '#common/json/read.ts'
 import type { QuestionAnswers } from '#contract/requests/signatures.ts'
-import type { ElicitationQuestion } from '../../stream/entries.ts'
+import type { ElicitationQuestion } from '#ui/session/transcript/stream/entries.ts'
 
 /** What a person has put into one question so far. */
 export interface DraftAnswer {

@@ -1,5 +1,5 @@
 import type { QuestionAnswers } from '#contract/requests/signatures.ts'
-import type { ElicitationQuestion, ElicitationRequestEntry } from '../../stream/entries.ts'
+import type { ElicitationQuestion, ElicitationRequestEntry } from '#ui/session/transcript/stream/entries.ts'
 import { AnsweredQuestions, EmptyQuestionForm, RestoredQuestion } from './answered-questions.tsx'
 import { QuestionForm, type QuestionFormProps } from './question-form.tsx'
 

@@ -1,6 +1,6 @@
 import { useRef, type KeyboardEvent } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { ElicitationQuestion } from '../../stream/entries.ts'
+import type { ElicitationQuestion } from '#ui/session/transcript/stream/entries.ts'
 import { OptionKeyBadge } from '../option-keys.tsx'
 import { pickOption, takesOther, writeOther, type DraftAnswer } from './question-draft.ts'
 import styles from './question-field.module.css'

@@ -3,7 +3,7 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useSessionStream } from '../../stream/use-session-transcript.ts'
+import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { useSessionFacts } from '../session-record.ts'
 
 /** `none`: the agent's plans can be read, and that is all. */

@@ -1,4 +1,4 @@
-import type { ToolCallEntry } from '../../stream/entries.ts'
+import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { commandOf, purposeOf } from './call-input.ts'
 
 export interface CallHeadline {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ToolCallEntry } from '../../stream/entries.ts'
+import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { outputOf } from './call-output.ts'
 
 const text = (value: string) => ({ type: 'content', content: { type: 'text', text: value } }) as const

@@ -1,5 +1,5 @@
 import { recordOf, textOf } from '#common/json/read.ts'
-import type { ToolCallEntry } from '../../stream/entries.ts'
+import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 
 /** What a tool call has answered, as text for people. */
 export function outputOf({ terminalOutput, content, rawOutput }: ToolCallEntry): string {

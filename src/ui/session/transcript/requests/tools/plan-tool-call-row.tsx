@@ -1,13 +1,18 @@
 import { ClipboardList } from 'lucide-react'
+import type { PermissionChoice } from '#common/agents/permission-choices.ts'
 import { planTextOfToolCall } from '#common/agents/tool-input.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { MessageMarkdown } from '../../rows/content/message-markdown.tsx'
-import { Task, TaskContent, TaskTrigger } from '../../rows/elements/task.tsx'
-import type { ToolCallEntry } from '../../stream/entries.ts'
+import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
+import { Task, TaskContent, TaskTrigger } from '#ui/session/transcript/rows/elements/task.tsx'
+import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
+import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
+import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
+import { useAnswerRequest } from '../permissions/answers.ts'
+import { ApprovalActionRow } from '../permissions/approval-action-row.tsx'
 import styles from './plan-tool-call-row.module.css'
 
-/** The plan that an agent proposes. */
+/** The plan that an agent proposes. While the agent waits for an answer to it, the answers stand below. */
 export function PlanToolCallRow({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
   const plan = planTextOfToolCall(call)
@@ -16,9 +21,45 @@ export function PlanToolCallRow({ call }: { call: ToolCallEntry }) {
       <TaskTrigger title={t('chat.plan')} />
       <TaskContent>
         {plan ? <MessageMarkdown source={plan} /> : <em className={styles.missing}>{t('chat.plan.noPlanProvided')}</em>}
+        <PlanReviewActions call={call} />
       </TaskContent>
     </Task>
   )
+}
+
+/** Most agents ask for a permission to go on, which has a row of its own. The others wait at the plan itself. */
+function PlanReviewActions({ call: { sessionId, toolCallId } }: { call: ToolCallEntry }) {
+  const t = useTranslation()
+  const { data: requestId } = useSessionStream(sessionId, (stream) => findHeldReview(stream, toolCallId), {
+    enabled: false,
+  })
+  const { mutate, isPending, isSuccess } = useAnswerRequest(sessionId, requestId ?? '')
+  if (!requestId) return null
+  const once = { persistence: 'once' } as const
+  const actions: PermissionChoice[] = [
+    {
+      id: 'accept',
+      label: t('permission.planApprove'),
+      decision: 'allow',
+      ...once,
+      onClick: () => mutate({ kind: 'plan', decision: { kind: 'accept' } }),
+    },
+    {
+      id: 'reject',
+      label: t('permission.planReject'),
+      decision: 'reject',
+      ...once,
+      onClick: () => mutate({ kind: 'plan', decision: { kind: 'reject' } }),
+    },
+  ]
+  return <ApprovalActionRow key={requestId} actions={actions} isPending={isPending || isSuccess} />
+}
+
+function findHeldReview({ pendingPlanReview, messages }: SessionStreamState, toolCallId: string): string | null {
+  if (pendingPlanReview?.sourceId !== toolCallId) return null
+  const { requestId } = pendingPlanReview
+  const isPermission = messages.some((row) => row.type === 'permission_request' && row.requestId === requestId)
+  return isPermission ? null : requestId
 }
 
 export function OpenPlanButton({ onOpen }: { onOpen: () => void }) {

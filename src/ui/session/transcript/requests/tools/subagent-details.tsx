@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { MessageMarkdown } from '../../rows/content/message-markdown.tsx'
-import { subagentResult, type SubagentThread } from '../../rows/entries/subagent-threads.ts'
-import type { ToolCallEntry } from '../../stream/entries.ts'
+import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
+import { subagentResult, type SubagentThread } from '#ui/session/transcript/rows/entries/subagent-threads.ts'
+import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { CollapsibleSection } from './collapsible-section.tsx'
 import styles from './subagent-details.module.css'
 

@@ -1,22 +1,22 @@
 import { ExternalLink } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { CollapsibleContent } from '#ui/components/primitives/collapsible/collapsible.tsx'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import type { PlainMessageKey } from '#contract/messages/english.ts'
-import { useFileOpener } from '../../rows/content/files/open-file.ts'
-import { Tool, ToolContent, ToolTrigger } from '../../rows/elements/tool.tsx'
-import { useOpenState } from '../../rows/open-states.ts'
-import { useTranscriptScope } from '../../rows/transcript-scope.ts'
-import type { ToolCallEntry } from '../../stream/entries.ts'
-import { isRunning } from '../../stream/tool-call-index.ts'
+import { useFileOpener } from '#ui/session/transcript/rows/content/files/open-file.ts'
+import { Tool, ToolContent, ToolTrigger } from '#ui/session/transcript/rows/elements/tool.tsx'
+import { useOpenState } from '#ui/session/transcript/rows/open-states.ts'
+import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
+import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
+import { isRunning } from '#ui/session/transcript/stream/tool-call-index.ts'
 import type { PermissionBookkeeping } from '../permissions/bookkeeping.ts'
 import { useSessionFacts } from '../session-record.ts'
 import { headlineOf, openTargetOf } from './call-headline.ts'
-import { listChanges, type FileChange } from './diff/file-change.ts'
+import { listChanges, namesFile } from './diff/file-change.ts'
 import { DiffStats, FileDiff } from './diff/file-diff.tsx'
 import { ToolCallDetails } from './tool-call-details.tsx'
 import styles from './tool-call-row.module.css'
@@ -64,7 +64,11 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
       </ToolTrigger>
       {changes.length === 1 && state !== 'failed' ? (
         <CollapsibleContent>
-          <FileDiff framed change={changes[0]!} path={namesFile(title, changes[0]!) ? undefined : changes[0]!.path} />
+          <FileDiff
+            framed
+            change={changes[0]!}
+            path={namesFile(title, changes[0]!.path) ? undefined : changes[0]!.path}
+          />
         </CollapsibleContent>
       ) : (
         <ToolContent>
@@ -93,8 +97,6 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
 }
 
 const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1)!
-
-const namesFile = (title: string, { path }: FileChange) => title.includes(fileNameOf(path))
 
 type CallState = 'waiting' | 'running' | 'completed' | 'failed' | 'denied' | 'interrupted'
 

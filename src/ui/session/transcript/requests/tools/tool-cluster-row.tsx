@@ -5,12 +5,13 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { Tool, ToolContent, ToolTrigger } from '../../rows/elements/tool.tsx'
-import type { RowProps } from '../../rows/entry-row.tsx'
-import { useOpenState } from '../../rows/open-states.ts'
-import { useTranscriptScope } from '../../rows/transcript-scope.ts'
-import type { ToolCallEntry } from '../../stream/entries.ts'
-import { isRunning } from '../../stream/tool-call-index.ts'
+import { Tool, ToolContent, ToolTrigger } from '#ui/session/transcript/rows/elements/tool.tsx'
+import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
+import { useOpenState } from '#ui/session/transcript/rows/open-states.ts'
+import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
+import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
+import { isRunning } from '#ui/session/transcript/stream/tool-call-index.ts'
+import type { PermissionBookkeeping } from '../permissions/bookkeeping.ts'
 import { PermissionCard } from '../permissions/permission-card.tsx'
 import rowStyles from './tool-call-row.module.css'
 import { ToolCallRow } from './tool-call-row.tsx'
@@ -38,7 +39,7 @@ export function ToolClusterRow({ entry: { id, calls } }: RowProps<'tool_cluster'
               <Layers aria-hidden className={iconClass(undefined, rowStyles.icon)} />
             )}
             <span className={rowStyles.title}>
-              {current ? <ToolTitle title={current.title} /> : summarize(t, others)}
+              {current ? <ToolTitle title={current.title} /> : summarize(t, others, permissions)}
             </span>
             {waiting.length > 0 && <ClusterApprovalBadge id={badgeId} count={waiting.length} />}
           </ToolTrigger>
@@ -78,12 +79,19 @@ const deeds = {
   fetch: 'fetched',
 } as const satisfies Partial<Record<ToolKind, string>>
 
-/** "Read 3 files, ran 2 commands", in the order in which each kind came first. */
-function summarize(t: Translator, calls: readonly ToolCallEntry[]): string {
-  const counts = Map.groupBy(calls, ({ kind }) => (kind && kind in deeds ? deeds[kind as keyof typeof deeds] : 'used'))
+/** "Read 3 files, ran 2 commands, 1 failed", in the order in which each kind came first. */
+function summarize(
+  t: Translator,
+  calls: readonly ToolCallEntry[],
+  { deniedByToolCallId }: PermissionBookkeeping,
+): string {
+  const done = calls.filter(({ toolCallId }) => !deniedByToolCallId.has(toolCallId))
+  const counts = Map.groupBy(done, ({ kind }) => (kind && kind in deeds ? deeds[kind as keyof typeof deeds] : 'used'))
   const parts = [...counts].map(([deed, { length: count }]) => t(`chat.toolCluster.${deed}`, { count }))
-  const failed = calls.filter(({ status }) => status === 'failed').length
+  const failed = done.filter(({ status }) => status === 'failed').length
+  const denied = calls.length - done.length
   if (failed > 0) parts.push(t('chat.toolCluster.failed', { count: failed }))
+  if (denied > 0) parts.push(t('chat.toolCluster.denied', { count: denied }))
   const text = parts.join(', ')
   return text.charAt(0).toLocaleUpperCase(t.locale) + text.slice(1)
 }

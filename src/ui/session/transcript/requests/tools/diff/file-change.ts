@@ -156,6 +156,9 @@ function compareWords(before: string, after: string): { removed: TextRange[]; ad
   return kept < length * minKeptShare ? undefined : { removed, added }
 }
 
+/** Whether a text says already which file it is. */
+export const namesFile = (text: string, path: string): boolean => text.includes(path.split(/[\\/]/).at(-1)!)
+
 /** The changes of a tool call by file, in the order in which it names them. */
 export function listChanges(content: readonly ToolCallContent[] | undefined): FileChange[] {
   return (content ?? []).filter((entry) => entry.type === 'diff').map(describeChange)
