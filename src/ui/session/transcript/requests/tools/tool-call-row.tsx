@@ -14,7 +14,7 @@ import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { isRunning } from '#ui/session/transcript/stream/tool-call-index.ts'
 import type { PermissionBookkeeping } from '../permissions/bookkeeping.ts'
-import { useSessionFacts } from '../session-record.ts'
+import { shortenPath, useSessionFacts } from '../session-record.ts'
 import { headlineOf, openTargetOf } from './call-headline.ts'
 import { listChanges, namesFile } from './diff/file-change.ts'
 import { DiffStats, FileDiff } from './diff/file-diff.tsx'
@@ -39,7 +39,8 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
   const { title, detail } = headlineOf(call, folder)
   const state = callState(call, permissions)
   const changes = listChanges(call.content)
-  const sum = (count: 'added' | 'removed') => changes.reduce((total, change) => total + change[count], 0)
+  const [change, ...others] = changes
+  const sum = (count: 'added' | 'removed') => changes.reduce((total, each) => total + each[count], 0)
 
   const row = (
     <Tool
@@ -62,12 +63,12 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
         {changes.length > 0 && <DiffStats added={sum('added')} removed={sum('removed')} />}
         <CallOutcome call={call} state={state} />
       </ToolTrigger>
-      {changes.length === 1 && state !== 'failed' ? (
+      {change && others.length === 0 && state !== 'failed' ? (
         <CollapsibleContent>
           <FileDiff
             framed
-            change={changes[0]!}
-            path={namesFile(title, changes[0]!.path) ? undefined : changes[0]!.path}
+            change={change}
+            path={namesFile(title, change.path) ? undefined : shortenPath(change.path, folder)}
           />
         </CollapsibleContent>
       ) : (
