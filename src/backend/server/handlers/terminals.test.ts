@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -128,7 +129,10 @@ async function expectSame(view: SocketView, other: SocketView) {
   await vi.waitFor(async () => expect(await view.state()).toEqual(await other.state()), 5000)
 }
 
-test('every view shows the same, after megabytes of output, in a full-screen program and after a restart', async () => {
+test('every view shows the same, after megabytes of output, in a full-screen program and after a restart', async ({
+  skip,
+}) => {
+  skip(spawnSync('vim', ['--version']).status !== 0, 'vim is not installed')
   const server = await startOwnServer()
   const { terminalId } = await server.request<{ terminalId: string }>('/terminal/start', { cols: 100, rows: 30 })
   const open = async (page: string, claim?: { cols: number; rows: number }) => {
