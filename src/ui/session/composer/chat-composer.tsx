@@ -85,7 +85,7 @@ export function ChatComposer({
   }, [active])
 
   const send = (text: string, sendOptions?: SendOptions) =>
-    void sending.sendChatPrompt(text, draft.read().attachments, sendOptions)
+    void sending.sendChatPrompt(text, draft.read().attachments, { ...sendOptions, written: draft.read().text.trim() })
   const sendAfterTurn = (text: string) => send(text, { delivery: 'after-turn' })
   const interrupt = turnActive && sending.canInterrupt ? () => void sending.interruptAndSendPrompt() : undefined
   const menu = useSessionComposerActions({

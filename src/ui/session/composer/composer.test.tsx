@@ -158,3 +158,12 @@ test('while the agent works, a prompt can wait for its turn or take its place', 
   expect(chat.interruptAndSend.mock.calls[0]![0]).toMatchObject({ prompt: 'Now' })
   expect(textOf(chat)).toBe('')
 })
+
+test('an action goes with what was written for it', async () => {
+  const chat = await renderChat({ taskId: 'task' })
+  await userEvent.keyboard('Only the login')
+  await page.getByRole('button', { name: 'More ways' }).click()
+  await page.getByRole('menuitem', { name: 'Plan' }).click()
+  expect(sentTexts(chat)[0]).toMatch(/^Please work out a plan.+\n\nOnly the login$/s)
+  expect(textOf(chat)).toBe('')
+})

@@ -22,6 +22,7 @@ type Agent = { [Method in keyof BackendClient['agent']]?: unknown }
 
 interface TestChatOptions extends Omit<ChatComposerProps, 'session' | 'sending'> {
   sessionId?: string
+  taskId?: string
   log?: readonly SessionUpdate[]
   agent?: Agent
   app?: object
@@ -34,6 +35,7 @@ export type TestChat = Awaited<ReturnType<typeof renderChat>>
 /** For tests: the composer of a session whose back end answers as it is told. */
 export async function renderChat({
   sessionId = crypto.randomUUID(),
+  taskId,
   log = [],
   agent,
   app,
@@ -63,7 +65,7 @@ export async function renderChat({
     },
     git: { filterTrackedFiles: async () => ({ paths: [] }), ...git },
   } as unknown as BackendClient
-  const session = { id: sessionId, adapterName: 'Agent', worktreePath: '/work', repoId: 'r', worktreeId: 'w' }
+  const session = { id: sessionId, taskId, adapterName: 'Agent', worktreePath: '/work', repoId: 'r', worktreeId: 'w' }
 
   const chat = {
     sending: undefined as ChatSending | undefined,

@@ -18,7 +18,7 @@ import { mergeAttachments, mergeTexts } from '../drafts/merge-drafts.ts'
 import type { DraftContent, PromptDraft } from '../drafts/session-drafts.ts'
 import { toast, type ToastContext } from '#ui/shell/toasts/toast.tsx'
 import { classifyFailedSend, keepWrittenSince, mayInterruptWith, retryOnce, withoutSent } from './send-rules.ts'
-import { promptFingerprint, type PromptContent, type SentPrompt, type SentPrompts } from './sent-prompts.ts'
+import { promptFingerprint, type PromptContent, type SentPrompts } from './sent-prompts.ts'
 
 /** `after-turn`: the agent gets the prompt when its turn is over, and not as soon as it can take it. */
 export type PromptDelivery = 'after-turn'
@@ -77,6 +77,8 @@ export interface SendingComposer {
 
 export interface SendOptions {
   delivery?: PromptDelivery | undefined
+  /** The part of the text that stands in the composer, when more is sent than that. */
+  written?: string
   learning?: DictationLearning | null
 }
 
@@ -129,7 +131,7 @@ export class ChatSender {
   async sendChatPrompt(
     text: string,
     attachments: readonly ComposerAttachment[],
-    { delivery, learning = this.#composer?.prepareLearning(text) ?? null }: SendOptions = {},
+    { delivery, written = text, learning = this.#composer?.prepareLearning(text) ?? null }: SendOptions = {},
   ): Promise<void> {
     const { accepting, refuses, sendPrompt, reviewComments = noComments } = this.#context.view()
     if (!accepting || this.#isRestoring || this.#composer?.isPreparing() || refuses?.(text)) return
@@ -137,7 +139,7 @@ export class ChatSender {
     if (text === '' && countAttachments(attachments) === 0 && built.reviewItemIds.length === 0) return
 
     await this.#runAlone(() =>
-      this.#hand({ text, attachments, ...built, learning }, 'send', (request) =>
+      this.#hand({ text, written, attachments, ...built, learning }, 'send', (request) =>
         sendPrompt({ ...request, ...(delivery && { delivery }) }),
       ),
     )
@@ -148,15 +150,15 @@ export class ChatSender {
     const { draft, readStream, view } = this.#context
     const { accepting, canInterrupt, refuses, interruptAndSend, onInterrupt, reviewComments = noComments } = view()
     if (!accepting || !canInterrupt || this.#isRestoring || this.#composer?.isPreparing()) return
-    const { attachments, text: written } = draft.read()
-    const text = written.trim()
+    const { attachments, ...draftNow } = draft.read()
+    const text = draftNow.text.trim()
     const built = reviewComments.build(text)
     const queuedCount = readStream()?.queuedPrompts.length ?? 0
     if (!mayInterruptWith(built.prompt, countAttachments(attachments), queuedCount) || refuses?.(text)) return
 
     const learning = this.#composer?.prepareLearning(text) ?? null
     await this.#runAlone(() =>
-      this.#hand({ text, attachments, ...built, learning }, 'interrupt', (request) => {
+      this.#hand({ text, written: text, attachments, ...built, learning }, 'interrupt', (request) => {
         onInterrupt?.()
         return interruptAndSend(request)
       }),
@@ -177,13 +179,13 @@ export class ChatSender {
 
   /** Resolves as soon as the prompt is on its way, and the composer free again. */
   async #hand(
-    content: PromptContent & { prompt: string; learning: DictationLearning | null },
+    content: PromptContent & { prompt: string; written: string; learning: DictationLearning | null },
     route: string,
     send: (request: PromptRequest) => Promise<unknown>,
   ): Promise<void> {
     const { draft, sent, readStream, view } = this.#context
     const { session, reviewComments = noComments } = view()
-    const { text, prompt, reviewItemIds, learning } = content
+    const { text, written, prompt, reviewItemIds, learning } = content
     const epoch = readStream()?.epoch ?? null
     const promptId = sent.resolvePromptId(session.id, epoch, content)
 
@@ -222,7 +224,7 @@ export class ChatSender {
       () => this.#confirm(promptId),
       (error: unknown) => this.handleSendFailure(error, sending, promptId, route),
     )
-    draft.write(withoutSent(draft.read(), text, attachments))
+    draft.write(withoutSent(draft.read(), written, attachments))
   }
 
   /** Nothing when it failed; the person was told why. */
@@ -330,18 +332,21 @@ export class ChatSender {
     const { session } = view()
     await draft.loaded
     for (const prompt of await sent.readLeftBehind(session.id)) {
+      sent.put(prompt)
       const wait = prompt.state === 'sending' ? prompt.sentAt + othersSendMs - Date.now() : 0
-      setTimeout(() => this.#recover(prompt), Math.max(0, wait))
+      setTimeout(() => this.#recover(prompt.promptId), Math.max(0, wait))
     }
   }
 
-  #recover(prompt: SentPrompt): void {
+  #recover(promptId: string): void {
     const { sent, readStream } = this.#context
     const stream = readStream()
-    const state = prompt.state === 'sending' ? 'unconfirmed' : prompt.state
-    sent.put({ ...prompt, state, epoch: prompt.epoch ?? stream?.epoch ?? null })
-    if (stream) this.followStream(prompt.sessionId, stream)
-    if (sent.find(prompt.promptId) && !prompt.isRestored) this.#restoreIfFree(prompt.promptId, prompt)
+    const left = sent.find(promptId)
+    if (!left) return
+    const state = left.state === 'sending' ? 'unconfirmed' : left.state
+    sent.put({ ...left, state, epoch: left.epoch ?? stream?.epoch ?? null })
+    if (stream) this.followStream(left.sessionId, stream)
+    if (sent.find(promptId) && !left.isRestored) this.#restoreIfFree(promptId, left)
   }
 
   /** Takes the prompts that are held back into the composer. */
