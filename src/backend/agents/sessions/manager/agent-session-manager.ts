@@ -25,6 +25,7 @@ import { keepRetryingTurn, retryTurnNow, stopTurnRetry } from './limits/turn-ret
 import type { ManagerContext } from './manager-context.ts'
 import { continueConversation, discardImportedSession } from './naming/bind-conversation.ts'
 import { startPanelSession, unattendedSignInBlock } from './naming/panel-chats.ts'
+import { panelLocationBlock, setPanelLocation } from './naming/panel-locations.ts'
 import { pasteReference } from './naming/references.ts'
 import { renameSession } from './naming/rename-session.ts'
 import { setSessionConfigOption, setSessionMode, setSessionOverrides } from './options/live-overrides.ts'
@@ -57,6 +58,8 @@ import { resumeAnyway } from './stopping/resume-anyway.ts'
 const operations = {
   startSession,
   startPanelSession,
+  setPanelLocation,
+  panelLocationBlock,
   unattendedSignInBlock,
   continueConversation,
   bindTerminalConversation,

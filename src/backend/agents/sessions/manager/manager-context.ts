@@ -90,6 +90,8 @@ export interface ManagerServices {
   listTaskResources?: (taskId: string) => readonly TaskResource[]
   search: SearchHooks
   insights: InsightsHooks
+  /** Where chats of the docked assistant work, and where what is uploaded for them lies. Absent: there are none. */
+  panelChats?: { workspace: string; stagingRoot: string }
   /** How urgently the user's approval is waited for. */
   awaitingApprovalOf: (sessionId: string) => string | undefined
   /** Learns that the user has looked at news of a session that doesn't run. */

@@ -2,6 +2,7 @@ import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-sessio
 import type { LimitOutcome, SessionError } from '#common/session/record.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { SessionState } from '#common/session/state.ts'
+import type { HeldPanelLocation } from './naming/panel-locations.ts'
 import type { IdentityFailure } from './recovery/identity-failures.ts'
 import type { DeferredMove } from './limits/automatic-moves.ts'
 import type { TurnRetrySeries } from './limits/turn-retries.ts'
@@ -93,6 +94,11 @@ export const createManagerMemory = () => ({
   /* options */
   /** They are started anew for changed MCP servers as soon as they rest. */
   mcpResets: new WeakMap<AcpAgentSession, { isRerunWanted: boolean }>(),
+
+  /* naming */
+  /** Whether their agents look up themselves what a prompt refers to in Orvane. */
+  readsReferences: new Map<string, boolean>(),
+  panelLocations: new Map<string, HeldPanelLocation>(),
 
   /* removal */
   terminations: new Map<string, Promise<unknown>>(),

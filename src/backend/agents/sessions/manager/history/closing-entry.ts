@@ -31,6 +31,9 @@ export function endsLike(last: SessionUpdate, { scope, outcome }: TurnClosedUpda
 export const closedEpoch = (epoch: string, { scope, outcome }: TurnClosedUpdate) =>
   `${epoch}~closed:${scope}:${outcome}`
 
+/** The log that an epoch belongs to, whatever was added to close it. */
+export const logOfEpoch = (epoch: string): string => epoch.split('~')[0]!
+
 export function appendClosingEntry(page: SessionHistoryPage, entry: TurnClosedUpdate | undefined): SessionHistoryPage {
   const last = page.updates.at(-1)
   if (!entry || page.epoch === null || !last || endsLike(last.update, entry)) return page

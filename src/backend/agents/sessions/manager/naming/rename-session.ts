@@ -1,6 +1,22 @@
+import { CodedError } from '#common/server/coded-error.ts'
 import type { ManagerContext } from '../manager-context.ts'
-import { unfinished } from '../unfinished.ts'
+import { ExternalSessionError, SessionNotFoundError } from '../session-errors.ts'
+import { broadcastSession } from '../stream/broadcast-state.ts'
 
-export async function renameSession(_context: ManagerContext, _id: string, _name: string): Promise<void> {
-  return unfinished('renameSession')
+export async function renameSession(context: ManagerContext, id: string, name: string): Promise<void> {
+  const { db, live } = context
+  const customLabel = name.trim()
+  if (customLabel === '') {
+    throw new CodedError('invalid_request', 'The session name cannot be empty.', { kind: 'invalid' })
+  }
+  const row = db.getSessionMetadata(id)
+  if (!row) throw new SessionNotFoundError(id)
+  if (row.platformSessionId) {
+    throw new ExternalSessionError('Rename the externally managed agent from its own terminal.')
+  }
+  if (row.strategy === 'terminal') throw new ExternalSessionError('A terminal session is renamed from its own tab.')
+  db.setSessionCustomLabel(id, customLabel)
+  const chat = live.acp.get(id)
+  if (chat) chat.customLabel = customLabel
+  broadcastSession(context, id)
 }

@@ -1,5 +1,6 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionState } from '#common/session/state.ts'
+import { SessionNotFoundError } from '../session-errors.ts'
 
 /** A conversation that an agent program runs outside of Orvane, as its hooks tell of it. */
 export interface ObservedConversation {
@@ -37,6 +38,8 @@ export interface ObservedConversations {
   suppress(entries: SuppressedHooks[]): () => void
   markRead(sessionId: string): void
   markUnread(sessionId: string): void
+  /** Makes the conversation one of the task's. */
+  adopt(sessionId: string, taskId: string): Promise<unknown>
 }
 
 export const nothingObserved: ObservedConversations = {
@@ -47,6 +50,9 @@ export const nothingObserved: ObservedConversations = {
   suppress: () => () => {},
   markRead: () => {},
   markUnread: () => {},
+  async adopt(sessionId) {
+    throw new SessionNotFoundError(sessionId)
+  },
 }
 
 /** Under which an observed conversation is known. */

@@ -58,6 +58,8 @@ export function forgetSession(context: ManagerContext, id: string): void {
     memory.taskContext,
     memory.uiOffers,
     memory.sleepBlocks,
+    memory.readsReferences,
+    memory.panelLocations,
   ]
   for (const remembered of ofSessions) remembered.delete(id)
   touchedWorktrees.forget(id)

@@ -2,6 +2,7 @@ import type { SourceSession } from '#backend/agents/sessions/chat/session-launch
 import { sessionSnapshotText, type SnapshotMessage } from '#backend/agents/sessions/messages/session-snapshot.ts'
 import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
+import { logOfEpoch } from '../history/closing-entry.ts'
 import type { ManagerContext } from '../manager-context.ts'
 
 /** As much of a conversation as goes into the first prompt of another one. */
@@ -21,7 +22,7 @@ export function sourceSessionsOf(
   const row = sourceSessionId ? db.getSessionMetadata(sourceSessionId) : undefined
   if (!row) return []
   const { epoch, log } = readLog(context, row.id)
-  const isSameNumbering = sourceEpoch === undefined || sourceEpoch === epoch
+  const isSameNumbering = sourceEpoch === undefined || logOfEpoch(sourceEpoch) === epoch
   const messages = readMessages(isSameNumbering ? log.slice(0, sourceLastSeq) : log)
   if (messages.length === 0) return [{ sessionId: row.id }]
 
@@ -40,11 +41,17 @@ export function sourceSessionsOf(
   return [{ sessionId: row.id, excerpt }]
 }
 
-function readLog({ db, live }: ManagerContext, id: string): { epoch: string | null; log: Pick<LogEntry, 'update'>[] } {
-  return live.acp.get(id)?.updates.snapshot() ?? { epoch: db.getSessionUpdateLogId(id), log: db.getSessionUpdates(id) }
+/** What the user and the agent of a session said to each other. */
+export const listMessages = (context: ManagerContext, id: string): SnapshotMessage[] =>
+  readMessages(readLog(context, id).log)
+
+function readLog(
+  { db, live, storedLogs }: ManagerContext,
+  id: string,
+): { epoch: string; log: readonly Pick<LogEntry, 'update'>[] } {
+  return live.acp.get(id)?.updates.snapshot() ?? { epoch: storedLogs.open(id).epoch, log: db.getSessionUpdates(id) }
 }
 
-/** What the user and the agent said to each other. */
 function readMessages(log: readonly Pick<LogEntry, 'update'>[]): SnapshotMessage[] {
   const messages: SnapshotMessage[] = []
   let isAgentSpeaking = false
