@@ -17,6 +17,8 @@ export interface ManagerLimits {
   unconfirmedSweepMs: number
   /** As long as this, sessions whose agents outlived the last back end are shown as being found again. */
   reattachWaitMs: number
+  /** For an agent whose Orbiter is gone to end as well. */
+  agentFollowMs: number
   /** Before an Orbiter that could not be identified is looked at again. */
   identityRecheckMs: number
 }
@@ -31,5 +33,6 @@ export const defaultManagerLimits: ManagerLimits = {
   idleSweepMs: 60_000,
   unconfirmedSweepMs: 30_000,
   reattachWaitMs: 60_000,
+  agentFollowMs: 2000,
   identityRecheckMs: 30_000,
 }

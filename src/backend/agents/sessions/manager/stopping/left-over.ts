@@ -1,9 +1,12 @@
+import { sleep } from '#backend/foundation/processes/sleep.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import type { StopContext } from '../registry/live-sessions.ts'
 import { confirmEnd, endUnconfirmedStop, hasUnconfirmedStop, recordProcessStillRunning } from './unconfirmed-stops.ts'
+
+const pollMs = 50
 
 /** Ends what still runs of a session and no live object holds. False when there is nothing. */
 export async function endLeftOver(
@@ -36,9 +39,21 @@ export async function hasRunningOrbiter(context: ManagerContext, id: string): Pr
   try {
     return (await orbiters?.retireIfDead(id)) === 'running'
   } catch (err) {
+    if (await hasAgentFollowed(context, id)) return (await orbiters?.retireIfDead(id)) === 'running'
     const row = db.getSessionMetadata(id)
     throw row ? await explainBusyOrbiter(context, row, err) : err
   }
+}
+
+/** Without its Orbiter an agent has nobody to talk to, and most end by themselves as soon as they notice. */
+async function hasAgentFollowed({ limits, orbiters }: ManagerContext, id: string): Promise<boolean> {
+  const record = orbiters?.getExisting(id)
+  if (!orbiters || !record?.agent || (await orbiters.orbiterLiveness(record)) !== 'dead') return false
+  for (let waitedMs = 0; waitedMs < limits.agentFollowMs; waitedMs += pollMs) {
+    if ((await orbiters.identityLiveness(record.agent)) === 'dead') return true
+    await sleep(pollMs)
+  }
+  return false
 }
 
 /** An Orbiter that is gone may have left its agent behind: tells that in place of the host's own failure. */

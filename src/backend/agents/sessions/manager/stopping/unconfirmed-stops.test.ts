@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
+import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
 import { openTestManager, scripted, transcript, type TestManager } from '../test-manager.ts'
 import { sweepUnconfirmedStops } from './unconfirmed-sweep.ts'
 
@@ -7,8 +8,8 @@ const starts = ({ agent }: { agent: ReturnType<typeof openTestManager>['agent'] 
   agent.log().filter(({ kind }) => kind === 'start')
 
 /** A session whose Orbiter was killed, while its agent goes on. */
-async function leaveAgentBehind() {
-  const setup = openTestManager({ road: 'Orbiter', script: { start: [{ do: 'survive' }] } })
+async function leaveAgentBehind({ isDeaf = true } = {}) {
+  const setup = openTestManager({ road: 'Orbiter', script: { start: isDeaf ? [{ do: 'survive' }] : [] } })
   const { manager, db, folder, settled } = setup
   const { sessionId } = await manager.startSession({
     adapterId: scripted,
@@ -41,6 +42,17 @@ test('a conversation gets no second agent while the first one lives without its 
   await settled(sessionId, 'unread')
   expect(transcript({ db }, sessionId)).toContain('agent: two')
   expect(starts(first)).toHaveLength(2)
+})
+
+test('an agent that ends with its Orbiter leaves nobody in doubt', async () => {
+  const { manager, db, sessionId, settled } = await leaveAgentBehind({ isDeaf: false })
+  await waitUntil(() => isStopped(db.getOrbiterSession(sessionId)!), { what: 'the proof of the end' })
+  expect(manager.findSessionRecord(sessionId)).toMatchObject({
+    lastError: { code: 'session_link_lost' },
+    process: null,
+  })
+  await manager.sendPrompt(sessionId, 'say two')
+  await settled(sessionId, 'unread')
 })
 
 test('the next back end finds such an agent too, and frees the session once it has ended', async () => {

@@ -1,0 +1,115 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import { isProcessAlive } from '#test/kit/processes.ts'
+import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
+import { openTestManager, scripted, type TestManager } from '../test-manager.ts'
+import { killOrbiter } from './direct-kill.ts'
+
+const at = '2026-01-01T00:00:00.000Z'
+const nobody = { pid: 999_999_999, startIdentity: 'linux:00000000-0000-0000-0000-000000000000:1' }
+
+function storeOrbiter(
+  { db, context }: Pick<TestManager, 'db' | 'context'>,
+  sessionId: string,
+  incarnationId = 'first',
+) {
+  db.saveSessionMetadata({ id: sessionId, adapterId: scripted, createdAt: at, lastActiveAt: at, worktreePath: '/' })
+  db.insertOrbiterSession({
+    sessionId,
+    incarnationId,
+    endpoint: '/none',
+    bearerToken: 'token',
+    installId: context.orbiters!.installId,
+    orbiter: nobody,
+    agent: nobody,
+    runtimeRefs: [],
+    recovery: { version: 1, state: {} },
+    now: at,
+  })
+}
+
+test('four at a time look for the agents that were left; one that fails or is deleted holds up no other', async () => {
+  const setup = openTestManager({ road: 'Orbiter' })
+  const { manager, context } = setup
+  for (let index = 0; index < 10; index++) storeOrbiter(setup, `s${index}`)
+  context.operations.markDeleted('s9')
+  let running = 0
+  let most = 0
+  const asked: string[] = []
+  vi.spyOn(context.orbiters!, 'retireIfDead').mockImplementation(async (id) => {
+    asked.push(id)
+    most = Math.max(most, ++running)
+    await sleep(10)
+    running--
+    if (id === 's3') throw new Error('no')
+    return 'retired'
+  })
+  const runs = [manager.recoverOrbiterSessions(), manager.recoverOrbiterSessions()]
+  expect(await Promise.all(runs)).toEqual([true, true])
+  expect([most, asked.length]).toEqual([4, 9])
+  manager.beginShutdown()
+  expect(await manager.recoverOrbiterSessions()).toBe(false)
+})
+
+test('an Orbiter that can not be identified is looked at once more, and then left to the user', async () => {
+  const setup = openTestManager({ road: 'Orbiter', options: { limits: { identityRecheckMs: 3_600_000 } } })
+  const { manager, context, db } = setup
+  storeOrbiter(setup, 's')
+  const unknown = new OrbiterHostError('orbiter-identity-unknown', 'Who is it?', { unproven: 'incarnation' })
+  const retire = vi.spyOn(context.orbiters!, 'retireIfDead').mockRejectedValue(unknown)
+  const open = vi.spyOn(context.orbiters!, 'open').mockRejectedValue(unknown)
+  const look = async () => {
+    await manager.recoverOrbiterSessions()
+    context.live.acp.delete('s')
+    return context.memory.identityFailures.get('s')?.phase
+  }
+  expect([await look(), await look()]).toEqual(['recheck', 'rest'])
+  expect(manager.findSessionRecord('s')).toMatchObject({ lastError: { code: 'orbiter_identity_unknown' } })
+  retire.mockClear()
+  await look()
+  expect(retire).not.toHaveBeenCalled()
+
+  db.deleteOrbiterSession('s', 'first')
+  storeOrbiter(setup, 's', 'second')
+  expect(await look()).toBe('recheck')
+
+  // The user knows better.
+  retire.mockResolvedValue('retired')
+  open.mockRestore()
+  vi.spyOn(context.orbiters!, 'orbiterLiveness').mockResolvedValue('unknown')
+  await manager.resumeAnyway('s')
+  expect(retire).toHaveBeenCalledWith('s', { processEndConfirmedByUser: true })
+  expect(manager.findSessionRecord('s')).toMatchObject({ state: 'initialized' })
+})
+
+test('agents end with the back end when the user wants that, those of sessions without an object too', async () => {
+  const first = openTestManager({ road: 'Orbiter' })
+  const start = async ({ manager }: TestManager) =>
+    (await manager.startSession({ adapterId: scripted, worktreePath: first.folder, initialPrompt: 'hang' })).sessionId
+  const left = await start(first)
+  await first.manager.sendPrompt(left, 'say later')
+  const second = await first.restart()
+  const { manager, db, context } = second
+  const own = await start(second)
+  await manager.endOrbitersForShutdown()
+  const pids = first.agent.log().flatMap(({ kind, pid }) => (kind === 'start' ? [pid] : []))
+  expect([pids.length, await Promise.all(pids.map(isProcessAlive))]).toEqual([2, [false, false]])
+  expect([context.live.has(own), db.getSessionMetadata(own)?.lastState]).toEqual([false, 'terminated'])
+  expect(db.getSessionPendingPrompts(left).map(({ text }) => text)).toEqual(['say later'])
+  await expect(start(second)).rejects.toThrow('Backend is shutting down')
+})
+
+test('an Orbiter that no longer answers is killed with its agent, and never one that is out of sight', async () => {
+  const { manager, context, db, folder } = openTestManager({ road: 'Orbiter', script: { start: [{ do: 'survive' }] } })
+  const { sessionId } = await manager.startSession({ adapterId: scripted, worktreePath: folder })
+  const record = db.getOrbiterSession(sessionId)!
+  const pids = [record.orbiter.pid, record.agent!.pid]
+  const isForeign = vi.spyOn(context.orbiters!, 'isForeignIncarnation').mockReturnValue(true)
+  await killOrbiter(context, record)
+  expect(await Promise.all(pids.map(isProcessAlive))).toEqual([true, true])
+  isForeign.mockRestore()
+  process.kill(record.orbiter.pid, 'SIGSTOP')
+  await killOrbiter(context, record)
+  await sleep(50)
+  expect(await Promise.all(pids.map(isProcessAlive))).toEqual([false, false])
+})
