@@ -1,10 +1,10 @@
 import { z } from 'zod'
 import { isRecord } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
 import type { BackendServices } from '../services.ts'
 import type { HandlerSet } from './handler-sets.ts'
+import { readOptionalText, refuse, requireText } from './request-checks.ts'
 
 /** Starting sessions, talking with them and reading what was said. */
 export const createAgentSessionHandlers = ({ agent, db }: Pick<BackendServices, 'agent' | 'db'>) =>
@@ -22,14 +22,15 @@ export const createAgentSessionHandlers = ({ agent, db }: Pick<BackendServices, 
         { composer: true },
       ),
     cancel: (sessionId) => agent.cancel(requireText(sessionId, 'sessionId')),
-    answerRequest(sessionId, requestId, answer) {
-      if (!isRecord(answer) || answer.kind !== 'permission') throw refuse('This kind of answer is not taken yet')
-      return agent.answerPermission(
-        requireText(sessionId, 'sessionId'),
-        requireText(requestId, 'requestId'),
-        requireText(answer.optionId, 'answer.optionId'),
-        answer.cacheForSession === true,
-      )
+    answerRequest(id, request, given) {
+      const [sessionId, requestId, answer] = [
+        requireText(id, 'sessionId'),
+        requireText(request, 'requestId'),
+        read(requestAnswer, given),
+      ]
+      if (answer.kind === 'question') return agent.answerQuestion(sessionId, requestId, answer.decision)
+      if (answer.kind === 'plan') return agent.answerPlanReview(sessionId, requestId, answer.decision)
+      return agent.answerPermission(sessionId, requestId, answer.optionId, answer.cacheForSession)
     },
 
     stopSession: (sessionId, options) =>
@@ -53,8 +54,28 @@ export const createAgentSessionHandlers = ({ agent, db }: Pick<BackendServices, 
       agent.listArchivedSessions(db.getAllSessionMetadata().filter(({ scope }) => scope === 'panel')),
     getClaudeAccountRemovalImpact: (accountId) => agent.accountRemovalImpact(requireText(accountId, 'id')),
 
+    startPanelSession: (request) => agent.startPanelSession(readPanelRequest(request)),
+    setPanelLocation: (sessionId, location) => agent.setPanelLocation(requireText(sessionId, 'sessionId'), location),
+    renameSession: (sessionId, name) =>
+      agent.renameSession(requireText(sessionId, 'sessionId'), requireText(name, 'name')),
+    continueConversation: (input) => agent.continueConversation(input),
+    discardImportedSession: (sessionId) => agent.discardImportedSession(requireText(sessionId, 'sessionId')),
+    pasteReference: (sessionId, text) =>
+      agent.pasteReference(requireText(sessionId, 'sessionId'), requireText(text, 'text')),
+
     getSessionHistory: (sessionId, since, options) =>
       agent.getSessionHistory(requireText(sessionId, 'sessionId'), since, options),
+    getSessionHistoryEarlier: (sessionId, before) =>
+      agent.getSessionHistoryEarlier(requireText(sessionId, 'sessionId'), before),
+    getSessionHistoryAround: (sessionId, request) =>
+      agent.getSessionHistoryAround(requireText(sessionId, 'sessionId'), readHistoryRequest(request)),
+    getSubagentHistory: (sessionId, toolCallId, before, options) =>
+      agent.getSubagentHistory(
+        requireText(sessionId, 'sessionId'),
+        requireText(toolCallId, 'toolCallId'),
+        before,
+        options,
+      ),
   }) satisfies HandlerSet<'agent'>
 
 const attachments = z.array(z.object({ name: z.string(), mimeType: z.string(), path: z.string() }))
@@ -93,11 +114,75 @@ const startRequest = z.object({
   forkAddedBy: z.string().optional(),
 })
 
+/** The same of a chat of the docked assistant. */
+const panelRequest = startRequest
+  .pick({
+    adapterId: true,
+    accountId: true,
+    overrides: true,
+    preset: true,
+    sessionId: true,
+    initialPrompt: true,
+    initialPromptId: true,
+    attachments: true,
+    sourceSessionId: true,
+    sourceLastSeq: true,
+    sourceEpoch: true,
+  })
+  .extend({
+    origin: z.string().optional(),
+    location: z.unknown(),
+    asker: z.unknown(),
+    callerId: z.string().optional(),
+  })
+
+function readPanelRequest(request: unknown) {
+  const { data, error } = panelRequest.safeParse(request)
+  if (!data) throw refuse(z.prettifyError(error))
+  return data
+}
+
+const place = { budgetBytes: z.number().optional() }
+const historyRequest = z.object({
+  around: z
+    .object({ rowId: z.int(), logId: z.string().nullable(), ...place })
+    .optional()
+    .catch(undefined),
+  later: z
+    .object({ epoch: z.string(), afterSeq: z.number(), ...place })
+    .optional()
+    .catch(undefined),
+  budgetBytes: z.number().optional().catch(undefined),
+})
+
+/** What can't be read asks for nothing in particular. */
+const readHistoryRequest = (request: unknown) => historyRequest.safeParse(request).data ?? {}
+
+const requestAnswer = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('permission'), optionId: z.string().min(1), cacheForSession: z.boolean().optional() }),
+  z.object({
+    kind: z.literal('question'),
+    decision: z.discriminatedUnion('kind', [
+      z.object({
+        kind: z.literal('answer'),
+        answers: z.record(z.string(), z.union([z.string(), z.array(z.string())])),
+      }),
+      z.object({ kind: z.literal('decline') }),
+    ]),
+  }),
+  z.object({
+    kind: z.literal('plan'),
+    decision: z.discriminatedUnion('kind', [
+      z.object({ kind: z.literal('accept') }),
+      z.object({ kind: z.literal('reject'), feedback: z.string().optional() }),
+    ]),
+  }),
+])
+
 const reviewItemIds = z.array(z.string()).optional().catch(undefined)
 
 function readStartRequest(request: unknown): StartSessionRequest {
-  const { data, error } = startRequest.safeParse(request)
-  if (!data) throw refuse(z.prettifyError(error))
+  const data = read(startRequest, request)
   const firstTurnReviewItemIds = isRecord(request) ? reviewItemIds.parse(request.reviewItemIds) : undefined
   return {
     ...data,
@@ -107,22 +192,15 @@ function readStartRequest(request: unknown): StartSessionRequest {
   }
 }
 
-function readAttachments(value: unknown): PromptAttachment[] {
-  const { data, error } = attachments.safeParse(value ?? [])
-  if (!data) throw refuse(z.prettifyError(error))
+function read<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
+  const { data, error } = schema.safeParse(value)
+  if (error) throw refuse(z.prettifyError(error))
   return data
 }
+
+const readAttachments = (value: unknown): PromptAttachment[] => read(attachments, value ?? [])
 
 function readPrompt(prompt: unknown): string {
   if (typeof prompt !== 'string') throw refuse('prompt must be a text')
   return prompt
 }
-
-function requireText(value: unknown, name: string): string {
-  if (typeof value !== 'string' || value === '') throw refuse(`${name} is required`)
-  return value
-}
-
-const readOptionalText = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
-
-const refuse = (message: string) => new CodedError('invalid_request', message, { kind: 'invalid' })

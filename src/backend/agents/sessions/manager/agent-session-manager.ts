@@ -3,6 +3,7 @@ import { interruptAndSend } from './delivery/interrupt-and-send.ts'
 import { cancel, sendPrompt } from './delivery/send-prompt.ts'
 import { readInboxNow } from './delivery/inbox-delivery.ts'
 import { answerPermission } from './delivery/permission-answers.ts'
+import { answerPlanReview, answerQuestion } from './delivery/question-answers.ts'
 import { markSessionRead, markSessionUnread } from './delivery/read-marks.ts'
 import {
   getSessionHistory,
@@ -72,6 +73,8 @@ const operations = {
   submitStagedTerminalPrompt,
   pasteReference,
   answerPermission,
+  answerQuestion,
+  answerPlanReview,
   readInboxNow,
   markSessionRead,
   markSessionUnread,
