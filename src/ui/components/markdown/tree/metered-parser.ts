@@ -10,6 +10,8 @@ export function meterParser(budget: WorkBudget): Extension {
 
   const createMeter = (charge: (context: TokenizeContext) => void): Construct => ({
     name: 'workMeter',
+    // It runs where another construct makes the parser stop, and is no reason to stop itself.
+    previous: () => false,
     tokenize(effects, _ok, nok) {
       if (!meteredTools.has(effects)) {
         meteredTools.add(effects)

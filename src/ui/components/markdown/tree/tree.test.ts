@@ -129,14 +129,22 @@ test('a plain text runs on inside a line, and breaks between blocks', () => {
 })
 
 describe('the work budget', () => {
-  const samples = [
-    '# T\n\nA *b* **c** ~~d~~ `e` [f](g "h") ![i](j) <k@l.m> https://n.op\\*q &amp; r  \ns\n***',
-    '> - a\n>   1. b\n>\n>      c\nlazy\n\n- [ ] t\n- [x] u\n\n---\n\nS\n=\n\n| a | b |\n|:-|-:|\n| `c|` | d\\|e |',
-    'x*y*z_a_b*c !d [e [f] g](h) [i][j] k[^1] <b>l</b>\n\n[j]: m\n[^1]: n\n\n$$\no\n$$\n\n\tp\n\n```q\nr',
-    '*a **b `c* d** e` f] [g !h &i; \\ j\r\nk\tl\0m',
-  ]
-  test.each(samples)('changes nothing in a tree: %j', (source) => {
-    expect(parseBudgetedMarkdown(source, createWorkBudget())).toEqual(parseBudgetedMarkdown(source))
+  // What neighbours what decides how the parser reads a text: random neighbours find what no example shows.
+  test('changes nothing in a tree', () => {
+    const pieces =
+      'a|b |\n|\n\n|*|**|_|`|``|```\n|~~|~|[|](u)|]|![|[^1]|[^1]: |[a]: u\n|<a href="u">|</a>|<b>|<!--|-->|>|> |- |1. |    |\t|\\|\\(|\\)|&amp;|&|#42|# |=\n|---\n|http://x.y/|www.a.b|c@d.e|$$|$|- [ ] |\r\n|\0|localhost:80|!|:'
+        .split('|')
+        .concat('|', '|-|\n')
+    let seed = 1
+    const pick = (count: number) => {
+      seed = (seed * 1_103_515_245 + 12_345) % 2 ** 31
+      return Math.floor((seed / 2 ** 31) * count)
+    }
+    for (let round = 0; round < 800; round += 1) {
+      const source = Array.from({ length: 1 + pick(40) }, () => pieces[pick(pieces.length)]).join('')
+      const tree = parseBudgetedMarkdown(source, createWorkBudget())
+      expect({ source, tree }).toEqual({ source, tree: parseBudgetedMarkdown(source) })
+    }
   })
 
   const million = (unit: string) => unit.repeat(1_000_000 / unit.length)
