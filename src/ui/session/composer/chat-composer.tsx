@@ -12,12 +12,13 @@ import { useDictationLedger } from './dictation/use-dictation-ledger.ts'
 import { useDraft } from './drafts/use-draft.ts'
 import type { PromptComposerHandle } from './prompt-composer.tsx'
 import { PromptEditor } from './prompt-editor.tsx'
-import { SessionComposerWithUsage, type SessionUsage } from './session-draft-composer.tsx'
+import { SessionComposerWithUsage } from './session-draft-composer.tsx'
 import { useSessionComposerActions } from './send-menu/composer-actions.ts'
 import { SendControl } from './send-menu/send-control.tsx'
 import type { SendOptions } from './sending/chat-sender.ts'
 import type { ChatSending } from './sending/use-chat-sending.ts'
 import { createAgentSuggestions } from './suggestions/agent-suggestions.ts'
+import { UsageIndicator } from './usage-indicator.tsx'
 import { WaitingPrompts } from './waiting-prompts.tsx'
 
 export interface ChatComposerProps {
@@ -35,8 +36,6 @@ export interface ChatComposerProps {
   onQuoteClick?: (index: number) => void
   /** At the left of the buttons, such as the agent's options. */
   options?: ReactNode
-  /** Shows how much of the agent's memory is in use. */
-  renderUsage?: (usage: SessionUsage) => ReactNode
   /** Beside the send button, such as the one that stops the agent. */
   actions?: ReactNode
 }
@@ -55,7 +54,6 @@ export function ChatComposer({
   placeholder,
   onQuoteClick,
   options,
-  renderUsage = noUsage,
   actions: ownActions,
 }: ChatComposerProps) {
   const t = useTranslation()
@@ -112,7 +110,7 @@ export function ChatComposer({
         <SessionComposerWithUsage
           ref={composer}
           sessionId={session.id}
-          renderUsage={renderUsage}
+          renderUsage={(usage) => <UsageIndicator {...usage} resting={!turnActive} />}
           access={sending.uploader.access}
           placeholder={placeholder ?? t(turnActive ? 'composer.placeholderQueue' : 'composer.placeholder')}
           disabled={isRestoring}
@@ -141,8 +139,6 @@ export function ChatComposer({
     </div>
   )
 }
-
-const noUsage = () => null
 
 /** What the person has written in this session, each text once in a row. */
 function listWrittenPrompts(entries: readonly TranscriptEntry[]): string[] {

@@ -7,6 +7,7 @@ import type { SequencedUpdate } from '#common/session/stream.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
 import { HotkeysProvider } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
@@ -66,6 +67,8 @@ export async function renderChat({
     git: { filterTrackedFiles: async () => ({ paths: [] }), ...git },
   } as unknown as BackendClient
   const session = { id: sessionId, taskId, adapterName: 'Agent', worktreePath: '/work', repoId: 'r', worktreeId: 'w' }
+
+  queryClient.setQueryData(queryKeys.agentSessions(), [{ ...session, usage: { used: 61_000, size: 200_000 } }])
 
   const chat = {
     sending: undefined as ChatSending | undefined,
