@@ -1,11 +1,35 @@
-import { createContext, use } from 'react'
+import { createContext, use, useCallback, useSyncExternalStore } from 'react'
 import type { StreamingPreview } from '../stream/entries.ts'
 
-/** Apart from the scope of the rows, since it changes with every few letters that arrive. */
-export const StreamingPreviewContext = createContext<StreamingPreview | null>(null)
+/** The words of the reply that is being written. They change with every few letters, which concerns one row alone. */
+export interface PreviewStore {
+  get(entryId: string): StreamingPreview | null
+  set(preview: StreamingPreview | null): void
+  subscribe(listener: () => void): () => void
+}
 
-/** The words of a reply that is being written; null for any other row. */
+export function createPreviewStore(): PreviewStore {
+  let current: StreamingPreview | null = null
+  const listeners = new Set<() => void>()
+  return {
+    get: (entryId) => (current?.id === entryId ? current : null),
+    set(preview) {
+      if (current === preview) return
+      current = preview
+      listeners.forEach((listener) => listener())
+    },
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}
+
+export const PreviewStoreContext = createContext<PreviewStore>(createPreviewStore())
+
+/** Null for any row but the one that is being written. */
 export function useStreamingPreview(entryId: string): StreamingPreview | null {
-  const preview = use(StreamingPreviewContext)
-  return preview?.id === entryId ? preview : null
+  const store = use(PreviewStoreContext)
+  const subscribe = useCallback((listener: () => void) => store.subscribe(listener), [store])
+  return useSyncExternalStore(subscribe, () => store.get(entryId))
 }

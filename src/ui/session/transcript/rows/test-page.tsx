@@ -38,9 +38,8 @@ interface PageProps extends Partial<Omit<TranscriptProps, 'transcript' | 'rows'>
 
 export const testClient = {
   app: {
-    getSettings: vi.fn(async () => []),
-    statPaths: vi.fn(async () => []),
-    readFile: vi.fn(),
+    getSettings: async () => [],
+    readFile: vi.fn<(path: string) => Promise<unknown>>(),
   },
 }
 

@@ -1,13 +1,14 @@
-import { useMemo, useState, type ReactNode } from 'react'
+import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import type { TranscriptViewModel } from '../stream/stream-state.ts'
 import { ScrollToBottomButton } from './elements/message.tsx'
 import { RowComponentsContext } from './entry-row.tsx'
+import { ListEdgesContext } from './list/list-edges.tsx'
 import { createScrollControls, ScrollTargetContext } from './list/scroll-target.ts'
 import { TranscriptList, type TranscriptListProps } from './list/transcript-list.tsx'
 import { createOpenStates } from './open-states.ts'
 import { rowComponents } from './row-components.ts'
 import { ScrollControlsContext } from './scroll-controls.ts'
-import { StreamingPreviewContext } from './streaming-preview.ts'
+import { createPreviewStore, PreviewStoreContext } from './streaming-preview.ts'
 import type { TranscriptRows } from './transcript-rows.ts'
 import styles from './transcript.module.css'
 import { TranscriptScopeContext, type TranscriptScope } from './transcript-scope.ts'
@@ -25,7 +26,7 @@ export function TranscriptView({ children }: { children: ReactNode }) {
 
 export interface TranscriptProps
   extends
-    Pick<TranscriptListProps, 'header' | 'footer' | 'positionMemory' | 'onVisibleRangeChange' | 'onNearEndChange'>,
+    Pick<TranscriptListProps, 'positionMemory' | 'onVisibleRangeChange' | 'onNearEndChange'>,
     Pick<TranscriptScope, 'onReply' | 'editOfferOf' | 'copyTextOf'> {
   sessionId: string
   transcript: TranscriptViewModel
@@ -34,6 +35,9 @@ export interface TranscriptProps
   turnActive: boolean
   /** Stands there while the conversation has no row, such as `TranscriptEmptyState`. */
   emptyState?: ReactNode
+  /** They scroll with the rows, above the first and below the last one. */
+  header?: ReactNode
+  footer?: ReactNode
 }
 
 /**
@@ -45,6 +49,8 @@ export interface TranscriptProps
  *     <Transcript sessionId={sessionId} transcript={transcript} rows={rows} turnActive={…} emptyState={…} />
  *     <Composer />
  *   </TranscriptView>
+ *
+ * The functions that it is given stay the same between renders: all rows depend on them.
  */
 export function Transcript({
   sessionId,
@@ -60,6 +66,8 @@ export function Transcript({
   ...list
 }: TranscriptProps) {
   const [openStates] = useState(createOpenStates)
+  const [previews] = useState(createPreviewStore)
+  useLayoutEffect(() => previews.set(streamingPreview), [previews, streamingPreview])
   const markers = useTurnMarkers(messages, turnActive, turnActive)
   const turnReplyIds = useTurnReplies(messages, turnActive)
   const scope = useMemo<TranscriptScope>(
@@ -88,31 +96,27 @@ export function Transcript({
       copyTextOf,
     ],
   )
-  const isEmpty = entries.length === 0 && emptyState
+  const edges = useMemo(() => ({ header, footer }), [header, footer])
+  if (entries.length === 0 && emptyState) {
+    return (
+      <div className={styles.empty}>
+        {header}
+        {emptyState}
+        {footer}
+      </div>
+    )
+  }
   return (
     <RowComponentsContext value={rowComponents}>
       <TranscriptScopeContext value={scope}>
-        <StreamingPreviewContext value={streamingPreview}>
-          {isEmpty ? (
-            <div className={styles.empty}>
-              {header}
-              {emptyState}
-              {footer}
-            </div>
-          ) : (
+        <PreviewStoreContext value={previews}>
+          <ListEdgesContext value={edges}>
             <div className={styles.transcript}>
-              <TranscriptList
-                {...list}
-                header={header}
-                footer={footer}
-                entries={entries}
-                followsEnd={anchored === null}
-                anchorKey={sessionId}
-              />
+              <TranscriptList {...list} entries={entries} followsEnd={anchored === null} anchorKey={sessionId} />
               <ScrollToBottomButton />
             </div>
-          )}
-        </StreamingPreviewContext>
+          </ListEdgesContext>
+        </PreviewStoreContext>
       </TranscriptScopeContext>
     </RowComponentsContext>
   )

@@ -30,8 +30,9 @@ test.each<{ state: ApprovalState; approved?: boolean; shown: string }>([
     </Confirmation>,
   )
   expect(screen.container.textContent).toBe(shown)
-  const card = screen.container.querySelector('[data-slot="confirmation"]')
-  if (card) expect(getComputedStyle(card).opacity).toBe(state === 'approval-requested' ? '1' : '0.6')
+  const cards = [...screen.container.querySelectorAll('[data-slot="confirmation"]')]
+  const dimmed = cards.filter((card) => getComputedStyle(card).opacity === '0.6')
+  expect(dimmed).toHaveLength(state === 'approval-requested' ? 0 : cards.length)
 })
 
 test('reasoning opens each time that the agent begins to think, and stays open afterwards', async () => {

@@ -1,9 +1,10 @@
 import { LegendList, type LegendListRef, type LegendListRenderItemProps } from '@legendapp/list/react'
-import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import { memo, useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { EntryRow } from '../entry-row.tsx'
 import type { ListEntry } from '../entries/list-entries.ts'
+import { ListFooter, ListHeader } from './list-edges.tsx'
 import { readerAnchors } from './reader-anchors.ts'
 import { ScrollTargetContext } from './scroll-target.ts'
 import type { ScrollPosition } from './scroll-view.ts'
@@ -29,23 +30,18 @@ export interface TranscriptListProps extends ScrollerEvents {
   /** The session whose reader comes back to where they were, when there is no `positionMemory`. */
   anchorKey?: string
   positionMemory?: PositionMemory | undefined
-  /** They scroll with the rows. */
-  header?: ReactNode
-  footer?: ReactNode
 }
 
-/** The rows of a transcript, of which only those around the visible ones are drawn. */
-export const TranscriptList = (props: TranscriptListProps) => (
-  <TranscriptListGate>{(onLoaded) => <MountedList {...props} onLoaded={onLoaded} />}</TranscriptListGate>
-)
+/** The rows of a transcript, of which only those around the visible ones are drawn. `ListEdgesContext` adds to them. */
+export const TranscriptList = memo(function TranscriptList(props: TranscriptListProps) {
+  return <TranscriptListGate>{(onLoaded) => <MountedList {...props} onLoaded={onLoaded} />}</TranscriptListGate>
+})
 
 function MountedList({
   entries,
   followsEnd,
   anchorKey,
   positionMemory,
-  header,
-  footer,
   onLoaded,
   onVisibleRangeChange,
   onNearEndChange,
@@ -117,8 +113,8 @@ function MountedList({
               viewOffset: opening.viewOffset,
             },
           })}
-      ListHeaderComponent={<>{header}</>}
-      ListFooterComponent={<>{footer}</>}
+      ListHeaderComponent={ListHeader}
+      ListFooterComponent={ListFooter}
       onLoad={onLoaded}
       className={styles.list}
       tabIndex={0}

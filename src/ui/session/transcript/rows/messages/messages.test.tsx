@@ -35,7 +35,7 @@ test.each<{ unavailable: EditOffer['unavailable']; isShown: boolean; isDisabled?
   { unavailable: 'first', isShown: false },
   { unavailable: 'history', isShown: false },
 ])('a prompt can be edited unless it is $unavailable', async ({ unavailable, isShown, isDisabled }) => {
-  const onEdit = vi.fn()
+  const onEdit = vi.fn<() => void>()
   const offer: EditOffer = unavailable ? { unavailable, onEdit } : { onEdit }
   const { screen } = await openTranscript({ transcript: viewOf([prompt]), editOfferOf: () => offer })
   await expect.element(screen.getByText('Fix it')).toBeVisible()

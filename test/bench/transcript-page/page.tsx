@@ -1,0 +1,104 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { createRoot } from 'react-dom/client'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
+import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
+import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
+import { call, end, fold, numbered, prompt, say } from '#ui/session/transcript/stream/test-updates.ts'
+import { useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
+import '#ui/shell/theme/base.css'
+
+// A session as its view shows it, with as many rows as the address asks for: `?rows=5000`.
+
+const sessionId = 'session'
+const rowCount = Number(new URLSearchParams(location.search).get('rows'))
+const answer = 'The draft is stored on every key, and the older one comes back a moment later. '
+
+const turn = (index: number) => [
+  prompt(`${index}: why does the composer lose letters?`),
+  call(`${index}`, { title: `Read part ${index}`, status: 'completed' }),
+  say(answer.repeat(1 + (index % 7))),
+  end(),
+]
+const updates: SessionUpdate[] = Array.from({ length: rowCount / 3 }, (_, index) => turn(index)).flat()
+const queryClient = createPageQueryClient()
+let stream = { ...fold([...updates, prompt('And now?')]), epoch: 'log' }
+queryClient.setQueryData(queryKeys.sessionStream(sessionId), stream)
+
+const client = {
+  app: { getSettings: async () => [] },
+  agent: {},
+} as unknown as BackendClient
+
+function Session() {
+  const transcript = useSessionTranscript(sessionId)
+  const rows = useTranscriptRows(transcript)
+  return (
+    <TranscriptView>
+      <Transcript sessionId={sessionId} transcript={transcript} rows={rows} turnActive />
+    </TranscriptView>
+  )
+}
+
+/** The next time at which everything is drawn. */
+function painted(): Promise<number> {
+  const { promise, resolve } = Promise.withResolvers<number>()
+  requestAnimationFrame(() => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => resolve(performance.now())
+    port2.postMessage(null)
+  })
+  return promise
+}
+
+async function timeUntilShown(text: string, show: () => void): Promise<number> {
+  const started = performance.now()
+  show()
+  for (;;) {
+    const now = await painted()
+    if (document.body.textContent.includes(text)) return now - started
+  }
+}
+
+let lines = 0
+export const bench = {
+  /** From a line of the agent to its pixels, in milliseconds. */
+  receiveLine() {
+    const text = `Line ${lines++} of the answer, with a few more words to it.`
+    const [entry] = numbered([say(`${text}${lines % 5 === 0 ? '\n\n' : '\n'}`)], stream.lastSeq + 1)
+    stream = { ...stream, lastSeq: stream.lastSeq + 1 }
+    return timeUntilShown(text, () => {
+      receiveSessionStreamFrame(queryClient, { sessionId, epoch: 'log', ...entry! })
+    })
+  },
+  /** The same text, set in a page that holds nothing else. */
+  setText() {
+    const text = `Line ${lines++} of the answer, with a few more words to it.`
+    return timeUntilShown(text, () => {
+      document.querySelector('p')!.append(text, document.createElement('br'))
+    })
+  },
+  /** How long a frame takes in which the person scrolls, in milliseconds. */
+  async scroll(px: number) {
+    const list = document.querySelector('[role="region"]')!
+    const started = performance.now()
+    list.scrollTop += px
+    return (await painted()) - started
+  },
+}
+Object.assign(window, { bench })
+
+const root = document.querySelector('#root')!
+if (rowCount === 0) root.append(document.createElement('p'))
+else {
+  createRoot(root).render(
+    <QueryClientProvider client={queryClient}>
+      <BackendClientProvider value={client}>
+        <Session />
+      </BackendClientProvider>
+    </QueryClientProvider>,
+  )
+}
