@@ -3,6 +3,7 @@ import { createRootRouteWithContext, Outlet } from '@tanstack/react-router'
 import { HotkeysProvider } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
 import { ThemeProvider } from '#ui/shell/theme/apply/theme-provider.tsx'
+import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
 import { BackendClientProvider, type BackendClient } from './client/backend-client.ts'
 import { LocaleProvider } from './settings/locale.tsx'
 import { BuildMismatchGate } from './start/build-mismatch.tsx'
@@ -34,10 +35,11 @@ export function RootLayout() {
                   <ConnectionGate>
                     <Outlet />
                   </ConnectionGate>
+                  {/* Toasts, dialogs and shortcuts of the whole window stand here, one line each. */}
+                  <ToastHost />
                 </TooltipProvider>
               </HotkeysProvider>
             </ThemeProvider>
-            {/* Toasts, dialogs and shortcuts of the whole window stand here, one line each. */}
           </BuildMismatchGate>
         </LocaleProvider>
       </BackendClientProvider>
