@@ -67,7 +67,7 @@ async function serve(): Promise<void> {
   createIdleWatchdog({
     getClientCount: server.clientCount,
     hasActiveAgents: () => root.agent.hasBusySessions(),
-    hasBusyTerminals: () => false,
+    hasBusyTerminals: () => root.terminal.hasBusyTerminals(),
     hasRemoteAccess: () => false,
     getSettings: () => ({
       enabled: idleShutdownMinutes !== null,

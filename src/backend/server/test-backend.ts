@@ -31,7 +31,7 @@ export function openTestBackend() {
   const orbiterRuntime = { ...options.orbiterRuntime, runtimeRoot: `${folder.path}/runtimes` }
   const root = openBackendRoot({ ...options, orbiterRuntime })
   onTestFinished(async () => {
-    await root.shutdown()
+    await root.shutdown({ endSessions: true })
     folder.remove()
   })
   return { root, lines, folder: folder.path }

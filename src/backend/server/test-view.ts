@@ -99,7 +99,7 @@ export class SocketView {
 
   /** A connection may have broken before an action went out, or before its answer came back. */
   async #settleDoubts(): Promise<void> {
-    for (const { request } of [...this.#sent.values()]) {
+    for (const { request } of this.#sent.values()) {
       let receipt = await this.#ask('reconcileAction', request)
       while (receipt.status === 'pending') {
         await sleep(10)

@@ -37,7 +37,7 @@ export const createTerminalHandlers = ({ terminal }: Pick<BackendServices, 'term
     setViewAnswering: (view, answering) => terminal.setViewAnswering(read(viewRef, view), answering === true, caller()),
     closeView: (view) => terminal.closeView(read(viewRef, view), caller()),
     claimGeometry: (view, cols, rows, ifVacant) =>
-      terminal.claimGeometry(
+      terminal.channel.claimGeometry(
         read(viewRef, view),
         { cols: Number(cols), rows: Number(rows), ifVacant: ifVacant === true },
         caller(),

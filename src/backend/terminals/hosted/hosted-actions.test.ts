@@ -57,7 +57,7 @@ function prepare({
     views,
     sentActions: () =>
       sent.map(({ action }) => (action.kind === 'input' ? atob(action.b64) : `${action.cols}x${action.rows}`)),
-    act(producerId: string, seq: number, action: TerminalAction = { kind: 'input', data: `${producerId}${seq}` }) {
+    act: (producerId: string, seq: number, action: TerminalAction = { kind: 'input', data: `${producerId}${seq}` }) => {
       const request = { terminalId: 't', incarnation: 'i', producerId, seq, digest: `${seq}`, lease: '', action }
       return actions.applyOrderedAction(request, (receipt) => void (views[producerId] ??= []).push(receipt))
     },
@@ -143,7 +143,7 @@ test('after a reconnect the same frames go out again, and only once it is told w
   expect(ask('a', 2, { digest: 'other' })).toMatchObject({ status: 'rejected', code: 'sequence-conflict' })
   expect(ask('a', 2, { incarnation: 'other' })).toMatchObject({ status: 'rejected', code: 'session-mismatch' })
 
-  const old = { ...connection, supportsOrderedPtyActions: false } as OrbiterConnection
+  const old = { supportsOrderedPtyActions: false } as OrbiterConnection
   actions.resume((terminal.connection = old))
   expect(views.a!.at(-1)).toEqual({ status: 'unknown', seq: 2, code: 'proof-lost' })
   expect(ask('a', 2)).toMatchObject({ status: 'rejected', code: 'unsupported' })

@@ -98,7 +98,7 @@ test('a terminal whose Orbiter dies says that it is lost', async () => {
   await terminal.start()
   process.kill(rig.db.getOrbiterSession(terminal.id)!.orbiter.pid, 'SIGKILL')
   await tells('lost "orbiter-dead"')
-  await tells('exit null null')
+  expect(terminal.toRecord()).toMatchObject({ exited: true, exitCode: null, reconnecting: false })
 })
 
 test('a program that can not be started leaves no terminal behind', async () => {

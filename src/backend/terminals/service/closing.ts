@@ -166,9 +166,10 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
     events.emit('terminal-close-abandoned', { terminalId, taskId, label, pid: terminal.getPid() })
     live.leave(terminal)
     live.announceList()
+    if (isPersistentShell(terminal)) void detach(terminal)
   }
 
-  /** Ends terminals whose place is gone. Answers how many there were. */
+  /** Ends terminals whose place is gone. */
   async function endAll(terminals: LiveTerminal[], failure: string): Promise<void> {
     const ends = terminals.map(async (terminal) => {
       const { id: terminalId } = terminal

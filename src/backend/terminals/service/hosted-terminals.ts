@@ -33,8 +33,7 @@ export function createHostedTerminals({
     },
     onResized(terminalId) {
       const terminal = live.find(terminalId)
-      // A nudge is over in a moment, and every view would jump.
-      if (terminal instanceof OrbiterPtySession && !terminal.isNudging) live.announceSize(terminal)
+      if (terminal instanceof OrbiterPtySession) live.noteSize(terminal, terminal.isNudging)
     },
     onExit,
     onSupervisorLost: (terminalId, reason) => logger.warn('terminal lost its orbiter', { terminalId, reason }),

@@ -37,7 +37,8 @@ export interface LiveTerminals {
   resetOutput(terminalId: string, kind: OutputReset, paintedAt?: EmulatorSize): void
   /** All that the terminal printed is kept, and was drawn at the size that it has. */
   isAsPrinted(terminal: LiveTerminal): boolean
-  announceSize(terminal: LiveTerminal): void
+  /** A nudge is over in a moment, and views would jump: they are not told of it. */
+  noteSize(terminal: LiveTerminal, isNudge?: boolean): void
   /** A page of the older kind shows the terminal; answers what ends that. */
   attachPlainView(terminalId: string, connectionId: string): void
   detachPlainView(terminalId: string, connectionId: string): void
@@ -87,9 +88,10 @@ export function createLiveTerminals({
       syncViewAttached(terminalId)
     },
     onConnectionTerminalReleased: (connectionId, terminalId) => receivers.released(connectionId, terminalId),
-    onGeometryChanged({ terminalId, incarnation, cols, rows, controlViewId = null }) {
-      controlViewIds.set(terminalId, controlViewId ?? undefined)
-      events.emit('terminal-geometry-changed', { terminalId, incarnation, cols, rows, controlViewId })
+    onGeometryChanged({ terminalId, controlViewId }) {
+      controlViewIds.set(terminalId, controlViewId)
+      const terminal = terminals.get(terminalId)
+      if (terminal) live.noteSize(terminal)
     },
   })
 
@@ -162,7 +164,10 @@ export function createLiveTerminals({
       const printed = fresh.get(id)
       return (printed?.cols === cols && printed.rows === rows) || protocol.servesWholeEpoch(id)
     },
-    announceSize({ id: terminalId, incarnation, cols, rows }) {
+    noteSize({ id: terminalId, incarnation, cols, rows }, isNudge = false) {
+      const printed = fresh.get(terminalId)
+      if (printed?.cols !== cols || printed.rows !== rows) fresh.delete(terminalId)
+      if (isNudge) return
       const controlViewId = controlViewIds.get(terminalId) ?? null
       events.emit('terminal-geometry-changed', { terminalId, incarnation, cols, rows, controlViewId })
     },

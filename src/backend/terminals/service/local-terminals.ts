@@ -61,12 +61,12 @@ export function createLocalTerminals({
   onKillStalled: (terminal: PtySession) => void
 }): LocalTerminals {
   const privateTerminals = new Set<PtySession>()
-  const launch = { environment: environmentForContext('shell') }
+  const describeLaunch = () => ({ environment: environmentForContext('shell') })
 
   function create(options: PtySessionOptions, filterOutput = (data: string) => data, terminalLogger = logger) {
     const terminal: PtySession = new PtySession(options, {
       logger: terminalLogger,
-      launch,
+      launch: describeLaunch(),
       callbacks: {
         onData: (terminalId, data) => live.takeOutput(terminalId, filterOutput(data)),
         onExit: () => onExit(terminal),
@@ -101,7 +101,7 @@ export function createLocalTerminals({
         { ...privatePlace, worktreePath: homedir(), label, command, args, extraEnv: env, cols, rows, hidden: true },
         {
           logger: scoped,
-          launch,
+          launch: describeLaunch(),
           callbacks: {
             onData(_, data) {
               try {

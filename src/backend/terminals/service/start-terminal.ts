@@ -3,6 +3,7 @@ import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
 import type { PageTerminalStart } from '#common/terminal/calls.ts'
 import type { HostedAgentOptions, HostedTerminalOptions } from '../hosted/hosted-terminal.ts'
 import type { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
@@ -74,7 +75,7 @@ export function createTerminalStarting(options: TerminalStartingOptions): Termin
       terminal.write(`${command}\r`)
     }
     const stopOutput = live.output.on(id, type)
-    const timer = setTimeout(type, firstOutputMs)
+    const timer = setTimeout(type, firstOutputMs).unref()
     pendingInputs.set(id, () => {
       stopOutput()
       clearTimeout(timer)
@@ -120,8 +121,10 @@ export function createTerminalStarting(options: TerminalStartingOptions): Termin
       }
       live.leave(terminal)
       if (!terminal.closing) {
-        const { code } = toLaunchErrorWire(err)
-        track('terminalStartFailed', { terminalKind, orbiter: true, code })
+        const { code, orbiter } = toLaunchErrorWire(err)
+        const { stage, cause } = recordOf(orbiter) ?? {}
+        const fields = { code, stage: textOf(stage) ?? null, cause: textOf(cause) ?? null }
+        track('terminalStartFailed', { terminalKind, orbiter: true, ...fields })
       }
       try {
         if (rowBefore) db.saveTerminalMetadata(rowBefore)

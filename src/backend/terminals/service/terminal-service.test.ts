@@ -3,7 +3,10 @@ import { homedir } from 'node:os'
 import { expect, test } from 'vitest'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { writeFiles } from '#test/kit/folders.ts'
+import type { TerminalPlace } from '#common/terminal/calls.ts'
+import { environmentForContext } from './environment.ts'
 import type { RecoveredCommandTerminal } from './persistent-shells.ts'
+import { resolveTerminalFolder, type FolderSources } from './terminal-folder.ts'
 import { createTestTerminals } from './test-service.ts'
 
 const shell = { command: 'sh', extraEnv: { PS1: '$ ', HISTFILE: undefined } }
@@ -157,3 +160,74 @@ test('whoever waits for a terminal hears of the first thing that happens', async
   service.sendInput(terminalId, 'exit\n')
   expect(await wait('match', { match: 'never' })).toBe('exited')
 })
+
+test('where nothing outlives the back end, terminals run in it', async () => {
+  await using terminals = createTestTerminals({ orbiters: undefined })
+  const { service } = terminals
+  const { terminalId } = await service.startTerminal(shell)
+  const { terminalId: stubborn } = await service.startTerminal({
+    command: 'sh',
+    args: ['-c', 'trap "" HUP TERM; sleep 300 & wait'],
+  })
+  const pid = service.getTerminalPid(stubborn)!
+  service.sendInput(terminalId, 'echo "<$((6 * 7))>"; exit\n')
+  expect(await service.waitForTerminal(terminalId, { until: 'match', match: '<42>', timeoutMs: 5000 })).toBe('matched')
+  expect(await service.waitForTerminalExit(terminalId)).toEqual({ exitCode: 0, signal: null, stopped: false })
+  expect(await service.closeTerminalAndWait(stubborn, { force: true })).toMatchObject({ signal: 'SIGKILL' })
+  expect(service.listTerminals()).toMatchObject([{ id: terminalId, exited: true }])
+  expect(await isProcessAlive(pid)).toBe(false)
+})
+
+test('a shell knows nothing of how Orvane was started', () => {
+  const env = {
+    PATH: ['/work/node_modules/.bin', '/usr/bin', '/a/node_modules/node/bin'].join(':'),
+    HOME: '/home/ada',
+    SHLVL: '3',
+    npm_config_user_agent: 'npm',
+    ORVANE_PAGES_SERVER: 'http://localhost',
+  }
+  expect(environmentForContext('shell', env)).toEqual({ PATH: '/usr/bin', HOME: '/home/ada' })
+  expect(environmentForContext('agent-cli', env)).toEqual({ PATH: '/usr/bin', HOME: '/home/ada', SHLVL: '3' })
+})
+
+test.each<[string, TerminalPlace, string]>([
+  ['home', {}, homedir()],
+  ['a worktree', { worktreeId: 'w', repoId: 'r' }, '/worktrees/w'],
+  ['the folder of a task', { taskId: 't' }, '/tasks/t'],
+  ['a worktree of a task', { taskId: 't', worktreeId: 'w', repoId: 'r' }, '/worktrees/w'],
+  ['a plain folder of a task', { taskId: 't', worktreeId: 'folder:f', repoId: 'f' }, '/folders/f'],
+])('a terminal opens in %s', (_, place, expected) => {
+  expect(resolveTerminalFolder(places, place)).toBe(expected)
+})
+
+test.each<[TerminalPlace, string]>([
+  [{ worktreeId: 'w' }, 'A terminal without a task must name both a worktree and a repo, or neither'],
+  [{ taskId: 'x' }, 'No task: x'],
+  [{ taskId: 'bare' }, 'Task bare has no folder path; cannot open a folder terminal'],
+  [{ taskId: 't', worktreeId: 'folder:g', repoId: 'g' }, 'Folder g does not belong to task t'],
+  [{ taskId: 't', worktreeId: 'folder:gone', repoId: 'gone' }, 'No fs resource: gone'],
+  [
+    { taskId: 't', worktreeId: 'folder:file', repoId: 'file' },
+    'fs resource file is a file, not a folder — it cannot host a terminal',
+  ],
+  [{ taskId: 't', worktreeId: 'v', repoId: 'r' }, 'Worktree v (repo r) does not belong to task t'],
+])('no terminal opens in %o', (place, message) => {
+  expect(() => resolveTerminalFolder(places, place)).toThrow(message)
+})
+
+const tasks: Record<string, unknown> = {
+  t: {
+    folderPath: '/tasks/t',
+    worktreeEntries: [{ worktreeId: 'w', repoId: 'r' }],
+    fsResourceIds: ['f', 'gone', 'file'],
+  },
+  bare: { folderPath: null },
+}
+const resources: Record<string, unknown> = {
+  f: { kind: 'folder', path: '/folders/f' },
+  file: { kind: 'file', path: '/files/file' },
+}
+const places = {
+  db: { getTask: (id: string) => tasks[id], getFsResource: (id: string) => resources[id] },
+  places: { worktreePathOf: (_repoId: string, worktreeId: string) => `/worktrees/${worktreeId}` },
+} as FolderSources

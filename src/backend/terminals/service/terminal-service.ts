@@ -74,11 +74,6 @@ export interface TerminalService
   resumeProducer(view: TerminalViewRef, nextSeq: number, owner: TerminalViewOwner): void
   setViewAnswering(view: TerminalViewRef, answering: boolean, owner: TerminalViewOwner, cursor?: ReplayCursor): void
   closeView(view: TerminalViewRef, owner: TerminalViewOwner): void
-  claimGeometry(
-    view: TerminalViewRef,
-    size: { cols: number; rows: number; ifVacant?: boolean },
-    owner: TerminalViewOwner,
-  ): TerminalActionReceipt
   reconcileAction(request: TerminalActionRequest, owner: TerminalViewOwner): TerminalActionReceipt
   markViewAttached(terminalId: string, owner: TerminalViewOwner): void
   markViewDetached(terminalId: string, owner: TerminalViewOwner): void
@@ -263,7 +258,7 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
       const terminal = live.get(terminalId)
       terminal.resize(cols, rows)
       // An Orbiter's terminal has its size once the Orbiter says so.
-      if (!terminal.persistent) live.announceSize(terminal)
+      if (!terminal.persistent) live.noteSize(terminal)
     },
     async stageAttachments(terminalId, given) {
       const terminal = live.get(terminalId)
@@ -291,7 +286,6 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     resumeProducer: (view, nextSeq, owner) => protocol.resumeProducer(view, nextSeq, owner),
     setViewAnswering: (view, answering, owner) => protocol.setViewAnswering(view, answering, owner),
     closeView: (view, owner) => protocol.closeView(view, owner),
-    claimGeometry: (view, size, owner) => protocol.claimGeometry(view, size, owner),
     reconcileAction: (request, owner) => protocol.reconcileAction(request, owner),
     markViewAttached: (terminalId, { connectionId }) => live.attachPlainView(terminalId, connectionId),
     markViewDetached: (terminalId, { connectionId }) => live.detachPlainView(terminalId, connectionId),

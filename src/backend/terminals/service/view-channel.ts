@@ -1,10 +1,11 @@
 import type { TerminalChannelService, TerminalViewOwner } from '#contract/desktop-channels/terminal-traffic.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
+import type { TerminalActionReceipt } from '#common/terminal/actions.ts'
 import {
   isTerminalAttachRequest,
   type TerminalAttachRequest,
   type TerminalAttachResult,
+  type TerminalViewRef,
 } from '#common/terminal/views.ts'
 import { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
 import type { ServeOptions } from '../views/protocol-state.ts'
@@ -64,6 +65,11 @@ export interface ViewChannel extends TerminalChannelService<ViewAdmission> {
     request: TerminalAttachRequest,
     owner: TerminalViewOwner,
   ): Promise<TerminalAttachResult>
+  claimGeometry(
+    view: TerminalViewRef,
+    size: { cols: number; rows: number; ifVacant?: boolean },
+    owner: TerminalViewOwner,
+  ): Promise<TerminalActionReceipt>
 }
 
 export function createViewChannel({
@@ -135,7 +141,8 @@ export function createViewChannel({
         })
       }),
 
-    applyAction,
+    applyAction: (action, owner) => awaitReceipt((settle) => protocol.applyAction(action, owner, settle)),
+    claimGeometry: (view, size, owner) => awaitReceipt((settle) => protocol.claimGeometry(view, size, owner, settle)),
 
     releaseConnection(connectionId) {
       sinks.remove(connectionId)
@@ -144,14 +151,17 @@ export function createViewChannel({
     },
   }
 
-  function applyAction(action: TerminalActionRequest, owner: TerminalViewOwner): Promise<TerminalActionReceipt> {
-    const { promise, resolve } = Promise.withResolvers<TerminalActionReceipt>()
-    const receipt = protocol.applyAction(action, owner, resolve)
-    if (receipt.status !== 'pending') return Promise.resolve(receipt)
-    const timer = setTimeout(() => resolve(receipt), maxReceiptWaitMs)
-    timer.unref()
-    return promise.finally(() => clearTimeout(timer))
-  }
-
   return channel
+}
+
+/** The final receipt, unless an Orbiter takes its time. */
+function awaitReceipt(
+  start: (settle: (receipt: TerminalActionReceipt) => void) => TerminalActionReceipt,
+): Promise<TerminalActionReceipt> {
+  const { promise, resolve } = Promise.withResolvers<TerminalActionReceipt>()
+  const receipt = start(resolve)
+  if (receipt.status !== 'pending') return Promise.resolve(receipt)
+  const timer = setTimeout(() => resolve(receipt), maxReceiptWaitMs)
+  timer.unref()
+  return promise.finally(() => clearTimeout(timer))
 }
