@@ -1,11 +1,18 @@
 import { createHashHistory, createRoute, createRouter } from '@tanstack/react-router'
 import { rootRoute, type PageContext } from './foundation/root-layout.tsx'
 import { BootFallback } from './foundation/start/boot-fallback.tsx'
-import { Welcome } from './welcome.tsx'
+import { NewSessionPage } from './start/new-session-page.tsx'
+import { SessionPage } from './start/session-page.tsx'
+import { StartLayout } from './start/start-layout.tsx'
+
+const startRoute = createRoute({ getParentRoute: () => rootRoute, id: 'start', component: StartLayout })
 
 /** Every page of the interface stands here; its address follows the `#`. */
 const routeTree = rootRoute.addChildren([
-  createRoute({ getParentRoute: () => rootRoute, path: '/', component: Welcome }),
+  startRoute.addChildren([
+    createRoute({ getParentRoute: () => startRoute, path: '/', component: NewSessionPage }),
+    createRoute({ getParentRoute: () => startRoute, path: '/session/$sessionId', component: SessionPage }),
+  ]),
 ])
 
 export const createPageRouter = (context: PageContext) =>
