@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import type { TranscriptEntry } from '../stream/entries.ts'
 import type { PositionMemory } from './list/transcript-scroller.ts'
@@ -166,6 +166,23 @@ test('a view that comes back is where it was', async () => {
   await expect.poll(() => Math.abs((second.topOf(rowId) ?? Infinity) - top)).toBeLessThanOrEqual(1)
   await frames(30)
   expect(Math.abs(second.topOf(rowId)! - top)).toBeLessThanOrEqual(1)
+})
+
+test.each([
+  { name: 'a prompt', anchorSeq: 1400, rowId: 'row-140' },
+  { name: 'a later part of a reply', anchorSeq: 2015, rowId: 'row-201' },
+])('a row that was searched for stands in sight: $name', async ({ anchorSeq, rowId }) => {
+  const rows = numberedRows(0, 400).map((row, index) => ({ ...row, sourceSeq: index * 10 }))
+  const transcript = await openTranscript({ transcript: viewOf(rows) })
+  await frames(5)
+  const onStartApplied = vi.fn<() => void>()
+  await transcript.show({ start: { query: 'words', anchorSeq }, onStartApplied })
+  await frames(20)
+  expect(onStartApplied).toHaveBeenCalled()
+  expect(transcript.topOf(rowId)).toBeCloseTo(96, 0)
+  await transcript.show({ start: null })
+  transcript.controls.scrollToIndex(20)
+  await expect.poll(() => Math.abs(transcript.topOf('row-20') ?? Infinity)).toBeLessThanOrEqual(1)
 })
 
 test('a transcript in a hidden pane waits for room, and then opens on its latest rows', async () => {

@@ -26,7 +26,10 @@ export function TranscriptView({ children }: { children: ReactNode }) {
 
 export interface TranscriptProps
   extends
-    Pick<TranscriptListProps, 'positionMemory' | 'onVisibleRangeChange' | 'onNearEndChange'>,
+    Pick<
+      TranscriptListProps,
+      'positionMemory' | 'start' | 'onStartApplied' | 'onVisibleRangeChange' | 'onNearEndChange'
+    >,
     Pick<TranscriptScope, 'onReply' | 'editOfferOf' | 'copyTextOf'> {
   sessionId: string
   transcript: TranscriptViewModel
@@ -112,7 +115,14 @@ export function Transcript({
         <PreviewStoreContext value={previews}>
           <ListEdgesContext value={edges}>
             <div className={styles.transcript}>
-              <TranscriptList {...list} entries={entries} followsEnd={anchored === null} anchorKey={sessionId} />
+              <TranscriptList
+                // Another stretch of the history is another list.
+                key={anchored?.anchorRowId ?? 'live'}
+                {...list}
+                entries={entries}
+                followsEnd={anchored === null}
+                anchorKey={sessionId}
+              />
               <ScrollToBottomButton />
             </div>
           </ListEdgesContext>

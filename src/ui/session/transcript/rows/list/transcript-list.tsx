@@ -20,6 +20,8 @@ import {
 
 /** Rows beyond the visible ones are drawn this far, so that a turn of the wheel meets no gap. */
 const drawDistancePx = 800
+/** A row that was looked for shows what came before it, too. */
+const startOffsetPx = 96
 /** Of a row that nobody has seen yet. */
 const estimatedRowPx = 72
 
@@ -30,6 +32,17 @@ export interface TranscriptListProps extends ScrollerEvents {
   /** The session whose reader comes back to where they were, when there is no `positionMemory`. */
   anchorKey?: string
   positionMemory?: PositionMemory | undefined
+  /** Brings a row into sight, once. */
+  start?: TranscriptStart | null
+  onStartApplied?: () => void
+}
+
+/** A row that somebody opened from a search or a link. */
+export interface TranscriptStart {
+  /** What they searched for. */
+  query: string
+  /** An update that the row holds; null when nobody knows which. */
+  anchorSeq: number | null
 }
 
 /** The rows of a transcript, of which only those around the visible ones are drawn. `ListEdgesContext` adds to them. */
@@ -42,6 +55,8 @@ function MountedList({
   followsEnd,
   anchorKey,
   positionMemory,
+  start,
+  onStartApplied,
   onLoaded,
   onVisibleRangeChange,
   onNearEndChange,
@@ -55,7 +70,9 @@ function MountedList({
     latest.current = { positionMemory, onVisibleRangeChange, onNearEndChange }
   })
 
+  const startRowId = start ? findRowOfUpdate(entries, start.anchorSeq) : undefined
   const findPosition = (): ScrollPosition => {
+    if (startRowId !== undefined) return { rowId: startRowId, viewOffset: startOffsetPx }
     const position = positionMemory ? positionMemory.read() : anchorKey && readerAnchors.get(anchorKey)
     if (!position || position === 'end') return 'end'
     return entries.some(({ id }) => id === position.rowId) ? position : 'end'
@@ -83,6 +100,11 @@ function MountedList({
     scroller?.restore(findPosition())
     // oxlint-disable-next-line react/exhaustive-deps -- it is read once, when there is another place to come back to
   }, [scroller, memoryKey])
+  useLayoutEffect(() => {
+    if (!scroller || !start) return
+    if (startRowId !== undefined) scroller.restore({ rowId: startRowId, viewOffset: startOffsetPx })
+    onStartApplied?.()
+  }, [scroller, start, startRowId, onStartApplied])
   useLayoutEffect(() => scroller?.itemsChanged(), [scroller, entries])
   useEffect(() => (scroller ? watchForStaleRows(scroller.getScrollNode()) : undefined), [scroller])
 
@@ -122,6 +144,17 @@ function MountedList({
       aria-label={t('chat.transcript.label')}
     />
   )
+}
+
+/** The row that an update went into: the last one that had begun by then. */
+function findRowOfUpdate(entries: readonly ListEntry[], seq: number | null): string | undefined {
+  if (seq === null) return undefined
+  return entries.findLast((entry) => (beginOf(entry) ?? Infinity) <= seq)?.id
+}
+
+function beginOf(entry: ListEntry): number | undefined {
+  if (entry.type === 'loading') return undefined
+  return entry.type === 'tool_cluster' ? entry.calls[0]?.sourceSeq : entry.sourceSeq
 }
 
 const idOf = ({ id }: ListEntry) => id

@@ -31,7 +31,7 @@ export interface ScrollerEvents {
 export interface TranscriptScroller extends ScrollControls {
   /** Off for a stretch of older history, whose end is nothing to wait at. */
   setFollowMode(follows: boolean): void
-  restore(position: ScrollPosition): void
+  restore: (position: ScrollPosition) => void
   itemsChanged(): void
   dispose(): void
 }
@@ -86,8 +86,9 @@ export function createTranscriptScroller(
     if (!isRestoring) remember(next.isAtEnd)
   }
   const remember = (isAtEnd: boolean) => {
-    const position = isAtEnd ? 'end' : findFirstVisibleRow(view)
-    if (position) memory()?.write(position)
+    const places = memory()
+    const position = places && (isAtEnd ? 'end' : findFirstVisibleRow(view))
+    if (position) places.write(position)
   }
   const schedule = () => {
     frame ??= requestAnimationFrame(report)
@@ -117,6 +118,23 @@ export function createTranscriptScroller(
     isRestoring = false
   }
 
+  const restore = (position: ScrollPosition) => {
+    cancelMoves()
+    list.cancelScroll()
+    isRestoring = true
+    const placed = () => {
+      isRestoring = false
+      schedule()
+    }
+    if (position === 'end') {
+      controller.resync(0)
+      cancelRestore = scrollToEndUntilSettled(view, placed)
+    } else {
+      controller.userIntent()
+      cancelRestore = placeAndHoldRow(view, { ...position, settlesAtEnd: true }, placed)
+    }
+  }
+
   return {
     setFollowMode(follows) {
       if (follows === (followMode !== null)) return
@@ -129,22 +147,7 @@ export function createTranscriptScroller(
       controller.resync(distanceToEnd(element))
     },
 
-    restore(position) {
-      cancelMoves()
-      list.cancelScroll()
-      isRestoring = true
-      const placed = () => {
-        isRestoring = false
-        schedule()
-      }
-      if (position === 'end') {
-        controller.resync(0)
-        cancelRestore = scrollToEndUntilSettled(view, placed)
-      } else {
-        controller.userIntent()
-        cancelRestore = placeAndHoldRow(view, { ...position, settlesAtEnd: true }, placed)
-      }
-    },
+    restore,
 
     itemsChanged() {
       queueMicrotask(() => hold?.itemsChanged())
@@ -158,15 +161,16 @@ export function createTranscriptScroller(
       controller.userIntent()
       const current = holdRowThroughChanges(view, row, () => {
         if (hold === current) hold = null
+        // Whoever was at the end all the while goes on following it.
+        controller.scrollEnded(distanceToEnd(element), false)
       })
       hold = current
       return () => current.release()
     },
     getScrollNode: () => element,
     scrollToIndex(index) {
-      cancelMoves()
-      controller.userIntent()
-      void list.scrollToIndex({ index, viewOffset: 0, animated: false })
+      const row = (list.getState().data as readonly { id: string }[])[index]
+      if (row) restore({ rowId: row.id, viewOffset: 0 })
     },
     scrollToBottom() {
       cancelMoves()
