@@ -1,5 +1,5 @@
 import type { TerminalRecord } from '#common/terminal/records.ts'
-import type { OrbiterProcesses } from '#backend/foundation/processes/process-tree.ts'
+import type { ListedProcess } from '#common/orbiter/frames.ts'
 
 /** The terminals that agent programs run in, as the manager needs them to end the programs. */
 export interface AgentTerminals {
@@ -11,6 +11,6 @@ export interface AgentTerminals {
     options?: { force?: boolean },
   ): Promise<{ status: 'exited' | 'abandoned' | 'already_absent' }>
   waitForTerminalExit(terminalId: string): Promise<unknown>
-  /** Null when the terminal's host doesn't tell. */
-  readTerminalProcesses(terminalId: string): Promise<OrbiterProcesses | null>
+  /** The program first. Undefined when the terminal's host doesn't tell. */
+  readTerminalProcesses(terminalId: string): Promise<ListedProcess[] | undefined>
 }

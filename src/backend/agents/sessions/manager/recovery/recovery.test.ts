@@ -82,6 +82,24 @@ test('an Orbiter that can not be identified is looked at once more, and then lef
   expect(manager.findSessionRecord('s')).toMatchObject({ state: 'initialized' })
 })
 
+test.each([0, 5, 20, 60, 150])('a stop %i ms into the search ends the agent that is being found', async (ms) => {
+  const first = openTestManager({ road: 'Orbiter' })
+  const { sessionId } = await first.manager.startSession({
+    adapterId: scripted,
+    worktreePath: first.folder,
+    initialPrompt: 'hang',
+  })
+  const { manager, context, db } = await first.restart('kill')
+  const search = manager.recoverOrbiterSessions()
+  await sleep(ms)
+  await manager.stopSession(sessionId)
+  await search
+  const { pid } = first.agent.log().find(({ kind }) => kind === 'start')!
+  expect([await isProcessAlive(pid), context.live.has(sessionId)]).toEqual([false, false])
+  expect(db.getSessionMetadata(sessionId)).toMatchObject({ lastState: 'terminated' })
+  expect(manager.findSessionRecord(sessionId)).toMatchObject({ state: 'terminated' })
+})
+
 test('agents end with the back end when the user wants that, those of sessions without an object too', async () => {
   const first = openTestManager({ road: 'Orbiter' })
   const start = async ({ manager }: TestManager) =>

@@ -1,3 +1,4 @@
+import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
 import { abortAccountMove } from '../limits/account-moves.ts'
 import { clearLimitDecision } from '../limits/limit-decisions.ts'
 import { forgetResetWait } from '../limits/reset-waits.ts'
@@ -16,7 +17,17 @@ export async function stopSession(
 ): Promise<void> {
   assertNotOutside(context, id, 'Stop the externally managed agent from its own terminal.')
   giveUpFollowUps(context, id)
-  await stop(context, id, { grace: !force, deliberate: true, hostAgentConfirmedByUser: confirmHostAgentEnded })
+  const { operations } = context
+  const fence = Symbol('stop-session')
+  // A reconnect that has no agent yet would otherwise start one afterwards.
+  const isReconnecting = operations.has(id, 'reconnect')
+  if (isReconnecting) operations.fence.hold(id, fence)
+  try {
+    await stop(context, id, { grace: !force, deliberate: true, hostAgentConfirmedByUser: confirmHostAgentEnded })
+    if (isReconnecting) await operations.whenSettled(id, ['reconnect'])
+  } finally {
+    operations.fence.release(id, fence)
+  }
 }
 
 /** Nothing that Orvane would do for the session by itself outlives a wish to end it. */
@@ -90,7 +101,10 @@ export async function stopTaskAgents(
 ): Promise<void> {
   const { db, live, logger, roster } = context
   const sessions = taskIds.flatMap((taskId) => {
-    const stored = db.getSessionsForTask(taskId).filter(({ id }) => db.getOrbiterSession(id))
+    const stored = db.getSessionsForTask(taskId).filter(({ id }) => {
+      const record = db.getOrbiterSession(id)
+      return record && !isStopped(record)
+    })
     const running = live.values().filter((session) => session.taskId === taskId)
     const ids = new Set([...running, ...stored].map(({ id }) => id))
     return [...ids].filter((id) => id !== exceptSessionId).map((sessionId) => ({ taskId, sessionId }))

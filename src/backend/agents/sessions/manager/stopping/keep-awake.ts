@@ -3,6 +3,7 @@ import { getMcpServers } from '#backend/agents/sessions/chat/options/mcp-servers
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { McpServerSpec } from '#backend/foundation/processes/process-kinds.ts'
 import { createProcessTreeLister, type OrbiterProcesses } from '#backend/foundation/processes/process-tree.ts'
+import type { ListedProcess } from '#common/orbiter/frames.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
 
@@ -56,8 +57,13 @@ export async function mayEndProcesses(context: ManagerContext, id: string): Prom
     adapterId: adapter.id,
     mcpServers,
     hostProcesses: chat ? adapter.acpSleepHostProcesses : adapter.terminalSleepHostProcesses,
+    // The host of the agent knows it also where the system's process table can't be read.
     readOrbiterProcesses: async () =>
-      chat ? readOrbiterProcesses(chat) : ((await agentTerminals?.readTerminalProcesses(terminal!.terminalId)) ?? null),
+      toProcessRows(
+        await (chat
+          ? chat.transport.ledger?.readProcesses()
+          : agentTerminals?.readTerminalProcesses(terminal!.terminalId)),
+      ),
     ...(chat && { clearUnderFlatpak: true }),
   })
   if (verdict.clear) memory.sleepBlocks.delete(id)
@@ -82,10 +88,9 @@ async function configuredServers(
 const servedServers = (chat: AcpAgentSession): McpServerSpec[] =>
   getMcpServers(chat).flatMap((server) => ('command' in server ? [server] : []))
 
-/** The Orbiter knows its own family, also where the system's process table can't be read. */
-async function readOrbiterProcesses({ transport }: AcpAgentSession): Promise<OrbiterProcesses | null> {
-  const [root, ...others] = (await transport.ledger?.readProcesses()) ?? []
+function toProcessRows(listed: readonly ListedProcess[] = []): OrbiterProcesses | null {
+  const [root] = listed
   if (!root) return null
-  const processes = [root, ...others].map(({ pid, parentPid: ppid, command: args }) => ({ pid, ppid, pgid: pid, args }))
+  const processes = listed.map(({ pid, parentPid: ppid, command: args }) => ({ pid, ppid, pgid: pid, args }))
   return { rootPid: root.pid, processes }
 }

@@ -94,12 +94,19 @@ function forceTerminal({ agentTerminals, live, logger }: ManagerContext, id: str
 }
 
 async function run(context: ManagerContext, id: string, options: StopOptions, stop: StopContext): Promise<boolean> {
-  const { live, memory, terminals, touchedWorktrees, track } = context
+  const { agentVersions, live, memory, operations, terminals, track } = context
   const terminal = live.terminal.get(id)
-  const hasEndedLeftOver = !terminal && (await endLeftOver(context, id, stop, options.hostAgentConfirmedByUser))
-  const hasEndedSession = (await live.get(id)?.stop(stop)) ?? false
-  if (!hasEndedLeftOver && !hasEndedSession) return false
-  touchedWorktrees.forget(id)
+  const endRest = () => endLeftOver(context, id, stop, options.hostAgentConfirmedByUser)
+  const isStarting = operations.has(id, 'spawn')
+  let hasEnded = !terminal && !isStarting && (await endRest())
+  hasEnded = ((await live.get(id)?.stop(stop)) ?? false) || hasEnded
+  if (isStarting && !terminal) {
+    // A start that breaks off leaves an agent alone that was running before it.
+    await operations.whenSettled(id, ['spawn'])
+    hasEnded = (await endRest()) || hasEnded
+  }
+  if (!hasEnded) return false
+  agentVersions.forget(id)
   if (memory.sleepingStops.has(id)) return true
   if (terminal) terminals.reportEnd(terminal)
   else track('sessionTerminated', { agentSessionId: id })

@@ -128,7 +128,7 @@ describe('an agent program in a terminal', () => {
       sendInput: (_id, input) => typed.push([input, performance.now()]),
       closeTerminalAndWait: vi.fn<AgentTerminals['closeTerminalAndWait']>(async () => ({ status: 'exited' })),
       waitForTerminalExit: async () => {},
-      readTerminalProcesses: async () => null,
+      readTerminalProcesses: async () => undefined,
     }
     const closeOwnedTerminals = vi.fn<() => Promise<void>>(closing ?? (async () => {}))
     const options: Partial<ManagerOptions> = {
