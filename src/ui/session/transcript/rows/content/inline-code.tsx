@@ -1,24 +1,19 @@
 import type { ComponentProps, ReactNode } from 'react'
-import { CodeBlock } from '#ui/shell/theme/code-blocks/code-block.tsx'
-import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { MarkdownCode } from '#ui/components/markdown/markdown-elements.tsx'
 import { parseFileCandidate } from './files/file-candidate.ts'
 import { InlineFileReference } from './files/file-link.tsx'
-import styles from './inline-code.module.css'
 import { MessageLink, safeLink } from './message-link.tsx'
 
-/** Code in messages: a block when it is fenced, else a part of its line, with links where it names something. */
+/** Code in messages: what names a page or a file leads there. */
 export function InlineCode({ className, children, ...props }: ComponentProps<'code'>) {
   const text = textOfChildren(children)
-  const language = /(?:^|\s)language-(\S+)/.exec(className ?? '')?.[1]
-  if (language !== undefined || text?.endsWith('\n')) {
-    return <CodeBlock code={(text ?? '').replace(/\n$/, '')} language={language} />
-  }
   const code = (
-    <code {...props} className={mergeClassNames(styles.code, className)}>
+    <MarkdownCode {...props} className={className}>
       {children}
-    </code>
+    </MarkdownCode>
   )
-  if (text === undefined) return code
+  // Of a block, which has a language or a line break at its end, nothing is a name.
+  if (text === undefined || className?.includes('language-') || text.endsWith('\n')) return code
   const address = /^https?:\/\/\S+$/.test(text) ? safeLink(text) : undefined
   if (address) return <MessageLink href={address}>{code}</MessageLink>
   const file = parseFileCandidate(text)

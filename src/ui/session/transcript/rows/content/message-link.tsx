@@ -1,4 +1,5 @@
 import type { ComponentProps } from 'react'
+import { MarkdownLink } from '#ui/components/markdown/markdown-elements.tsx'
 
 /** Only these leave the application: anything else could start a program on the person's computer. */
 const safeProtocols = new Set(['http:', 'https:', 'mailto:'])
@@ -8,13 +9,12 @@ export function safeLink(href: string | undefined): string | undefined {
   return safeProtocols.has(new URL(href).protocol) ? href : undefined
 }
 
-/** A link in a message. It opens beside the application, which stays where it is. */
-export function MessageLink({ href, children, ...props }: ComponentProps<'a'>) {
-  const address = safeLink(href)
-  if (!address) return children
+/** A link in a message. It leads to a place in the text, or out of the application. */
+export function MessageLink({ href, children, ...props }: ComponentProps<typeof MarkdownLink>) {
+  if (!href?.startsWith('#') && !safeLink(href)) return children
   return (
-    <a {...props} href={address} target="_blank" rel="noopener noreferrer">
+    <MarkdownLink {...props} href={href}>
       {children}
-    </a>
+    </MarkdownLink>
   )
 }

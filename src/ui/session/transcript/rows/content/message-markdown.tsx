@@ -6,7 +6,7 @@ import styles from './message-markdown.module.css'
 import { MessageLink } from './message-link.tsx'
 import { splitMarkdownBlocks } from './markdown-blocks.ts'
 
-const components: MarkdownComponents = { code: InlineCode, a: MessageLink, pre: ({ children }) => children }
+const components: MarkdownComponents = { code: InlineCode, a: MessageLink }
 
 interface MessageMarkdownProps {
   source: string
