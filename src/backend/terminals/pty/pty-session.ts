@@ -11,6 +11,7 @@ import type { QueryResponderOptions } from './query-responder.ts'
 import { findDescendants, findDescendantsSync, signalTree } from './stop-processes.ts'
 import { buildTerminalLaunch, defaultShellPath } from './terminal-launch.ts'
 import type { ExtraEnv, TerminalLaunchOptions } from './terminal-launch.ts'
+import { terminalRecordOf } from './terminal-record.ts'
 
 export interface PtySessionOptions {
   id?: string
@@ -234,30 +235,7 @@ export class PtySession implements ViewedTerminal {
   }
 
   toRecord(): TerminalRecord {
-    const { exitedAt, stopped, commandId, agentSessionId, openedBySessionId } = this
-    return {
-      id: this.id,
-      worktreePath: this.worktreePath,
-      worktreeId: this.worktreeId,
-      repoId: this.repoId,
-      taskId: this.taskId,
-      label: this.label,
-      shell: this.shell,
-      createdAt: this.createdAt,
-      lastActiveAt: this.lastActiveAt,
-      cols: this.cols,
-      rows: this.rows,
-      exited: this.exited,
-      closing: this.closing,
-      exitCode: this.exitCode,
-      exitSignal: this.exitSignal,
-      kind: this.kind,
-      ...(exitedAt !== undefined && { exitedAt }),
-      ...(stopped && { stopped }),
-      ...(commandId !== undefined && { commandId }),
-      ...(agentSessionId !== undefined && { agentSessionId }),
-      ...(openedBySessionId !== undefined && { openedBySessionId }),
-    }
+    return terminalRecordOf(this)
   }
 
   #takeOutput(data: string): void {

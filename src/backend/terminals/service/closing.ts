@@ -2,7 +2,6 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { LruCache } from '#common/collections/lru-cache.ts'
-import { ExitedTerminalSession } from './exited-terminal.ts'
 import type { LiveTerminal, TerminalExit } from './live-terminal.ts'
 import type { LiveTerminals } from './live-terminals.ts'
 import { isPersistentShell } from './persistent-shells.ts'
@@ -86,10 +85,10 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
 
   /** Its program may run on, and the next start finds it again. */
   async function detach(terminal: LiveTerminal) {
-    if (isPersistentShell(terminal)) await terminal.requestClose('detach').catch(() => {})
     live.leave(terminal)
     closing.delete(terminal.id)
     live.announceList()
+    if (isPersistentShell(terminal)) await terminal.requestClose('detach').catch(() => {})
   }
 
   function begin(terminal: LiveTerminal) {
@@ -164,9 +163,7 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
     settleExit(terminalId, unknownExit)
     if (err !== undefined) logger.warn('terminal close could not be confirmed', fields)
     events.emit('terminal-close-abandoned', { terminalId, taskId, label, pid: terminal.getPid() })
-    live.leave(terminal)
-    live.announceList()
-    if (isPersistentShell(terminal)) void detach(terminal)
+    void detach(terminal)
   }
 
   /** Ends terminals whose place is gone. */
@@ -274,8 +271,8 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
       results.set(terminalId, result)
       settle(terminalId, result)
       settleExit(terminalId, exitOf(terminal), terminal.stopped)
-      const isLocal = !terminal.persistent && !(terminal instanceof ExitedTerminalSession)
-      if (closing.get(terminalId) === terminal && (isLocal || terminal.agentSessionId !== undefined)) finish(terminal)
+      // Whoever closes a persistent shell also learns whether that worked.
+      if (closing.get(terminalId) === terminal && !isPersistentShell(terminal)) finish(terminal)
     },
 
     dispose(detachedIds) {

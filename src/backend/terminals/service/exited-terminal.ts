@@ -1,6 +1,7 @@
 import type { ExitedTerminalRecord, TerminalMetadata } from '#backend/storage/tables/terminals.ts'
 import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
 import type { TerminalRecord } from '#common/terminal/records.ts'
+import { terminalRecordOf } from '../pty/terminal-record.ts'
 import type { LiveTerminal } from './live-terminal.ts'
 
 /** A terminal whose program ended before this back end started. It only shows what it showed last. */
@@ -75,29 +76,6 @@ export class ExitedTerminalSession implements LiveTerminal {
   }
 
   toRecord(): TerminalRecord {
-    const { commandId, openedBySessionId, stopped } = this
-    return {
-      id: this.id,
-      worktreePath: this.worktreePath,
-      worktreeId: this.worktreeId,
-      repoId: this.repoId,
-      taskId: this.taskId,
-      label: this.label,
-      shell: this.shell,
-      createdAt: this.createdAt,
-      lastActiveAt: this.lastActiveAt,
-      cols: this.cols,
-      rows: this.rows,
-      exited: true,
-      closing: false,
-      exitCode: this.exitCode,
-      exitSignal: this.exitSignal,
-      exitedAt: this.exitedAt,
-      kind: this.kind,
-      ...(stopped && { stopped }),
-      ...(commandId !== undefined && { commandId }),
-      ...(openedBySessionId !== undefined && { openedBySessionId }),
-      persistent: true,
-    }
+    return { ...terminalRecordOf(this), persistent: true }
   }
 }

@@ -39,7 +39,7 @@ export interface LiveTerminals {
   isAsPrinted(terminal: LiveTerminal): boolean
   /** A nudge is over in a moment, and views would jump: they are not told of it. */
   noteSize(terminal: LiveTerminal, isNudge?: boolean): void
-  /** A page of the older kind shows the terminal; answers what ends that. */
+  /** A page of the older kind shows the terminal. */
   attachPlainView(terminalId: string, connectionId: string): void
   detachPlainView(terminalId: string, connectionId: string): void
   dispose(): void

@@ -64,8 +64,6 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
   const { db, live, hosted, exitScreens, orbiters, logger, watch, retryMs = defaultRetryMs } = options
   /** The shells that wait to be reattached, by terminal. */
   const waiting = new Map<string, OrbiterPtySession>()
-  /** Incarnations of which it was said that nobody can tell whether they run. */
-  const unknownIdentities = new Map<string, string>()
   const recovered: RecoveredCommandTerminal[] = []
   const listeners = new Set<(terminal: RecoveredCommandTerminal) => void>()
   let retryTimer: NodeJS.Timeout | undefined
@@ -88,7 +86,6 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
     const { id: terminalId } = terminal
     const isOver = () => isDisposed || !live.isLive(terminal) || terminal.closing || terminal.exited
     if (isOver()) return false
-    const incarnationId = db.getOrbiterSession(terminalId)?.incarnationId ?? ''
     try {
       const outcome = await orbiters.retireIfDead(terminalId)
       if (isOver()) return false
@@ -101,11 +98,8 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
         logger.warn('persistent shell liveness unknown; retrying later', { err, terminalId })
         return true
       }
-      if (unknownIdentities.get(terminalId) !== incarnationId) {
-        const message = 'persistent shell orbiter identity unknown; not retrying until restart'
-        logger.warn(message, { err, terminalId })
-        unknownIdentities.set(terminalId, incarnationId)
-      }
+      logger.warn('persistent shell orbiter identity unknown; not retrying until restart', { err, terminalId })
+      waiting.delete(terminalId)
       return false
     }
 
@@ -124,7 +118,6 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
       adoptPersistentShell(record)
       return true
     }
-    unknownIdentities.delete(terminalId)
     waiting.delete(terminalId)
     live.announceState(terminal)
     announceRecoveredCommandTerminal(terminal)
