@@ -98,7 +98,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'provider-warnings-changed': unknown
   'provider-warnings-observed': unknown
   'providers-partially-refreshed': unknown
-  'editor-draft-changed': unknown
+  'editor-draft-changed': { scope: string; scopeId: string; field: string }
   'task-draft-changed': unknown
   'command-started': unknown
   'snippet-run-changed': unknown

@@ -1,18 +1,24 @@
 import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
 import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import { createApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
+import { createInboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
+import { attachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
+import { createTaskAttachments } from '#backend/tasks/attachments/task-attachments.ts'
 import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
 import { createTerminalService } from '#backend/terminals/service/terminal-service.ts'
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
+import { createTranscriptServices } from './agents/transcripts.ts'
 import type { CapabilityResolver } from './http/capability-files.ts'
 import type { ResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
+import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 
 /** Counts what people do, where they agreed to it. */
 export interface Telemetry {
@@ -41,7 +47,7 @@ export interface ServiceContext extends ServerRuntimeOptions {
  * terminals are asked for more at the end: `ShutdownServices` tells by which names and methods.
  */
 export function createServices(context: ServiceContext) {
-  const { dataDir, logger, secrets, db, onRelease } = context
+  const { dataDir, logger, secrets, db, onRelease, started } = context
   const events = new BackendEventEmitter({ logger: logger.child('events') })
   const settingsWriter = createSettingsWriter({ db, events })
 
@@ -53,7 +59,29 @@ export function createServices(context: ServiceContext) {
   const egress: { results: ResultHooks } = { results: {} }
 
   const orbiterInstallation = createOrbiters(context)
-  const agent = createSessions(context, { events, launching, orbiters: orbiterInstallation, telemetry })
+  const { search, insights } = createTranscriptServices(context, { events, launching })
+  const inboxService = createInboxService({ database: db, events, logger: logger.child('inbox'), started })
+  onRelease(() => inboxService.dispose())
+  const { inbox } = inboxService
+  const approvals = createApprovalQueue({ db, events, logger: logger.child('approvals'), inbox })
+  onRelease(() => approvals.dispose())
+  const folders = attachmentFolders(dataDir)
+  const agent = createSessions(context, {
+    folders,
+    events,
+    launching,
+    orbiters: orbiterInstallation,
+    telemetry,
+    search,
+    insights,
+    inboxService,
+    approvals,
+  })
+  const announceSession = (id: string) => {
+    const record = agent.findSessionRecord(id)
+    if (record) events.emit('state-changed', record)
+  }
+  onRelease(announceApprovalIndicators(events, approvals, announceSession, logger.child('approvals')))
   const terminal = createTerminalService({
     db,
     events,
@@ -85,8 +113,14 @@ export function createServices(context: ServiceContext) {
     events,
     settingsWriter,
     launching,
+    search,
+    insights,
+    inbox,
+    approvals,
     agent,
     terminal,
+    attachmentFolders: folders,
+    taskAttachments: createTaskAttachments({ db, folders }),
     orbiterInstallation,
     orbiterRecovery: { stop: () => agent.beginShutdown(), settled: () => recovered },
   }

@@ -1,4 +1,10 @@
-import type { ApprovalAnswer, ApprovalChoice, ApprovalGrantScope, PendingApproval } from '#common/approvals/approval.ts'
+import type {
+  AlwaysGrant,
+  ApprovalAnswer,
+  ApprovalChoice,
+  ApprovalGrantScope,
+  PendingApproval,
+} from '#common/approvals/approval.ts'
 import type { AttachmentUpload } from '#common/records/attachment-upload.ts'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { ConnectionRole } from '#common/server/access.ts'
@@ -64,6 +70,7 @@ export interface RequestSignatures {
     grant?: ApprovalGrantScope,
     choice?: ApprovalChoice,
   ) => ApprovalAnswer
+  'agent.listApprovalGrants': () => AlwaysGrant[]
   'agent.listArchived': (worktreePath: string, taskId?: string | null) => ArchivedSession[]
   'agent.listArchivedForTask': (taskId: string) => ArchivedSession[]
   'agent.listArchivedPanelChats': () => ArchivedSession[]
@@ -111,6 +118,9 @@ export interface RequestSignatures {
   'app.showSystemNotification': (input: SystemNotification) => { shown: boolean }
   'app.getThemeGallery': (options?: ForceRefresh) => unknown
   'app.listReviewItems': (taskId: string) => ReviewItem[]
+  /** Null without a draft. */
+  'app.getEditorDraft': (scope: string, scopeId: string, field: string) => string | null
+  'app.setEditorDraft': (scope: string, scopeId: string, field: string, content: string | null) => void
   'app.getSettings': () => { key: string; value: string }[]
   /** The value is JSON text, except for the few keys of `isPlainTextSetting`. */
   'app.setSetting': (key: string, value: string) => void

@@ -1,23 +1,53 @@
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { readArtifactCall } from '#common/agents/artifact-result.ts'
+import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
+import { createArtifactObserver } from '#backend/agents/sessions/artifacts/observe-artifact-result.ts'
+import type { InboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import { createAgentSessionManager } from '#backend/agents/sessions/manager/create-manager.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { ManagerServices } from '#backend/agents/sessions/manager/manager-context.ts'
+import type { AttachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
 import type { ServiceContext, Telemetry } from '../services.ts'
 
 /** The agent sessions of this data folder. */
 export function createSessions(
   { dataDir, db, logger, onRelease, telemetry: { appInfo } }: ServiceContext,
-  neighbours: Pick<ManagerServices, 'events' | 'launching' | 'orbiters'> & { telemetry: Telemetry | undefined },
+  neighbours: Pick<ManagerServices, 'events' | 'launching' | 'orbiters' | 'search' | 'insights'> & {
+    telemetry: Telemetry | undefined
+    inboxService: InboxService
+    approvals: ApprovalQueue
+    folders: AttachmentFolders
+  },
 ): AgentSessionManager {
-  const { telemetry, ...services } = neighbours
+  const { telemetry, inboxService, approvals, folders, ...services } = neighbours
   const { launching, orbiters } = services
+  const { inbox } = inboxService
   const sessionLogger = logger.child('sessions')
-  const manager = createAgentSessionManager({
+  const observeArtifactResult = createArtifactObserver({ db, logger: sessionLogger })
+  const panelChats = { workspace: join(dataDir, 'ask-orvane'), stagingRoot: folders.staging }
+  mkdirSync(panelChats.workspace, { recursive: true, mode: 0o700 })
+  const manager: AgentSessionManager = createAgentSessionManager({
     ...services,
     db,
     logger: sessionLogger,
-    chat: { ...launching, logger: sessionLogger, database: db, version: appInfo.version, orbiters },
-    attachmentRootOf: (taskId) => join(dataDir, 'attachments', taskId ?? 'without-task'),
+    chat: {
+      ...launching,
+      logger: sessionLogger,
+      database: db,
+      version: appInfo.version,
+      orbiters,
+      inboxTold: (id, throughId) => inbox.told(id, throughId),
+      panelLocationBlock: (id) => manager.panelLocationBlock(id),
+    },
+    inbox: { ...inbox, bindAgent: (port) => inboxService.bindAgent(port) },
+    awaitingApprovalOf: (id) => approvals.awaitingApprovalOf(id),
+    observeArtifact(session, update) {
+      const result = update.type === 'session_update' ? readArtifactCall(update.update._meta)?.result : undefined
+      return result ? observeArtifactResult(session, result) : null
+    },
+    panelChats,
+    attachmentRootOf: folders.ofTask,
     track: (event, data) => telemetry?.track(event, data),
   })
   onRelease(() => manager.terminateAll())

@@ -1,6 +1,13 @@
 import type { RequestGroupName, RequestHandlers } from '#contract/requests/calls.ts'
-import { createAgentSessionHandlers } from './agent-sessions.ts'
+import { createAnswerHandlers } from './agent/answers.ts'
+import { createAttachmentHandlers } from './agent/attachments.ts'
+import { createHistoryHandlers } from './agent/history.ts'
+import { createPromptHandlers } from './agent/prompts.ts'
+import { createSessionHandlers } from './agent/sessions.ts'
+import { createStartHandlers } from './agent/starting.ts'
+import { createApprovalHandlers } from './approvals.ts'
 import type { HandlerSets } from './bind.ts'
+import { createEditorDraftHandlers } from './editor-drafts.ts'
 import { createPageStartHandlers } from './page-start.ts'
 import { createSettingsHandlers } from './settings.ts'
 import { createTerminalHandlers } from './terminals.ts'
@@ -23,9 +30,17 @@ export type HandlerSet<Group extends RequestGroupName> = Partial<RequestHandlers
  * No two sets of a group may offer the same method.
  */
 export const handlerSets: HandlerSets['sets'] = {
-  app: [createSettingsHandlers, createPageStartHandlers],
+  app: [createSettingsHandlers, createPageStartHandlers, createEditorDraftHandlers],
   git: [],
-  agent: [createAgentSessionHandlers],
+  agent: [
+    createStartHandlers,
+    createSessionHandlers,
+    createPromptHandlers,
+    createAnswerHandlers,
+    createAttachmentHandlers,
+    createHistoryHandlers,
+    createApprovalHandlers,
+  ],
   provider: [],
   account: [],
   aiTriggers: [],

@@ -1,3 +1,4 @@
+import { z } from 'zod'
 import { isRecord, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 
@@ -56,10 +57,26 @@ export function validateDiscoveredConversation(input: unknown): string | null {
   return accountId === null || isId(accountId) ? null : 'The selected conversation account is invalid'
 }
 
+export const refuse = (message: string) => new CodedError('invalid_request', message, { kind: 'invalid' })
+
 /** Turns a refusal into the failure of the request. */
 export function requireValid(refusal: string | null): void {
-  if (refusal !== null) throw new CodedError('invalid_request', refusal, { kind: 'invalid' })
+  if (refusal !== null) throw refuse(refusal)
 }
+
+export function requireText(value: unknown, name: string): string {
+  if (typeof value !== 'string' || value === '') throw refuse(`${name} is required`)
+  return value
+}
+
+/** The argument as the schema describes it; refuses what doesn't fit. */
+export function readArgument<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
+  const { data, error } = schema.safeParse(value)
+  if (error) throw refuse(z.prettifyError(error))
+  return data
+}
+
+export const readOptionalText = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
 
 const isResumeSource = (source: unknown) =>
   isRecord(source) &&

@@ -38,7 +38,7 @@ const rewindRequest = z
 export type RewindRequest = z.infer<typeof rewindRequest>
 
 /** Edits an earlier prompt and goes on from there. */
-export async function rewindSession(context: ManagerContext, id: string, request: RewindRequest): Promise<void> {
+export async function rewindSession(context: ManagerContext, id: string, request: unknown): Promise<void> {
   const { memory, operations } = context
   const { data } = rewindRequest.safeParse(request)
   if (!data) throw invalidRequest()

@@ -9,7 +9,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
 
-const program = fileURLToPath(new URL('../../../server/server.ts', import.meta.url))
+const program = fileURLToPath(new URL('../../../../server/server.ts', import.meta.url))
 
 test('an agent works on while its server is killed, and its question is still there afterwards', async () => {
   using folder = temporaryFolder({ 'home/.gitconfig': '' })

@@ -1,0 +1,37 @@
+import { z } from 'zod'
+import type { BackendServices } from '#backend/server/services.ts'
+import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
+import { readArgument, requireText } from '#backend/server/handlers/request-checks.ts'
+
+/** What agents wait for. */
+export const createAnswerHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
+  ({
+    answerRequest(id, request, given) {
+      const [sessionId, requestId] = [requireText(id, 'sessionId'), requireText(request, 'requestId')]
+      const answer = readArgument(requestAnswer, given)
+      if (answer.kind === 'question') return agent.answerQuestion(sessionId, requestId, answer.decision)
+      if (answer.kind === 'plan') return agent.answerPlanReview(sessionId, requestId, answer.decision)
+      return agent.answerPermission(sessionId, requestId, answer.optionId, answer.cacheForSession)
+    },
+  }) satisfies HandlerSet<'agent'>
+
+const requestAnswer = z.discriminatedUnion('kind', [
+  z.object({ kind: z.literal('permission'), optionId: z.string().min(1), cacheForSession: z.boolean().optional() }),
+  z.object({
+    kind: z.literal('question'),
+    decision: z.discriminatedUnion('kind', [
+      z.object({
+        kind: z.literal('answer'),
+        answers: z.record(z.string(), z.union([z.string(), z.array(z.string())])),
+      }),
+      z.object({ kind: z.literal('decline') }),
+    ]),
+  }),
+  z.object({
+    kind: z.literal('plan'),
+    decision: z.discriminatedUnion('kind', [
+      z.object({ kind: z.literal('accept') }),
+      z.object({ kind: z.literal('reject'), feedback: z.string().optional() }),
+    ]),
+  }),
+])
