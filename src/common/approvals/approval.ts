@@ -62,6 +62,20 @@ export interface PendingApproval {
   createdAt: string
 }
 
+/** Approves every request of a kind in advance, until the person takes it back. */
+export interface AlwaysGrant {
+  id: string
+  scope: 'always'
+  kind: ApprovalKind
+  severity: ApprovalSeverity
+  /** ISO times. */
+  createdAt: string
+  lastUsedAt?: string
+  useCount: number
+  /** Where the person gave it, as long as that session is known. */
+  createdFrom?: { sessionLabel: string; taskName?: string }
+}
+
 /** What became of a decision. `already-decided`: somebody else was faster. */
 export type ApprovalAnswer =
   | { status: 'running' | 'approved' | 'denied' | 'already-decided' }

@@ -1,24 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import type { ApprovalAnswer, ApprovalGrantScope, ApprovalKind, ApprovalSeverity } from '#common/approvals/approval.ts'
+import type { AlwaysGrant, ApprovalAnswer, ApprovalGrantScope, ApprovalSeverity } from '#common/approvals/approval.ts'
 import type { ApprovalFacts } from '#common/approvals/facts.ts'
 import { grantScopesOf, severityOf } from '#common/approvals/rules.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { ApprovalGrantRecord, ApprovalRequestRecord } from '#backend/storage/tables/approvals.ts'
-
-/** A grant that holds for every session, as the settings list it. */
-export interface AlwaysGrant {
-  id: string
-  scope: 'always'
-  kind: ApprovalKind
-  severity: ApprovalSeverity
-  createdAt: string
-  useCount: number
-  lastUsedAt?: string
-  /** Where the user gave it, as long as that session is known. */
-  createdFrom?: { sessionLabel: string; taskName?: string }
-}
 
 /** What the user has approved in advance. */
 export interface ApprovalGrants {

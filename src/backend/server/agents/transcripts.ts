@@ -1,0 +1,41 @@
+import { join } from 'node:path'
+import { settings } from '#contract/settings/values.ts'
+import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { openInsights, type Insights } from '#backend/storage/insights/insights.ts'
+import { createTranscriptSearchService } from '#backend/storage/search/search-service.ts'
+import type { TranscriptSearch } from '#backend/storage/search/transcript-search.ts'
+import type { ServiceContext } from '../services.ts'
+
+const retention = settings['insights.retention-days']
+
+/** What is kept of all conversations beside their own logs: an index of what was said, and figures of what was done. */
+export function createTranscriptServices(
+  { background, dataDir, db, logger, onRelease, started }: ServiceContext,
+  { events, launching }: { events: BackendEventEmitter; launching: AgentLaunching },
+): { search: TranscriptSearch; insights: Insights } {
+  const shared = { dataFolder: dataDir, appDatabasePath: join(dataDir, 'app.db'), database: db, events }
+  const search = createTranscriptSearchService({
+    ...shared,
+    logger: logger.child('transcript-search'),
+    findLocator(adapterId) {
+      const locate = launching.getAdapterMap().get(adapterId)?.externalTranscripts?.locate
+      return locate && { locate }
+    },
+    // Nobody follows the transcripts of agent programs yet.
+    tailedPath: () => undefined,
+  })
+  onRelease(() => search.close())
+  const insights = openInsights({
+    ...shared,
+    logger: logger.child('insights'),
+    retentionDays: () => Number(db.getSettingParsed(retention.key) ?? retention.defaultValue),
+  })
+  onRelease(() => insights.close())
+  void started.then(() => {
+    if (background.aborted) return
+    search.start()
+    void insights.runBackfill()
+  })
+  return { search, insights }
+}
