@@ -10,7 +10,7 @@ import { assertMayInterrupt } from '../stopping/interrupt-guard.ts'
 import { noteAcceptedSend } from './accepted-send.ts'
 import { hasPrompt } from './hand-to-chat.ts'
 import { promptContextOf } from './prompt-context.ts'
-import { settleHandovers, type SendOptions } from './send-prompt.ts'
+import { changesHands, settleHandover, type SendOptions } from './send-prompt.ts'
 import { sendToTerminal } from './terminal-delivery.ts'
 
 /** Stops the running turn and sends at once; without text, what waits already. */
@@ -64,7 +64,7 @@ async function interruptChat(
   const { db, live, logger } = context
   const { composer, origin, onAccepted } = options
   const sent = composer ? await attachReferenceSnapshots(context, id, prompt, attachments, promptId) : attachments
-  await settleHandovers(context, id)
+  while (changesHands(context, id)) await settleHandover(context, id)
   const session = live.acp.get(id)
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)

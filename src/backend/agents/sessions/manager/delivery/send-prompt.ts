@@ -50,10 +50,15 @@ export interface SendOptions {
 /** The agent of a session is about to be another one, or none. */
 const handovers = ['stop', 'restart', 'reconnect', 'reconnect-request'] as const satisfies OperationKind[]
 
-/** Completes when nobody is about to take the session's object away. */
-export async function settleHandovers({ operations }: ManagerContext, id: string): Promise<void> {
-  while (handovers.some((kind) => operations.has(id, kind))) await operations.whenSettled(id, handovers)
-}
+/**
+ * Whether somebody is about to take the session's object away. Ask again after the wait, and act in the same step: a
+ * reconnect that is asked for twice is one, with the prompt of the first.
+ */
+export const changesHands = ({ operations }: ManagerContext, id: string): boolean =>
+  handovers.some((kind) => operations.has(id, kind))
+
+export const settleHandover = ({ operations }: ManagerContext, id: string): Promise<void> =>
+  operations.whenSettled(id, handovers)
 
 /** The road that every prompt takes. A session that sleeps is started for it. */
 export async function sendPrompt(
@@ -70,7 +75,7 @@ export async function sendPrompt(
   const isInTerminal = live.terminal.has(id)
   const sent =
     composer && !isInTerminal ? await attachReferenceSnapshots(context, id, prompt, attachments, promptId) : attachments
-  await settleHandovers(context, id)
+  while (changesHands(context, id)) await settleHandover(context, id)
 
   const terminal = live.terminal.get(id)
   if (terminal) return sendToTerminal(context, terminal, prompt, sent, promptId, options)

@@ -7,8 +7,8 @@ import type { LiveSessionEntry } from '../registry/live-sessions.ts'
 import type { StopWatch } from '../registry/session-operations.ts'
 import { reconnectNow } from '../reconnect/reconnect-session.ts'
 import { runsInTerminal } from '../reconnect/resumable.ts'
+import { endAgent } from '../reconnect/restart-session.ts'
 import { SessionBusyError, SessionNotFoundError } from '../session-errors.ts'
-import { stop } from '../stopping/stop-session.ts'
 import { recordUpdates } from '../stream/record-updates.ts'
 import { checkAccountMove } from './account-check.ts'
 import { handContinuationToTerminal, pickUpCutOffWork } from './cut-off-work.ts'
@@ -22,8 +22,6 @@ export interface AccountMoveOptions {
   resumeWork?: boolean
   /** Otherwise a session that is at work is not moved. */
   stopLiveWork?: boolean
-  /** For callers that watch already whether somebody wants the session to end. */
-  stops?: StopWatch
 }
 
 export interface AccountMoveResult {
@@ -39,9 +37,15 @@ export async function continueSessionAs(
   accountId: string | null,
   options: AccountMoveOptions = {},
 ): Promise<AccountMoveResult> {
-  const row = context.db.getSessionMetadata(id)
+  const { db, operations } = context
+  const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)
-  return moveSession(context, id, await checkAccountMove(context, row, accountId), options)
+  const stops = operations.watchStops(id)
+  try {
+    return await moveSession(context, id, await checkAccountMove(context, row, accountId), { ...options, stops })
+  } finally {
+    stops.release()
+  }
 }
 
 /** The move itself, to an account that was found fit. */
@@ -49,26 +53,24 @@ export async function moveSession(
   context: ManagerContext,
   id: string,
   accountId: string | null,
-  { trigger = 'user', resumeWork = false, stopLiveWork = false, stops }: AccountMoveOptions,
+  { trigger = 'user', resumeWork = false, stopLiveWork = false, stops }: AccountMoveOptions & { stops: StopWatch },
 ): Promise<AccountMoveResult> {
   const { launching, memory, operations, track } = context
-  const watch = stops ?? operations.watchStops(id)
   try {
     const moved = await operations.gate.run(id, 'move', async () => {
       // Never for a reconnect that was only asked for: it stands behind this move.
       await operations.whenSettled(id, ['reconnect'])
       memory.accountMoves.set(id, accountId)
-      return takeOver(context, id, accountId, { trigger, stopLiveWork, watch })
+      return takeOver(context, id, accountId, { trigger, stopLiveWork, stops })
     })
     if (!moved) return { sessionId: id, releasedHeldPrompts: 0, resumedWork: false }
     const { releasedHeldPrompts, cutoff, row } = moved
     if (releasedHeldPrompts > 0) await launching.quotaHolds.releaseSession(id, 'account_moved')
-    const mayResume = resumeWork && cutoff !== undefined && !watch.stopped()
+    const mayResume = resumeWork && cutoff !== undefined && !stops.stopped()
     const resumedWork = mayResume && (await resumeCutOffWork(context, row, cutoff))
     track('sessionAccountMoved', { adapterId: row.adapterId, trigger, resumedWork })
     return { sessionId: id, releasedHeldPrompts, resumedWork }
   } finally {
-    if (!stops) watch.release()
     memory.accountMoves.delete(id)
   }
 }
@@ -85,7 +87,7 @@ async function takeOver(
   context: ManagerContext,
   id: string,
   accountId: string | null,
-  { trigger, stopLiveWork, watch }: { trigger: string; stopLiveWork: boolean; watch: StopWatch },
+  { trigger, stopLiveWork, stops }: { trigger: string; stopLiveWork: boolean; stops: StopWatch },
 ): Promise<TakenOver | undefined> {
   const { db, live } = context
   const row = db.getSessionMetadata(id)
@@ -94,8 +96,7 @@ async function takeOver(
   const entry = live.get(id)
   if (entry && accountId === fromAccountId) return undefined
   if (entry && !stopLiveWork && isAtWork(entry)) throw new SessionBusyError()
-  await stop(context, id, { announce: false })
-  if (watch.stopped()) return undefined
+  if (!(await endAgent(context, id, stops))) return undefined
 
   const move = { fromAccountId, toAccountId: accountId, trigger }
   const queue = db.getSessionPendingPrompts(id)
@@ -114,7 +115,7 @@ async function takeOver(
     }
   })
   try {
-    await reconnectNow(context, id)
+    await reconnectNow(context, id, undefined, { stops })
   } catch (err) {
     db.updateSessionMetadata(id, { accountId: fromAccountId, lastAccountMove: row.lastAccountMove ?? null })
     throw err

@@ -1,3 +1,4 @@
+import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 
@@ -14,18 +15,21 @@ const agentWork: ReadonlySet<string> = new Set([
 /** Turns that no words of the user began. */
 const ownTurns: ReadonlySet<string | undefined> = new Set(['inbox_wake', 'limit_continue'])
 
+export interface RepeatedPrompt {
+  text: string
+  attachments?: PromptAttachment[]
+  origin?: SessionOrigin
+}
+
 /**
  * What takes a failed turn up again. Where the agent had not begun to work, that is the user's prompt once more: not
  * every agent keeps a prompt to which its model gave no answer.
  */
-export function repeatedTurn(log: readonly { update: SessionUpdate }[]): {
-  text: string
-  attachments?: PromptAttachment[]
-} {
+export function repeatedTurn(log: readonly { update: SessionUpdate }[]): RepeatedPrompt {
   for (const { update } of log.toReversed()) {
-    if (update.type === 'user_prompt') return { text: update.text, attachments: update.attachments }
+    if (update.type === 'user_prompt') return update
     const isWork = update.type === 'session_update' && agentWork.has(update.update.sessionUpdate)
     if (isWork || (update.type === 'status' && ownTurns.has(update.notice?.kind))) break
   }
-  return { text: turnRetryPrompt }
+  return { text: turnRetryPrompt, origin: { kind: 'orvane', reason: 'turn_retry' } }
 }

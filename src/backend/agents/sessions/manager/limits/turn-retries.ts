@@ -92,11 +92,11 @@ async function sendRetry(context: ManagerContext, id: string, { manual = false }
   series.wait = undefined
   const { attempt, maxAttempts } = series
   const log = live.acp.get(id)?.updates.snapshot().log ?? (live.has(id) ? [] : db.getSessionUpdates(id))
-  const { text, attachments } = repeatedTurn(log)
+  const { text, attachments, origin } = repeatedTurn(log)
   try {
     await sendPrompt(context, id, text, attachments, undefined, {
       unattended: true,
-      origin: { kind: 'orvane', reason: 'turn_retry' },
+      origin,
       turnRetry: { attempt, maxAttempts, ...(manual && { manual }) },
     })
   } catch (err) {

@@ -2,6 +2,7 @@ import { limitContinuePrompt } from '#backend/agents/sessions/chat/turn/usage-li
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { assertMayStart } from '../ownership.ts'
+import type { StopWatch } from '../registry/session-operations.ts'
 import { SessionClosedError } from '../session-errors.ts'
 import type { FirstPrompt } from '../start/first-prompt.ts'
 import { noteSignInRecovered } from '../start/recovered-sign-in.ts'
@@ -22,6 +23,8 @@ export interface ReconnectOptions {
   /** An agent in a terminal goes on at once with what a usage limit cut off. */
   carryLimitContinue?: boolean
   firstPrompt?: FirstPrompt
+  /** Whoever wants the session to end from here on must find no agent that is started after that. */
+  stops?: StopWatch
 }
 
 export interface ReconnectResult {
@@ -42,9 +45,13 @@ export async function requestReconnect(
   if (pending) return pending as Promise<ReconnectResult>
   // They were meant for the account that the session is about to leave.
   const wanted = operations.gate.has(id, 'move') ? undefined : overrides
-  const request = operations.gate.run(id, 'reconnect', () => reconnectNow(context, id, wanted, options))
+  const stops = operations.watchStops(id)
+  const request = operations.gate.run(id, 'reconnect', () => reconnectNow(context, id, wanted, { ...options, stops }))
   const release = operations.track(id, 'reconnect-request', request)
-  return request.finally(release)
+  return request.finally(() => {
+    release()
+    stops.release()
+  })
 }
 
 /** The reconnect itself, for callers that hold the session's gate. */

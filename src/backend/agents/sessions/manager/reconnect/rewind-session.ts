@@ -12,15 +12,15 @@ import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
 import { forkCutPoint, type ForkCutPoint } from '../history/fork-cut-point.ts'
 import type { RebuiltAttachment } from '../history/prompt-from-updates.ts'
 import type { ManagerContext } from '../manager-context.ts'
+import type { StopWatch } from '../registry/session-operations.ts'
 import { blockingError } from '../records/stored-error.ts'
 import { isUnconfirmedImport } from '../records/stored-record.ts'
-import { SessionNotFoundError, SessionRewindError, type RewindRefusal } from '../session-errors.ts'
-import { stop } from '../stopping/stop-session.ts'
+import { SessionClosedError, SessionNotFoundError, SessionRewindError, type RewindRefusal } from '../session-errors.ts'
 import { broadcastSession } from '../stream/broadcast-state.ts'
 import { handleFreshConversation } from '../stream/fresh-conversation.ts'
 import { reconnectNow } from './reconnect-session.ts'
 import { isResumable, runsInTerminal } from './resumable.ts'
-import { holdForRestart } from './restart-session.ts'
+import { endAgent, holdForRestart } from './restart-session.ts'
 
 const rewindRequest = z
   .object({
@@ -49,7 +49,7 @@ export async function rewindSession(context: ManagerContext, id: string, request
   if (running || operations.has(id, 'restart')) throw refusal('REWIND_BUSY')
   checkRewindAllowed(context, id)
 
-  const result = holdForRestart(context, id, () => rewind(context, id, data))
+  const result = holdForRestart(context, id, (stops) => rewind(context, id, data, stops))
   const entry = { promptId, result }
   memory.rewinds.set(id, entry)
   broadcastSession(context, id)
@@ -61,7 +61,7 @@ export async function rewindSession(context: ManagerContext, id: string, request
   }
 }
 
-async function rewind(context: ManagerContext, id: string, request: RewindRequest): Promise<void> {
+async function rewind(context: ManagerContext, id: string, request: RewindRequest, stops: StopWatch): Promise<void> {
   const { insights, launching, search } = context
   const { row, forkAtMessage } = checkRewindAllowed(context, id, { recheck: true })
   const cut = findCut(context, id, request)
@@ -77,14 +77,14 @@ async function rewind(context: ManagerContext, id: string, request: RewindReques
   const conversationId = textOf(fork)
   if (!conversationId) throw refusal('REWIND_UNSUPPORTED')
 
-  await stop(context, id, { announce: false })
+  if (!(await endAgent(context, id, stops))) throw new SessionClosedError()
   storeRewound(context, id, cut.kept, conversationId)
   search.logRewritten(id)
   void insights.sessionLogRewritten(id, { rewound: true })
   // What the agent was told since then, it was never told.
   handleFreshConversation(context, id, false)
   const firstPrompt = { prompt: request.text, promptId: request.promptId, attachments, options: { composer: true } }
-  await reconnectNow(context, id, undefined, { firstPrompt })
+  await reconnectNow(context, id, undefined, { firstPrompt, stops })
 }
 
 function findCut(

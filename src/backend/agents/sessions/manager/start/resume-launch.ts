@@ -71,6 +71,7 @@ async function resumeChat(
   await letGoOfChat(context, id)
   const startFresh = options.startFresh || (await reconnectStartsFresh(context, row))
   const restored = await readRestoredSession(context, id)
+  if (options.stops?.stopped()) throw new SessionClosedError()
   if (startFresh) handleFreshConversation(context, id, false)
   let promptFate: Promise<FirstPromptFate> | undefined
   await launchChat(context, buildLaunchDescriptor(context, row), {
@@ -117,6 +118,7 @@ async function resumeTerminal(
   const { firstPrompt } = options
   const startFresh = options.startFresh || (await reconnectStartsFresh(context, row))
   const resumeHandle = startFresh ? undefined : resumeHandleOf(row)
+  if (options.stops?.stopped()) throw new SessionClosedError()
   const session = await terminals.launch({
     sessionId: id,
     request: { ...row, preset: undefined },

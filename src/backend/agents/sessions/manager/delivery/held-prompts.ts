@@ -1,0 +1,89 @@
+import { CodedError } from '#common/server/coded-error.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import { heldPromptsOf } from '#backend/agents/sessions/chat/queue/restored-queue.ts'
+import type { TransferredPrompt } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
+import type { ManagerContext } from '../manager-context.ts'
+import { dropQueuedPrompts, restoreQueuedPrompts } from '../start/queued-prompts.ts'
+
+export interface ComposerDraft {
+  text: string
+  attachments: PromptAttachment[]
+}
+
+export interface HeldPrompts extends ComposerDraft {
+  /** Another one for every batch that is held back. */
+  restoreId: string
+  promptIds: string[]
+}
+
+/** The prompts that are held back because sending them failed, for the user to take back. They stay where they are. */
+export function restoreHeldPrompts(context: ManagerContext, id: string): HeldPrompts | null {
+  const { restoreId, prompts } = findHeldPrompts(context, id)
+  if (restoreId === undefined) return null
+  return {
+    restoreId,
+    promptIds: prompts.map(({ promptId }) => promptId),
+    text: prompts
+      .map(({ text }) => text)
+      .filter(Boolean)
+      .join('\n\n'),
+    attachments: prompts.flatMap(({ attachments }) => attachments ?? []),
+  }
+}
+
+/**
+ * The held prompts have become this draft. They leave the queue in the same step in which the draft's text is stored, so
+ * that they are never lost and never there twice. Answers the draft, or nothing when somebody else has taken them.
+ */
+export function confirmHeldPromptRestore(
+  context: ManagerContext,
+  id: string,
+  restoreId: string,
+  promptIds: string[],
+  draft: ComposerDraft,
+): ComposerDraft | null {
+  const { db, events, live, memory } = context
+  const confirmed = memory.confirmedRestores.get(id)
+  // A page that got no answer asks once more.
+  if (confirmed?.restoreId === restoreId) return isSameDraft(confirmed.draft, draft) ? draft : null
+  const held = findHeldPrompts(context, id)
+  if (held.restoreId === undefined) return null
+  const isSame =
+    held.restoreId === restoreId && held.prompts.map(({ promptId }) => promptId).join() === promptIds.join()
+  if (!isSame) {
+    const message = 'Held prompt batch changed before confirmation'
+    throw new CodedError('held_prompts_changed', message, { kind: 'conflict' })
+  }
+
+  const place = { scope: 'session', scopeId: id, field: 'prompt' }
+  db.transaction(() => {
+    db.setEditorDraft(place.scope, place.scopeId, place.field, draft.text)
+    const session = live.acp.get(id)
+    if (!session) return dropQueuedPrompts(context, id, 'removed', promptIds)
+    session.retireHeldPrompts(restoreId, promptIds, (rows) => {
+      for (const { update, at } of rows) db.appendSessionUpdate(id, update, at)
+    })
+  })
+  memory.confirmedRestores.set(id, { restoreId, draft })
+  events.emit('editor-draft-changed', place)
+  return draft
+}
+
+function findHeldPrompts(
+  context: ManagerContext,
+  id: string,
+): { restoreId: string | undefined; prompts: Pick<TransferredPrompt, 'promptId' | 'text' | 'attachments'>[] } {
+  const session = context.live.acp.get(id)
+  if (session) {
+    return {
+      restoreId: session.heldRestoreId,
+      prompts: session.pendingPrompts.filter(({ status }) => status === 'held'),
+    }
+  }
+  const { hasRows, prompts } = restoreQueuedPrompts(context, id)
+  const held = hasRows ? heldPromptsOf(context.db.getSessionUpdates(id)) : new Map<string, never>()
+  const heldPrompts = prompts.filter(({ promptId }) => held.has(promptId))
+  return { restoreId: held.get(heldPrompts[0]?.promptId ?? '')?.restoreId, prompts: heldPrompts }
+}
+
+const isSameDraft = (one: ComposerDraft, other: ComposerDraft) => JSON.stringify(one) === JSON.stringify(other)

@@ -1,0 +1,137 @@
+import { expect, test } from 'vitest'
+import { settings } from '#contract/settings/values.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
+import { openTestManager, scripted, transcript, type TestManager } from '../test-manager.ts'
+import { turnRetryPrompt } from './repeated-turn.ts'
+
+const overloaded = { do: 'fail', message: 'Overloaded', data: { status: 529 } } as const
+
+async function openSession({ waits, prompts = {} }: { waits: number[]; prompts?: object }) {
+  const opened = openTestManager({
+    script: { prompts: { ...prompts } },
+    options: { limits: { turnRetryWaitsMs: waits } },
+  })
+  const { sessionId: id } = await opened.manager.startSession({ adapterId: scripted, worktreePath: opened.folder })
+  const record = () => opened.manager.findSessionRecord(id)!
+  return { ...opened, id, record }
+}
+
+const noticesOf = ({ db }: TestManager, id: string) =>
+  db.getSessionUpdates(id).flatMap(({ update }) => (update.type === 'status' && update.notice ? update.notice : []))
+const promptsOf = (agent: { received(method: string): { params: Record<string, unknown> }[] }) =>
+  agent.received('session/prompt').map(({ params }) => (params.prompt as { text: string }[])[0]!.text)
+
+test('a turn that failed at work goes on after a while, and nobody is told of it', async () => {
+  const opened = await openSession({
+    waits: [200, 200],
+    prompts: { [turnRetryPrompt]: [{ do: 'say', text: 'Done.' }] },
+  })
+  const { manager, context, agent, id, record, settled } = opened
+  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'Half.' }, overloaded))
+  await settled(id, 'errored')
+  expect(record()).toMatchObject({
+    turnRetry: { phase: 'pending', attempt: 1, maxAttempts: 2, kind: 'overloaded' },
+    lastError: { code: 'overloaded' },
+  })
+  expect([record().unseen, context.memory.unseen.has(id)]).toEqual([undefined, false])
+  await settled(id, 'unread')
+  expect(promptsOf(agent)[1]).toContain(turnRetryPrompt)
+  expect(transcript(opened, id).slice(-2)).toEqual(['agent: Done.', 'ended: end_turn'])
+  expect(noticesOf(opened, id)).toMatchObject([
+    { kind: 'turn_retry_armed', attempt: 1, maxAttempts: 2, failure: 'overloaded' },
+    { kind: 'turn_retry', attempt: 1, maxAttempts: 2 },
+  ])
+  expect(record()).not.toHaveProperty('turnRetry')
+  expect(context.memory.turnRetries.size).toBe(0)
+})
+
+test('retries end after the last one, and go on when the user wants it', async () => {
+  const opened = await openSession({ waits: [20, 20] })
+  const { manager, agent, id, record } = opened
+  const prompt = promptOf(overloaded)
+  await manager.sendPrompt(id, prompt)
+  await waitUntil(() => record().turnRetryEnded, { what: 'the end' })
+  // The agent had not begun, so it may not even know the prompt.
+  expect(promptsOf(agent)).toEqual([prompt, prompt, prompt])
+  expect(record()).toMatchObject({
+    unseen: true,
+    turnRetryEnded: { reason: 'exhausted', tries: 2, failure: 'overloaded' },
+  })
+
+  await manager.retryTurnNow(id)
+  await waitUntil(() => record().turnRetryEnded?.tries === 3, { what: 'one more' })
+  await manager.keepRetryingTurn(id)
+  await waitUntil(() => record().turnRetryEnded?.tries === 5, { what: 'two more' })
+  expect(noticesOf(opened, id).filter(({ kind }) => kind === 'turn_retry')).toMatchObject([
+    { attempt: 1 },
+    { attempt: 2 },
+    { attempt: 3, manual: true },
+    { attempt: 4, manual: true },
+    { attempt: 5 },
+  ])
+  await manager.stopTurnRetry(id)
+  expect(record()).not.toHaveProperty('turnRetryEnded')
+})
+
+test.each([
+  { name: 'a message of the user', act: (manager, id) => manager.sendPrompt(id, 'say new'), ended: undefined },
+  {
+    name: 'the wish to stop them',
+    act: (manager, id) => manager.stopTurnRetry(id),
+    ended: { reason: 'stopped', tries: 0 },
+  },
+  {
+    name: 'the end of the session',
+    act: (manager, id) => manager.stopSession(id),
+    ended: { reason: 'stopped', tries: 0 },
+  },
+] satisfies {
+  name: string
+  act(manager: TestManager['manager'], id: string): Promise<unknown>
+  ended: object | undefined
+}[])('retries end with $name', async ({ act, ended }) => {
+  const opened = await openSession({ waits: [60_000] })
+  const { manager, id, record, settled, agent } = opened
+  await manager.sendPrompt(id, promptOf(overloaded))
+  await settled(id, 'errored')
+  await act(manager, id)
+  await waitUntil(() => !record().turnRetry, { what: 'the end' })
+  const shown = record().turnRetryEnded
+  expect(shown && { reason: shown.reason, tries: shown.tries }).toEqual(ended)
+  expect(noticesOf(opened, id).at(-1)).toMatchObject({
+    kind: 'turn_retry_ended',
+    reason: ended ? 'stopped' : 'message',
+  })
+  expect(promptsOf(agent).filter((text) => text.includes(turnRetryPrompt))).toEqual([])
+})
+
+test.each([
+  { what: 'a failure that stays', step: { do: 'fail', message: 'No such model' } as const, isOn: true },
+  { what: 'anything where the user does not want it', step: overloaded, isOn: false },
+])('$what is not tried again', async ({ step, isOn }) => {
+  const { manager, db, id, record, settled } = await openSession({ waits: [10] })
+  db.setSetting(settings['agents.overload-retry'].key, String(isOn))
+  await manager.sendPrompt(id, promptOf(step))
+  await settled(id, 'errored')
+  expect(record()).toMatchObject({ unseen: true })
+  expect(record()).not.toHaveProperty('turnRetry')
+})
+
+test('a retry that waited when its back end ended shows how it ended', async () => {
+  const first = await openSession({ waits: [1, 60_000] })
+  const { manager, id, record } = first
+  await manager.sendPrompt(id, promptOf(overloaded))
+  await waitUntil(() => record().turnRetry?.attempt === 2, { what: 'the second retry' })
+  const second = await first.restart()
+  const ended = { reason: 'restart', tries: 1, failure: 'overloaded' }
+  expect(second.manager.findSessionRecord(id)).toMatchObject({ turnRetryEnded: ended })
+  expect(noticesOf(second, id).at(-1)).toMatchObject({ kind: 'turn_retry_ended', ...ended })
+
+  const third = await second.restart()
+  expect(third.manager.findSessionRecord(id)).toMatchObject({ turnRetryEnded: ended })
+  await third.manager.retryTurnNow(id)
+  await waitUntil(() => noticesOf(third, id).some((notice) => notice.kind === 'turn_retry' && notice.manual), {
+    what: 'the retry',
+  })
+})

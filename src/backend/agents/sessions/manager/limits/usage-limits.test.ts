@@ -1,0 +1,184 @@
+import { expect, test, vi } from 'vitest'
+import { settings } from '#contract/settings/values.ts'
+import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
+import { openTestManager, scripted, transcript } from '../test-manager.ts'
+import { noInbox } from '../ports/session-inbox.ts'
+import { limitAccounts } from './test-limits.ts'
+
+const usedUp = { do: 'fail', message: 'You have hit your usage limit' } as const
+/** Long enough for the account to run out while the agent works. */
+const work = { do: 'wait', ms: 150 } as const
+const releaseAt = Date.parse('2030-01-01')
+
+/** A session of an agent with the accounts "home" and "work", of which `limited` have nothing left. */
+async function openSession({ limited = [] as string[], others = ['home', 'work'], start = {} } = {}) {
+  const accounts = others.map((id) => ({ id, label: `At ${id}`, isReady: true }))
+  const tellSender = vi.fn<(to: string, about: string, text: string) => Promise<void>>(async () => {})
+  const opened = openTestManager({
+    adapter: { supportsMultiAccount: true },
+    options: { accounts: { list: () => accounts }, inbox: { ...noInbox, tellSender } },
+  })
+  const { context, manager, folder } = opened
+  const hold = limitAccounts(context, accounts, limited, releaseAt)
+  const { sessionId: id } = await manager.startSession({
+    adapterId: scripted,
+    worktreePath: folder,
+    accountId: 'home',
+    ...start,
+  })
+  return { ...opened, id, hold, tellSender, record: () => manager.findSessionRecord(id)! }
+}
+
+test.each([
+  { policy: 'wait', does: 'waits for the reset', outcome: { kind: 'waiting', releaseAt }, unseen: undefined },
+  { policy: 'ask', does: 'asks the user', outcome: { kind: 'ask', releaseAt }, unseen: true },
+  {
+    policy: 'automatic',
+    does: 'goes on elsewhere',
+    outcome: { kind: 'moved', toAccountId: 'work' },
+    unseen: undefined,
+  },
+])('with the setting "$policy", work that a limit cut off $does', async ({ policy, outcome, unseen }) => {
+  const opened = await openSession()
+  const { manager, db, id, record, hold, agent } = opened
+  db.setSetting(settings['agents.limit-fallback'].key, JSON.stringify(policy))
+  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'Half.' }, work, usedUp))
+  hold(['home'])
+  await waitUntil(() => record().limitOutcome && record().limitOutcome?.kind !== 'deciding', { what: 'an outcome' })
+  expect(record()).toMatchObject({ limitOutcome: outcome })
+  expect(record().unseen).toBe(unseen)
+  if (policy !== 'automatic') return
+  await waitUntil(() => agent.received('session/prompt').length === 2, { what: 'the work to go on' })
+  expect(record()).toMatchObject({
+    accountId: 'work',
+    lastAccountMove: { fromAccountId: 'home', trigger: 'automatic' },
+  })
+  expect(db.getSessionUpdates(id).map(({ update }) => 'message' in update && update.message)).toContain(
+    'Switched from At home to At work after a usage limit.',
+  )
+})
+
+test.each([
+  { when: 'no other account is there', others: ['home'], outcome: { kind: 'waiting', noOtherAccount: true } },
+  { when: 'all accounts are used up', others: ['home', 'work'], outcome: { kind: 'no-room' } },
+])('a session stays when $when', async ({ others, outcome }) => {
+  const { manager, db, id, record, hold } = await openSession({ others })
+  db.setSetting(settings['agents.limit-fallback'].key, '"automatic"')
+  await manager.sendPrompt(id, promptOf(work, usedUp))
+  hold(others)
+  await waitUntil(() => record().limitOutcome?.kind === outcome.kind, { what: outcome.kind })
+  expect(record()).toMatchObject({ accountId: 'home', limitOutcome: { ...outcome, releaseAt } })
+})
+
+test('a session with work in the background goes on elsewhere once that has ended', async () => {
+  const { manager, context, db, id, record, hold } = await openSession()
+  db.setSetting(settings['agents.limit-fallback'].key, '"automatic"')
+  const session = context.live.acp.get(id)!
+  const hasBackgroundWork = vi.spyOn(session, 'hasBackgroundWork').mockReturnValue(true)
+  await manager.sendPrompt(id, promptOf(work, usedUp))
+  hold(['home'])
+  await waitUntil(() => record().limitOutcome?.kind === 'deferred', { what: 'the move to wait' })
+  hasBackgroundWork.mockReturnValue(false)
+  session.announceState()
+  await waitUntil(() => record().limitOutcome?.kind === 'moved', { what: 'the move' })
+  expect(record()).toMatchObject({ accountId: 'work' })
+})
+
+test('a session that works for another one leaves the decision to that', async () => {
+  const opened = await openSession()
+  const { manager, id, folder, hold, tellSender, db, context } = opened
+  vi.spyOn(context.live.acp.get(id)!, 'hasWorkspaceMcp').mockReturnValue(true)
+  const child = await manager.startSession({
+    adapterId: scripted,
+    worktreePath: folder,
+    accountId: 'work',
+    startedBySessionId: id,
+    startedAs: 'delegate',
+  })
+  db.setSetting(settings['agents.limit-fallback'].key, '"ask"')
+  await manager.sendPrompt(child.sessionId, promptOf(work, usedUp))
+  hold(['work'])
+  await waitUntil(() => tellSender.mock.calls.length > 0, { what: 'the starter to be told' })
+  expect(tellSender.mock.calls[0]).toEqual([
+    id,
+    child.sessionId,
+    expect.stringContaining('was cut off by a usage limit'),
+  ])
+  expect(manager.findSessionRecord(child.sessionId)).toMatchObject({ limitOutcome: { kind: 'ask', decidedBy: id } })
+})
+
+const cutoff: LimitCutoff = {
+  at: 1,
+  accountId: 'home',
+  producedOutput: false,
+  requeued: false,
+  promptText: 'say again',
+  continuation: false,
+}
+
+test.each([
+  { name: 'the prompt again when nothing had come of it', cutoff, sent: 'say again', resends: 1 },
+  {
+    name: 'the wish to go on when it was at work',
+    cutoff: { ...cutoff, producedOutput: true },
+    sent: 'Continue where',
+  },
+  { name: 'nothing when the prompt waits in the queue', cutoff: { ...cutoff, requeued: true }, sent: undefined },
+])('after a move the agent gets $name', async ({ cutoff: stored, sent }) => {
+  const { manager, db, id, agent, record } = await openSession()
+  db.setSessionLimitCutoff(id, stored)
+  const moved = await manager.continueSessionAs(id, 'work', { resumeWork: true })
+  expect(moved).toEqual({ sessionId: id, releasedHeldPrompts: 0, resumedWork: sent !== undefined })
+  expect(record()).toMatchObject({ accountId: 'work', lastAccountMove: { toAccountId: 'work', trigger: 'user' } })
+  await manager.continueSessionAs(id, 'home', { resumeWork: true, stopLiveWork: true })
+  const prompts = agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
+  expect(prompts).toEqual(sent ? [expect.stringContaining(sent)] : [])
+})
+
+test('a move keeps to its rules', async () => {
+  const { manager, id, agent, record, settled } = await openSession()
+  await expect(manager.continueSessionAs(id, 'unknown')).rejects.toThrow("This account can't take this conversation.")
+  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }))
+  await settled(id, 'running')
+  await expect(manager.continueSessionAs(id, 'work')).rejects.toMatchObject({ code: 'session_busy' })
+  expect(record().accountId).toBe('home')
+  const moving = manager.continueSessionAs(id, 'work', { stopLiveWork: true, resumeWork: true })
+  const stopping = manager.stopSession(id)
+  expect(await moving).toMatchObject({ resumedWork: false })
+  await stopping
+  expect(record().state).toBe('terminated')
+  expect(agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(1)
+})
+
+test('prompts that wait for a limit are sent once the session has another account', async () => {
+  const opened = await openSession()
+  const { manager, id, hold, record, settled, db } = opened
+  hold(['home'])
+  await manager.sendPrompt(id, 'say hello')
+  expect(record()).toMatchObject({ limitHeld: true })
+  expect(db.getSessionPendingPrompts(id)).toMatchObject([{ quotaHold: { releaseAt } }])
+  expect(await manager.continueSessionAs(id, 'work')).toMatchObject({ releasedHeldPrompts: 1 })
+  await settled(id, 'unread')
+  expect(transcript(opened, id)).toContain('agent: hello')
+})
+
+test('a resting session goes on at the reset when that is wanted, and can be kept from it', async () => {
+  const first = await openSession()
+  const { id } = first
+  expect(await first.manager.continueSessionAfterReset(id)).toEqual({ queued: false })
+  await first.manager.sendPrompt(id, 'say one')
+  await first.settled(id, 'unread')
+  const second = await first.restart()
+  limitAccounts(second.context, [{ id: 'home' }], ['home'], releaseAt)
+  expect(await second.manager.continueSessionAfterReset(id)).toEqual({ queued: true })
+  expect(second.db.getSessionPendingPrompts(id)).toMatchObject([{ limitContinue: true, quotaHold: { releaseAt } }])
+
+  const { manager, db, context } = await second.restart()
+  limitAccounts(context, [{ id: 'home' }], ['home'], releaseAt)
+  expect(manager.findSessionRecord(id)).toMatchObject({ limitWaiting: { releaseAt } })
+  expect(await manager.cancelContinueAfterReset(id)).toEqual({ cancelled: true })
+  expect(db.getSessionPendingPrompts(id)).toEqual([])
+  expect(await manager.cancelContinueAfterReset(id)).toEqual({ cancelled: false })
+})
