@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { artifactPreviewUrl } from './artifact-preview.ts'
 import { blockSource, fenceJson, mergeAssistantContent } from './assistant-content.ts'
 import { parseFileCandidate } from './files/file-candidate.ts'
 import { splitMarkdownBlocks } from './markdown-blocks.ts'
@@ -47,6 +48,14 @@ test.each([
   expect(parts).toHaveLength(blocks)
   expect(parts.join('')).toBe(source)
 })
+
+test.each([
+  { binding: 'local', url: 'orvane-artifact://preview/artifact-preview/k3y/charts/a%20%23b.html' },
+  { binding: 'remote', url: '/artifact-preview/k3y/charts/a%20%23b.html' },
+  { binding: undefined, url: '/artifact-preview/k3y/charts/a%20%23b.html' },
+] as const)('an artifact in a window with the binding $binding: $url', ({ binding, url }) =>
+  expect(artifactPreviewUrl(binding, 'k3y', 'charts/a #b.html')).toBe(url),
+)
 
 test.each([
   { code: 'src/app.ts', file: { path: 'src/app.ts' } },

@@ -8,7 +8,7 @@ import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope
 import { useConfirmedPath } from './confirm-path.ts'
 import type { FileCandidate } from './file-candidate.ts'
 import styles from './file-link.module.css'
-import { useFileApps, useFileOpener } from './open-file.ts'
+import { opensFilesHere, useFileApps, useFileOpener } from './open-file.ts'
 
 interface InlineFileReferenceProps {
   file: FileCandidate
@@ -16,7 +16,10 @@ interface InlineFileReferenceProps {
   children: ReactNode
 }
 
-export function InlineFileReference({ file, children }: InlineFileReferenceProps) {
+export const InlineFileReference = (props: InlineFileReferenceProps) =>
+  opensFilesHere() ? <OpenableReference {...props} /> : props.children
+
+function OpenableReference({ file, children }: InlineFileReferenceProps) {
   const path = useConfirmedPath(useTranscriptScope().sessionId, file.path)
   const openFile = useFileOpener()
   if (!path || !openFile) return children

@@ -29,9 +29,12 @@ const editorsQuery = ({ app }: Pick<BackendClient, 'app'>) =>
 
 const isEditor = (editor: unknown): editor is { id: string } => isRecord(editor) && typeof editor.id === 'string'
 
-/** Null in windows that show another machine, and in browsers: files of the back end can't be opened there. */
+/** Not in windows that show another machine, and not in browsers: the files are on the back end's computer. */
+export const opensFilesHere = (): boolean => getHostBridge()?.bindingKind === 'local'
+
+/** Null where files can't be opened. */
 export function useFileApps(): FileApps | null {
-  const isLocal = getHostBridge()?.bindingKind === 'local'
+  const isLocal = opensFilesHere()
   const { data: editors = [], refetch } = useQuery({ ...editorsQuery(useBackendClient()), enabled: isLocal })
   const { value: preferred } = useAppSetting(settings['general.default-editor'].key)
   const refresh = useCallback(() => void refetch(), [refetch])

@@ -1,0 +1,49 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
+import { openTranscript, testClient, viewOf } from '#ui/session/transcript/rows/test-page.tsx'
+
+const windowWithHost = window as { __native?: { bindingKind: string } }
+const withFile = (name: string): TranscriptEntry => ({
+  type: 'user',
+  id: 'prompt',
+  sessionId: 'session',
+  content: 'Look',
+  attachments: [{ name, mimeType: 'application/octet-stream', path: `/tmp/${name}` }],
+})
+
+beforeEach(() => {
+  windowWithHost.__native = { bindingKind: 'local' }
+})
+afterEach(() => {
+  delete windowWithHost.__native
+})
+
+test.each([
+  { name: 'notes.txt', editors: [], opened: ['openFileWithDefaultApp', '/tmp/notes.txt'] },
+  { name: 'notes.txt', editors: [{ id: 'zed' }], opened: ['openInEditor', 'zed', '/tmp/notes.txt', undefined] },
+  { name: 'setup.command', editors: [], opened: ['revealInFileManager', '/tmp/setup.command'] },
+])('a press on $name, with the editors $editors, calls $opened.0', async ({ name, editors, opened }) => {
+  const calls: unknown[][] = []
+  const note =
+    (method: string) =>
+    (...args: unknown[]) =>
+      Promise.resolve(void calls.push([method, ...args]))
+  Object.assign(testClient.app, {
+    getInstalledEditors: async () => editors,
+    openInEditor: note('openInEditor'),
+    openFileWithDefaultApp: note('openFileWithDefaultApp'),
+    revealInFileManager: note('revealInFileManager'),
+  })
+  const { screen } = await openTranscript({ transcript: viewOf([withFile(name)]) })
+  // The editors are known a moment later.
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  await screen.getByRole('button', { name: `Open ${name}` }).click()
+  await expect.poll(() => calls).toEqual([opened])
+})
+
+test('in a window of another machine, files are only named', async () => {
+  windowWithHost.__native = { bindingKind: 'remote' }
+  const { screen } = await openTranscript({ transcript: viewOf([withFile('notes.txt')]) })
+  await expect.element(screen.getByText('notes.txt')).toBeVisible()
+  expect(screen.getByRole('button', { name: 'Open notes.txt' }).query()).toBeNull()
+})
