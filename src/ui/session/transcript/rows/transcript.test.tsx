@@ -128,6 +128,29 @@ describe('loading an earlier page', () => {
     expect(Math.max(...moves)).toBeLessThanOrEqual(1)
   })
 
+  test('by its button, whose place is empty once everything is there', async () => {
+    const whole = [...numberedRows(-200, 0), ...later]
+    const view = { messages: later, baseSeq: 200 }
+    const pages = (baseSeq: number, loadPage = async (): Promise<'loaded'> => 'loaded') => ({ baseSeq, loadPage })
+    const transcript = await openTranscript({ transcript: viewOf(later, view), pages: pages(200) })
+    await frames(10)
+    await turnWheel(-100_000)
+    await frames(10)
+    const top = transcript.topOf('row-0')!
+    const moves: number[] = []
+    const loadPage = async (): Promise<'loaded'> => {
+      await transcript.show({ transcript: viewOf(whole), pages: pages(0) })
+      await frames(20, () => moves.push(Math.abs(transcript.topOf('row-0')! - top)))
+      return 'loaded'
+    }
+    await transcript.show({ pages: pages(200, loadPage) })
+    await transcript.screen.getByRole('button', { name: 'Show earlier messages' }).click()
+    await expect.element(transcript.screen.getByText('Earlier messages loaded')).toBeInTheDocument()
+    await expect.poll(() => moves.length).toBe(20)
+    expect(Math.max(...moves)).toBeLessThanOrEqual(1)
+    expect(document.activeElement).toBe(transcript.node())
+  })
+
   test('takes along who scrolls on meanwhile', async () => {
     const transcript = await openTranscript({ transcript: viewOf(later) })
     await frames(10)

@@ -1,5 +1,7 @@
 import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import type { TranscriptViewModel } from '../stream/stream-state.ts'
+import { useSessionPages, type EarlierPagesSource } from '../stream/use-history-pages.ts'
+import { LiveEarlierPagesControl } from './earlier-pages.tsx'
 import { ScrollToBottomButton } from './elements/message.tsx'
 import { RowComponentsContext } from './entry-row.tsx'
 import { ListEdgesContext } from './list/list-edges.tsx'
@@ -38,6 +40,8 @@ export interface TranscriptProps
   turnActive: boolean
   /** Stands there while the conversation has no row, such as `TranscriptEmptyState`. */
   emptyState?: ReactNode
+  /** Where earlier rows come from, when these are not the session's own. */
+  pages?: EarlierPagesSource
   /** They scroll with the rows, above the first and below the last one. */
   header?: ReactNode
   footer?: ReactNode
@@ -58,7 +62,8 @@ export interface TranscriptProps
 export function Transcript({
   sessionId,
   rows: { entries, subagentChildren, permissions },
-  transcript: { messages, streamingPreview, anchored },
+  transcript: { messages, streamingPreview, anchored, baseSeq },
+  pages,
   turnActive,
   emptyState,
   onReply,
@@ -99,7 +104,16 @@ export function Transcript({
       copyTextOf,
     ],
   )
-  const edges = useMemo(() => ({ header, footer }), [header, footer])
+  const sessionPages = useSessionPages(sessionId, baseSeq)
+  const edges = useMemo(() => {
+    const above = (
+      <>
+        <LiveEarlierPagesControl pages={pages ?? sessionPages} />
+        {header}
+      </>
+    )
+    return { header: above, footer }
+  }, [pages, sessionPages, header, footer])
   if (entries.length === 0 && emptyState) {
     return (
       <div className={styles.empty}>
