@@ -4,7 +4,9 @@ import { createAttachmentHandlers } from './agent/attachments.ts'
 import { createHistoryHandlers } from './agent/history.ts'
 import { createPromptHandlers } from './agent/prompts.ts'
 import { createSessionHandlers } from './agent/sessions.ts'
+import { createSessionSettingHandlers } from './agent/session-settings.ts'
 import { createStartHandlers } from './agent/starting.ts'
+import { createTurnHandlers } from './agent/turns.ts'
 import { createApprovalHandlers } from './approvals.ts'
 import type { HandlerSets } from './bind.ts'
 import { createEditorDraftHandlers } from './editor-drafts.ts'
@@ -35,7 +37,9 @@ export const handlerSets: HandlerSets['sets'] = {
   agent: [
     createStartHandlers,
     createSessionHandlers,
+    createSessionSettingHandlers,
     createPromptHandlers,
+    createTurnHandlers,
     createAnswerHandlers,
     createAttachmentHandlers,
     createHistoryHandlers,

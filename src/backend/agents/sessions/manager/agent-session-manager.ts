@@ -1,6 +1,7 @@
 import { submitStagedTerminalPrompt } from './delivery/staged-prompts.ts'
 import { interruptAndSend } from './delivery/interrupt-and-send.ts'
 import { cancel, sendPrompt } from './delivery/send-prompt.ts'
+import { confirmHeldPromptRestore, restoreHeldPrompts } from './delivery/held-prompts.ts'
 import { readInboxNow } from './delivery/inbox-delivery.ts'
 import { answerPermission } from './delivery/permission-answers.ts'
 import { answerPlanReview, answerQuestion } from './delivery/question-answers.ts'
@@ -36,7 +37,13 @@ import { requestReconnect } from './reconnect/reconnect-session.ts'
 import { restartSession } from './reconnect/restart-session.ts'
 import { rewindSession } from './reconnect/rewind-session.ts'
 import { switchSessionStrategy } from './reconnect/switch-strategy.ts'
-import { findSessionRecord, hasBusySessions, listSessions, listTaskSessions } from './records/session-records.ts'
+import {
+  findSessionRecord,
+  getSessionCommands,
+  hasBusySessions,
+  listSessions,
+  listTaskSessions,
+} from './records/session-records.ts'
 import { getLiveSessionsForWorktree, sessionsStillInWorktree } from './records/worktree-sessions.ts'
 import { recoverOrbiterSessions } from './recovery/orbiter-recovery.ts'
 import { beginShutdown, detachOrbitersForShutdown, endOrbitersForShutdown, terminateAll } from './recovery/shutdown.ts'
@@ -46,6 +53,7 @@ import { deleteSession } from './removal/delete-session.ts'
 import { stopSession, stopTaskAgents, terminate } from './removal/end-session.ts'
 import { accountRemovalImpact, removeAccountSessions } from './removal/remove-account.ts'
 import { closeUntrackedAgentTerminals, removeRepositorySessions } from './removal/remove-repository.ts'
+import { dropQueuedPrompts } from './start/queued-prompts.ts'
 import { startSession } from './start/start-session.ts'
 import { noteSignInRecovered } from './start/recovered-sign-in.ts'
 import { bindTerminalConversation } from './stream/bind-terminal-conversation.ts'
@@ -69,6 +77,9 @@ const operations = {
   sendPrompt,
   interruptAndSend,
   cancel,
+  dropQueuedPrompts,
+  restoreHeldPrompts,
+  confirmHeldPromptRestore,
   probeSession,
   submitStagedTerminalPrompt,
   pasteReference,
@@ -118,6 +129,7 @@ const operations = {
   listTaskSessions,
   listArchivedSessions,
   findSessionRecord,
+  getSessionCommands,
   hasBusySessions,
   getLiveSessionsForWorktree,
   sessionsStillInWorktree,

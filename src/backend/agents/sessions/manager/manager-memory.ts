@@ -2,6 +2,7 @@ import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-sessio
 import type { LimitOutcome, SessionError } from '#common/session/record.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { SessionState } from '#common/session/state.ts'
+import type { ComposerDraft } from './delivery/held-prompts.ts'
 import type { HeldPanelLocation } from './naming/panel-locations.ts'
 import type { IdentityFailure } from './recovery/identity-failures.ts'
 import type { DeferredMove } from './limits/automatic-moves.ts'
@@ -70,6 +71,8 @@ export const createManagerMemory = () => ({
   permissionAnswers: createKeyedRunQueue<'answer'>(),
   /** What is pasted into one terminal, too. */
   terminalInputs: createKeyedRunQueue<'paste'>(),
+  /** By session, the last held prompts that were taken back, and what they became. */
+  confirmedRestores: new Map<string, { restoreId: string; draft: ComposerDraft }>(),
 
   /* reconnect */
   rewinds: new Map<string, { promptId: string; result: Promise<void> }>(),

@@ -1,7 +1,8 @@
+import { z } from 'zod'
 import type { BackendServices } from '#backend/server/services.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
-import { requireText } from '#backend/server/handlers/request-checks.ts'
-import { readPrompt } from './prompt-arguments.ts'
+import { readArgument, requireText } from '#backend/server/handlers/request-checks.ts'
+import { promptAttachments, readIds, readPrompt } from './prompt-arguments.ts'
 
 /** What people write to running sessions. */
 export const createPromptHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
@@ -20,7 +21,23 @@ export const createPromptHandlers = ({ agent }: Pick<BackendServices, 'agent'>) 
       return agent.interruptAndSend(sessionId, prompt, attachments, promptId, reviewItemIds)
     },
     cancel: (sessionId) => agent.cancel(requireText(sessionId, 'sessionId')),
+    removeQueuedPrompt: (sessionId, promptId) =>
+      agent.dropQueuedPrompts(requireText(sessionId, 'sessionId'), 'removed', [requireText(promptId, 'promptId')]),
+    clearQueuedPrompts: (sessionId) => agent.dropQueuedPrompts(requireText(sessionId, 'sessionId'), 'removed'),
+    restoreHeldPrompts: (sessionId) => agent.restoreHeldPrompts(requireText(sessionId, 'sessionId')),
+    confirmHeldPromptRestore: (sessionId, restoreId, promptIds, draft) =>
+      agent.confirmHeldPromptRestore(
+        requireText(sessionId, 'sessionId'),
+        requireText(restoreId, 'restoreId'),
+        readIds(promptIds) ?? [],
+        readArgument(composerDraft, draft),
+      ),
     rewindSession: (sessionId, request) => agent.rewindSession(requireText(sessionId, 'sessionId'), request),
     pasteReference: (sessionId, text) =>
       agent.pasteReference(requireText(sessionId, 'sessionId'), requireText(text, 'text')),
+    submitStagedTerminalPrompt: (sessionId, deliveryId) =>
+      agent.submitStagedTerminalPrompt(requireText(sessionId, 'sessionId'), requireText(deliveryId, 'deliveryId')),
+    readInboxNow: (sessionId) => agent.readInboxNow(requireText(sessionId, 'sessionId')),
   }) satisfies HandlerSet<'agent'>
+
+const composerDraft = z.object({ text: z.string(), attachments: promptAttachments })

@@ -11,12 +11,21 @@ export const createSessionHandlers = ({ agent, db }: Pick<BackendServices, 'agen
     renameSession: (sessionId, name) =>
       agent.renameSession(requireText(sessionId, 'sessionId'), requireText(name, 'name')),
 
+    markSessionRead: (sessionId) => agent.markSessionRead(requireText(sessionId, 'sessionId')),
+    markSessionUnread: (sessionId) => agent.markSessionUnread(requireText(sessionId, 'sessionId')),
+    getSessionCommands: (sessionId) => agent.getSessionCommands(requireText(sessionId, 'sessionId')),
+    probeSession: (sessionId) => agent.probeSession(requireText(sessionId, 'sessionId')),
+
     stopSession: (sessionId, options) =>
       agent.stopSession(requireText(sessionId, 'sessionId'), {
         force: isRecord(options) && options.force === true,
         confirmHostAgentEnded: isRecord(options) && options.confirmHostAgentEnded === true,
       }),
     reconnectSession: (sessionId) => agent.reconnectSession(requireText(sessionId, 'sessionId')),
+    restartSession: (sessionId, options) =>
+      agent.restartSession(requireText(sessionId, 'sessionId'), {
+        reloadEnv: isRecord(options) && options.reloadEnv === true,
+      }),
     resumeAnyway: (sessionId) => agent.resumeAnyway(requireText(sessionId, 'sessionId')),
     terminate: (sessionId) => agent.terminate(requireText(sessionId, 'sessionId')),
     closeSession: (sessionId) => agent.closeSession(requireText(sessionId, 'sessionId')),

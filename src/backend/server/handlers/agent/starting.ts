@@ -13,7 +13,10 @@ export const createStartHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =
     startPanelSession: (request) => agent.startPanelSession(readArgument(panelRequest, request)),
     setPanelLocation: (sessionId, location) => agent.setPanelLocation(requireText(sessionId, 'sessionId'), location),
     continueConversation: (input) => agent.continueConversation(input),
-    discardImportedSession: (sessionId) => agent.discardImportedSession(requireText(sessionId, 'sessionId')),
+    async discardImportedSession(sessionId) {
+      await agent.discardImportedSession(requireText(sessionId, 'sessionId'))
+      return undefined
+    },
   }) satisfies HandlerSet<'agent'>
 
 const options = z.record(z.string(), z.union([z.string(), z.boolean()]))

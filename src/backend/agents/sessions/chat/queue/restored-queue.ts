@@ -43,7 +43,7 @@ export function scheduleRestored(session: ChatSession): void {
 }
 
 /** Stored prompts don't say that they are held; the log does, as long as it tells neither of their sending nor of their end. */
-function heldPromptsOf(updates: readonly LogEntry[]): Map<string, PromptHoldDetail> {
+export function heldPromptsOf(updates: readonly LogEntry[]): Map<string, PromptHoldDetail> {
   const held = new Map<string, PromptHoldDetail>()
   for (const { update } of updates) {
     if (update.type === 'prompts_held') for (const id of update.promptIds) held.set(id, update.detail)

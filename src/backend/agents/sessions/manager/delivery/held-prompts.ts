@@ -56,14 +56,21 @@ export function confirmHeldPromptRestore(
   }
 
   const place = { scope: 'session', scopeId: id, field: 'prompt' }
-  db.transaction(() => {
-    db.setEditorDraft(place.scope, place.scopeId, place.field, draft.text)
-    const session = live.acp.get(id)
-    if (!session) return dropQueuedPrompts(context, id, 'removed', promptIds)
-    session.retireHeldPrompts(restoreId, promptIds, (rows) => {
-      for (const { update, at } of rows) db.appendSessionUpdate(id, update, at)
+  const storeDraft = () => db.setEditorDraft(place.scope, place.scopeId, place.field, draft.text)
+  const session = live.acp.get(id)
+  if (session) {
+    session.retireHeldPrompts(restoreId, promptIds, (rows) =>
+      db.transaction(() => {
+        storeDraft()
+        for (const { update, at } of rows) db.appendSessionUpdate(id, update, at)
+      }),
+    )
+  } else {
+    db.transaction(() => {
+      storeDraft()
+      dropQueuedPrompts(context, id, 'removed', promptIds)
     })
-  })
+  }
   memory.confirmedRestores.set(id, { restoreId, draft })
   events.emit('editor-draft-changed', place)
   return draft

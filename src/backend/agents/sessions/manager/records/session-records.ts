@@ -1,3 +1,4 @@
+import type { AvailableCommand } from '#common/session/acp.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
@@ -56,6 +57,14 @@ export function listTaskSessionRecords(
 /** Some session is at work, or about to be. */
 export const hasBusySessions = ({ live }: ManagerContext) =>
   live.values().some(({ state }) => isBusy(state) || state === 'spawning')
+
+/** The slash commands that the agent of a running chat offers. */
+export const getSessionCommands = (
+  { live }: ManagerContext,
+  id: string,
+): { commands: readonly AvailableCommand[] } => ({
+  commands: live.acp.get(id)?.availableCommands ?? [],
+})
 
 export function findSessionRecord(
   context: ManagerContext,
