@@ -66,11 +66,22 @@ export function createServices(context: ServiceContext) {
   const approvals = createApprovalQueue({ db, events, logger: logger.child('approvals'), inbox })
   onRelease(() => approvals.dispose())
   const folders = attachmentFolders(dataDir)
+  const terminal = createTerminalService({
+    db,
+    events,
+    logger: logger.child('terminals'),
+    orbiters: orbiterInstallation,
+    profileId: context.orbiterRuntime.installId,
+    places: createStoredPlaces(db),
+    track: (event, data) => telemetry?.track(event, data),
+  })
+  onRelease(() => terminal.disposeTerminals())
   const agent = createSessions(context, {
     folders,
     events,
     launching,
     orbiters: orbiterInstallation,
+    agentTerminals: terminal,
     telemetry,
     search,
     insights,
@@ -82,16 +93,6 @@ export function createServices(context: ServiceContext) {
     if (record) events.emit('state-changed', record)
   }
   onRelease(announceApprovalIndicators(events, approvals, announceSession, logger.child('approvals')))
-  const terminal = createTerminalService({
-    db,
-    events,
-    logger: logger.child('terminals'),
-    orbiters: orbiterInstallation,
-    profileId: context.orbiterRuntime.installId,
-    places: createStoredPlaces(db),
-    track: (event, data) => telemetry?.track(event, data),
-  })
-  onRelease(() => terminal.disposeTerminals())
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
 
