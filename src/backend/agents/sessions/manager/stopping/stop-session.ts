@@ -1,7 +1,7 @@
 import type { ManagerContext } from '../manager-context.ts'
 import type { StopContext } from '../registry/live-sessions.ts'
 import { broadcastSession } from '../stream/broadcast-state.ts'
-import { endLeftOver } from './left-over.ts'
+import { endLeftOver, explainBusyOrbiter } from './left-over.ts'
 
 export interface StopOptions {
   /** Cancels a running turn first and gives the agent time to end; otherwise it ends at once. On unless said. */
@@ -99,7 +99,7 @@ async function run(context: ManagerContext, id: string, options: StopOptions, st
   const endRest = () => endLeftOver(context, id, stop, options.hostAgentConfirmedByUser)
   const isStarting = operations.has(id, 'spawn')
   let hasEnded = !terminal && !isStarting && (await endRest())
-  hasEnded = ((await live.get(id)?.stop(stop)) ?? false) || hasEnded
+  hasEnded = (await stopLive(context, id, stop)) || hasEnded
   if (isStarting && !terminal) {
     // A start that breaks off leaves an agent alone that was running before it.
     await operations.whenSettled(id, ['spawn'])
@@ -111,4 +111,14 @@ async function run(context: ManagerContext, id: string, options: StopOptions, st
   if (terminal) terminals.reportEnd(terminal)
   else track('sessionTerminated', { agentSessionId: id })
   return true
+}
+
+async function stopLive(context: ManagerContext, id: string, stop: StopContext): Promise<boolean> {
+  const { db, live } = context
+  try {
+    return (await live.get(id)?.stop(stop)) ?? false
+  } catch (err) {
+    const row = db.getSessionMetadata(id)
+    throw row ? await explainBusyOrbiter(context, row, err) : err
+  }
 }

@@ -44,6 +44,17 @@ test('a conversation gets no second agent while the first one lives without its 
   expect(starts(first)).toHaveLength(2)
 })
 
+test('a stop that comes right after the end of the Orbiter is no more believed than a later one', async () => {
+  const first = await leaveAgentBehind()
+  const { manager, sessionId, agentPid } = first
+  await expect(manager.stopSession(sessionId)).rejects.toMatchObject({ code: 'previous_process_running' })
+  expect(manager.findSessionRecord(sessionId)).toMatchObject({
+    state: 'errored',
+    lastError: { code: 'previous_process_running' },
+  })
+  expect(await isProcessAlive(agentPid)).toBe(true)
+})
+
 test('an agent that ends with its Orbiter leaves nobody in doubt', async () => {
   const { manager, db, sessionId, settled } = await leaveAgentBehind({ isDeaf: false })
   await waitUntil(() => isStopped(db.getOrbiterSession(sessionId)!), { what: 'the proof of the end' })

@@ -23,7 +23,7 @@ export function recordProcessStillRunning(
   process?: ProcessIdentity | null,
   { showPid = true, hostBridged = false }: { showPid?: boolean; hostBridged?: boolean } = {},
 ): PreviousProcessRunningError {
-  const { db, launching, logger, memory } = context
+  const { db, launching, live, logger, memory } = context
   const name = launching.getAdapterMap().get(adapterId)?.name ?? adapterId
   const error = new PreviousProcessRunningError(name, showPid ? process?.pid : undefined, { hostBridged })
   try {
@@ -37,6 +37,8 @@ export function recordProcessStillRunning(
   }
   memory.spawnErrors.delete(id)
   memory.setAsideErrors.delete(id)
+  // An object that let go of its agent knows nothing of this.
+  if (live.acp.get(id)?.isLetGo) live.acp.delete(id)
   broadcastSession(context, id)
   return error
 }
