@@ -1,8 +1,8 @@
 import { open, stat } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { basename, isAbsolute, normalize } from 'node:path'
 import { checkReadFileInput, type FileRange, type FileWindow } from '#contract/requests/file-bytes.ts'
 import { fileRefusal, toFileError } from './file-errors.ts'
+import { expandHome } from './path-facts.ts'
 import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
 
 /** Larger files are read in several calls. */
@@ -11,7 +11,7 @@ const maxWindowBytes = 64 * 1024 * 1024
 /** Reads a part of a file. One that ends sooner, or shrinks meanwhile, gives what was there. */
 export async function readFileWindow(path: string, range: FileRange): Promise<FileWindow> {
   checkReadFileInput(path, range)
-  const resolved = normalize(path.replace(/^~(?=$|[\\/])/, () => homedir()))
+  const resolved = normalize(expandHome(path))
   if (!isAbsolute(resolved)) throw fileRefusal(`readFile requires an absolute path, got: ${path}`)
   // Opening a pipe or a device would wait for its other end.
   const found = await stat(resolved).catch(refuse)

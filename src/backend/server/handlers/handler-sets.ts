@@ -2,10 +2,12 @@ import type { RequestGroupName, RequestHandlers } from '#contract/requests/calls
 import { createAnswerHandlers } from './agent/answers.ts'
 import { createAttachmentHandlers } from './agent/attachments.ts'
 import { createHistoryHandlers } from './agent/history.ts'
+import { createAgentProgramHandlers } from './agent/programs.ts'
 import { createPromptHandlers } from './agent/prompts.ts'
 import { createSessionHandlers } from './agent/sessions.ts'
 import { createSessionSettingHandlers } from './agent/session-settings.ts'
 import { createStartHandlers } from './agent/starting.ts'
+import { createTranscriptSearchHandlers } from './agent/transcript-search.ts'
 import { createTurnHandlers } from './agent/turns.ts'
 import { createApprovalHandlers } from './approvals.ts'
 import type { HandlerSets } from './bind.ts'
@@ -43,6 +45,8 @@ export const handlerSets: HandlerSets['sets'] = {
     createAnswerHandlers,
     createAttachmentHandlers,
     createHistoryHandlers,
+    createTranscriptSearchHandlers,
+    createAgentProgramHandlers,
     createApprovalHandlers,
   ],
   provider: [],

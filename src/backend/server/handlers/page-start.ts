@@ -1,12 +1,16 @@
 import { homedir } from 'node:os'
+import { z } from 'zod'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { cleanUsageData, isUsageEventName } from '#contract/usage-events.ts'
+import { statPaths } from '../files/path-facts.ts'
 import { readFileWindow } from '../files/file-window.ts'
 import { currentRequestContext } from '../request-context.ts'
 import type { BackendServices } from '../services.ts'
 import type { HandlerSet } from './handler-sets.ts'
+import { readArgument, readOptionalText } from './request-checks.ts'
 
 const maxPageTextLength = 20_000
+const maxStattedPaths = 1_000
 
 /** What every page asks for or reports from its start on. */
 export const createPageStartHandlers = ({ logger, telemetry }: Pick<BackendServices, 'logger' | 'telemetry'>) => {
@@ -16,6 +20,8 @@ export const createPageStartHandlers = ({ logger, telemetry }: Pick<BackendServi
     getHomeDirectory: () => homedir(),
     readFile: readFileWindow,
     readFileForPreview: readFileWindow,
+    statPaths: (paths, baseDir) =>
+      statPaths(readArgument(z.array(z.string()).max(maxStattedPaths), paths), readOptionalText(baseDir) ?? homedir()),
     recordRendererError(payload) {
       const { level, message, stack, url, source } = recordOf(payload) ?? {}
       const read = (text: unknown) => textOf(text)?.slice(0, maxPageTextLength)

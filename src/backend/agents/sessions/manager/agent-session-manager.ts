@@ -6,6 +6,7 @@ import { readInboxNow } from './delivery/inbox-delivery.ts'
 import { answerPermission } from './delivery/permission-answers.ts'
 import { answerPlanReview, answerQuestion } from './delivery/question-answers.ts'
 import { markSessionRead, markSessionUnread } from './delivery/read-marks.ts'
+import { sendToSubagent, stopSubagent } from './delivery/subagents.ts'
 import {
   getSessionHistory,
   getSessionHistoryAround,
@@ -52,6 +53,7 @@ import { listArchivedSessions } from './removal/archived-sessions.ts'
 import { deleteSession } from './removal/delete-session.ts'
 import { stopSession, stopTaskAgents, terminate } from './removal/end-session.ts'
 import { accountRemovalImpact, removeAccountSessions } from './removal/remove-account.ts'
+import { restoreSession } from './removal/restore-session.ts'
 import { closeUntrackedAgentTerminals, removeRepositorySessions } from './removal/remove-repository.ts'
 import { dropQueuedPrompts } from './start/queued-prompts.ts'
 import { startSession } from './start/start-session.ts'
@@ -80,6 +82,8 @@ const operations = {
   dropQueuedPrompts,
   restoreHeldPrompts,
   confirmHeldPromptRestore,
+  sendToSubagent,
+  stopSubagent,
   probeSession,
   submitStagedTerminalPrompt,
   pasteReference,
@@ -118,6 +122,7 @@ const operations = {
   stopTaskAgents,
   terminate,
   closeSession,
+  restoreSession,
   deleteSession,
   discardImportedSession,
   removeRepositorySessions,

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { BackendServices } from '#backend/server/services.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
-import { readArgument, requireText } from '#backend/server/handlers/request-checks.ts'
+import { readArgument, readOptionalText, requireText } from '#backend/server/handlers/request-checks.ts'
 import { promptAttachments, readIds, readPrompt } from './prompt-arguments.ts'
 
 /** What people write to running sessions. */
@@ -35,6 +35,18 @@ export const createPromptHandlers = ({ agent }: Pick<BackendServices, 'agent'>) 
     rewindSession: (sessionId, request) => agent.rewindSession(requireText(sessionId, 'sessionId'), request),
     pasteReference: (sessionId, text) =>
       agent.pasteReference(requireText(sessionId, 'sessionId'), requireText(text, 'text')),
+    sendToSubagent: (sessionId, toolCallId, name, prompt, promptId) =>
+      agent.sendToSubagent(
+        requireText(sessionId, 'sessionId'),
+        { toolCallId: requireText(toolCallId, 'toolCallId'), name: requireText(name, 'name') },
+        requireText(prompt, 'prompt'),
+        readOptionalText(promptId),
+      ),
+    stopSubagent: (sessionId, toolCallId, name) =>
+      agent.stopSubagent(requireText(sessionId, 'sessionId'), {
+        toolCallId: requireText(toolCallId, 'toolCallId'),
+        name: requireText(name, 'name'),
+      }),
     submitStagedTerminalPrompt: (sessionId, deliveryId) =>
       agent.submitStagedTerminalPrompt(requireText(sessionId, 'sessionId'), requireText(deliveryId, 'deliveryId')),
     readInboxNow: (sessionId) => agent.readInboxNow(requireText(sessionId, 'sessionId')),

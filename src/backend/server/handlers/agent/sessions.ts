@@ -29,6 +29,7 @@ export const createSessionHandlers = ({ agent, db }: Pick<BackendServices, 'agen
     resumeAnyway: (sessionId) => agent.resumeAnyway(requireText(sessionId, 'sessionId')),
     terminate: (sessionId) => agent.terminate(requireText(sessionId, 'sessionId')),
     closeSession: (sessionId) => agent.closeSession(requireText(sessionId, 'sessionId')),
+    restoreSession: (sessionId) => agent.restoreSession(requireText(sessionId, 'sessionId')),
     deleteSession: (sessionId) => agent.deleteSession(requireText(sessionId, 'sessionId')),
 
     listArchived: (worktreePath, taskId) =>
