@@ -67,8 +67,13 @@ async function storm(road: 'child' | 'Orbiter'): Promise<void> {
     await manager.reconnectSession(id)
     await manager.sendPrompt(id, 'say last')
     await waitUntil(() => wordsIn(agent, 'last') === 1, { what: 'the last prompt', timeoutMs: 20_000 })
-    watch.check()
     checkPrompts(opened, id, agent, accepted)
+
+    const others = ['restart', 'move', 'reconnect'].map((name) => actions[name]!().catch(() => {}))
+    await manager.stopSession(id)
+    await within(30_000, Promise.all(others))
+    if ((await runningAgents(agent)).length > 0) throw new Error('An agent runs although its session was stopped last')
+    watch.check()
   } catch (err) {
     throw new Error(`On the road "${road}", after:\n${done.join('\n')}`, { cause: err })
   }
@@ -99,13 +104,18 @@ function checkPrompts({ db }: TestManager, id: string, agent: ScriptedAgent, acc
   }
 }
 
+async function runningAgents(agent: ScriptedAgent): Promise<number[]> {
+  const pids = agent.log().flatMap(({ kind, pid }) => (kind === 'start' ? pid : []))
+  const alive = await Promise.all(pids.map(isProcessAlive))
+  return pids.filter((_, index) => alive[index])
+}
+
 /** Looks all the time whether two agents of the session run at once. */
 function watchForTwins(agent: ScriptedAgent): Disposable & { check(): void } {
   let fault: Error | undefined
   const look = async () => {
-    const pids = agent.log().flatMap(({ kind, pid }) => (kind === 'start' ? pid : []))
-    const alive = await Promise.all(pids.slice(-4).map(isProcessAlive))
-    if (alive.filter(Boolean).length > 1) fault ??= new Error(`Two agents run at once, of ${pids.join(', ')}`)
+    const pids = await runningAgents(agent)
+    if (pids.length > 1) fault ??= new Error(`Two agents run at once: ${pids.join(' and ')}`)
   }
   const timer = setInterval(() => void look(), 30)
   return {

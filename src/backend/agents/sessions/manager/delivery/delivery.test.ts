@@ -1,0 +1,198 @@
+import { describe, expect, test, vi } from 'vitest'
+import { waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
+import { noInbox } from '../ports/session-inbox.ts'
+import { openTestManager, scripted, transcript, type TestManagerSetup } from '../test-manager.ts'
+import { deliverInboxPointer } from './inbox-delivery.ts'
+import { buildSharedContextBlock, buildTaskResourcesBlock } from './prompt-context.ts'
+
+async function openSession(setup?: TestManagerSetup, start = {}) {
+  const opened = openTestManager(setup)
+  const { manager, folder, agent } = opened
+  const { sessionId: id } = await manager.startSession({ adapterId: scripted, worktreePath: folder, ...start })
+  const prompts = () => agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
+  return { ...opened, id, prompts, record: () => manager.findSessionRecord(id)! }
+}
+
+test('a page that got no answer sends its prompt again, and the agent gets it once', async () => {
+  const first = await openSession()
+  const { id, prompts } = first
+  await Promise.all([1, 2].map(() => first.manager.sendPrompt(id, 'say one', [], 'p')))
+  await first.settled(id, 'unread')
+  const { manager } = await first.restart()
+  await manager.sendPrompt(id, 'say one', [], 'p')
+  await manager.interruptAndSend(id, 'say one', [], 'p')
+  await manager.sendPrompt(id, 'say two', [], 'q')
+  await waitUntil(() => prompts().length > 1, { what: 'the next prompt' })
+  expect(prompts()).toEqual([expect.stringContaining('one'), expect.stringContaining('two')])
+})
+
+test('a prompt that interrupts ends the running turn and comes next', async () => {
+  const opened = await openSession()
+  const { manager, id, settled } = opened
+  await manager.interruptAndSend(id, '')
+  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'On and on.' }, { do: 'hang' }))
+  await settled(id, 'running')
+  await manager.interruptAndSend(id, 'say stop')
+  await settled(id, 'unread')
+  expect(transcript(opened, id).slice(-4)).toEqual([
+    'ended: cancelled',
+    'user: say stop',
+    'agent: stop',
+    'ended: end_turn',
+  ])
+})
+
+describe('what a prompt tells of its task', () => {
+  test('is what the agent does not know yet', async () => {
+    const resources = [{ kind: 'folder' as const, id: 'f', path: '/folder', bindingState: 'live' }]
+    const listTaskResources = vi.fn<() => typeof resources>(() => [])
+    const opened = openTestManager({ options: { listTaskResources } })
+    const { manager, db, folder, context, settled, agent } = opened
+    const task = db.createTask({ name: 'Doors', prompt: 'Mend them' })
+    const note = db.addTaskFile({ taskId: task.id, kind: 'markdown', title: 'Keys', content: 'Under the mat.' })
+    const start = { adapterId: scripted, worktreePath: folder, taskId: task.id }
+    const { sessionId: id } = await manager.startSession({ ...start, initialPrompt: 'say one' })
+    await settled(id, 'unread')
+    expect(JSON.stringify(agent.received('session/prompt')[0]!.params)).toContain('Keys')
+    expect([buildSharedContextBlock(context, id), buildTaskResourcesBlock(context, id)]).toEqual([undefined, undefined])
+
+    listTaskResources.mockReturnValue(resources)
+    db.deleteTaskFile(task.id, note.id, { kind: 'user', sessionId: null })
+    expect(buildSharedContextBlock(context, id)).toMatchObject({
+      removedIds: [note.id],
+      rendered: [],
+      firstTime: false,
+    })
+    expect(buildTaskResourcesBlock(context, id)).toMatchObject({ block: expect.stringContaining('/folder') as string })
+    const silent = await manager.startSession({ ...start, taskContext: false })
+    expect(buildSharedContextBlock(context, silent.sessionId)).toBeUndefined()
+  })
+})
+
+describe('an answer to a permission request', () => {
+  const options = [
+    { optionId: 'yes', name: 'Yes', kind: 'allow_once' as const },
+    { optionId: 'no', name: 'No', kind: 'reject_once' as const },
+  ]
+  const modes = { currentModeId: 'plan', availableModes: ['plan', 'edit', 'auto'].map((id) => ({ id, name: id })) }
+
+  test('counts once, and must be one of those that were offered', async () => {
+    const track = vi.fn<(event: string, data: object) => void>()
+    const { manager, id, settled, record } = await openSession({ options: { track } })
+    await manager.sendPrompt(id, promptOf({ do: 'tool', call: { title: 'Look' }, permission: { options } }))
+    await settled(id, 'waiting')
+    const { requestId } = record().pendingRequests![0]!
+    const message = `Permission request ${requestId} does not offer option other`
+    await expect(manager.answerPermission(id, requestId, 'other')).rejects.toThrow(message)
+    const answers = ['yes', 'no'].map((option) => manager.answerPermission(id, requestId, option))
+    expect(await Promise.all(answers)).toEqual(['answered', 'already-decided'])
+    expect(track).toHaveBeenCalledWith('agentPermissionDecision', expect.objectContaining({ outcome: 'allowed' }))
+  })
+
+  test('may hold for the rest of the session, for the same thing alone', async () => {
+    const { manager, id, settled, record } = await openSession()
+    const run = (command: string) =>
+      manager.sendPrompt(
+        id,
+        promptOf({
+          do: 'tool',
+          call: { title: 'Run', kind: 'execute', rawInput: { command } },
+          permission: { options, unannounced: true },
+        }),
+      )
+    await run('ls')
+    await settled(id, 'waiting')
+    await manager.answerPermission(id, record().pendingRequests![0]!.requestId, 'yes', true)
+    await settled(id, 'unread')
+    await run('ls')
+    await settled(id, 'unread')
+    await run('rm -r .')
+    await settled(id, 'waiting')
+  })
+
+  test.each([
+    { name: 'leads to the mode in which the agent works', from: ['plan'], sets: ['edit', 'auto'], stored: 'auto' },
+    { name: 'leaves a mode that is none of its own', from: ['ask'], sets: ['auto'], stored: 'auto' },
+    { name: 'leaves the mode to an agent that sets it', from: ['ask'], publishes: true, sets: [], stored: 'auto' },
+  ])('that approves a plan $name', async ({ from, publishes = false, sets, stored }) => {
+    const planReview = {
+      implementMode: { fromModeIds: from, modeId: 'edit' },
+      approveOptionModes: { yes: { modeId: 'auto', agentPublishesModeUpdate: publishes } },
+    }
+    const { manager, id, settled, record, agent, db } = await openSession({
+      adapter: { planReview },
+      script: { session: { modes } },
+    })
+    const call = { title: 'Plan', kind: 'switch_mode' as const, rawInput: { plan: 'Do it.' } }
+    await manager.sendPrompt(id, promptOf({ do: 'tool', call, permission: { options } }))
+    await settled(id, 'waiting')
+    await manager.answerPermission(id, record().pendingRequests![0]!.requestId, 'yes')
+    expect(agent.received('session/set_mode').map(({ params }) => params.modeId)).toEqual(sets)
+    expect(db.getSessionMetadata(id)!.overrides).toEqual({ modeId: stored })
+  })
+})
+
+test('news of a resting session go once the user has seen them, and come back when wanted', async () => {
+  const noteSeen = vi.fn<(id: string) => void>()
+  const first = await openSession({ options: { noteSeen } })
+  await first.manager.sendPrompt(first.id, 'say news')
+  await first.settled(first.id, 'unread')
+  const { manager, db, context } = await first.restart()
+  const { id } = first
+  const told = vi.fn<() => void>()
+  context.events.on('state-changed', told)
+  for (let time = 0; time < 2; time++) manager.markSessionRead(id)
+  expect(db.getSessionMetadata(id)).toMatchObject({ unseen: false, lastState: 'idle' })
+  for (let time = 0; time < 2; time++) manager.markSessionUnread(id)
+  expect(manager.findSessionRecord(id)).toMatchObject({ unseen: true })
+  expect([told.mock.calls.length, noteSeen.mock.calls]).toEqual([2, [[id]]])
+})
+
+describe('the inbox', () => {
+  const pointer = { block: '<orvane-inbox>\nLook.\n</orvane-inbox>', throughId: 1, unread: 1 }
+  const server = { port: 1, systemPrompt: '', stop: () => {} }
+  const workspaceMcp = {
+    open: async () => server,
+    callerId: (id: string) => id,
+    isParkedForDrain: () => false,
+    resumeAfterDrain: async () => {},
+  }
+
+  async function openInbox() {
+    const unreadCount = vi.fn<() => number>(() => 1)
+    const inbox = { ...noInbox, readsInbox: () => true, unreadCount, pointerFor: () => pointer }
+    const opened = await openSession({ options: { inbox } })
+    opened.context.chat.workspaceMcp = workspaceMcp
+    await opened.manager.restartSession(opened.id)
+    return { ...opened, unreadCount }
+  }
+
+  test('wakes a session that rests or sleeps, and none that is at work or was stopped', async () => {
+    const { manager, context, id, settled, prompts } = await openInbox()
+    const wake = () => deliverInboxPointer(context, id)
+    expect(await Promise.all([wake(), wake()])).toEqual(['dispatched', 'skipped'])
+    await settled(id, 'unread', 'idle')
+    await manager.sendPrompt(id, promptOf({ do: 'wait', ms: 200 }))
+    await settled(id, 'running')
+    expect(await wake()).toBe('skipped')
+    await settled(id, 'unread')
+    await context.live.require(id).teardown('stop')
+    context.live.acp.delete(id)
+    expect(await wake()).toBe('dispatched')
+    expect(prompts().filter((text) => text.includes('Look.'))).toHaveLength(2)
+    await manager.stopSession(id)
+    expect(await wake()).toBe('skipped')
+  })
+
+  test('is read at once when the user wants it', async () => {
+    const { manager, id, settled, unreadCount } = await openInbox()
+    expect(await Promise.all([manager.readInboxNow(id), manager.readInboxNow(id)])).toEqual([
+      'sent',
+      'already-on-its-way',
+    ])
+    await settled(id, 'unread', 'idle')
+    unreadCount.mockReturnValue(0)
+    expect(await manager.readInboxNow(id)).toBe('nothing-unread')
+  })
+})

@@ -1,0 +1,108 @@
+import { expect, test, vi } from 'vitest'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
+import { openTestManager, scripted, type TestManagerSetup } from '../test-manager.ts'
+
+const select = (id: string, category: string | undefined, values: string[]) => ({
+  type: 'select',
+  id,
+  name: id,
+  ...(category && { category }),
+  currentValue: values[0],
+  options: values.map((value) => ({ value, name: value })),
+})
+const offered = {
+  modes: { currentModeId: 'ask', availableModes: ['ask', 'plan', 'edit'].map((id) => ({ id, name: id })) },
+  configOptions: [select('model', 'model', ['small', 'large']), select('effort', undefined, ['low', 'high'])],
+}
+
+async function openSession({ script, ...setup }: TestManagerSetup = {}, start = {}) {
+  const opened = openTestManager({ script: { session: offered, ...script }, ...setup })
+  const { manager, folder, agent, db } = opened
+  const { sessionId: id } = await manager.startSession({ adapterId: scripted, worktreePath: folder, ...start })
+  return {
+    ...opened,
+    id,
+    starts: () => agent.log().filter(({ kind }) => kind === 'start').length,
+    stored: () => db.getSessionMetadata(id)!.overrides,
+    record: () => manager.findSessionRecord(id)!,
+  }
+}
+
+test('picks reach the running agent, and hold for the next one', async () => {
+  const { manager, id, stored, record, agent, starts } = await openSession()
+  await manager.setSessionMode(id, 'plan')
+  await manager.setSessionConfigOption(id, 'effort', 'high')
+  expect(stored()).toEqual({ modeId: 'plan', configOverrides: { effort: 'high' } })
+  expect(record()).toMatchObject({ currentModeId: 'plan' })
+  expect([agent.received('session/set_mode'), agent.received('session/set_config_option')]).toMatchObject([
+    [{ params: { modeId: 'plan' } }],
+    [{ params: { configId: 'effort', value: 'high' } }],
+  ])
+  await manager.stopSession(id)
+  await manager.setSessionMode(id, 'edit')
+  await manager.reconnectSession(id)
+  expect(record()).toMatchObject({ currentModeId: 'edit' })
+  expect(starts()).toBe(2)
+})
+
+test('overrides that are taken back leave the choice to the agent, in one go and without a restart', async () => {
+  const start = { overrides: { modelId: 'large', modeId: 'plan', configOverrides: { effort: 'high' } } }
+  const { manager, id, stored, agent, starts } = await openSession({}, start)
+  const before = agent.received('session/set_config_option').length
+  await manager.setSessionOverrides(id, { modeId: 'edit' })
+  const options = agent.received('session/set_config_option').slice(before)
+  expect(options.map(({ params }) => [params.configId, params.value])).toEqual([
+    ['model', 'small'],
+    ['effort', 'low'],
+  ])
+  expect(agent.received('session/set_mode').at(-1)!.params).toMatchObject({ modeId: 'edit' })
+  expect([stored(), starts()]).toMatchObject([{ modeId: 'edit' }, 1])
+})
+
+test('what only a new agent takes gives the session one, and is forgotten when that fails', async () => {
+  const { manager, id, stored, starts, context } = await openSession()
+  await manager.setSessionOverrides(id, { launchConfigOverrides: { profile: 'a' } })
+  expect([starts(), stored()]).toMatchObject([2, { launchConfigOverrides: { profile: 'a' } }])
+  const before = stored()
+  vi.spyOn(context.chat.launchCommands, 'buildLaunchCommand').mockReturnValue(null)
+  await expect(manager.setSessionOverrides(id, { launchConfigOverrides: { profile: 'b' } })).rejects.toThrow(
+    'not found',
+  )
+  expect(stored()).toEqual(before)
+})
+
+test('artifacts are switched with a new agent, and stay on once a conversation has them', async () => {
+  const { manager, id, starts, settled, context } = await openSession()
+  const turn = (isOn: boolean) => manager.setSessionConfigOption(id, 'orvane.artifacts', isOn)
+  await turn(true)
+  await turn(true)
+  expect([starts(), context.live.acp.get(id)!.artifactsOn]).toEqual([2, true])
+  const restart = manager.restartSession(id)
+  await expect(turn(false)).rejects.toMatchObject({ code: 'session_restarting' })
+  await restart
+  await manager.sendPrompt(id, 'say hello')
+  await settled(id, 'unread')
+  await expect(turn(false)).rejects.toMatchObject({ code: 'session_artifacts_locked' })
+})
+
+const adapter = { mcp: { launchState: true } } as unknown as Partial<AgentAdapter>
+
+test('MCP servers are switched for one session, by a new agent where the running one takes no others', async () => {
+  const plain = await openSession()
+  await expect(plain.manager.setSessionMcpServer(plain.id, 'docs', true)).rejects.toThrow('cannot switch MCP servers')
+
+  const script = { initialize: { agentCapabilities: { loadSession: true, sessionCapabilities: {} } } }
+  const { manager, id, stored, starts, settled } = await openSession({ adapter, script })
+  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'At work.' }, { do: 'wait', ms: 300 }))
+  await settled(id, 'running')
+  for (const name of ['docs', 'mail', 'files']) await manager.setSessionMcpServer(id, name, false)
+  expect([stored(), starts()]).toEqual([{ mcpServers: { docs: false, mail: false, files: false } }, 1])
+  await waitUntil(() => starts() === 2, { what: 'a new agent once the turn is over' })
+  await settled(id, 'idle')
+
+  await manager.stopSession(id)
+  for (const name of ['docs', 'mail', 'files']) await manager.setSessionMcpServer(id, name, null)
+  expect([stored(), starts()]).toEqual([undefined, 2])
+})

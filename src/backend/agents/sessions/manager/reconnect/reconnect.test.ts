@@ -1,0 +1,170 @@
+import { writeFileSync } from 'node:fs'
+import { describe, expect, test, vi } from 'vitest'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
+import { openTestManager, scripted, transcript, type TestManagerSetup } from '../test-manager.ts'
+import { reconnectStartsFresh } from './fresh-start.ts'
+
+async function openSession(setup?: TestManagerSetup, start = {}) {
+  const opened = openTestManager(setup)
+  const { manager, folder, agent } = opened
+  const { sessionId: id } = await manager.startSession({ adapterId: scripted, worktreePath: folder, ...start })
+  const starts = () => agent.log().filter(({ kind }) => kind === 'start').length
+  return { ...opened, id, starts, record: () => manager.findSessionRecord(id)! }
+}
+
+test('a restart gives a session another agent, which goes on with its conversation and its queue', async () => {
+  const opened = await openSession()
+  const { manager, id, starts, settled, agent, context } = opened
+  await manager.sendPrompt(id, 'say one')
+  await settled(id, 'unread')
+  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }))
+  await settled(id, 'running')
+  await manager.sendPrompt(id, 'say next', [], undefined, { afterTurn: true })
+  const reload = vi.spyOn(context.launching.loginShell, 'captureLoginShellPath').mockReturnValue([])
+  await Promise.all([manager.restartSession(id, { reloadEnv: true }), manager.sendPrompt(id, 'say last')])
+  await waitUntil(() => transcript(opened, id).join().includes('last'), { what: 'the last prompt' })
+  await settled(id, 'unread')
+  expect(starts()).toBe(2)
+  expect(reload).toHaveBeenCalledWith({ again: true })
+  expect(agent.received('session/new')).toHaveLength(1)
+  expect(transcript(opened, id).join('\n')).toMatch(/say next[^]*say last/)
+})
+
+test('whoever stops a session while it restarts has stopped it', async () => {
+  const { manager, id, starts, record } = await openSession()
+  const restart = manager.restartSession(id)
+  await manager.stopSession(id)
+  await expect(restart).rejects.toMatchObject({ code: 'session_closed' })
+  expect([starts(), record().state]).toEqual([1, 'terminated'])
+  await expect(manager.sendPrompt(id, 'say hello', [], undefined, { composer: true })).rejects.toThrow(
+    'only from Resume',
+  )
+  await manager.reconnectSession(id)
+  expect(record().state).toBe('initialized')
+})
+
+test.each([
+  { name: 'that was never prompted', row: { hasMessages: false }, fresh: true },
+  { name: 'whose agent has lost it', verdicts: ['absent', 'absent'], fresh: true },
+  { name: 'of which a part may be there', verdicts: ['absent', 'unknown'], fresh: false },
+  { name: 'that nobody can look for', verdicts: ['absent', new Error('no access')], fresh: false },
+  { name: 'that is to be forked', row: { forkPending: true }, verdicts: ['absent', 'absent'], fresh: false },
+])('a conversation $name starts anew: $fresh', async ({ row, verdicts, fresh }) => {
+  const probeAbsence = vi.fn<(id: string) => 'absent' | 'unknown'>((id) => {
+    const verdict = verdicts![id === 'now' ? 0 : 1]
+    if (verdict instanceof Error) throw verdict
+    return verdict as 'absent'
+  })
+  const adapter = { externalTranscripts: verdicts && { probeAbsence } }
+  const { context, db } = openTestManager({ adapter })
+  const at = '2026-01-01T00:00:00.000Z'
+  const conversation = { resumeHandle: 'now', priorPlatformIds: ['before'], hasMessages: true }
+  db.saveSessionMetadata({ id: 's', adapterId: scripted, createdAt: at, lastActiveAt: at, ...conversation, ...row })
+  expect(await reconnectStartsFresh(context, db.getSessionMetadata('s')!)).toBe(fresh)
+})
+
+describe('a rewind', () => {
+  /** Copies the conversation as the agent itself would, up to the message. */
+  const forkAtMessage = vi.fn<NonNullable<AgentAdapter['forkAtMessage']>>(async ({ conversationId }) => conversationId)
+  const say = (text: string) => ({
+    do: 'update' as const,
+    update: { sessionUpdate: 'agent_message_chunk', messageId: text, content: { type: 'text', text } },
+  })
+
+  async function openConversation() {
+    const opened = await openSession({ adapter: { forkAtMessage } })
+    const { manager, id, settled, folder, context } = opened
+    const files = ['a', 'b'].map((name) => ({ name, mimeType: 'text/plain', path: `${folder}/${name}` }))
+    for (const { path } of files) writeFileSync(path, '')
+    for (const text of ['one', 'two', 'three']) {
+      await manager.sendPrompt(id, promptOf(say(text)), text === 'two' ? files : [])
+      await settled(id, 'unread')
+      context.live.require(id).markRead()
+    }
+    const { epoch, log } = context.live.acp.get(id)!.updates.snapshot()
+    const { seq } = log.filter(({ update }) => update.type === 'user_prompt')[1]!
+    const request = { epoch, beforeSeq: seq, promptId: 'edited', text: 'say other', keepAttachments: [1] }
+    return { ...opened, request, files }
+  }
+
+  test('goes on from before the edited prompt, once, however often it is asked for', async () => {
+    const opened = await openConversation()
+    const { manager, id, settled, request, files, db, starts } = opened
+    await Promise.all([manager.rewindSession(id, request), manager.rewindSession(id, request)])
+    await settled(id, 'unread')
+    await manager.rewindSession(id, request)
+    expect(forkAtMessage).toHaveBeenCalledTimes(1)
+    expect(forkAtMessage.mock.calls[0]![0]).toMatchObject({ messageId: 'one' })
+    const prompts = db.getSessionUpdates(id).flatMap(({ update }) => (update.type === 'user_prompt' ? update : []))
+    expect(prompts).toMatchObject([{}, { promptId: 'edited', text: 'say other', attachments: [files[1]] }])
+    expect(transcript(opened, id).slice(-2)).toEqual(['agent: other', 'ended: end_turn'])
+    expect(starts()).toBe(2)
+  })
+
+  test.each([
+    { what: 'the same file twice', changes: { keepAttachments: [1, 1] }, error: 'Invalid rewind request' },
+    { what: 'nothing to say', changes: { text: ' ', keepAttachments: [] }, error: 'Invalid rewind request' },
+    { what: 'a file that never was', changes: { keepAttachments: [3] }, error: 'Invalid rewind request' },
+    { what: 'another transcript', changes: { epoch: 'old' }, error: 'Invalid rewind request' },
+    { what: 'the first prompt', changes: { beforeSeq: 1 }, error: /taken back|Invalid/ },
+  ])('is refused with $what', async ({ changes, error }) => {
+    const { manager, id, request, starts } = await openConversation()
+    await expect(manager.rewindSession(id, { ...request, ...changes })).rejects.toThrow(error)
+    expect(starts()).toBe(1)
+  })
+
+  test('waits for nobody: a busy session keeps its conversation', async () => {
+    const { manager, id, request, settled } = await openConversation()
+    await manager.sendPrompt(id, promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }))
+    await settled(id, 'running')
+    await expect(manager.rewindSession(id, request)).rejects.toMatchObject({ code: 'REWIND_BUSY' })
+  })
+})
+
+describe('a session that is to run the other way', () => {
+  const adapter = {
+    terminalCommand: 'agent',
+    setStrategy: () => {},
+    defaultStrategy: 'acp' as const,
+    externalTranscripts: { locate: (id: string) => (id === 'lost' ? undefined : id) },
+  }
+
+  test('is asked for it only while it rests, and resumes as before when that fails', async () => {
+    const opened = await openSession({ adapter }, { taskId: 't' })
+    const { manager, id, db, record } = opened
+    const choose = (strategy: 'acp' | 'terminal') => manager.switchSessionStrategy(id, strategy, { start: false })
+    await expect(choose('terminal')).rejects.toThrow('The agent is still running. Stop it before choosing')
+    await manager.stopSession(id)
+    await choose('terminal')
+    expect(db.getSessionMetadata(id)).toMatchObject({ strategy: 'terminal', strategySwitchFrom: 'acp' })
+    await choose('acp')
+    expect(db.getSessionMetadata(id)).not.toHaveProperty('strategySwitchFrom')
+
+    // There are no terminals here.
+    await expect(manager.switchSessionStrategy(id, 'terminal')).rejects.toMatchObject({
+      code: 'strategy_switch_unavailable',
+      data: { reason: 'launch-failed' },
+    })
+    expect(record()).toMatchObject({ strategy: 'acp' })
+    await manager.reconnectSession(id)
+    expect(record().state).toBe('initialized')
+  })
+
+  test.each([
+    { name: 'without a task', start: {}, reason: 'no-task' },
+    {
+      name: 'whose conversation is lost',
+      start: { taskId: 't' },
+      row: { resumeHandle: 'lost', hasMessages: true },
+      reason: 'history-missing',
+    },
+  ])('stays as it is $name', async ({ start, row, reason }) => {
+    const { manager, id, db } = await openSession({ adapter }, start)
+    await manager.stopSession(id)
+    if (row) db.updateSessionMetadata(id, row)
+    const refused = manager.switchSessionStrategy(id, 'terminal', { start: false })
+    await expect(refused).rejects.toMatchObject({ data: { reason } })
+  })
+})
