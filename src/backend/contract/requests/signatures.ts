@@ -44,6 +44,7 @@ import type {
   TerminalViewRef,
 } from '#common/terminal/views.ts'
 import type { UsageEventName } from '#contract/usage-events.ts'
+import type { DirectoryListing } from './directories.ts'
 import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
 
 /**
@@ -62,6 +63,21 @@ export interface RequestSignatures {
   'agent.listTaskSessions': (taskId: string) => SessionRecord[]
   'agent.interruptAndSend': (...args: PromptArguments) => unknown
   'agent.sendReviewReply': (input: ReviewReplyInput) => void
+  'agent.stopSubagent': (
+    sessionId: string,
+    toolCallId: string,
+    name: string,
+  ) => { outcome: 'requested' | 'stopped' | 'not-running' }
+  /** False when there is no failed turn. */
+  'agent.retryTurnNow': (sessionId: string) => { retried: boolean }
+  'agent.keepRetryingTurn': (sessionId: string) => { armed: boolean }
+  'agent.continueSessionAs': (
+    sessionId: string,
+    accountId: string | null,
+    options?: { stopLiveWork?: boolean; resumeWork?: boolean; trigger?: string },
+  ) => { releasedHeldPrompts: number }
+  'agent.adoptExternalSession': (input: ExternalSessionMove) => SessionRecord
+  'agent.discardImportedSession': (sessionId: string) => { deletedTaskId?: string } | undefined
   'agent.stopBackgroundTask': (sessionId: string, taskId: string) => boolean
   'agent.listPendingApprovals': () => PendingApproval[]
   'agent.resolveApproval': (
@@ -127,6 +143,8 @@ export interface RequestSignatures {
   'app.clearSetting': (key: string) => void
   'app.getConnectionRole': () => ConnectionRole
   'app.getHomeDirectory': () => string
+  /** Without a path, the person's home folder. */
+  'app.listDirectory': (path?: string | null) => DirectoryListing
   'app.track': (event: UsageEventName, data?: Record<string, unknown>) => void
   'app.mergeOnboardingHostProjection': (projection: unknown) => {
     daemonId: string
@@ -277,6 +295,20 @@ type PromptArguments = [
   promptId?: string,
   reviewItemIds?: string[],
 ]
+
+/** Takes a conversation over that an agent program runs outside of Orvane. */
+export interface ExternalSessionMove {
+  sessionId: string
+  taskId: string
+  worktreeId: string
+  repoId: string
+  /** `fork` leaves the conversation where it is and goes on with a copy. */
+  mode: 'continue-here' | 'fork'
+  /** The program was at work when the person asked. */
+  whileActive: boolean
+  /** Absent: the account that it runs on. */
+  accountId?: string | null
+}
 
 export interface ReviewReplyInput {
   taskId: string

@@ -4,6 +4,7 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import { cleanUsageData, isUsageEventName } from '#contract/usage-events.ts'
 import { statPaths } from '../files/path-facts.ts'
 import { readFileWindow } from '../files/file-window.ts'
+import { listDirectory } from '../files/list-directory.ts'
 import { currentRequestContext } from '../request-context.ts'
 import type { BackendServices } from '../services.ts'
 import type { HandlerSet } from './handler-sets.ts'
@@ -18,6 +19,7 @@ export const createPageStartHandlers = ({ logger, telemetry }: Pick<BackendServi
   return {
     getConnectionRole: () => currentRequestContext().role,
     getHomeDirectory: () => homedir(),
+    listDirectory,
     readFile: readFileWindow,
     readFileForPreview: readFileWindow,
     statPaths: (paths, baseDir) =>

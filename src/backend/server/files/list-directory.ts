@@ -1,0 +1,37 @@
+import type { Dirent } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, isAbsolute, join, normalize } from 'node:path'
+import { entryKinds, type DirectoryEntry, type DirectoryListing } from '#contract/requests/directories.ts'
+import { fileRefusal } from './file-errors.ts'
+import { expandHome } from './path-facts.ts'
+
+/** More than anybody looks through. */
+const maxEntries = 5000
+
+/** What stands in a folder, by name. A folder that can't be read is an answer too. */
+export async function listDirectory(given?: string | null): Promise<DirectoryListing> {
+  const path = normalize(expandHome(given || homedir()))
+  if (!isAbsolute(path)) throw fileRefusal(`listDirectory requires an absolute path, got: ${given}`)
+  const above = dirname(path)
+  const place = { path, parent: above === path ? null : above }
+  let found: Dirent[]
+  try {
+    found = await readdir(path, { withFileTypes: true })
+  } catch (err) {
+    const { code, message } = err as NodeJS.ErrnoException
+    return { ...place, entries: [], truncated: false, error: message, ...(code && { errorCode: code }) }
+  }
+  const shown = found.toSorted((one, other) => one.name.localeCompare(other.name)).slice(0, maxEntries)
+  const entries = await Promise.all(shown.map((entry) => describe(path, entry)))
+  return { ...place, entries, truncated: found.length > maxEntries }
+}
+
+async function describe(folder: string, entry: Dirent): Promise<DirectoryEntry> {
+  const { name } = entry
+  if (entry.isDirectory()) return { name, type: entryKinds.directory }
+  if (!entry.isSymbolicLink()) return { name, type: entry.isFile() ? entryKinds.file : 0 }
+  // A link that leads nowhere is still shown.
+  const target = await stat(join(folder, name)).catch(() => null)
+  return { name, type: entryKinds.symbolicLink | (target?.isDirectory() ? entryKinds.directory : 0) }
+}
