@@ -7,6 +7,7 @@ import type { SessionHistoryPage } from '#common/session/stream.ts'
 import { transcriptOf } from '#backend/agents/sessions/chat/test-session.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, startProgram, waitUntil } from '#test/kit/processes.ts'
+import { signInAt } from '#test/kit/requests.ts'
 import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
 
 const program = fileURLToPath(new URL('../../../../server/server.ts', import.meta.url))
@@ -24,20 +25,8 @@ test('an agent works on while its server is killed, and its question is still th
     })
   await using first = await start('0')
   const [address] = await first.waitForOutput(/http:\S+/, 30_000)
-  const { origin, port, searchParams } = new URL(address)
-
-  let token = ''
-  const request = async <T>(path: string, body?: unknown): Promise<T> => {
-    const response = await fetch(origin + path, {
-      method: body === undefined ? 'GET' : 'POST',
-      headers: { Authorization: `Bearer ${token}` },
-      body: JSON.stringify(body),
-    })
-    const text = await response.text()
-    expect({ status: response.status, text }).toMatchObject({ status: 200 })
-    return (text ? JSON.parse(text) : undefined) as T
-  }
-  ;({ token } = await request<{ token: string }>('/api/auth/exchange', { bootstrap: searchParams.get('bootstrap') }))
+  const { port } = new URL(address)
+  const request = await signInAt(address)
   const { command, args } = agent
   const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
   await request('/api/settings', { key: customAgentsKey, value: JSON.stringify(agents) })
