@@ -1,6 +1,7 @@
 import http from 'node:http'
 import { entries } from '#backend/foundation/entries.ts'
 import { defineConfig, type Plugin } from 'vite'
+import { buildHostScript, hostScriptFile } from './scripts/build/host-script.ts'
 
 /** Packages that load a binary lying beside their own files, and so have to stay where they are. */
 const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring', '@parcel/watcher']
@@ -8,7 +9,7 @@ const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring', '@parcel/watcher
 /** The main program, the server, and every worker and helper that they start by file. */
 export default defineConfig({
   publicDir: false,
-  plugins: [lightHttp()],
+  plugins: [lightHttp(), hostScript()],
   ssr: { noExternal: true, external: nativePackages },
   build: {
     ssr: true,
@@ -41,5 +42,15 @@ function lightHttp(): Plugin {
            export default http
            export const { ${members.join()} } = http`
         : null,
+  }
+}
+
+/** Windows get their bridge to the main process as a text, so it lies beside the programs as one. */
+function hostScript(): Plugin {
+  return {
+    name: 'orvane:host-script',
+    async generateBundle() {
+      this.emitFile({ type: 'asset', fileName: hostScriptFile, source: await buildHostScript() })
+    },
   }
 }

@@ -7,11 +7,11 @@ export interface BridgeSide {
   /** Makes `api` a global of the page, which the page cannot replace. */
   expose(name: string, api: unknown): void
   /** Rejects with the message of the error that the handler threw. */
-  invoke(channel: string, ...args: unknown[]): Promise<unknown>
+  invoke: (channel: string, ...args: unknown[]) => Promise<unknown>
   /** The page stands still until the answer is there. */
   sendSync(channel: string, ...args: unknown[]): unknown
-  send(channel: string, ...args: unknown[]): void
-  on(channel: string, listener: (...args: unknown[]) => void): () => void
+  send: (channel: string, ...args: unknown[]) => void
+  on: (channel: string, listener: (...args: unknown[]) => void) => () => void
   /** What the main process preset for this document under that name. */
   preset(name: string): unknown
   /** The path of a file that the person dropped or chose; nothing for a file that the page made itself. */

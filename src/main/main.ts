@@ -1,17 +1,24 @@
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { settings } from '#contract/settings/values.ts'
 import { probeLogFile } from '#backend/foundation/logging/log-file.ts'
 import { configureLogFile } from '#backend/foundation/logging/log.ts'
 import { openBackendRoot } from '#backend/server/backend-root.ts'
-import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
-import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
+import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { serveStaticUi } from '#backend/server/http/static-ui.ts'
 import { buildServerRuntimeOptions, sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
 import { installLoggerErrorHook } from '#backend/server/reports/error-log-hook.ts'
 import { createChromiumShell } from '#platform/chromium/chromium-shell.ts'
-import { userDataFolder } from '#platform/app.ts'
-import { localOrigin } from '#platform/shell.ts'
-import { pagesFolder, readBuildId, runtimeFolder } from '#server/built-files.ts'
+import { userDataFolder } from '#platform/folders.ts'
+import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server/built-files.ts'
 import packageJson from '../../package.json' with { type: 'json' }
+import { createDesktop } from './desktop.ts'
+import { runGpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
+import { killOrphanAgentProcesses } from './start/orphan-agents.ts'
+import { createStartMarks } from './start/start-marks.ts'
+import { createTokenEncryptor } from './start/token-encryptor.ts'
+import type { AppWindows } from './windows/app-windows.ts'
+import { createShellState } from './windows/shell-state.ts'
 
 /** Orvane on the desktop: one instance for each user-data folder, in windows of the machine's browser. */
 const { version } = packageJson
@@ -23,6 +30,8 @@ const log = configureLogFile(
 )
 installLoggerErrorHook(log)
 const { logger } = log
+const { mark, flushMarks } = createStartMarks(logger.child('start'))
+const state = createShellState()
 const shell = createChromiumShell({
   version,
   logger: logger.child('shell'),
@@ -30,59 +39,93 @@ const shell = createChromiumShell({
     serveStaticUi(pagesFolder, pathname, { headers: {} }, response, { compress: false }),
 })
 
-const isFirst = await shell.app.claimInstance(() => (shell.windows()[0] ?? openWindow()).focus())
+let windows: AppWindows | undefined
+const isFirst = await shell.app.claimInstance(() => {
+  const window = windows?.picker.mostRecentWhere(() => true)
+  if (window) windows?.bringToFront(window)
+  else windows?.open()
+})
 if (!isFirst) {
   console.log('Orvane is already running; its window comes to the front.')
   process.exit()
 }
 
+const { app, gpu, onWindowCreated } = shell
+const gpuGuard = runGpuLaunchGuard({ app, gpu, onWindowCreated, userDataDir: dataDir, hiddenDriver: false })
 // The browser starts while the back end does.
 const shellStart = shell.start()
 shellStart.catch(() => {})
-let server: BackendServer | undefined
+
+const { tokenEncryptor } = await createTokenEncryptor({ safeStorage: shell.secrets, mark, flushMarks })
 const root = openBackendRoot(
   buildServerRuntimeOptions({
     runtimeRoot: runtimeFolder,
     dataDir,
     channel: sourceChannel,
     packaged: false,
-    getLocalServerPort: () => server?.port ?? null,
+    getLocalServerPort: () => state.internalServer?.port ?? null,
     logger,
     appInfo: { version },
-    secrets: shell.secrets,
+    secrets: tokenEncryptor,
   }),
 )
-connectDesktopPages({
-  root,
-  channels: shell.ipc,
-  pages: () => shell.windows().map(({ page }) => page),
-  isRemote: (window) => URL.parse(window.page.url)?.origin !== localOrigin,
+const orphans = killOrphanAgentProcesses(root.db, {}, logger)
+if (orphans.killed > 0) logger.info('ended agents that an earlier run left behind', { ...orphans })
+mark('back end open')
+
+app.onExit(async () => {
+  gpuGuard.endJudging()
+  state.windowState?.close()
+  await state.internalServer?.close()
+  await root.shutdown()
+  await logger.flush()
+})
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void app.exit())
+
+/** What the back end is used with where no window can open. */
+let browserAddress: Promise<void> | undefined
+const printBrowserAddress = async (reason: string) => {
+  logger.warn('no window can open', { reason })
+  const page = { version, buildId: readBuildId() }
+  const server = (state.internalServer = await startBackendServer({ root, pagesFolder, port: 0, version: page }))
+  console.log(`${reason}\nOpen this address in a browser instead; it works once:\n${server.createSignInAddress()}`)
+}
+shell.onAllWindowsClosed(() => {
+  if (!browserAddress) void app.exit()
 })
 
-const end = async () => {
-  await server?.close()
-  await root.shutdown()
-  await shell.app.exit()
-}
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void end())
-shell.onAllWindowsClosed(() => void end())
+/** A browser that keeps dying helps nobody. */
+const maxCrashes = 3
+const crashPeriodMs = 60_000
+let crashes: number[] = []
+shell.onCrashed((reason) => {
+  const now = performance.now()
+  crashes = [...crashes.filter((at) => now - at < crashPeriodMs), now]
+  const lost = state.windowState?.lostJustNow() ?? []
+  if (crashes.length <= maxCrashes) windows?.restore(lost)
+  else browserAddress ??= printBrowserAddress(`The browser that shows Orvane keeps ending (${reason}).`)
+})
 
+windows = await createDesktop({
+  shell,
+  root,
+  state,
+  logger,
+  mark,
+  bridgeScript: readFileSync(hostScriptFile, 'utf8'),
+})
+gpuGuard.reportAndJudge({
+  log: logger.child('gpu'),
+  outcome: gpuGuard.settled,
+  relaunch: { path: process.execPath, args: [...process.execArgv, ...process.argv.slice(1)] },
+})
 try {
   await shellStart
-  openWindow()
+  mark('browser open')
+  const mayRestore = root.db.getSettingParsed(settings['general.restore-windows'].key) !== false
+  windows.restore(state.windowState!.recall().slice(mayRestore ? 0 : -1))
+  mark('windows open')
+  await flushMarks()
 } catch (err) {
-  logger.warn('no window can open', { err })
-  server = await startBackendServer({ root, pagesFolder, port: 0, version: { version, buildId: readBuildId() } })
-  const address = server.createSignInAddress()
-  console.log(`${(err as Error).message}\nOpen this address in a browser instead; it works once:\n${address}`)
-}
-
-function openWindow() {
-  const window = shell.createWindow({
-    title: 'Orvane',
-    // The page's road to the back end.
-    bridgeScript: `bridge.expose('__ipc', { invoke: bridge.invoke, send: bridge.send, on: bridge.on })`,
-  })
-  window.page.loadFile('index.html').catch((err: unknown) => logger.error('the page did not load', { err }))
-  return window
+  browserAddress ??= printBrowserAddress((err as Error).message)
 }

@@ -19,6 +19,8 @@ export interface PageEvents {
   console: [line: { level: 'debug' | 'info' | 'warning' | 'error'; text: string; line: number; sourceId: string }]
   zoomChanged: [factor: number]
   contextMenu: [at: { x: number; y: number }]
+  /** The page learned where this file lies, because the person chose or dropped it there. */
+  fileGiven: [path: string]
   /** A key that `catchKeys` asked for; the page itself never sees it. */
   key: [key: KeyPress]
 }

@@ -21,6 +21,8 @@ export interface App {
   quit(): void
   /** Ends the program without asking. */
   exit(code?: number): Promise<never>
+  /** What has to be done before the program ends, while its windows go. */
+  onExit(end: () => Promise<unknown>): void
   onBeforeQuit(listener: (event: PreventableEvent) => void): () => void
   /** A text on the program's icon, '' for none. Answers whether the desktop shows it. */
   setBadge(text: string): boolean

@@ -23,15 +23,15 @@ export interface Shell {
   stop(): Promise<void>
   /** The window exists at once; what is asked of it waits until the screen shows it. Throws without a screen. */
   createWindow(options?: WindowOptions): ShellWindow
-  windows(): ShellWindow[]
-  onWindowCreated(listener: (window: ShellWindow) => void): () => void
+  windows: () => ShellWindow[]
+  onWindowCreated: (listener: (window: ShellWindow) => void) => () => void
   /** The last window has closed; a desktop program without a tray usually quits now. */
   onAllWindowsClosed(listener: () => void): () => void
   /** What showed the windows died, and they are gone with it. A window created now starts it again. */
   onCrashed(listener: (reason: string) => void): () => void
   ipc: Ipc
   session: Session
-  displays(): Display[]
+  displays: () => Display[]
   primaryDisplay(): Display
   onDisplaysChanged(listener: () => void): () => void
   theme: { dark(): boolean; onUpdated(listener: () => void): () => void }

@@ -9,6 +9,8 @@ const built = (name: string) =>
   fileURLToPath(new URL(runsFromSource ? `../../dist/${name}` : `./${name}`, import.meta.url))
 
 export const pagesFolder = built('pages/')
+/** What windows run in every document before the page's own code. */
+export const hostScriptFile = built('host-script.js')
 /** What Orbiters are published from. */
 export const runtimeFolder = built('runtime/')
 

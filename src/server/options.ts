@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
-import { userDataFolder } from '#platform/app.ts'
+import { userDataFolder } from '#platform/folders.ts'
 
 export interface ServerOptions {
   /** 0 takes any free port. */

@@ -5,7 +5,8 @@ import { fileURLToPath } from 'node:url'
  * The build makes one file of each in `dist/`; from source the TypeScript file itself is started.
  */
 export const entries = {
-  main: 'main/main.ts',
+  main: 'main/entry.ts',
+  'gpu-watchdog': 'main/gpu-guard/watchdog-thread.ts',
   server: 'server/server.ts',
   orbiter: 'orbiter/main.ts',
   'mcp-proxy': 'helpers/mcp-proxy/mcp-proxy.ts',

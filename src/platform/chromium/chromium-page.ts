@@ -430,7 +430,9 @@ export class ChromiumPage implements Page {
 
   async #answerFilePath(file: number, answer: (outcome: Outcome) => void): Promise<void> {
     // The page's own files have no path, and a page that has gone needs none.
-    answer([true, await this.#link!.readFilePath(file).catch(() => null)])
+    const path = await this.#link!.readFilePath(file).catch(() => null)
+    if (path) this.#events.emit('fileGiven', path)
+    answer([true, path])
   }
 
   /** The page may be a stranger's: only what it can honestly tell about itself is taken. */

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { spawnCapture } from '#backend/foundation/processes/run-program.ts'
 import type { Dialogs, FileFilter, MessageOptions } from '../dialogs.ts'
 import { findProgram } from '../find-program.ts'
@@ -24,7 +25,11 @@ const cancelOf = ({ buttons, cancelId = buttons.length - 1 }: MessageOptions) =>
 export const zenity: DialogProgram = {
   save: (options) => ['--save', '--confirm-overwrite', ...zenityFile(options)],
   open: (options) => [
-    ...zenityFile(options),
+    // It opens a folder only when the name ends like one.
+    ...zenityFile({
+      ...options,
+      ...(options.folders && options.defaultPath && { defaultPath: join(options.defaultPath, '/') }),
+    }),
     ...(options.folders ? ['--directory'] : []),
     ...(options.multiple ? ['--multiple', '--separator=\n'] : []),
   ],

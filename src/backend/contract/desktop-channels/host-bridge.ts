@@ -5,14 +5,71 @@
 export interface HostBridge {
   /** `remote`: the window shows another machine's page. */
   bindingKind?: 'local' | 'remote'
+  window?: HostWindow
   dialog?: HostDialogs
-  themes?: object
+  /** Files that the person chose, dropped or pasted in this page; no other. */
+  local?: { readFile?(path: string): Promise<LocalFile> }
+  files?: HostFiles
+  themes?: HostThemes
   /** What belongs to this device, whichever machine's back end the window shows. Values are JSON text. */
   preferences?: {
-    getAll(): Promise<readonly { key: string; value: string }[]>
+    getAll(): Promise<readonly StoredText[]>
     set(key: string, value: string): Promise<void>
   }
+  /** What this computer has already shown to newcomers. Values are JSON text. */
+  onboarding?: {
+    getSettings?(): Promise<readonly StoredText[]>
+    setSetting?(key: string, value: string): Promise<void>
+  }
+  logs?: {
+    showLocal?(): Promise<void>
+    saveBundle?(remoteLogs?: unknown): Promise<SaveOutcome>
+  }
+  voiceRuntime?: HostVoiceRuntime
 }
+
+export interface StoredText {
+  key: string
+  value: string
+}
+
+export type SaveOutcome = 'saved' | 'canceled'
+
+/** Answers how to stop listening. */
+type Subscribe<Args extends unknown[] = []> = (listener: (...args: Args) => void) => () => void
+
+export interface HostWindow {
+  getThemeBoot?(): ThemeBoot | undefined
+  getSystemDark?(): boolean
+  onFocused?: Subscribe
+  /** Like the person's own close: whoever holds the window is asked. */
+  close?(): void
+  /** While on, the window closes only when the person agrees to lose what it holds. */
+  setUnsavedWork?(hasUnsavedWork: boolean): void
+  peekPendingReconnect?(): PendingReconnect | undefined
+  onPendingReconnectChanged?: Subscribe<[pending: PendingReconnect | undefined]>
+}
+
+/** The theme of the first frame, as the settings have it. `themeBlobs` is JSON text of a map from theme id to blob. */
+export interface ThemeBoot {
+  themeMode?: string
+  themeDark?: string
+  themeLight?: string
+  themeBlobs?: string
+}
+
+/** The window waits for the connection to another machine, and then shows that route of it. */
+export interface PendingReconnect {
+  configId: string
+  postConnectRoute: string
+  cause?: ReconnectCause
+  detail?: string
+  /** What the person calls the connection. */
+  name?: string
+}
+
+export const reconnectCauses = ['connect-failed', 'connection-lost', 'page-failed', 'sign-in-needed'] as const
+export type ReconnectCause = (typeof reconnectCauses)[number]
 
 export interface HostDialogs {
   /** Each answers the chosen path, or nothing when the person changed their mind. Missing without desktop dialogs. */
@@ -21,3 +78,82 @@ export interface HostDialogs {
   /** Where a dropped or chosen file lies; nothing for a file that the page made itself. */
   pathForFile?(file: File): Promise<string | undefined>
 }
+
+export interface LocalFile {
+  bytes: Uint8Array
+  name: string
+  mimeType: string
+}
+
+/** Saves where the person says; nothing is left behind of a save that does not end well. */
+export interface HostFiles {
+  saveFile?(name: string, bytes: Uint8Array): Promise<SaveOutcome>
+  /** For what is too large to be held at once. Answers the save's id, or nothing when the person changed their mind. */
+  beginSave?(name: string): Promise<string | undefined>
+  /** `offset` counts the bytes before this chunk. */
+  writeSaveChunk?(saveId: string, offset: number, bytes: Uint8Array): Promise<void>
+  /** With `complete` false the save is given up. */
+  endSave?(saveId: string, complete: boolean, totalBytes: number): Promise<SaveOutcome>
+}
+
+/** The themes folder of this computer. Pages use it only when it is whole. */
+export interface HostThemes {
+  list?(): Promise<unknown>
+  rescan?(): Promise<unknown>
+  openFolder?(): Promise<void>
+  trash?(file: string): Promise<void>
+  capabilities?(): Promise<unknown>
+  gallery?(query?: unknown): Promise<unknown>
+  installGallery?(file: string, options?: unknown): Promise<unknown>
+  installFromHost?(text: string, file: string, options?: unknown): Promise<unknown>
+  read?(file: string): Promise<string>
+  hostOwned?(): Promise<unknown>
+  adoptForHost?(theme: unknown): Promise<unknown>
+  onChanged?: Subscribe
+}
+
+/** Speech models that run on this computer. */
+export interface HostVoiceRuntime {
+  /** Tells a worker of this address to take its model from the application. */
+  resolveHostCachedWorkerUrl?(url: string): string
+  ensureVad?(): Promise<unknown>
+  getActiveModel?(): Promise<unknown>
+  setActiveModel?(model: unknown): Promise<unknown>
+  clearActiveModel?(): Promise<unknown>
+  deleteModel?(descriptor: unknown): Promise<unknown>
+  getGpuProfile?(): Promise<unknown>
+  setGpuProfile?(profile: unknown): Promise<unknown>
+  onActiveModelChanged?: Subscribe
+  onGpuProfileChanged?: Subscribe
+}
+
+/** The application's shortcuts and menu, as the global `__hotkeys`. `via` says what the person used. */
+export interface HostHotkeys {
+  /** Hears commands that the page is asked to run. */
+  onExecute?: Subscribe<[command: string, via: string]>
+  /** Hears commands that the main process ran itself. */
+  onRan?: Subscribe<[command: string, via: string]>
+  onCaptured?: Subscribe<[key: unknown]>
+}
+
+/** What a window's documents find in their bridge before their own code runs. */
+export const windowPresets = {
+  /** Which of the desktop's own channels are answered. */
+  channels: 'channels',
+  bindingKind: 'bindingKind',
+  themeBoot: 'themeBoot',
+  pendingReconnect: 'pendingReconnect',
+} as const
+
+/** What the main process tells pages. */
+export const windowEvents = {
+  focused: 'window:focused',
+  unsavedWork: 'window:unsaved-work',
+  pendingReconnect: 'window:pending-reconnect',
+  hotkeyExecute: 'hotkey:execute',
+  hotkeyRan: 'hotkey:ran',
+  hotkeyCaptured: 'hotkey:captured',
+  themesChanged: 'themes:changed',
+  voiceModelChanged: 'voice-runtime:model-changed',
+  voiceGpuProfileChanged: 'voice-runtime:gpu-profile-changed',
+} as const

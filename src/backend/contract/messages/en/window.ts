@@ -7,4 +7,7 @@ export const window = {
   'window.context.previewMultiple': { one: '{title} and {count} more', other: '{title} and {count} more' },
   'window.context.changes': 'Changes in {title}',
   'window.context.settings': 'Settings: {page}',
+  'window.unsaved.message': 'This window has changes that are not saved. Close it all the same?',
+  'window.unsaved.detail': 'Closing the window discards them.',
+  'window.unsaved.close': 'Discard and close',
 } as const satisfies MessageCatalog

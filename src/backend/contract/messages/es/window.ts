@@ -8,4 +8,7 @@ export const window: TranslationOf<typeof english> = {
   'window.context.previewMultiple': { one: '{title} y {count} más', other: '{title} y {count} más' },
   'window.context.changes': 'Cambios de {title}',
   'window.context.settings': 'Ajustes: {page}',
+  'window.unsaved.message': 'Esta ventana tiene cambios sin guardar. ¿Cerrarla de todos modos?',
+  'window.unsaved.detail': 'Al cerrar la ventana se descartan.',
+  'window.unsaved.close': 'Descartar y cerrar',
 }

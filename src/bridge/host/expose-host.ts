@@ -1,0 +1,121 @@
+import {
+  windowEvents,
+  windowPresets,
+  type HostBridge,
+  type HostHotkeys,
+  type PendingReconnect,
+  type ThemeBoot,
+} from '#contract/desktop-channels/host-bridge.ts'
+import { localOrigin } from '#platform/shell.ts'
+import type { BridgeSide } from '../page-channels.ts'
+import { parsePendingReconnect } from './pending-reconnect.ts'
+
+/**
+ * Gives a document its globals: `__native` and `__hotkeys`, and the road to the back end where that is ours. What the main
+ * process does not answer is missing.
+ */
+export function exposeHost(bridge: BridgeSide): void {
+  const channels = new Set(bridge.preset(windowPresets.channels) as readonly string[] | undefined)
+  /** A method whose arguments and answer are those of the channel. */
+  const call = <Args extends unknown[], Answer>(channel: string) =>
+    channels.has(channel) ? (...args: Args) => bridge.invoke(channel, ...args) as Promise<Answer> : undefined
+  /** A listener hears a channel that the main process sends on as long as it answers the other one. */
+  const hear = <Args extends unknown[]>(event: string, channel?: string) =>
+    channel && !channels.has(channel)
+      ? undefined
+      : (listener: (...args: Args) => void) => bridge.on(event, (...args) => listener(...(args as Args)))
+
+  let pendingReconnect = parsePendingReconnect(bridge.preset(windowPresets.pendingReconnect))
+  bridge.on(windowEvents.pendingReconnect, (value) => (pendingReconnect = parsePendingReconnect(value)))
+
+  const native: HostBridge = {
+    bindingKind: bridge.preset(windowPresets.bindingKind) === 'remote' ? 'remote' : 'local',
+    window: {
+      getThemeBoot: () => bridge.preset(windowPresets.themeBoot) as ThemeBoot | undefined,
+      getSystemDark: () => matchMedia('(prefers-color-scheme: dark)').matches,
+      onFocused: hear(windowEvents.focused),
+      close: call('native:window:close'),
+      setUnsavedWork: (hasUnsavedWork) => bridge.send(windowEvents.unsavedWork, hasUnsavedWork),
+      peekPendingReconnect: () => pendingReconnect,
+      onPendingReconnectChanged: (listener: (pending: PendingReconnect | undefined) => void) =>
+        bridge.on(windowEvents.pendingReconnect, (value) => listener(parsePendingReconnect(value))),
+    },
+    dialog: {
+      showOpenDirectory: call('native:dialog:open-directory'),
+      showOpenFile: call('native:dialog:open-file'),
+      pathForFile: async (file) => (await bridge.pathForFile(file)) ?? undefined,
+    },
+    local: { readFile: call('native:local:read-file') },
+    files: {
+      saveFile: call('native:files:save-file'),
+      beginSave: call('native:files:save-begin'),
+      writeSaveChunk: call('native:files:save-chunk'),
+      endSave: call('native:files:save-end'),
+    },
+    preferences: channels.has('native:preferences:set')
+      ? { getAll: call('native:preferences:get-all')!, set: call('native:preferences:set')! }
+      : undefined,
+    onboarding: {
+      getSettings: call('native:onboarding:get-settings'),
+      setSetting: call('native:onboarding:set-setting'),
+    },
+    logs: { showLocal: call('native:logs:show-local'), saveBundle: call('native:logs:save-bundle') },
+    themes: {
+      list: call('native:themes:list'),
+      rescan: call('native:themes:rescan'),
+      openFolder: call('native:themes:open-folder'),
+      trash: call('native:themes:trash'),
+      capabilities: call('native:themes:capabilities'),
+      gallery: call('native:themes:gallery'),
+      installGallery: call('native:themes:install-gallery'),
+      installFromHost: call('native:themes:install-from-host'),
+      read: call('native:themes:read'),
+      hostOwned: call('native:themes:host-owned'),
+      adoptForHost: call('native:themes:adopt-for-host'),
+      onChanged: hear(windowEvents.themesChanged, 'native:themes:list'),
+    },
+    voiceRuntime: {
+      resolveHostCachedWorkerUrl: channels.has('native:voice-runtime:get-active-model')
+        ? markHostCachedWorker
+        : undefined,
+      ensureVad: call('native:voice-runtime:ensure-vad'),
+      getActiveModel: call('native:voice-runtime:get-active-model'),
+      setActiveModel: call('native:voice-runtime:set-active-model'),
+      clearActiveModel: call('native:voice-runtime:clear-active-model'),
+      deleteModel: call('native:voice-runtime:delete-model'),
+      getGpuProfile: call('native:voice-runtime:get-gpu-profile'),
+      setGpuProfile: call('native:voice-runtime:set-gpu-profile'),
+      onActiveModelChanged: hear(windowEvents.voiceModelChanged, 'native:voice-runtime:get-active-model'),
+      onGpuProfileChanged: hear(windowEvents.voiceGpuProfileChanged, 'native:voice-runtime:get-gpu-profile'),
+    },
+  }
+  const hotkeys: HostHotkeys = {
+    onExecute: hear(windowEvents.hotkeyExecute),
+    onRan: hear(windowEvents.hotkeyRan),
+    onCaptured: hear(windowEvents.hotkeyCaptured),
+  }
+
+  bridge.expose('__native', dropMissing(native))
+  bridge.expose('__hotkeys', hotkeys)
+  // The page of another machine talks to that machine's back end.
+  if (location.origin === localOrigin) {
+    const { invoke, send, on } = bridge
+    bridge.expose('__ipc', { invoke, send, on })
+  }
+}
+
+function markHostCachedWorker(url: string): string {
+  const address = new URL(url, location.href)
+  address.searchParams.set('host-model-cache', '1')
+  return address.href
+}
+
+/** Pages ask whether a member is there, and take an empty part for a whole one. */
+function dropMissing(host: HostBridge): HostBridge {
+  const parts = Object.entries(host).map(([name, part]) => {
+    if (typeof part !== 'object') return [name, part]
+    const members = Object.entries(part as object).filter(([, member]) => member !== undefined)
+    return [name, members.length > 0 ? Object.fromEntries(members) : undefined]
+  })
+  return Object.fromEntries(parts.filter(([, part]) => part !== undefined)) as HostBridge
+}

@@ -1,0 +1,44 @@
+import { readFile, stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import type { LocalFile } from '#contract/desktop-channels/host-bridge.ts'
+import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
+import type { Page } from '#platform/page.ts'
+import type { Shell } from '#platform/shell.ts'
+import type { NativeChannels } from './channels.ts'
+
+/**
+ * Lets pages ask the person for files, and read those: a document reads what was chosen, dropped or pasted in it, and
+ * nothing else of this computer.
+ */
+export function createFileChoices(shell: Pick<Shell, 'dialog' | 'onWindowCreated'>) {
+  const chosen = new WeakMap<Page, Set<string>>()
+  const allow = (page: Page, path: string) => chosen.get(page)?.add(path)
+
+  shell.onWindowCreated(({ page }) => {
+    chosen.set(page, new Set())
+    page.on('fileGiven', (path) => allow(page, path))
+    page.on('committed', (_url, isSameDocument) => !isSameDocument && chosen.get(page)?.clear())
+  })
+
+  const { dialog } = shell
+  const choose = (folders: boolean) =>
+    dialog
+      ? async (page: Page, defaultPath: unknown) => {
+          const options = { folders, ...(typeof defaultPath === 'string' && { defaultPath }) }
+          const [path] = await dialog.open(page.window, options)
+          if (path !== undefined && !folders) allow(page, path)
+          return path
+        }
+      : undefined
+
+  const channels: NativeChannels = {
+    'native:dialog:open-directory': choose(true),
+    'native:dialog:open-file': choose(false),
+    'native:local:read-file': async (page, path): Promise<LocalFile> => {
+      if (typeof path !== 'string' || !chosen.get(page)?.has(path)) throw new Error('This file was not chosen here')
+      if (!(await stat(path)).isFile()) throw new Error(`Not a regular file: ${path}`)
+      return { bytes: await readFile(path), name: basename(path), mimeType: mimeTypeOf(path) }
+    },
+  }
+  return { allow, channels }
+}

@@ -1,0 +1,51 @@
+import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
+import { loadLocale } from '#contract/messages/locales.ts'
+import { createTranslator } from '#contract/messages/translator.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { BackendRoot } from '#backend/server/backend-root.ts'
+import type { Shell } from '#platform/shell.ts'
+import type { DesktopShellState } from '../windows/shell-state.ts'
+import { themeBootProvider, type ThemeBootProvider } from './theme-boot.ts'
+
+export interface FollowedSettingsOptions {
+  shell: Pick<Shell, 'windows'>
+  root: Pick<BackendRoot, 'db' | 'events'>
+  state: DesktopShellState
+  logger: ScopedLogger
+}
+
+/** Keeps in step with the settings what the desktop needs at hand: the first frame's theme, and the language. */
+export function followSettings({ shell, root, state, logger }: FollowedSettingsOptions): ThemeBootProvider {
+  const { db, events } = root
+  const onSettingsChanged = (listener: () => void) => {
+    events.on('settings-changed', listener)
+    return () => events.off('settings-changed', listener)
+  }
+
+  const themeBoot = themeBootProvider({
+    readSetting: (key) => db.getSetting(key),
+    // Until the person can add some, pages know all themes that there are.
+    listUserThemes: async () => [],
+    shippedThemeIds: [],
+    onSettingsChanged,
+    onUserThemesChanged: () => () => {},
+    logger,
+  })
+  state.themeBoot = themeBoot
+  let known = ''
+  onSettingsChanged(() => {
+    const record = themeBoot.current()
+    if (JSON.stringify(record) === known) return
+    known = JSON.stringify(record)
+    for (const { page } of shell.windows()) page.preset(windowPresets.themeBoot, record)
+  })
+
+  const readLanguage = () =>
+    void loadLocale(db.getSetting('locale')).then(
+      (locale) => (state.appMenuTranslation = createTranslator(locale)),
+      (err: unknown) => logger.warn('the texts of the language could not be loaded', { err }),
+    )
+  readLanguage()
+  onSettingsChanged(readLanguage)
+  return themeBoot
+}

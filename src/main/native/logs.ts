@@ -1,0 +1,56 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { SaveOutcome } from '#contract/desktop-channels/host-bridge.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { Shell } from '#platform/shell.ts'
+import type { ShellWindow } from '#platform/window.ts'
+import type { NativeChannels } from './channels.ts'
+
+/** Packs logs into one file that a person can send to somebody. */
+export interface LogBundles {
+  build(bundle: { logPath: string; role: string; remoteEntries?: unknown }): Promise<Uint8Array>
+  /** The logs of the machine that a window shows, as its page passes them. */
+  readRemoteEntries(remoteLogs: unknown): unknown
+  /** A short name of that machine, fit for a file name; nothing for a window of this one. */
+  machineNameOf(window: ShellWindow): string | undefined
+}
+
+export interface LogChannelOptions {
+  shell: Pick<Shell, 'app' | 'dialog' | 'open'>
+  logger: ScopedLogger
+  bundles?: LogBundles | undefined
+}
+
+export function createLogChannels({ shell, logger, bundles }: LogChannelOptions): NativeChannels {
+  const { app, dialog, open } = shell
+  return {
+    'native:logs:show-local': async () => {
+      await logger.flush()
+      const failure = await open.path(logger.getLogPath())
+      if (failure) throw new Error(failure)
+    },
+
+    'native:logs:save-bundle':
+      bundles && dialog
+        ? async ({ window }, remoteLogs): Promise<SaveOutcome> => {
+            const remoteEntries = remoteLogs === undefined ? undefined : bundles.readRemoteEntries(remoteLogs)
+            const path = await dialog.save(window.destroyed ? null : window, {
+              defaultPath: join(app.path('downloads'), nameBundle(new Date(), bundles.machineNameOf(window))),
+              filters: [{ name: 'Zip', extensions: ['zip'] }],
+            })
+            if (!path) return 'canceled'
+            await logger.flush()
+            const bundle = { logPath: logger.getLogPath(), role: 'desktop app' }
+            await writeFile(
+              path,
+              await bundles.build(remoteEntries === undefined ? bundle : { ...bundle, remoteEntries }),
+            )
+            logger.child('logs').info('saved log bundle', { remote: remoteEntries !== undefined })
+            return 'saved'
+          }
+        : undefined,
+  }
+}
+
+const nameBundle = (now: Date, machine: string | undefined) =>
+  ['orvane-logs', machine, now.toISOString().slice(0, 19).replaceAll(':', '-')].filter(Boolean).join('-') + '.zip'

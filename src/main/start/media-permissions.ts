@@ -1,0 +1,25 @@
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { localOrigin, type PagePermission, type Session } from '#platform/shell.ts'
+
+/** What our own pages use. Everything else is nobody's: a page of ours that asked for it would be a surprise. */
+const usedByPages: ReadonlySet<PagePermission> = new Set([
+  'microphone',
+  'speaker-selection',
+  'notifications',
+  'clipboard-read',
+  'clipboard-write',
+  'local-fonts',
+])
+
+const mediaTypes: Partial<Record<PagePermission, string[]>> = { microphone: ['audio'], camera: ['video'] }
+
+/** Says what pages may use of the machine: ours what they need, and strangers nothing. */
+export function installMediaPermissionPolicy(session: Pick<Session, 'onPermissionCheck'>, logger: ScopedLogger): void {
+  session.onPermissionCheck((permission, origin) => {
+    const allowed = usedByPages.has(permission) && origin === localOrigin
+    const types = mediaTypes[permission]
+    if (types) logger.debug('media permission check', { permission: 'media', mediaTypes: types, allowed })
+    else if (!allowed) logger.debug('denied permission check', { permission, mediaTypes: [] })
+    return allowed
+  })
+}

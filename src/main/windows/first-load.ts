@@ -1,0 +1,66 @@
+import type { PendingReconnect } from '#contract/desktop-channels/host-bridge.ts'
+import { localConnection, rootRoute, type WindowConnection, type WindowRecord } from './window-record.ts'
+import type { WindowPersistence } from './window-registry.ts'
+
+/** The server whose page a window loads itself. */
+export interface RemoteBinding {
+  baseUrl: string
+  token: string
+}
+
+export interface WindowCreationOptions {
+  restoreFrom?: WindowRecord
+  /** Such as `#/`; for a window that nothing is remembered of. */
+  initialRoute?: string
+  /** Opens the root route now and keeps the remembered one for later. */
+  loadAtRoot?: boolean
+  /** The window stands in for one of this connection until that is back. */
+  restoreSplashConfigId?: string
+  /** The page tells that it waits for this connection. */
+  pendingReconnect?: PendingReconnect
+  targetBinding?: RemoteBinding
+  /** Out of sight until it is revealed. */
+  holdShow?: boolean
+  /** May take the keyboard though it is restored. */
+  takeLaunchFocus?: boolean
+  /** Not remembered for the next launch. */
+  ephemeral?: boolean
+}
+
+export interface FirstLoadHooks {
+  /** Remembers the window from here on. Missing for one that is not to be remembered. */
+  attachPersistence?(from: { route: string; connection: WindowConnection }): WindowPersistence
+  holdSavedRoute(persistence: WindowPersistence): void
+  rememberPendingReconnect(pending: PendingReconnect): void
+  loadRemote(binding: RemoteBinding, route: string): void
+  loadLocal(route: string | undefined, search?: string): Promise<void>
+  /** Tells of a failure. */
+  loadReported(label: string, load: Promise<void>): void
+  /** Only notes a failure. */
+  loadBestEffort(label: string, load: Promise<void>): void
+  bootSearch(mode: { recovery: true } | { restoring: true }): string
+}
+
+/** Starts the first page of a new window. */
+export function startWindowLoad(options: WindowCreationOptions, hooks: FirstLoadHooks): void {
+  const { restoreFrom, initialRoute, loadAtRoot, restoreSplashConfigId, pendingReconnect, targetBinding } = options
+  const isSplash = restoreSplashConfigId !== undefined
+  const route = restoreFrom?.route ?? initialRoute
+
+  const persistence = hooks.attachPersistence?.({
+    route: route ?? rootRoute,
+    connection: restoreFrom?.connection ?? localConnection,
+  })
+  if (persistence && (loadAtRoot || isSplash)) hooks.holdSavedRoute(persistence)
+  if (pendingReconnect) hooks.rememberPendingReconnect(pendingReconnect)
+
+  if (targetBinding) {
+    hooks.loadRemote(targetBinding, route ?? '')
+  } else if (isSplash) {
+    const load = hooks.loadLocal(undefined, hooks.bootSearch({ restoring: true }))
+    hooks.loadBestEffort('restore splash local load', load)
+  } else {
+    const search = pendingReconnect ? hooks.bootSearch({ recovery: true }) : undefined
+    hooks.loadReported('local first load', hooks.loadLocal(loadAtRoot ? rootRoute : route, search))
+  }
+}

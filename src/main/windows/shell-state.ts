@@ -1,0 +1,53 @@
+import { translateToEnglish, type Translator } from '#contract/messages/translator.ts'
+import type { BackendRoot } from '#backend/server/backend-root.ts'
+import type { BackendServer } from '#backend/server/http/http-server.ts'
+import type { ShellWindow } from '#platform/window.ts'
+import type { ThemeBootProvider } from '../native/theme-boot.ts'
+import type { WindowRegistry } from './window-registry.ts'
+
+/**
+ * What the parts of the desktop program share. There is one, empty at first: the start fills it, and whoever brings a
+ * service that is still missing here gives its field a type.
+ */
+export interface DesktopShellState {
+  backend: BackendRoot | null
+  themeBoot: ThemeBootProvider | null
+  windowState: WindowRegistry | null
+  connectionManager: null
+  remoteReconnector: null
+  internalServer: BackendServer | null
+  releaseDeliveryHub: null
+  mainHotkeys: null
+  updaterControls: null
+  shutdownController: { shutDown(): Promise<void> } | null
+  profilesTracker: null
+  profileWindowsWatcher: null
+  appMenuTranslation: Translator
+  /** Puts a screen that says what to do in the place of a page that keeps failing. */
+  landFailedPageLoad: ((window: ShellWindow) => void) | null
+  openWindowOnCallersRemote: null
+  savedConnectionsForDeepLinks: null
+  openHostWindowForDeepLink: null
+  reopenOnRemote: null
+}
+
+export const createShellState = (): DesktopShellState => ({
+  backend: null,
+  themeBoot: null,
+  windowState: null,
+  connectionManager: null,
+  remoteReconnector: null,
+  internalServer: null,
+  releaseDeliveryHub: null,
+  mainHotkeys: null,
+  updaterControls: null,
+  shutdownController: null,
+  profilesTracker: null,
+  profileWindowsWatcher: null,
+  appMenuTranslation: translateToEnglish,
+  landFailedPageLoad: null,
+  openWindowOnCallersRemote: null,
+  savedConnectionsForDeepLinks: null,
+  openHostWindowForDeepLink: null,
+  reopenOnRemote: null,
+})
