@@ -12,7 +12,7 @@ interface Protocol {
 const turnWheel = (deltaY: number) =>
   (cdp() as Protocol).send('Input.dispatchMouseEvent', { type: 'mouseWheel', x: 300, y: 300, deltaX: 0, deltaY })
 const rowAt = (y: number) => document.elementFromPoint(300, y)?.closest<HTMLElement>('[data-conversation-row]')
-const firstVisibleRow = () => rowAt(2)!.dataset.conversationRow!
+const firstVisibleRow = () => rowAt(15)!.dataset.conversationRow!
 
 const reply = (text: string): TranscriptEntry => ({
   type: 'assistant',

@@ -139,6 +139,7 @@ function MountedList({
       ListFooterComponent={ListFooter}
       onLoad={onLoaded}
       className={styles.list}
+      contentContainerStyle={roomAround}
       tabIndex={0}
       role="region"
       aria-label={t('chat.transcript.label')}
@@ -156,6 +157,9 @@ function beginOf(entry: ListEntry): number | undefined {
   if (entry.type === 'loading') return undefined
   return entry.type === 'tool_cluster' ? entry.calls[0]?.sourceSeq : entry.sourceSeq
 }
+
+/** In pixels. A new line shows in the room at the end at once, and the view follows after it. */
+const roomAround = { paddingTop: 12, paddingBottom: 32 }
 
 const idOf = ({ id }: ListEntry) => id
 const typeOf = ({ type }: ListEntry) => type
