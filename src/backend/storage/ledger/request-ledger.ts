@@ -86,7 +86,7 @@ export interface PrunedLedger {
 }
 
 /** After a redial these are looked up by method, so that an agent is never started twice. */
-const startupMethods = ['initialize', 'session/new', 'session/load', 'session/resume', 'session/fork']
+const startupMethods = ['initialize', 'authenticate', 'session/new', 'session/load', 'session/resume', 'session/fork']
 
 type EntryColumns = Omit<OrbiterLedgerEntry, 'rpcId'> & { rpcIdType: RpcId['type']; rpcIdValue: string }
 
