@@ -62,12 +62,6 @@ export function createFamilyStore(context: TableContext): FamilyStore {
     kinds: Object.fromEntries([...startRoles, 'fork'].map((kind) => [kind, {}])),
   })
 
-  context.watchTaskRows({
-    table: 'task_relationships',
-    ignored: ['updated_at'],
-    taskIds: (row) => `SELECT ${row}.from_id UNION ALL SELECT ${row}.to_id`,
-  })
-
   const selectCreatingSession = db.prepare<{ sessionId: string | null }>(`
     SELECT session_id AS sessionId FROM chat_created_tasks WHERE task_id = ?1
     UNION ALL
