@@ -1,9 +1,107 @@
-import { useParams } from '@tanstack/react-router'
-import { ChatSessionView } from '#ui/session/view/chat/chat-session-view.tsx'
-import { useSessions } from './start-layout.tsx'
+import { Link, useNavigate, useParams } from '@tanstack/react-router'
+import { Archive, Ellipsis, Square, Trash2 } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { PageHeader, PageTitle } from '#ui/components/inputs/page-header.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
+import { useArchiveSession, useDeleteSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
+import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
+import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
+import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
+import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
+import styles from './session-page.module.css'
+import { useSessions } from './sessions.ts'
+import { useSessionStart } from './starting-session.ts'
 
 export function SessionPage() {
+  const t = useTranslation()
+  const navigate = useNavigate()
   const { sessionId } = useParams({ strict: false })
-  const session = useSessions().data?.find(({ id }) => id === sessionId)
-  return session && <ChatSessionView key={session.id} session={session} active />
+  const { data: sessions, isPending } = useSessions()
+  const start = useSessionStart()
+  const pane = useMemo<SessionPane>(
+    () => ({ onNewSessionFromSource: ({ id }) => void navigate({ to: '/', search: { from: id } }) }),
+    [navigate],
+  )
+  const session = sessions?.find(({ id }) => id === sessionId)
+  if (!session) {
+    if (isPending || start.isPending) return <LoadingStatus label={t('common.loading')} />
+    return (
+      <ConversationEmptyState title={t('session.gone')} description={t('start.gone')}>
+        <Link to="/">{t('start.new')}</Link>
+      </ConversationEmptyState>
+    )
+  }
+  return (
+    <SessionPaneContext value={pane}>
+      <div className={styles.page}>
+        <SessionHeader session={session} />
+        <SessionViewHost
+          session={session}
+          active
+          onOpenSession={({ id }) => void navigate({ to: '/session/$sessionId', params: { sessionId: id } })}
+        />
+      </div>
+    </SessionPaneContext>
+  )
+}
+
+function SessionHeader({ session }: { session: SessionRecord }) {
+  const t = useTranslation()
+  const { adapterName, id: sessionId, label, worktreePath } = session
+  const [isDeleting, setDeleting] = useState(false)
+  const stop = useStopSession()
+  const archive = useArchiveSession()
+  const deletion = useDeleteSession()
+  return (
+    <PageHeader divider="subtle" edgeAbove className={styles.header}>
+      <PageTitle className={styles.title}>{label}</PageTitle>
+      <span className={styles.about}>
+        {adapterName} · {agentStateLabel(t, session)}
+      </span>
+      <PathLabel path={worktreePath} className={styles.path} />
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button variant="ghost" size="sm" iconOnly aria-label={t('start.sessionMenu')}>
+            <Ellipsis aria-hidden />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <DropdownMenuItem disabled={isAtRest(session)} onSelect={() => stop.mutate({ sessionId })}>
+            <Square aria-hidden />
+            {t('start.stopAgent')}
+          </DropdownMenuItem>
+          <DropdownMenuItem onSelect={() => archive.mutate({ sessionId })}>
+            <Archive aria-hidden />
+            {t('session.card.action.archive')}
+          </DropdownMenuItem>
+          <DropdownMenuItem variant="destructive" onSelect={() => setDeleting(true)}>
+            <Trash2 aria-hidden />
+            {t('session.card.action.delete')}
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <ConfirmDialog
+        open={isDeleting}
+        destructive
+        title={t('session.deleteConfirm.title')}
+        description={t('session.deleteConfirm.body')}
+        confirmLabel={t('common.delete')}
+        pending={deletion.isPending}
+        onConfirm={() => deletion.mutate({ sessionId }, { onSettled: () => setDeleting(false) })}
+        onClose={() => setDeleting(false)}
+      />
+    </PageHeader>
+  )
 }

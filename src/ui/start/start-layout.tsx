@@ -1,29 +1,32 @@
-import { useQuery } from '@tanstack/react-query'
 import { Link, Outlet } from '@tanstack/react-router'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import styles from './start.module.css'
+import { Plus } from 'lucide-react'
+import { SparkleMark } from '#ui/components/primitives/icons/sparkle-mark.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { SessionList } from './session-list.tsx'
+import styles from './start-layout.module.css'
+import { StartingSessionContext, useStartingSession } from './starting-session.ts'
 
-export const useSessions = () => {
-  const { agent } = useBackendClient()
-  return useQuery({ queryKey: queryKeys.agentSessions(), queryFn: () => agent.listSessions() })
-}
-
+/** The sessions at the side, and beside them one of them or the form that starts another. */
 export function StartLayout() {
-  const { data: sessions = [] } = useSessions()
+  const t = useTranslation()
   return (
-    <div className={styles.layout}>
-      <nav className={styles.sidebar}>
-        <Link to="/">New session</Link>
-        {sessions.map((session) => (
-          <Link key={session.id} to="/session/$sessionId" params={{ sessionId: session.id }}>
-            {session.label} {session.state}
-          </Link>
-        ))}
-      </nav>
-      <main className={styles.main}>
-        <Outlet />
-      </main>
-    </div>
+    <StartingSessionContext value={useStartingSession()}>
+      <div data-app-shell tabIndex={-1} className={styles.layout}>
+        <nav aria-label={t('start.sessions')} className={styles.sidebar}>
+          <header className={styles.header}>
+            <SparkleMark className={styles.mark} />
+            <span className={styles.name}>Orvane</span>
+            <Link to="/" className={styles.add} activeOptions={{ exact: true }}>
+              <Plus aria-hidden size={14} />
+              {t('start.new')}
+            </Link>
+          </header>
+          <SessionList />
+        </nav>
+        <main className={styles.main}>
+          <Outlet />
+        </main>
+      </div>
+    </StartingSessionContext>
   )
 }

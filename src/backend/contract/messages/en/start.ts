@@ -1,0 +1,32 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+/** The start screen: sessions, and the form that begins one. */
+export const start = {
+  'start.addAgent': 'Add agent',
+  'start.agent': 'Agent',
+  'start.agentForm.args': 'Arguments',
+  'start.agentForm.argsHelp': 'One per line',
+  'start.agentForm.badEnvLines': 'These lines are no NAME=value: {lines}',
+  'start.agentForm.command': 'Command',
+  'start.agentForm.commandHelp': 'The name of a program, or its full path',
+  'start.agentForm.env': 'Environment',
+  'start.agentForm.envHelp': 'One NAME=value per line. The values are stored encrypted.',
+  'start.agentForm.failed': 'Unable to save {name}. {reason}',
+  'start.agentForm.help': 'Any program works that speaks the Agent Client Protocol on its standard input and output.',
+  'start.agentForm.name': 'Name',
+  'start.folder': 'Folder',
+  'start.folderMissing': 'Choose the folder in which the agent shall work.',
+  'start.gone': 'It may have been deleted or archived in another window.',
+  'start.new': 'New',
+  'start.noAgents': 'Orvane has no agent yet. Add the one that you work with.',
+  'start.noSessions': 'Your sessions will be listed here.',
+  'start.notInstalled': 'not found',
+  'start.prompt': 'First message',
+  'start.promptPlaceholder': 'Describe the task',
+  'start.sessionMenu': 'Session actions',
+  'start.sessions': 'Sessions',
+  'start.signIn.body': 'Run {name} in a terminal and sign in there. Your message stays here until then.',
+  'start.signIn.title': '{name} needs you to sign in',
+  'start.start': 'Start',
+  'start.stopAgent': 'Stop the agent',
+} as const satisfies MessageCatalog

@@ -1,0 +1,109 @@
+import type { SessionStrategy } from '#common/session/state.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { toast } from '#ui/shell/toasts/toast.tsx'
+import { failureData, isFailure, isQuiet } from '../failures/error-kinds.ts'
+import { strategySwitchUnavailableText } from '../failures/failure-texts.ts'
+import { useSessionAction, whatIsSet } from './session-action.ts'
+import { beginReplacement, endReplacement } from './terminal-replacement.ts'
+
+/** How a session goes on: as a chat or in a terminal, and on which account. */
+
+interface OfSession {
+  sessionId: string
+}
+
+export interface StrategyVariables extends OfSession {
+  strategy: SessionStrategy
+  /** Cuts off what the agent does. */
+  stopLiveWork?: boolean
+}
+
+const unavailableTitles = {
+  terminal: 'session.strategySwitchUnavailable.terminal',
+  acp: 'session.strategySwitchUnavailable.chat',
+} as const
+
+function tellUnavailable(error: Error, strategy: SessionStrategy): boolean {
+  if (!isFailure(error, 'switchUnavailable')) return false
+  const message = strategySwitchUnavailableText(failureData(error, 'switchUnavailable'), translate) ?? undefined
+  toast.error({ title: translate(unavailableTitles[strategy]), message })
+  return true
+}
+
+/** `onBusy` may ask the person whether the agent's work can be cut off; it answers true when it takes care of that. */
+export const useSwitchSessionStrategy = ({ onBusy }: { onBusy?: (variables: StrategyVariables) => boolean } = {}) =>
+  useSessionAction(
+    (agent, { sessionId, strategy, stopLiveWork }: StrategyVariables) =>
+      agent.switchSessionStrategy(sessionId, strategy, whatIsSet({ stopLiveWork })),
+    {
+      succeeded: (_answer, { strategy }) =>
+        void toast.info({
+          title: translate(
+            strategy === 'terminal' ? 'session.strategySwitched.terminal' : 'session.strategySwitched.chat',
+          ),
+        }),
+      handlesFailure(error, variables) {
+        if (tellUnavailable(error, variables.strategy)) return true
+        const isBusy = isFailure(error, 'busy')
+        if (isBusy && !variables.stopLiveWork && onBusy?.(variables)) return true
+        if (isQuiet(error) && !isBusy) return true
+        const message = isBusy ? translate('session.action.continueBusy') : error.message
+        toast.error({ title: translate('session.strategySwitchFailed'), message })
+        return true
+      },
+    },
+  )
+
+/** How the session goes on once it is resumed. */
+export const useSetSessionStrategy = () =>
+  useSessionAction(
+    (agent, { sessionId, strategy }: OfSession & { strategy: SessionStrategy }) =>
+      agent.switchSessionStrategy(sessionId, strategy, { start: false }),
+    {
+      failed: 'session.strategySwitchFailed',
+      tellsQuietFailures: true,
+      failureMessage: (error) =>
+        isFailure(error, 'stillRunning') ? translate('session.strategySwitchStillRunning') : error.message,
+      handlesFailure: (error, { strategy }) => tellUnavailable(error, strategy),
+    },
+  )
+
+export interface ContinueAsVariables extends OfSession {
+  accountId: string | null
+  /** The account's name, for the toast that tells of the success. */
+  login?: string
+  stopLiveWork?: boolean
+  resumeWork?: boolean
+  trigger?: string
+}
+
+export const useContinueSessionAs = ({ onBusy }: { onBusy?: (variables: ContinueAsVariables) => boolean } = {}) =>
+  useSessionAction(
+    (agent, { sessionId, accountId, stopLiveWork, resumeWork, trigger }: ContinueAsVariables) =>
+      agent.continueSessionAs(sessionId, accountId, whatIsSet({ stopLiveWork, resumeWork, trigger })),
+    {
+      before: ({ sessionId }, { queryClient }) => beginReplacement(queryClient, sessionId, 'switching'),
+      succeeded({ releasedHeldPrompts: count }, { sessionId, login }) {
+        endReplacement(sessionId)
+        if (login === undefined) return
+        const message = count > 0 ? translate('session.continueAs.sendingWaiting', { count }) : undefined
+        toast.success({ title: translate('session.continueAs.continued', { login }), message })
+      },
+      handlesFailure(error, variables) {
+        const isBusy = isFailure(error, 'busy')
+        // A busy agent has lost nothing: its terminal shows what it did before.
+        endReplacement(variables.sessionId, { failure: isBusy ? undefined : error })
+        if (isBusy && !variables.stopLiveWork && onBusy?.(variables)) return true
+        const message = continueAsFailureText(error)
+        if (message !== null) toast.error({ title: translate('session.continueAs.failed'), message })
+        return true
+      },
+    },
+  )
+
+/** Null when nobody has to be told. */
+export function continueAsFailureText(error: Error): string | null {
+  if (isQuiet(error)) return null
+  if (isFailure(error, 'busy')) return translate('session.action.continueBusy')
+  return isFailure(error, 'accountNotEligible') ? translate('session.continueAs.error.notEligible') : error.message
+}

@@ -1,0 +1,128 @@
+import { CodedError } from '#common/server/coded-error.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
+import type { QueryClient } from '@tanstack/react-query'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { toast } from '#ui/shell/toasts/toast.tsx'
+import { isFailure, isQuiet } from '../failures/error-kinds.ts'
+import { orgBlockedTitles } from '../failures/organisation.ts'
+import { agentErrorText } from '../status/agent-error-text.ts'
+import { readSessionsAgain, useSessionAction, whatIsSet } from './session-action.ts'
+import { beginReplacement, endReplacement } from './terminal-replacement.ts'
+
+interface OfSession {
+  sessionId: string
+}
+
+/** Puts the session away. It can be restored. */
+export const useArchiveSession = () =>
+  useSessionAction((agent, { sessionId }: OfSession) => agent.closeSession(sessionId), {
+    failed: 'session.archiveFailed',
+    tellsQuietFailures: true,
+  })
+
+export const useDeleteSession = () =>
+  useSessionAction((agent, { sessionId }: OfSession & { cwd?: string }) => agent.deleteSession(sessionId), {
+    failed: 'session.deleteFailed',
+    succeeded(_answer, { cwd }, { queryClient }) {
+      // The conversation may still be among those of the agent's program.
+      if (cwd !== undefined) void queryClient.invalidateQueries({ queryKey: queryKeys.discoveredSessions(cwd) })
+    },
+  })
+
+export interface StopVariables extends OfSession {
+  force?: boolean
+  /** The person has seen for themselves that the agent has ended. */
+  confirmHostAgentEnded?: boolean
+}
+
+export const useStopSession = () =>
+  useSessionAction(
+    (agent, { sessionId, force, confirmHostAgentEnded }: StopVariables) =>
+      agent.stopSession(sessionId, whatIsSet({ force, confirmHostAgentEnded })),
+    { failed: 'session.stopFailed' },
+  )
+
+/** Ends the agent and starts it anew, with the same conversation. */
+export const useRestartSession = () =>
+  useSessionAction(
+    (agent, { sessionId, reloadEnv }: OfSession & { reloadEnv?: boolean }) =>
+      reloadEnv === true ? agent.restartSession(sessionId, { reloadEnv }) : agent.restartSession(sessionId),
+    {
+      failed: 'session.restartFailed',
+      failureMessage: restartFailureText,
+      before: ({ sessionId }, { queryClient }) => beginReplacement(queryClient, sessionId, 'restarting'),
+      succeeded(_answer, { sessionId }, { queryClient }) {
+        endReplacement(sessionId)
+        readSessionsAgain(queryClient)
+      },
+      handlesFailure(error, { sessionId }) {
+        endReplacement(sessionId, { failure: error })
+        return false
+      },
+    },
+  )
+
+export function restartFailureText(error: Error): string | undefined {
+  const name = error instanceof CodedError ? textOf(recordOf(error.data)?.adapterName) : undefined
+  const known = error instanceof CodedError && name ? agentErrorText(translate, error.code, name) : null
+  return known ?? (error.message || undefined)
+}
+
+/** The session is gone. Its place among others goes too, and the person learns why. */
+function settleGone(
+  error: Error,
+  sessionId: string,
+  queryClient: QueryClient,
+  agent?: BackendClient['agent'],
+): boolean {
+  if (!isFailure(error, 'gone')) return false
+  if (agent)
+    logFailure(
+      'closing a session that is gone',
+      agent.closeSession(sessionId).catch(() => {}),
+    )
+  readSessionsAgain(queryClient)
+  toast.info({ id: `session-gone:${sessionId}`, title: translate('session.gone') })
+  return true
+}
+
+export const useRestoreArchivedSession = () =>
+  useSessionAction((agent, { sessionId }: OfSession) => agent.restoreSession(sessionId), {
+    succeeded(_answer, _variables, { queryClient }) {
+      readSessionsAgain(queryClient)
+      void queryClient.invalidateQueries({ queryKey: queryKeys.archivedSessions() })
+    },
+    handlesFailure(error, { sessionId }, { queryClient }) {
+      if (settleGone(error, sessionId, queryClient)) {
+        void queryClient.invalidateQueries({ queryKey: queryKeys.archivedSessions.all() })
+      } else if (isFailure(error, 'restoreRefused')) {
+        toast.error({
+          id: `archived-restore-refused:${sessionId}`,
+          title: translate('taskDetail.chat.archivedRestoreFailedTitle'),
+          message: translate('taskDetail.chat.archivedRestoreFailed'),
+          showCopy: false,
+        })
+      }
+      return true
+    },
+  })
+
+/** Brings the agent of a resting session back, by whichever request the caller names. */
+export const useReconnectSession = (
+  reconnect: (client: { agent: BackendClient['agent'] }, sessionId: string) => Promise<unknown>,
+) =>
+  useSessionAction((agent, { sessionId }: OfSession) => reconnect({ agent }, sessionId), {
+    succeeded: (_answer, _variables, { queryClient }) => readSessionsAgain(queryClient),
+    handlesFailure(error, { sessionId }, { agent, queryClient }) {
+      const blocked = orgBlockedTitles(translate, error)
+      if (blocked) toast.error({ title: blocked })
+      else if (!settleGone(error, sessionId, queryClient, agent) && !isQuiet(error)) {
+        const id = `session-reconnect-failed:${sessionId}`
+        toast.error({ id, title: translate('agent.resumeFailed'), message: restartFailureText(error) })
+      }
+      return true
+    },
+  })

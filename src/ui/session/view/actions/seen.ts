@@ -1,0 +1,63 @@
+import { useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { hasUnreadReply } from '../status/session-facts.ts'
+import { useSessionAction } from './session-action.ts'
+
+/** By session: how many views of it somebody looks at. */
+const viewed = new Map<string, number>()
+
+/** Nobody has to be notified of what they look at. */
+export const isSessionViewed = (sessionId: string): boolean => viewed.has(sessionId)
+
+function registerView(sessionId: string): () => void {
+  viewed.set(sessionId, (viewed.get(sessionId) ?? 0) + 1)
+  return () => {
+    const left = (viewed.get(sessionId) ?? 1) - 1
+    if (left > 0) viewed.set(sessionId, left)
+    else viewed.delete(sessionId)
+  }
+}
+
+const subscribeToAttention = (listener: () => void) => {
+  const listeners = new AbortController()
+  const { signal } = listeners
+  for (const event of ['focus', 'blur']) window.addEventListener(event, listener, { signal })
+  document.addEventListener('visibilitychange', listener, { signal })
+  return () => listeners.abort()
+}
+
+/** Whether the person works in this window. */
+export const useWindowAttended = (): boolean =>
+  useSyncExternalStore(subscribeToAttention, () => !document.hidden && document.hasFocus())
+
+export const useMarkSessionRead = () =>
+  useSessionAction((agent, { sessionId }: { sessionId: string }) => agent.markSessionRead(sessionId))
+
+/**
+ * Takes the unread mark off a session that the person looks at. `onOpened` hears when it comes into sight, or when
+ * another session takes its place.
+ */
+export function useSessionSeenEffect(
+  session: SessionRecord,
+  isShown: boolean,
+  { onOpened, isOpen = isShown }: { onOpened?: (sessionId: string) => void; isOpen?: boolean } = {},
+): void {
+  const { id } = session
+  const isAttended = useWindowAttended()
+  const { isPending, mutate } = useMarkSessionRead()
+  const needsMark = isShown && hasUnreadReply(session)
+  const openedId = useRef<string>(undefined)
+  const opened = useEffectEvent(() => onOpened?.(id))
+
+  useEffect(() => (isAttended && isShown ? registerView(id) : undefined), [isAttended, isShown, id])
+  useEffect(() => {
+    if (isOpen && openedId.current !== id) opened()
+    openedId.current = isOpen ? id : undefined
+  }, [isOpen, id])
+  const markRead = useEffectEvent(() => {
+    if (!isPending) mutate({ sessionId: id })
+  })
+  useEffect(() => {
+    if (isAttended && needsMark) markRead()
+  }, [isAttended, needsMark, id])
+}

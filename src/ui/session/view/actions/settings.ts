@@ -1,0 +1,42 @@
+import { useSessionAction } from './session-action.ts'
+
+interface OfSession {
+  sessionId: string
+}
+
+/** The pickers show at once what was chosen; after a failure they show again what the agent runs with. */
+const settingFailed = {
+  failed: 'agent.response.settingFailed',
+  readsSessionsAfterFailure: true,
+  tellsQuietFailures: true,
+} as const
+
+export const useSetSessionMode = () =>
+  useSessionAction(
+    (agent, { sessionId, modeId }: OfSession & { modeId: string }) => agent.setSessionMode(sessionId, modeId),
+    {
+      ...settingFailed,
+      failed: 'agent.response.modeFailed',
+      toastId: ({ sessionId }) => `session-mode-failed:${sessionId}`,
+    },
+  )
+
+export const useApplySessionPreset = () =>
+  useSessionAction(
+    (agent, { sessionId, preset }: OfSession & { preset: string }) => agent.applySessionPreset(sessionId, preset),
+    { ...settingFailed, toastId: ({ sessionId }) => `session-preset-failed:${sessionId}` },
+  )
+
+export const useSetSessionConfigOption = () =>
+  useSessionAction(
+    (agent, { sessionId, configId, value }: OfSession & { configId: string; value: string | boolean }) =>
+      agent.setSessionConfigOption(sessionId, configId, value),
+    { ...settingFailed, toastId: ({ sessionId, configId }) => `session-config-failed:${sessionId}:${configId}` },
+  )
+
+export const useSetSessionMcpServer = () =>
+  useSessionAction(
+    (agent, { sessionId, name, enabled }: OfSession & { name: string; enabled: boolean }) =>
+      agent.setSessionMcpServer(sessionId, name, enabled),
+    { ...settingFailed, toastId: ({ sessionId, name }) => `session-mcp-failed:${sessionId}:${name}` },
+  )

@@ -1,0 +1,78 @@
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { toast } from '#ui/shell/toasts/toast.tsx'
+import { useSessionAction } from './session-action.ts'
+
+interface OfSession {
+  sessionId: string
+}
+
+/** Ends the turn that runs. The agent stays, and takes the next prompt. */
+export const useCancelTurn = () =>
+  useSessionAction((agent, { sessionId }: OfSession) => agent.cancel(sessionId), { failed: 'session.stopFailed' })
+
+export const useStopBackgroundTask = () =>
+  useSessionAction(
+    (agent, { sessionId, taskId }: OfSession & { taskId: string }) => agent.stopBackgroundTask(sessionId, taskId),
+    {
+      failed: 'chat.backgroundWork.stopFailed',
+      tellsQuietFailures: true,
+      toastId: ({ taskId }) => `stop-failed:${taskId}`,
+      succeeded(isStopped, { taskId }) {
+        if (isStopped === true) return
+        toast.error({ id: `stop-failed:${taskId}`, title: translate('chat.backgroundWork.stopFailed') })
+      },
+    },
+  )
+
+export const useStopSubagent = () =>
+  useSessionAction(
+    (agent, { sessionId, toolCallId, name }: OfSession & { toolCallId: string; name: string }) =>
+      agent.stopSubagent(sessionId, toolCallId, name),
+    { failed: ({ name }) => translate('chat.subagentPane.stopFailed', { name }), tellsQuietFailures: true },
+  )
+
+/** The back end had nothing to do: the failed turn is gone, or a retry is on its way. */
+const tellNotTaken = (title: PlainMessageKey) =>
+  toast.error({ title: translate(title), message: translate('session.turnRetry.notTaken') })
+
+export const useRetryTurnNow = () =>
+  useSessionAction((agent, { sessionId }: OfSession) => agent.retryTurnNow(sessionId), {
+    failed: 'session.turnRetry.retryFailed',
+    succeeded: ({ retried }) => retried || tellNotTaken('session.turnRetry.retryFailed'),
+  })
+
+export const useKeepRetryingTurn = () =>
+  useSessionAction((agent, { sessionId }: OfSession) => agent.keepRetryingTurn(sessionId), {
+    failed: 'session.turnRetry.keepFailed',
+    succeeded: ({ armed }) => armed || tellNotTaken('session.turnRetry.keepFailed'),
+  })
+
+export const useStopTurnRetry = () =>
+  useSessionAction((agent, { sessionId }: OfSession) => agent.stopTurnRetry(sessionId), {
+    failed: 'session.turnRetry.stopFailed',
+  })
+
+export const useContinueAfterReset = () =>
+  useSessionAction((agent, { sessionId }: OfSession) => agent.continueSessionAfterReset(sessionId), {
+    failed: 'session.limitBanner.waitFailed',
+  })
+
+export const useCancelContinueAfterReset = () =>
+  useSessionAction((agent, { sessionId }: OfSession) => agent.cancelContinueAfterReset(sessionId), {
+    failed: 'session.limitBar.cancelWaitFailed',
+  })
+
+export const useResumeInboxWakes = () =>
+  useSessionAction((agent, { sessionId }: OfSession) => agent.resumeInboxWakes(sessionId), {
+    failed: 'agentReports.notice.resumeFailed',
+    tellsQuietFailures: true,
+    toastId: ({ sessionId }) => `resume-reports-failed:${sessionId}`,
+  })
+
+export const useReadInboxNow = () =>
+  useSessionAction((agent, { sessionId }: OfSession & { agentName: string }) => agent.readInboxNow(sessionId), {
+    failed: ({ agentName }) => translate('agentReports.notice.readFailed', { agent: agentName }),
+    tellsQuietFailures: true,
+    toastId: ({ sessionId }) => `read-reports-failed:${sessionId}`,
+  })

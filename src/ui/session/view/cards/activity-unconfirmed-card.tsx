@@ -1,0 +1,15 @@
+import { TriangleAlert } from 'lucide-react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { NoticeCard } from './notice-card.tsx'
+
+/** Nobody can tell whether the agent is at work. It goes once the agent says so itself. */
+export function ActivityUnconfirmedCard({ session }: { session: SessionRecord }) {
+  const t = useTranslation()
+  if (!session.activityUnconfirmed || session.stopping) return null
+  return (
+    <NoticeCard tone="warning" icon={TriangleAlert} title={t('chat.activityUnconfirmed.title')}>
+      <p role="status">{t('chat.activityUnconfirmed.body')}</p>
+    </NoticeCard>
+  )
+}

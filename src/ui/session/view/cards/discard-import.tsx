@@ -1,0 +1,54 @@
+import { Trash2 } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useDiscardImportedSession } from '../actions/external.ts'
+
+/** Takes a session back that was taken over from an agent program and holds nothing yet. The caller draws `dialog`. */
+export function useDiscardImport({ id: sessionId, worktreePath: cwd }: SessionRecord): {
+  isPending: boolean
+  requestDiscard: () => void
+  dialog: ReactNode
+} {
+  const t = useTranslation()
+  const [isAsking, setAsking] = useState(false)
+  const { isPending, mutate } = useDiscardImportedSession()
+  const close = () => setAsking(false)
+  return {
+    isPending,
+    requestDiscard: () => setAsking(true),
+    dialog: (
+      <ConfirmDialog
+        open={isAsking}
+        destructive
+        title={t('session.import.discardConfirm.title')}
+        description={t('session.import.discardConfirm.body')}
+        confirmLabel={t('session.import.discardConfirm.confirm')}
+        pending={isPending}
+        onConfirm={() => mutate({ sessionId, cwd }, { onSettled: close })}
+        onClose={close}
+      />
+    ),
+  }
+}
+
+interface DiscardImportButtonProps extends Pick<ButtonProps, 'size' | 'variant' | 'className'> {
+  session: SessionRecord
+}
+
+export function DiscardImportButton({ session, size = 'sm', variant = 'ghost', className }: DiscardImportButtonProps) {
+  const t = useTranslation()
+  const { dialog, isPending, requestDiscard } = useDiscardImport(session)
+  return (
+    <>
+      <Button size={size} variant={variant} className={className} disabled={isPending} onClick={requestDiscard}>
+        {isPending ? <Spinner /> : <Trash2 aria-hidden />}
+        {t('agent.recovery.discardImport')}
+      </Button>
+      {dialog}
+    </>
+  )
+}

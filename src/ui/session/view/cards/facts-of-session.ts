@@ -1,0 +1,44 @@
+import { launchErrorCodes, type SessionRecord } from '#common/session/record.ts'
+import type { SessionCardFacts, SessionCardVerb } from './card-facts.ts'
+import { isDormant } from '../status/session-facts.ts'
+
+/** Its conversation can't be taken up again: the agent has lost it, or nobody knows whose it is. */
+const lostConversationCodes = new Set([
+  'account_unknown',
+  'conversation_store_unrecorded',
+  'resume_not_found',
+  'resume_unavailable',
+])
+
+/** The agent did not start, and the next prompt would not start it either. */
+const cantStart = ({ lastError, state }: SessionRecord): boolean =>
+  state === 'errored' && (launchErrorCodes as readonly (string | undefined)[]).includes(lastError?.code)
+
+/** Its agent's process has ended with an error. */
+const hasProcessEnded = (session: SessionRecord): boolean =>
+  cantStart(session) || (session.state === 'errored' && session.process === null)
+
+/** Whether no agent runs, nor will by itself. */
+export const isAtRest = (session: SessionRecord): boolean => isDormant(session) || hasProcessEnded(session)
+
+/** A session that was stopped on purpose starts only when somebody says so; one that merely rests starts for a prompt. */
+export const takesPrompts = (session: SessionRecord): boolean => session.state !== 'terminated' && !cantStart(session)
+
+export function sessionCardFacts(session: SessionRecord, { canSignIn }: { canSignIn: boolean }): SessionCardFacts {
+  const { homeKind, lastError, unconfirmedImport = false } = session
+  return {
+    state: hasProcessEnded(session) ? 'process-ended' : 'dormant',
+    verb: verbOf(session),
+    lastError,
+    hostBridgedStop: lastError?.hostBridged === true,
+    unconfirmedImport,
+    homeKind,
+    recoveryAction: lastError?.code === 'auth_failed' && canSignIn ? 'sign-in' : 'none',
+  }
+}
+
+function verbOf(session: SessionRecord): SessionCardVerb {
+  const { lastError, unconfirmedImport } = session
+  if (lastError && lostConversationCodes.has(lastError.code)) return unconfirmedImport ? 'discard' : 'start-new'
+  return hasProcessEnded(session) ? 'restart' : 'resume'
+}

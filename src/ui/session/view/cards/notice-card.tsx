@@ -1,0 +1,24 @@
+import type { ReactNode } from 'react'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import styles from './notice-card.module.css'
+
+export interface NoticeCardProps {
+  tone: 'neutral' | 'warning' | 'danger'
+  icon: IconComponent
+  title: ReactNode
+  actions?: ReactNode
+  children?: ReactNode
+}
+
+/** Something that a person should know of a session, with what they can do about it. */
+export const NoticeCard = ({ tone, icon: Icon, title, actions, children }: NoticeCardProps) => (
+  <div data-slot="notice-card" className={mergeClassNames(styles.card, styles[tone])}>
+    <Icon className={iconClass('md', styles.icon)} />
+    <div className={styles.column}>
+      <h3 className={styles.title}>{title}</h3>
+      {children}
+    </div>
+    {actions && <div className={styles.actions}>{actions}</div>}
+  </div>
+)

@@ -1,0 +1,101 @@
+import { useEffect, useId, useRef } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { Badge } from '#ui/components/primitives/badges/badge.tsx'
+import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { Translator } from '#contract/messages/translator.ts'
+import { sessionCardBadge, sessionCardSentence, type SessionCardFacts } from '../cards/card-facts.ts'
+import { sessionCardFacts, takesPrompts } from '../cards/facts-of-session.ts'
+import { modelUnavailableText } from '../cards/model-unavailable.ts'
+import { DormantPrimaryRow, DormantSecondaryActions, DormantSessionCard } from '../dormant/dormant-card.tsx'
+import { useDormantBar } from '../dormant/use-dormant-bar.tsx'
+import styles from './resting-session.module.css'
+
+interface RestingSessionProps {
+  session: SessionRecord
+  onAuthRecoveryRequired?: ((session: SessionRecord) => void) | undefined
+}
+
+/**
+ * What stands above the composer, or in its place, while no agent runs: why, and how the session goes on. A session that
+ * the next prompt wakes needs no more than a line.
+ */
+export function RestingSession({ session, onAuthRecoveryRequired }: RestingSessionProps) {
+  const t = useTranslation()
+  const sentenceId = useId()
+  const facts = sessionCardFacts(session, { canSignIn: onAuthRecoveryRequired !== undefined })
+  const { dialog, ...bar } = useDormantBar(
+    session,
+    facts,
+    onAuthRecoveryRequired && (() => onAuthRecoveryRequired(session)),
+  )
+  const pending = [bar.primary, ...bar.secondary].find((action) => action?.pending)
+  const sentence = sentenceOf(t, session, facts)
+  const badge = sessionCardBadge(facts, facts.state)
+  const wakes = takesPrompts(session)
+  const shared = { session, sentence, sentenceId, pendingLabel: pending?.pendingLabel ?? null }
+  const tone = facts.state === 'process-ended' ? 'danger' : 'neutral'
+  if (wakes) {
+    const actions = bar.primary
+      ? { ...bar, primary: null, secondary: [{ ...bar.primary, variant: 'quiet' as const }, ...bar.secondary] }
+      : bar
+    return (
+      <>
+        <DormantSessionCard
+          {...shared}
+          tone={tone}
+          helpInBox
+          status={sentence}
+          actions={<DormantSecondaryActions bar={actions} describedBy={sentenceId} />}
+        />
+        {dialog}
+      </>
+    )
+  }
+  return (
+    <>
+      <DormantSessionCard
+        {...shared}
+        tone={tone}
+        details={<FailureDetails session={session} />}
+        place={
+          <div className={styles.place}>
+            {badge && <Badge variant={badge.tone}>{t(badge.badgeKey)}</Badge>}
+            <PathLabel path={session.worktreePath} />
+          </div>
+        }
+        actions={<PrimaryRow bar={bar} describedBy={sentenceId} />}
+      />
+      {dialog}
+    </>
+  )
+}
+
+function sentenceOf(t: Translator, { adapterName: name }: SessionRecord, facts: SessionCardFacts): string | null {
+  const sentence = sessionCardSentence(facts)
+  if (!sentence) return null
+  return sentence.kind === 'model-unavailable' ? modelUnavailableText(t, undefined, name) : t(sentence.key, { name })
+}
+
+/** Whoever worked in the composer finds the way on where it was. */
+function PrimaryRow(props: Parameters<typeof DormantPrimaryRow>[0]) {
+  const button = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    if (document.activeElement === document.body) button.current?.focus({ preventScroll: true })
+  }, [])
+  return <DormantPrimaryRow {...props} primaryRef={button} />
+}
+
+/** Codes whose message holds what the agent's program has said. */
+const withProgramOutput = new Set(['spawn_failed', 'incompatible_runtime'])
+
+function FailureDetails({ session: { lastError } }: { session: SessionRecord }) {
+  const t = useTranslation()
+  if (!lastError || !withProgramOutput.has(lastError.code)) return null
+  return (
+    <>
+      <p className={styles.hint}>{t('session.card.hint.checkCommand')}</p>
+      <pre className={styles.output}>{lastError.message}</pre>
+    </>
+  )
+}

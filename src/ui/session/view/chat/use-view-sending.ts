@@ -1,0 +1,31 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import type { PromptRequest } from '#ui/session/composer/sending/chat-sender.ts'
+import { useChatSending, type ChatSending } from '#ui/session/composer/sending/use-chat-sending.ts'
+import { useInterruptAndSend, useSendPrompt } from '../actions/prompts.ts'
+import { takesPrompts } from '../cards/facts-of-session.ts'
+import { sendFailureMessage } from '../failures/failure-texts.ts'
+import { isTurnActive } from '../status/session-facts.ts'
+
+/** How the view's composer sends. */
+export function useViewSending(session: SessionRecord, onAuthRequired?: (session: SessionRecord) => void): ChatSending {
+  const { mutateAsync: sendPrompt } = useSendPrompt()
+  const { mutateAsync: interruptAndSend } = useInterruptAndSend()
+  const withSignIn = (send: (prompt: PromptRequest) => Promise<unknown>) => async (prompt: PromptRequest) => {
+    try {
+      return await send(prompt)
+    } catch (err) {
+      if (err instanceof CodedError && err.code === 'auth_failed') onAuthRequired?.(session)
+      throw err
+    }
+  }
+  return useChatSending({
+    session,
+    accepting: takesPrompts(session),
+    canInterrupt: isTurnActive(session),
+    sendPrompt: withSignIn(sendPrompt),
+    interruptAndSend: withSignIn(interruptAndSend),
+    describeFailure: (error, restored) => sendFailureMessage(error, translate, session.adapterName, restored),
+  })
+}

@@ -1,0 +1,228 @@
+import { CircleAlert, CircleStop, Moon } from 'lucide-react'
+import type { ReactNode, Ref } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { Button, type ButtonVariant } from '#ui/components/primitives/button/button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
+import { CopyButton } from '#ui/components/surfaces/copy-button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useNow } from '#ui/session/transcript/rows/messages/time.ts'
+import { relativeAge } from '#ui/session/transcript/stream/turn-retry/time-text.ts'
+import { isAsleep, lastActivityAt } from '../status/session-facts.ts'
+import styles from './dormant-card.module.css'
+import { resumeActionLabel, type DormantAction, type DormantBar } from './dormant-bar.ts'
+
+export interface DormantSessionCardProps {
+  session: SessionRecord
+  /** Why the session doesn't go on. */
+  sentence: string | null
+  /** How it stands, in few words. */
+  status?: string | null
+  /** What to do stands in the composer below, so that the card only says how the session stands. */
+  helpInBox?: boolean
+  /** What is under way. */
+  pendingLabel: string | null
+  /** The buttons are described by the element with this id. */
+  sentenceId: string
+  tone?: 'neutral' | 'warning' | 'danger'
+  icon?: IconComponent
+  details?: ReactNode
+  actions?: ReactNode
+  /** Where the session works. */
+  place?: ReactNode
+}
+
+/** Says what became of a session whose agent doesn't run, and when; its `actions` bring it back. */
+export function DormantSessionCard({
+  session,
+  sentence,
+  status = null,
+  helpInBox = false,
+  pendingLabel,
+  sentenceId,
+  tone = 'neutral',
+  icon: given = CircleAlert,
+  details,
+  actions,
+  place,
+}: DormantSessionCardProps) {
+  const resting = isAsleep(session) ? Moon : CircleStop
+  const Icon = sentence === null ? resting : given
+  const announced = pendingLabel ?? (helpInBox ? status : sentence)
+  return (
+    <SessionFooterCard
+      tone={pendingLabel === null ? tone : 'neutral'}
+      status={
+        <>
+          {pendingLabel === null ? <Icon aria-hidden className={iconClass(undefined, styles.icon)} /> : <Spinner />}
+          <span className={styles.words}>
+            {announced && (
+              <span role="status" id={helpInBox ? undefined : sentenceId} className={styles.sentence}>
+                {announced}
+              </span>
+            )}{' '}
+            <ResumeStatusText session={session} />
+          </span>
+          {helpInBox && actions}
+        </>
+      }
+      body={
+        (details || place) && (
+          <>
+            {details}
+            {place}
+          </>
+        )
+      }
+      footer={!helpInBox}
+      footerRow={helpInBox ? undefined : actions}
+    />
+  )
+}
+
+/** When the session went to rest. */
+export function ResumeStatusText({ session }: { session: SessionRecord }) {
+  const t = useTranslation()
+  const now = useNow()
+  const { sleptAt, stoppedAt } = session
+  const since = Date.parse((isAsleep(session) ? sleptAt : stoppedAt) ?? '') || lastActivityAt(session)
+  const { unit, count } = relativeAge(since, now)
+  const text = () => {
+    if (!isAsleep(session))
+      return t('chat.resume.stopped', { when: unit === 'now' ? t('time.justNow') : t(`time.${unit}Ago`, { count }) })
+    return unit === 'now'
+      ? t('chat.resume.asleep')
+      : t('chat.resume.asleepIdle', { duration: t(`time.${unit}Long`, { count }) })
+  }
+  return <span className={styles.when}>{text()}</span>
+}
+
+interface SessionFooterCardProps {
+  tone?: 'neutral' | 'warning' | 'danger'
+  /** A strip along the card's top. */
+  status?: ReactNode
+  body?: ReactNode
+  /** The two ends of the last row. */
+  start?: ReactNode
+  end?: ReactNode
+  footer?: boolean
+  /** In place of `start` and `end`. */
+  footerRow?: ReactNode
+}
+
+/** A card that stands where the composer does, and looks like it. */
+export const SessionFooterCard = ({
+  tone = 'neutral',
+  status,
+  body,
+  start,
+  end,
+  footer = true,
+  footerRow,
+}: SessionFooterCardProps) => (
+  <section data-slot="session-footer-card" className={mergeClassNames(styles.card, styles[tone])}>
+    {status && <div className={styles.status}>{status}</div>}
+    {body && <div className={styles.body}>{body}</div>}
+    {footerRow ??
+      (footer && (start || end) && (
+        <div className={styles.footer}>
+          {start}
+          <div className={styles.end}>{end}</div>
+        </div>
+      ))}
+  </section>
+)
+
+interface CardActionButtonProps extends Pick<
+  DormantAction,
+  'icon' | 'label' | 'pendingLabel' | 'pending' | 'disabled'
+> {
+  onClick: () => void
+  variant: ButtonVariant
+  describedBy: string
+  buttonRef?: Ref<HTMLButtonElement> | undefined
+}
+
+export const CardActionButton = ({
+  icon: Icon,
+  label,
+  pendingLabel,
+  pending,
+  disabled,
+  onClick,
+  variant,
+  describedBy,
+  buttonRef,
+}: CardActionButtonProps) => (
+  <Button
+    ref={buttonRef}
+    size="sm"
+    variant={variant}
+    // It keeps the focus while it waits.
+    aria-disabled={pending || disabled}
+    aria-describedby={describedBy}
+    onClick={onClick}
+  >
+    {pending ? <Spinner /> : <Icon aria-hidden />}
+    {(pending && pendingLabel) || label}
+  </Button>
+)
+
+interface BarProps {
+  bar: DormantBar
+  describedBy: string
+}
+
+export function DormantSecondaryActions({ bar: { diagnostics, secondary }, describedBy }: BarProps) {
+  const t = useTranslation()
+  return (
+    <>
+      {secondary.map(({ run, ...action }) => (
+        <CardActionButton key={action.id} {...action} onClick={run} describedBy={describedBy} />
+      ))}
+      {diagnostics && (
+        <CopyButton
+          text={diagnostics}
+          label={t('orbiter.diagnostics.copy')}
+          copiedLabel={t('toast.copied')}
+          announcement={t('orbiter.diagnostics.copied')}
+          describedBy={describedBy}
+        />
+      )}
+    </>
+  )
+}
+
+interface DormantPrimaryRowProps extends BarProps {
+  /** The agent's options, with which the session goes on. */
+  agentControls?: ReactNode
+  primaryRef?: Ref<HTMLButtonElement>
+}
+
+/** The card's last row: how the session goes on at its start, and the main way on always at its end. */
+export function DormantPrimaryRow({ bar, describedBy, agentControls, primaryRef }: DormantPrimaryRowProps) {
+  const t = useTranslation()
+  const { primary, strategySwitch } = bar
+  return (
+    <TooltipProvider skipDelayDuration={0} exclusiveCards>
+      <div className={styles.footer}>
+        {strategySwitch}
+        <DormantSecondaryActions bar={bar} describedBy={describedBy} />
+        <div className={styles.end}>
+          {agentControls}
+          {primary && (
+            <CardActionButton
+              {...primary}
+              label={resumeActionLabel(t, primary)}
+              onClick={primary.run}
+              describedBy={describedBy}
+              buttonRef={primaryRef}
+            />
+          )}
+        </div>
+      </div>
+    </TooltipProvider>
+  )
+}

@@ -1,0 +1,94 @@
+import { Archive, KeyRound, MessageSquarePlus, Play, Trash2 } from 'lucide-react'
+import { use, useState, type ReactNode } from 'react'
+import { parseLaunchFailureRecord } from '#common/records/launch-failure.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { formatOrbiterLaunchFailure } from '#ui/foundation/diagnostics/orbiter-report.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useArchiveSession, useDeleteSession, useReconnectSession, useRestartSession } from '../actions/lifecycle.ts'
+import { sessionCardActions, type SessionCardAction, type SessionCardFacts } from '../cards/card-facts.ts'
+import { useDiscardImport } from '../cards/discard-import.tsx'
+import { SessionPaneContext } from '../session-pane.ts'
+import { makeRestartAction, type DormantAction, type DormantBar, type RestartHost } from './dormant-bar.ts'
+
+type OtherAction = Exclude<SessionCardAction['id'], 'resume' | 'restart'>
+
+const looks: Record<OtherAction, { icon: IconComponent; label: PlainMessageKey }> = {
+  'resume-anyway': { icon: Play, label: 'session.card.action.resumeAnyway' },
+  recover: { icon: KeyRound, label: 'agent.error.authenticate' },
+  'start-new': { icon: MessageSquarePlus, label: 'session.card.action.startNew' },
+  archive: { icon: Archive, label: 'session.card.action.archive' },
+  discard: { icon: Trash2, label: 'agent.recovery.discardImport' },
+  delete: { icon: Trash2, label: 'session.card.action.delete' },
+}
+
+type AgentClient = Pick<BackendClient, 'agent'>
+const reconnect = ({ agent }: AgentClient, id: string) => agent.reconnectSession(id)
+const resumeAnyway = ({ agent }: AgentClient, id: string) => agent.resumeAnyway(id)
+
+/** The ways on for a session without an agent. The caller draws `dialog`. */
+export function useDormantBar(
+  session: SessionRecord,
+  facts: SessionCardFacts,
+  /** Puts right what `facts` says is to be recovered. */
+  onRecover?: () => void,
+): DormantBar & { dialog: ReactNode } {
+  const t = useTranslation()
+  const { id: sessionId, lastError, worktreePath: cwd } = session
+  const { onNewSessionFromSource } = use(SessionPaneContext)
+  const [isDeleting, setDeleting] = useState(false)
+  const restart = useRestartSession()
+  const resume = useReconnectSession(reconnect)
+  const force = useReconnectSession(resumeAnyway)
+  const archive = useArchiveSession()
+  const deletion = useDeleteSession()
+  const discard = useDiscardImport(session)
+  const restartHost: RestartHost = {
+    t,
+    start: (verb) => (verb === 'resume' ? resume : restart).mutate({ sessionId }),
+    isStarting: restart.isPending || resume.isPending || force.isPending,
+  }
+
+  /** What has no `run` is not offered. */
+  const others: Record<OtherAction, { run?: (() => void) | undefined; pending?: boolean }> = {
+    'resume-anyway': { run: () => force.mutate({ sessionId }), pending: restartHost.isStarting },
+    recover: { run: onRecover },
+    'start-new': { run: onNewSessionFromSource && (() => onNewSessionFromSource(session)) },
+    archive: { run: () => archive.mutate({ sessionId }), pending: archive.isPending },
+    discard: { run: discard.requestDiscard, pending: discard.isPending },
+    delete: { run: () => setDeleting(true), pending: deletion.isPending },
+  }
+  const actions = sessionCardActions(facts).flatMap(({ id, variant }): DormantAction[] => {
+    if (id === 'resume' || id === 'restart') return [makeRestartAction(restartHost, id, variant)]
+    const { run, pending = false } = others[id]
+    const { icon, label } = looks[id]
+    return run ? [{ id, label: t(label), pendingLabel: null, icon, variant, run, pending, disabled: false }] : []
+  })
+  const primary = actions.find(({ variant }) => variant === 'primary') ?? null
+  const launchFailure = parseLaunchFailureRecord(lastError?.orbiter)
+  const closeDialog = () => setDeleting(false)
+  return {
+    primary,
+    secondary: actions.filter((action) => action !== primary),
+    diagnostics: launchFailure ? formatOrbiterLaunchFailure(launchFailure) : null,
+    strategySwitch: null,
+    dialog: (
+      <>
+        {discard.dialog}
+        <ConfirmDialog
+          open={isDeleting}
+          destructive
+          title={t('session.deleteConfirm.title')}
+          description={t('session.deleteConfirm.body')}
+          confirmLabel={t('common.delete')}
+          pending={deletion.isPending}
+          onConfirm={() => deletion.mutate({ sessionId, cwd }, { onSettled: closeDialog })}
+          onClose={closeDialog}
+        />
+      </>
+    ),
+  }
+}

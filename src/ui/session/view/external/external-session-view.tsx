@@ -1,0 +1,144 @@
+import { ArrowRightToLine, Clock, GitFork, Radio } from 'lucide-react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { Button, type ButtonVariant } from '#ui/components/primitives/button/button.tsx'
+import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
+import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
+import { messageAgeText, useNow } from '#ui/session/transcript/rows/messages/time.ts'
+import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
+import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
+import { useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
+import { SessionViewFrame } from '../session-view-frame.tsx'
+import { isTurnActive, lastActivityAt } from '../status/session-facts.ts'
+import styles from './external-session-view.module.css'
+import { useMoveExternalConversation, type TaskScope } from './move-conversation.ts'
+
+export interface ExternalSessionViewProps {
+  session: SessionRecord
+  active: boolean
+  taskScope?: TaskScope | undefined
+  onAdopted?: ((sessionId: string) => void) | undefined
+  onContinueHereChange: (isMoving: boolean) => void
+}
+
+/** A conversation that an agent program runs by itself. Orvane only watches it, until the person moves it here. */
+export function ExternalSessionView({ active: _, ...props }: ExternalSessionViewProps) {
+  const { session } = props
+  const transcript = useSessionTranscript(session.id)
+  const rows = useTranscriptRows(transcript)
+  const { move, canMove } = useMoveExternalConversation(props)
+  return (
+    <TranscriptView>
+      <SessionViewFrame
+        foot={
+          <ComposerArea>
+            <div className={styles.actions}>
+              <ExternalResumeFrom session={session} />
+              <ExternalMoveButton
+                variant="quiet"
+                action="fork"
+                icon={GitFork}
+                canMove={canMove}
+                onMove={() => void move('fork')}
+              />
+              <ExternalMoveButton
+                variant="primary"
+                action="continue"
+                icon={ArrowRightToLine}
+                canMove={canMove}
+                onMove={() => void move('continue-here')}
+              />
+            </div>
+            <ExternalQuietRunningFooter session={session} />
+          </ComposerArea>
+        }
+      >
+        <Transcript
+          sessionId={session.id}
+          transcript={transcript}
+          rows={rows}
+          turnActive={isTurnActive(session)}
+          emptyState={<ExternalSessionEmptyState />}
+        />
+      </SessionViewFrame>
+    </TranscriptView>
+  )
+}
+
+function ExternalSessionEmptyState() {
+  const t = useTranslation()
+  return (
+    <ConversationEmptyState
+      icon={<Radio aria-hidden className={iconClass(undefined, styles.listening)} />}
+      title={t('orv.empty.external.lead')}
+      description={t('orv.empty.external.line')}
+    />
+  )
+}
+
+function ExternalResumeFrom({ session }: { session: SessionRecord }) {
+  const t = useTranslation()
+  const now = useNow()
+  const at = lastActivityAt(session)
+  if (at === 0)
+    return <span className={styles.from}>{t('chat.resume.external.from', { when: session.lastActiveAt })}</span>
+  const dateTime = new Date(at).toISOString()
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <time dateTime={dateTime} className={styles.from}>
+          {t('chat.resume.external.from', { when: messageAgeText(t, dateTime, now) ?? '' })}
+        </time>
+      </TooltipTrigger>
+      <TooltipContent>
+        {new Date(at).toLocaleString(t.locale, { dateStyle: 'full', timeStyle: 'short' })}
+      </TooltipContent>
+    </Tooltip>
+  )
+}
+
+interface ExternalMoveButtonProps {
+  variant: ButtonVariant
+  action: 'continue' | 'fork'
+  icon: IconComponent
+  canMove: boolean
+  onMove: () => void
+}
+
+function ExternalMoveButton({ variant, action, icon: Icon, canMove, onMove }: ExternalMoveButtonProps) {
+  const t = useTranslation()
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button variant={variant} size="sm" aria-disabled={!canMove} onClick={onMove}>
+          <Icon aria-hidden />
+          {t(`agent.externalView.${action}`)}
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent>{t(`agent.externalView.${action}Tip`)}</TooltipContent>
+    </Tooltip>
+  )
+}
+
+/** So long without a word is worth telling. */
+const quietAfterMinutes = 5
+
+export function quietMinutes(lastActivity: number, now: number): number | null {
+  const minutes = Math.floor((now - lastActivity) / 60_000)
+  return lastActivity > 0 && minutes >= quietAfterMinutes ? minutes : null
+}
+
+function ExternalQuietRunningFooter({ session }: { session: SessionRecord }) {
+  const t = useTranslation()
+  const now = useNow()
+  const minutes = isTurnActive(session) ? quietMinutes(lastActivityAt(session), now) : null
+  if (minutes === null) return null
+  return (
+    <footer className={styles.quiet}>
+      <Clock aria-hidden className={iconClass('sm')} />
+      {t('agent.externalView.quietRunning', { minutes })}
+    </footer>
+  )
+}

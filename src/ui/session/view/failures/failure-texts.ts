@@ -1,0 +1,62 @@
+import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { failureData, isFailure, isWordedForPeople } from './error-kinds.ts'
+import { orgBlockedTitles } from './organisation.ts'
+
+/** What went wrong with a prompt, and what to do. `restored`: it stands in the composer again. */
+export function sendFailureMessage(error: unknown, t: Translator, name: string, restored: boolean): string {
+  const blocked = orgBlockedTitles(t, error)
+  if (blocked) return blocked
+  if (isFailure(error, 'accountLocked')) return t('agentAccounts.locked.sendBlocked', { name })
+  if (isFailure(error, 'accountRemoving')) return t('agent.error.accountRemoving')
+  const attachment = textOf(failureData(error, 'attachmentMissing')?.name)
+  if (attachment) return t('composer.attachment.missing', { name: attachment })
+  const refused = error instanceof CodedError ? recordOf(error.data) : undefined
+  if (refused?.reason === 'too_large') {
+    const [size, limit] = [refused.bytes, refused.limit].map((bytes) => byteSize(t, finiteNumberOf(bytes) ?? 0))
+    return t('chat.sendFailed.tooLarge', { size: size!, limit: limit! })
+  }
+  if (isWordedForPeople(error)) return error.message
+  return t(restored ? 'chat.sendFailed.message' : 'chat.sendFailed.messageKept')
+}
+
+const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte'] as const
+
+export function byteSize({ locale }: Pick<Translator, 'locale'>, bytes: number): string {
+  const step = bytes < 1 ? 0 : Math.min(units.length - 1, Math.floor(Math.log(bytes) / Math.log(1024)))
+  const format = {
+    style: 'unit',
+    unit: units[step]!,
+    unitDisplay: 'short',
+    maximumFractionDigits: step > 1 ? 1 : 0,
+  } as const
+  return new Intl.NumberFormat(locale, format).format(bytes / 1024 ** step)
+}
+
+/** Why a session can't go on as a chat, or in a terminal. */
+export interface StrategySwitchReason {
+  reason?: 'history-missing' | 'no-task' | 'unsupported' | 'launch-failed' | (string & {})
+  /** The session was stopped on the way. */
+  stopped?: boolean
+  detail?: string
+}
+
+export function strategySwitchUnavailableText(given: StrategySwitchReason | undefined, t: Translator): string | null {
+  const { reason = 'launch-failed', stopped = false, detail } = given ?? {}
+  if (reason === 'launch-failed') {
+    const key = stopped ? 'stopped' : 'launchFailed'
+    return detail
+      ? t(`session.strategySwitchUnavailable.${key}Detail`, { detail })
+      : t(`session.strategySwitchUnavailable.${key}`)
+  }
+  const keys: Record<string, PlainMessageKey> = {
+    'history-missing': stopped
+      ? 'session.strategySwitchUnavailable.historyMissingStopped'
+      : 'session.strategySwitchUnavailable.historyMissing',
+    'no-task': 'session.strategySwitchUnavailable.noTask',
+    unsupported: 'session.strategySwitchUnavailable.unsupported',
+  }
+  return Object.hasOwn(keys, reason) ? t(keys[reason]!) : null
+}

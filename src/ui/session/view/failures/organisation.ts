@@ -1,0 +1,71 @@
+import { textOf, type JsonRecord } from '#common/json/read.ts'
+import { parsePermissionLevel, type PermissionLevel } from '#common/records/permission-level.ts'
+import type { SessionConfigOption } from '#common/session/acp.ts'
+import type { AgentMode } from '#common/session/record.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { failureData } from './error-kinds.ts'
+
+/** What the person's organisation doesn't allow; null for any other error. */
+export function orgBlockedTitles(t: Translator, error: unknown): string | null {
+  const agent = failureData(error, 'agentBlockedByOrg')
+  if (agent)
+    return t('agent.error.blockedByOrgTitle', { name: text(agent, 'adapterName'), org: text(agent, 'orgName') })
+  const mode = failureData(error, 'modeBlockedByOrg')
+  if (!mode) return null
+  const org = text(mode, 'orgName')
+  const level = levelName(t, parsePermissionLevel(mode.maxLevel))
+  const modeId = textOf(mode.modeId)
+  if (modeId === undefined) {
+    const runAs = t(
+      mode.strategy === 'terminal' ? 'settings.agents.mode.terminalTitle' : 'settings.agents.mode.chatTitle',
+    )
+    return t('agent.error.strategyBlockedByOrgTitle', { org, level, agent: text(mode, 'adapterName'), runAs })
+  }
+  const name = textOf(mode.modeName) ?? modeId
+  return t('agent.error.modeBlockedByOrgTitle', { mode: name, org, allowed: level })
+}
+
+const text = (data: JsonRecord, member: string) => textOf(data[member]) ?? ''
+
+const levelName = (t: Translator, level: PermissionLevel | null) => (level ? t(`session.permissionLevel.${level}`) : '')
+
+/** The most that an organisation lets its members' agents do, as the agent's capabilities tell it. */
+export interface OrgModeCap {
+  orgName: string
+  maxLevel: PermissionLevel
+  allowsMode: (modeId: string, strategy: SessionStrategy) => boolean
+  allowsOption: (optionId: string, value: string, strategy: SessionStrategy) => boolean
+}
+
+export interface LaunchSelection {
+  overrides?: Pick<LaunchOverrides, 'modeId' | 'configOverrides'>
+  configOptions?: readonly Pick<SessionConfigOption, 'id' | 'name' | 'category'>[]
+  availableModes?: readonly AgentMode[]
+  strategy?: SessionStrategy
+}
+
+/** The first choice of a launch that the organisation doesn't allow; null when all are. */
+export function orgCapViolation(
+  t: Translator,
+  { orgModeCap: cap }: { orgModeCap?: OrgModeCap | null | undefined },
+  { overrides = {}, configOptions = [], availableModes = [], strategy = 'acp' }: LaunchSelection,
+): string | null {
+  if (!cap) return null
+  const { maxLevel, orgName: org } = cap
+  const { configOverrides = {} } = overrides
+
+  const modeOption = configOptions.find(({ category }) => category === 'mode')
+  const modeId = overrides.modeId ?? textOf(modeOption && configOverrides[modeOption.id])
+  if (modeId !== undefined && !cap.allowsMode(modeId, strategy)) {
+    const mode = availableModes.find(({ id }) => id === modeId)?.name ?? modeId
+    return t('agent.error.modeBlockedByOrgTitle', { mode, org, allowed: levelName(t, maxLevel) })
+  }
+  const blocked = Object.entries(configOverrides).find(
+    ([id, value]) => typeof value === 'string' && !cap.allowsOption(id, value, strategy),
+  )
+  if (!blocked) return null
+  const option = configOptions.find(({ id }) => id === blocked[0])?.name ?? blocked[0]
+  return t('agent.error.optionBlockedByOrgTitle', { option, org })
+}

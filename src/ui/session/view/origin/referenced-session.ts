@@ -1,0 +1,35 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { useSessionFacts } from '#ui/session/transcript/requests/session-record.ts'
+import { shortSessionId } from '../status/session-facts.ts'
+
+/** What a session's task is to the task of the session that started it. */
+export type TaskRelation = 'follow-up-of' | 'subtask-of'
+
+const roleKeys: Readonly<Record<string, PlainMessageKey>> = {
+  delegate: 'chat.emptyState.startedByDelegate',
+  reviewer: 'chat.emptyState.startedByReviewer',
+  handoff: 'chat.emptyState.startedByHandoff',
+}
+
+/** What stands before the name of the session that started another one. */
+export function sessionOriginKey(startedAs: string | undefined, relation?: TaskRelation | null): PlainMessageKey {
+  if (startedAs && Object.hasOwn(roleKeys, startedAs)) return roleKeys[startedAs]!
+  if (relation === 'follow-up-of') return 'chat.emptyState.startedByFollowUp'
+  return relation === 'subtask-of' ? 'chat.emptyState.startedBySubtask' : 'chat.emptyState.startedBy'
+}
+
+export interface ReferencedSession {
+  /** Missing for a session that the page doesn't know. */
+  record: SessionRecord | undefined
+  text: string
+  /** The session's own name, where `text` is that of its task. */
+  session?: string
+}
+
+const wholeRecord = (session: SessionRecord) => session
+
+export function useReferencedSession(sessionId: string | undefined): ReferencedSession {
+  const record = useSessionFacts(sessionId ?? '', wholeRecord)
+  return { record, text: record?.label || shortSessionId(sessionId ?? '') }
+}

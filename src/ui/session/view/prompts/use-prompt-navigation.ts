@@ -1,0 +1,57 @@
+import { useCallback, useState } from 'react'
+import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
+import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
+import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
+import { nothingVisible, stepAnchor, type PromptAnchor, type VisibleRange } from './prompt-anchors.ts'
+
+export function useVisibleRange(): {
+  visibleRange: VisibleRange
+  onVisibleRangeChange: (start: number, end: number) => void
+} {
+  const [visibleRange, setRange] = useState(nothingVisible)
+  return { visibleRange, onVisibleRangeChange: useCallback((start, end) => setRange({ start, end }), []) }
+}
+
+interface PromptNavigationOptions {
+  anchors: readonly PromptAnchor[]
+  /** The prompt that is being read, as far as scrolling tells. */
+  viewportIndex: number
+  range: VisibleRange
+  /** The view is the one that the person works in. */
+  active: boolean
+  canRespond: () => boolean
+}
+
+/** Moves through the conversation from prompt to prompt. */
+export function usePromptNavigation({ anchors, viewportIndex, range, active, canRespond }: PromptNavigationOptions) {
+  const { scrollToIndex } = useScrollControls()
+  /** Where the person has moved to, and whether it has come into sight since. */
+  const [selected, setSelected] = useState<{ index: number; wasSeen: boolean } | null>(null)
+  const selectedAnchor = selected && anchors[selected.index]
+  if (selected && selectedAnchor) {
+    const isSeen = selectedAnchor.rowIndex >= range.start && selectedAnchor.rowIndex <= range.end
+    if (isSeen && !selected.wasSeen) setSelected({ ...selected, wasSeen: true })
+    // They have scrolled away from it.
+    else if (!isSeen && selected.wasSeen) setSelected(null)
+  }
+  const selectedIndex = selectedAnchor ? selected.index : null
+  const activeIndex = selectedIndex ?? viewportIndex
+
+  const select = (index: number) => {
+    const anchor = anchors[index]
+    if (!anchor) return
+    setSelected({ index, wasSeen: false })
+    scrollToIndex(anchor.rowIndex)
+  }
+  const step = (direction: -1 | 1) => {
+    if (!canRespond()) return
+    const next = stepAnchor(anchors, activeIndex, direction, range)
+    if (next !== null && next !== selectedIndex) select(next)
+  }
+  const bus = useCommandBus()
+  const options = { zone: useKeyboardZone('chat'), innermostOnly: true, enabled: active }
+  useZoneCommand(bus, 'chat-prev-prompt', () => step(-1), options)
+  useZoneCommand(bus, 'chat-next-prompt', () => step(1), options)
+  return { activeIndex, selectedIndex, select }
+}

@@ -1,0 +1,72 @@
+import { useState } from 'react'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
+import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ChatSessionView, type ChatSessionViewProps } from './chat/chat-session-view.tsx'
+import { ExternalSessionView } from './external/external-session-view.tsx'
+import type { TaskScope } from './external/move-conversation.ts'
+import { sessionViewModeOf, type SessionViewMode } from './session-view-mode.ts'
+import { TerminalModeSessionView } from './terminal-mode-session-view.tsx'
+
+export interface SessionViewHostProps extends ChatSessionViewProps {
+  taskScope?: TaskScope
+}
+
+interface Shown {
+  id: string
+  mode: SessionViewMode
+  /** What assistive technology hears of the last change. */
+  announcement: PlainMessageKey | null
+}
+
+/** Shows one session in the way that its agent runs. */
+export function SessionViewHost({ taskScope, ...props }: SessionViewHostProps) {
+  const t = useTranslation()
+  const { session, active = false, collapsed = false, onAdopted } = props
+  const { id } = session
+  const mode = sessionViewModeOf(session)
+  const [shown, setShown] = useState<Shown>({ id, mode, announcement: null })
+  /** The session that the person has just moved here. */
+  const [continuedHere, setContinuedHere] = useState<string | null>(null)
+  if (shown.id !== id || shown.mode !== mode) {
+    const isArrival = shown.id === id && shown.mode === 'external' && active
+    const arrival = continuedHere === id ? 'agent.externalView.continuedHere' : 'agent.externalView.readyHere'
+    setShown({ id, mode, announcement: isArrival ? arrival : null })
+    setContinuedHere(null)
+  }
+  return (
+    <>
+      <ModeView
+        key={id}
+        {...props}
+        mode={mode}
+        taskScope={taskScope}
+        collapsed={collapsed}
+        active={active}
+        onAdopted={onAdopted}
+        onContinueHereChange={(isMoving) => setContinuedHere(isMoving ? id : null)}
+      />
+      <VisuallyHidden role="status">{shown.announcement && t(shown.announcement)}</VisuallyHidden>
+    </>
+  )
+}
+
+interface ModeViewProps extends ChatSessionViewProps {
+  mode: SessionViewMode
+  taskScope: TaskScope | undefined
+  onContinueHereChange: (isMoving: boolean) => void
+}
+
+function ModeView({ mode, taskScope, onContinueHereChange, ...props }: ModeViewProps) {
+  const { session, active = false, onAdopted } = props
+  if (mode === 'terminal') return <TerminalModeSessionView session={session} />
+  if (mode === 'external') {
+    return <ExternalSessionView {...{ session, active, taskScope, onAdopted, onContinueHereChange }} />
+  }
+  return (
+    <KeyboardZone name="chat">
+      <ChatSessionView {...props} />
+    </KeyboardZone>
+  )
+}

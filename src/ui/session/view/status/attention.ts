@@ -1,0 +1,181 @@
+import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import type { ExposedAttention } from '#common/session/attention.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { MessageKey, PlainMessageKey } from '#contract/messages/english.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { hasUnreadReply, needsUser } from './session-facts.ts'
+
+/** What the hooks of an agent in a terminal tell of its request. */
+interface HookDetails {
+  toolName?: string
+  toolInput?: unknown
+  questions?: readonly { question: string }[]
+}
+
+export type PendingRequest = ExposedAttention & HookDetails
+
+/** An agent's program in a terminal says that it goes no further. */
+export interface ProgramAttention {
+  kind: 'program'
+  reason?: 'permission' | 'question' | 'auth'
+}
+
+/** The one open matter of a session that people are told of. */
+export type AttentionItem = PendingRequest | ProgramAttention
+
+export type SessionWaitKind = 'plan-review' | 'permission' | 'question' | 'prompt-not-sent'
+
+/** Requests come first: they can be answered from here. */
+export function attentionItem({ blockedOn, pendingRequests = [] }: SessionRecord): AttentionItem | null {
+  const [request] = pendingRequests
+  if (request) return request
+  if (!blockedOn) return null
+  const reason = programReasons.find((known) => known === (blockedOn.reason ?? blockedOn.kind))
+  return { kind: 'program', ...(reason && { reason }) }
+}
+
+const programReasons = ['permission', 'question', 'auth'] as const
+
+export function sessionWaitKind(session: SessionRecord): SessionWaitKind | null {
+  const { pendingRequests: [first] = [], planSourceId } = session
+  const item = attentionItem(session)
+  if (item?.kind === 'plan') return 'plan-review'
+  const isPlanApproval = first?.kind === 'permission' && first.source === 'acp' && first.toolCallId === planSourceId
+  if (isPlanApproval) return 'plan-review'
+  const reason = item?.kind === 'program' ? item.reason : item?.kind
+  if (reason === 'permission' || reason === 'question') return reason
+
+  const delivery = recordOf(session.terminalPromptDelivery)
+  const isStuck = delivery?.status === 'waiting_for_user' && delivery.reason !== 'input_line_not_empty'
+  return isStuck ? 'prompt-not-sent' : null
+}
+
+/** Why a session or terminal waits for the person, and since when. */
+export type SessionWait =
+  | { waiting: false }
+  | ({ waiting: true; since: number | undefined } & (
+      | { reason: 'permission'; tool: string; sessionId: string }
+      | { reason: 'question'; question: string }
+      | { reason: 'plan'; plan: string }
+      | { reason: 'approval'; severity: string }
+      | { reason: 'blocked' | 'unread' | 'terminal' }
+    ))
+
+export function sessionWaitReason(session: SessionRecord, since?: number): SessionWait {
+  const { awaitingApproval: severity, id: sessionId } = session
+  const needs = needsUser(session)
+  if (!needs && !hasUnreadReply(session) && !severity) return { waiting: false }
+  const waiting = { waiting: true, since } as const
+  if (needs) {
+    const request = session.pendingRequests?.[0] as PendingRequest | undefined
+    const blocker = session.blockedOn as (NonNullable<SessionRecord['blockedOn']> & HookDetails) | undefined
+    if (request?.kind === 'plan') return { ...waiting, reason: 'plan', plan: request.summary }
+    const tool = askedTool(request) || (blocker?.kind === 'permission' && blocker.toolName)
+    if (tool) return { ...waiting, reason: 'permission', tool, sessionId }
+    const question = askedQuestion(request) || (blocker?.kind === 'question' && firstQuestion(blocker))
+    if (question) return { ...waiting, reason: 'question', question }
+  }
+  if (severity) return { ...waiting, reason: 'approval', severity }
+  return { ...waiting, reason: needs ? 'blocked' : 'unread' }
+}
+
+const firstQuestion = ({ questions }: HookDetails) => questions?.[0]?.question
+
+function askedTool(request: PendingRequest | undefined): string | undefined {
+  if (request?.kind !== 'permission') return undefined
+  return request.source === 'acp' ? request.title : request.toolName
+}
+
+function askedQuestion(request: PendingRequest | undefined): string | undefined {
+  if (request?.kind !== 'question') return undefined
+  return request.source === 'acp' ? request.summary : firstQuestion(request)
+}
+
+/** Nothing for a session that doesn't wait. */
+export function sessionWaitText(wait: SessionWait, t: Translator): string {
+  if (!wait.waiting) return ''
+  switch (wait.reason) {
+    case 'permission':
+      return t('session.wait.permission', { tool: wait.tool })
+    case 'question':
+      return t('session.wait.question', { question: wait.question })
+    case 'plan':
+      return wait.plan ? t('session.wait.plan', { plan: wait.plan }) : t('notification.plan.unnamed')
+    case 'approval':
+      return t(approvalLabel(wait.severity))
+    default:
+      return t(`session.wait.${wait.reason}`)
+  }
+}
+
+export const approvalLabel = (severity: string) =>
+  severity === 'destructive' ? 'agent.state.approvalNeededDestructive' : 'agent.state.approvalNeeded'
+
+/** What a notification says of a request, and which answers it can offer. */
+export interface AttentionNotice {
+  kind: PendingRequest['kind']
+  body: string
+  description?: string
+  command?: string
+  /** The ids of the options that answer for this once. */
+  answer?: { allow?: string; reject?: string }
+}
+
+export function attentionNotice(request: PendingRequest, t: Translator): AttentionNotice {
+  const { kind } = request
+  switch (kind) {
+    case 'plan':
+      return { kind, body: request.summary || t('notification.plan.unnamed') }
+    case 'question':
+      return { kind, body: request.source === 'acp' ? request.summary : listQuestions(request) }
+    case 'permission': {
+      const isOwn = request.source === 'acp'
+      const description = isOwn ? request.description : textOf(recordOf(request.toolInput)?.description)
+      const command = isOwn ? request.detail || request.title : commandOf(request.toolInput)
+      const parts = isOwn ? [request.title, request.detail] : [request.toolName, command]
+      return {
+        kind,
+        body: joinParts(description ? [description, command] : parts),
+        ...(description && { description, command }),
+        answer: answersOf(request),
+      }
+    }
+  }
+}
+
+const joinParts = (parts: readonly (string | undefined)[]) => [...new Set(parts)].filter(Boolean).join(' · ')
+const listQuestions = ({ questions = [] }: HookDetails) => joinParts(questions.map(({ question }) => question))
+
+/** The one line that tells what a tool is about to do. */
+function commandOf(input: unknown): string {
+  if (!isRecord(input)) return ''
+  return ['command', 'file_path', 'path', 'url', 'pattern'].map((name) => textOf(input[name])).find(Boolean) ?? ''
+}
+
+function answersOf({
+  options,
+}: Extract<PendingRequest, { kind: 'permission' }>): NonNullable<AttentionNotice['answer']> {
+  const allow = options.find(({ kind }) => kind === 'allow_once')?.optionId
+  const reject = options.find(({ kind }) => kind === 'reject_once')?.optionId
+  return { ...(allow && { allow }), ...(reject && { reject }) }
+}
+
+const programTitles = {
+  permission: 'notification.permission.title',
+  question: 'notification.question.title',
+  auth: 'notification.program.title.auth',
+  none: 'notification.program.title.waiting',
+} as const satisfies Record<string, MessageKey>
+
+const programHints = {
+  permission: 'notification.program.hint.permission',
+  question: 'notification.answerInTerminal',
+  auth: 'notification.program.hint.auth',
+  none: 'notification.program.hint.waiting',
+} as const satisfies Record<string, PlainMessageKey>
+
+export const attentionTitle = (item: AttentionItem, t: Translator): string =>
+  t(item.kind === 'program' ? programTitles[item.reason ?? 'none'] : `notification.${item.kind}.title`)
+
+export const attentionHint = (item: AttentionItem, t: Translator): string =>
+  t(item.kind === 'program' ? programHints[item.reason ?? 'none'] : 'notification.answerInTerminal')

@@ -1,0 +1,83 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { failureText, turnRetryFailureFamily } from '#ui/session/transcript/stream/turn-retry/failure-family.ts'
+import { timeText } from '#ui/session/transcript/stream/turn-retry/time-text.ts'
+import { approvalLabel, sessionWaitKind, type SessionWaitKind } from './attention.ts'
+import { displayPhase, hasUnreadReply, isAsleep, isDormant, linkPhase, type DisplayPhase } from './session-facts.ts'
+
+/** The one or two words by which lists and tabs tell what a session does. */
+export function agentStateLabel(t: Translator, session: SessionRecord, now = Date.now()): string {
+  if (session.stopping) return t('agent.state.quitting')
+  if (isAsleep(session)) return t(hasUnreadReply(session) ? 'agent.state.asleepUnread' : 'agent.state.asleep')
+  const wait = turnRetryWaitText(t, session, now) ?? limitWaitText(t, session, now)
+  if (wait) return wait.label
+
+  const phase = displayPhase(session)
+  if (phase === 'unconfirmed' || phase === 'paused' || phase === 'background') return t(`agent.state.${phase}`)
+  if (isDormant(session)) return dormantLabel(t, session)
+  if (phase === 'waiting' && session.awaitingApproval) return t(approvalLabel(session.awaitingApproval))
+  const link = linkPhase(session)
+  if (link && !session.lastError) {
+    return t(link === 'reconnecting' ? 'agent.state.reconnecting' : 'agent.state.catchingUp')
+  }
+  const waitKind = phase === 'waiting' ? sessionWaitKind(session) : null
+  return t(waitKind ? waitLabels[waitKind] : plainLabels[phase])
+}
+
+const waitLabels = {
+  permission: 'agent.state.waitingPermission',
+  question: 'agent.state.waitingQuestion',
+  'plan-review': 'agent.state.waitingPlanReview',
+  'prompt-not-sent': 'agent.state.waitingPromptNotSent',
+} as const satisfies Record<SessionWaitKind, PlainMessageKey>
+
+const plainLabels = {
+  spawning: 'agent.state.spawning',
+  initialized: 'agent.state.ready',
+  idle: 'agent.state.idle',
+  running: 'agent.state.running',
+  unread: 'agent.state.unread',
+  waiting: 'agent.state.waiting',
+  errored: 'agent.state.error',
+  terminated: 'agent.state.ended',
+  disconnected: 'agent.state.ended',
+} as const satisfies Record<Exclude<DisplayPhase, 'unconfirmed' | 'paused' | 'background'>, PlainMessageKey>
+
+/** An agent that ended in the middle of something has left that behind. */
+function dormantLabel(t: Translator, session: SessionRecord): string {
+  const { lastState, state } = session
+  const left = hasUnreadReply(session) ? 'unread' : lastState
+  const isNews = state === 'disconnected' && (left === 'unread' || left === 'running' || left === 'waiting')
+  return isNews ? t('agent.state.dormant', { state: t(plainLabels[left]) }) : t(plainLabels[state])
+}
+
+interface WaitText {
+  label: string
+  tip: string
+}
+
+/** Phases in which a failed turn is what the session has to tell. */
+const retryPhases = new Set<DisplayPhase>(['errored', 'idle', 'unread'])
+
+/** When a failed turn is tried again; null when none is to be. */
+export function turnRetryWaitText(t: Translator, session: SessionRecord, now = Date.now()): WaitText | null {
+  const { adapterName, lastError, stopping, turnRetry } = session
+  if (!turnRetry || stopping || isAsleep(session) || !retryPhases.has(displayPhase(session))) return null
+  const { attempt, kind, maxAttempts: max, nextRetryAt } = turnRetry
+  const at = Date.parse(nextRetryAt)
+  const reason = failureText(t, turnRetryFailureFamily(kind, lastError), 'reason', adapterName)
+  return {
+    label:
+      at > now ? t('session.turnRetryWait.at', { time: timeText(at, now, t.locale) }) : t('session.turnRetryWait.now'),
+    tip: t('session.turnRetryWait.tip', { reason, attempt, max }),
+  }
+}
+
+/** A session whose account has used up its limit goes on by itself once that resets. */
+function limitWaitText(t: Translator, { limitWaiting }: SessionRecord, now: number): Pick<WaitText, 'label'> | null {
+  if (!limitWaiting) return null
+  const { releaseAt } = limitWaiting
+  if (releaseAt === null || releaseAt <= now) return { label: t('session.limitWait.unknown') }
+  return { label: t('session.limitWait.until', { time: timeText(releaseAt, now, t.locale) }) }
+}

@@ -1,0 +1,108 @@
+import { useEffect, useMemo, useRef } from 'react'
+import { X } from 'lucide-react'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { LoadingStatus, Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { subagentThreadItems } from '#ui/session/transcript/rows/entries/subagent-threads.ts'
+import { buildTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
+import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
+import type { ToolCallEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
+import type { QueuedPrompt, TranscriptViewModel } from '#ui/session/transcript/stream/stream-state.ts'
+import { useSubagentPanel } from '#ui/session/transcript/stream/use-history-pages.ts'
+import { StopSubagentButton } from './stop-subagent-button.tsx'
+import styles from './subagent-pane.module.css'
+import type { SubagentPaneController } from './open-pane.ts'
+
+interface SubagentPaneProps extends Pick<SubagentPaneController, 'closePane' | 'openSignal' | 'claimOpenSignal'> {
+  call: ToolCallEntry
+  transcript: TranscriptViewModel
+  queuedPrompts: readonly QueuedPrompt[]
+}
+
+/** The conversation of one subagent, beside that of its session. */
+export function SubagentPane({
+  call,
+  transcript,
+  queuedPrompts,
+  closePane,
+  openSignal,
+  claimOpenSignal,
+}: SubagentPaneProps) {
+  const t = useTranslation()
+  const { sessionId, toolCallId } = call
+  const name = call.title || t('chat.subagent')
+  const pane = useRef<HTMLElement>(null)
+  useEffect(() => {
+    if (claimOpenSignal(openSignal)) pane.current?.focus()
+  }, [openSignal, claimOpenSignal])
+
+  const { panel } = useSubagentPanel(sessionId, toolCallId)
+  const known = panel?.served ? panel.stream.messages : transcript.messages
+  const { items, status } = useMemo(() => subagentThreadItems(known, [], call), [known, call])
+  const isRunning = status === 'running'
+  return (
+    <aside ref={pane} tabIndex={-1} aria-label={name} className={styles.pane}>
+      <header className={styles.header}>
+        {isRunning && <Spinner />}
+        <h2 className={styles.title}>{name}</h2>
+        {isRunning && call.subagentCancellable !== false && (
+          <StopSubagentButton
+            sessionId={sessionId}
+            toolCallId={toolCallId}
+            name={name}
+            stopVia={call.subagentCancellable ? undefined : 'parent'}
+            messages={transcript.messages}
+            queuedPrompts={queuedPrompts}
+          />
+        )}
+        <IconButton size="xs" label={t('common.close')} onClick={closePane}>
+          <X aria-hidden />
+        </IconButton>
+      </header>
+      <SubagentThreadView sessionId={sessionId} items={items} isRunning={isRunning} />
+    </aside>
+  )
+}
+
+interface SubagentThreadViewProps {
+  sessionId: string
+  items: readonly TranscriptEntry[]
+  isRunning: boolean
+}
+
+function SubagentThreadView({ sessionId, items, isRunning }: SubagentThreadViewProps) {
+  const t = useTranslation()
+  const transcript = useMemo((): TranscriptViewModel => {
+    // Here they are the conversation itself, and nothing folds them away.
+    const messages = items.map((item): TranscriptEntry => ({ ...item, parentToolCallId: undefined }) as TranscriptEntry)
+    return { ...emptyTranscript, messages }
+  }, [items])
+  const rows = useMemo(() => buildTranscriptRows(transcript.messages, []), [transcript])
+  return (
+    <TranscriptView>
+      <div className={styles.thread}>
+        <Transcript
+          sessionId={sessionId}
+          transcript={transcript}
+          rows={rows}
+          turnActive={isRunning}
+          emptyState={<LoadingStatus label={t('chat.subagent.initializing')} />}
+        />
+      </div>
+    </TranscriptView>
+  )
+}
+
+const emptyTranscript: TranscriptViewModel = {
+  messages: [],
+  streamingPreview: null,
+  deferredToolCalls: [],
+  transcriptToolCalls: [],
+  droppedPromptReasons: new Map(),
+  codexSubagentThreads: new Map(),
+  baseSeq: 0,
+  turnsBefore: 0,
+  subagentSteps: undefined,
+  anchored: null,
+  anchorSeq: null,
+}

@@ -1,0 +1,41 @@
+import { useMutation, type UseMutationResult } from '@tanstack/react-query'
+import { useNavigate } from '@tanstack/react-router'
+import { createContext, use, useEffect } from 'react'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useSessions } from './sessions.ts'
+
+export type StartRequest = StartSessionRequest & { sessionId: string }
+type StartingSession = UseMutationResult<StartSessionResult, Error, StartRequest>
+
+export const StartingSessionContext = createContext<StartingSession | null>(null)
+
+export function useSessionStart(): StartingSession {
+  const start = use(StartingSessionContext)
+  if (!start) throw new Error('Sessions are started inside of StartLayout')
+  return start
+}
+
+/**
+ * Starts sessions for the form, which the person leaves as soon as the session is there: agents may take their time. They
+ * come back to it when nothing is left of the session, as for an agent that wants a sign-in first.
+ */
+export function useStartingSession(): StartingSession {
+  const { agent } = useBackendClient()
+  const navigate = useNavigate()
+  const start = useMutation({
+    mutationFn: (request: StartRequest) => agent.startSession(request),
+    onError: () => navigate({ to: '/' }),
+  })
+  const { data: sessions } = useSessions()
+  const startedId = start.isIdle || start.isError ? undefined : start.variables?.sessionId
+  const isThere = sessions?.some(({ id }) => id === startedId) ?? false
+  useEffect(() => {
+    if (startedId && isThere) void navigate({ to: '/session/$sessionId', params: { sessionId: startedId } })
+  }, [startedId, isThere, navigate])
+  return start
+}
+
+/** The agent wants a sign-in, which only its own program offers. */
+export const needsSignIn = (error: Error | null): boolean => error instanceof CodedError && error.code === 'auth_failed'
