@@ -44,7 +44,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'task-rows-changed': readonly unknown[]
   'task-stages-changed': unknown
   'task-context-changed': unknown
-  'review-items-changed': unknown
+  'review-items-changed': { taskId: string }
   'task-context-pending-changed': { taskId: string }
   'task-start-failures-changed': unknown
   'task-resources-changed': { taskId: string }

@@ -9,6 +9,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
 import { attachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
 import { createTaskAttachments } from '#backend/tasks/attachments/task-attachments.ts'
+import { createReviewItems } from '#backend/tasks/review-items/review-items.ts'
 import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
 import { createTerminalService } from '#backend/terminals/service/terminal-service.ts'
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
@@ -19,6 +20,8 @@ import type { ResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
+import { followReviewItemSends } from './watchers/review-item-sends.ts'
+import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
 
 /** Counts what people do, where they agreed to it. */
 export interface Telemetry {
@@ -66,6 +69,8 @@ export function createServices(context: ServiceContext) {
   const approvals = createApprovalQueue({ db, events, logger: logger.child('approvals'), inbox })
   onRelease(() => approvals.dispose())
   const folders = attachmentFolders(dataDir)
+  const reviewItems = createReviewItems({ db, events })
+  onRelease(sweepReviewItemAttachments(events, db, reviewItems, logger.child('review-items')))
   const terminal = createTerminalService({
     db,
     events,
@@ -78,6 +83,7 @@ export function createServices(context: ServiceContext) {
   onRelease(() => terminal.disposeTerminals())
   const agent = createSessions(context, {
     folders,
+    observeUpdate: followReviewItemSends(reviewItems),
     events,
     launching,
     orbiters: orbiterInstallation,
@@ -122,6 +128,7 @@ export function createServices(context: ServiceContext) {
     terminal,
     attachmentFolders: folders,
     taskAttachments: createTaskAttachments({ db, folders }),
+    reviewItems,
     orbiterInstallation,
     orbiterRecovery: { stop: () => agent.beginShutdown(), settled: () => recovered },
   }

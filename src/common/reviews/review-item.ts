@@ -14,7 +14,8 @@ export interface ReviewItem {
   startLine: number
   endLine: number
   quoted: readonly string[]
-  excerpt: readonly unknown[] | null
+  /** Lines of the diff, each with its mark: `+`, `-` or a space. */
+  excerpt: readonly string[] | null
   /** What the diff was taken against. */
   baseRevision: string | null
   scope: 'working' | { commit: string }
@@ -45,3 +46,27 @@ export interface ReviewReply {
   body: string
   createdAt: number
 }
+
+/** A comment or a piece of context as a page or an agent writes it. */
+export type NewReviewItem = Pick<
+  ReviewItem,
+  | 'id'
+  | 'taskId'
+  | 'kind'
+  | 'homeKey'
+  | 'worktreeId'
+  | 'root'
+  | 'path'
+  | 'side'
+  | 'startLine'
+  | 'endLine'
+  | 'quoted'
+  | 'scope'
+  | 'note'
+  | 'body'
+  | 'originSessionId'
+> &
+  Partial<Pick<ReviewItem, 'excerpt' | 'baseRevision'>> & {
+    /** The session whose next prompt it goes with. */
+    attachTo?: string
+  }

@@ -6,7 +6,7 @@ import type {
   PendingApproval,
 } from '#common/approvals/approval.ts'
 import type { AttachmentUpload } from '#common/records/attachment-upload.ts'
-import type { ReviewItem } from '#common/reviews/review-item.ts'
+import type { NewReviewItem, ReviewItem } from '#common/reviews/review-item.ts'
 import type { ConnectionRole } from '#common/server/access.ts'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
@@ -134,6 +134,12 @@ export interface RequestSignatures {
   'app.showSystemNotification': (input: SystemNotification) => { shown: boolean }
   'app.getThemeGallery': (options?: ForceRefresh) => unknown
   'app.listReviewItems': (taskId: string) => ReviewItem[]
+  'app.createReviewItem': (input: NewReviewItem) => ReviewItem
+  'app.updateReviewItemBody': (taskId: string, id: string, body: string) => ReviewItem
+  /** Items that were sent can be attached again when they are taken back from the prompt that they went with. */
+  'app.attachReviewItems': (taskId: string, ids: string[], sessionId: string, reclaimPromptId?: string) => void
+  /** Replies up to this time, in milliseconds. */
+  'app.markReviewItemsRead': (taskId: string, ids: string[], upTo: number) => void
   /** Null without a draft. */
   'app.getEditorDraft': (scope: string, scopeId: string, field: string) => string | null
   'app.setEditorDraft': (scope: string, scopeId: string, field: string, content: string | null) => void

@@ -13,7 +13,10 @@ import type { ServiceContext, Telemetry } from '../services.ts'
 /** The agent sessions of this data folder. */
 export function createSessions(
   { dataDir, db, logger, onRelease, telemetry: { appInfo } }: ServiceContext,
-  neighbours: Pick<ManagerServices, 'agentTerminals' | 'events' | 'launching' | 'orbiters' | 'search' | 'insights'> & {
+  neighbours: Pick<
+    ManagerServices,
+    'agentTerminals' | 'events' | 'observeUpdate' | 'launching' | 'orbiters' | 'search' | 'insights'
+  > & {
     telemetry: Telemetry | undefined
     inboxService: InboxService
     approvals: ApprovalQueue

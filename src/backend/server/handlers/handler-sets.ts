@@ -4,6 +4,7 @@ import { createAttachmentHandlers } from './agent/attachments.ts'
 import { createHistoryHandlers } from './agent/history.ts'
 import { createAgentProgramHandlers } from './agent/programs.ts'
 import { createPromptHandlers } from './agent/prompts.ts'
+import { createReviewReplyHandlers } from './agent/review-replies.ts'
 import { createSessionHandlers } from './agent/sessions.ts'
 import { createSessionSettingHandlers } from './agent/session-settings.ts'
 import { createStartHandlers } from './agent/starting.ts'
@@ -13,6 +14,7 @@ import { createApprovalHandlers } from './approvals.ts'
 import type { HandlerSets } from './bind.ts'
 import { createEditorDraftHandlers } from './editor-drafts.ts'
 import { createPageStartHandlers } from './page-start.ts'
+import { createReviewItemHandlers } from './review-items.ts'
 import { createSettingsHandlers } from './settings.ts'
 import { createTerminalHandlers } from './terminals.ts'
 
@@ -34,7 +36,7 @@ export type HandlerSet<Group extends RequestGroupName> = Partial<RequestHandlers
  * No two sets of a group may offer the same method.
  */
 export const handlerSets: HandlerSets['sets'] = {
-  app: [createSettingsHandlers, createPageStartHandlers, createEditorDraftHandlers],
+  app: [createSettingsHandlers, createPageStartHandlers, createEditorDraftHandlers, createReviewItemHandlers],
   git: [],
   agent: [
     createStartHandlers,
@@ -43,6 +45,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createPromptHandlers,
     createTurnHandlers,
     createAnswerHandlers,
+    createReviewReplyHandlers,
     createAttachmentHandlers,
     createHistoryHandlers,
     createTranscriptSearchHandlers,

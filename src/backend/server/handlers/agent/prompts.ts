@@ -2,23 +2,28 @@ import { z } from 'zod'
 import type { BackendServices } from '#backend/server/services.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { readArgument, readOptionalText, requireText } from '#backend/server/handlers/request-checks.ts'
+import { sendWithItems } from './carried-items.ts'
 import { promptAttachments, readIds, readPrompt } from './prompt-arguments.ts'
 
 /** What people write to running sessions. */
-export const createPromptHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
+export const createPromptHandlers = ({ agent, reviewItems }: Pick<BackendServices, 'agent' | 'reviewItems'>) =>
   ({
     sendPrompt(...given) {
-      const { sessionId, prompt, attachments, promptId, reviewItemIds } = readPrompt(given)
+      const { sessionId, prompt, attachments, ...carried } = readPrompt(given)
       const afterTurn = given[5] === 'after-turn'
-      return agent.sendPrompt(sessionId, prompt, attachments, promptId, {
-        composer: true,
-        ...(reviewItemIds && { reviewItems: reviewItemIds }),
-        ...(afterTurn && { afterTurn }),
-      })
+      return sendWithItems(reviewItems, { sessionId, ...carried }, (promptId) =>
+        agent.sendPrompt(sessionId, prompt, attachments, promptId, {
+          composer: true,
+          reviewItems: carried.reviewItemIds,
+          afterTurn,
+        }),
+      )
     },
     interruptAndSend(...given) {
-      const { sessionId, prompt, attachments, promptId, reviewItemIds } = readPrompt(given)
-      return agent.interruptAndSend(sessionId, prompt, attachments, promptId, reviewItemIds)
+      const { sessionId, prompt, attachments, ...carried } = readPrompt(given)
+      return sendWithItems(reviewItems, { sessionId, ...carried }, (promptId) =>
+        agent.interruptAndSend(sessionId, prompt, attachments, promptId, carried.reviewItemIds),
+      )
     },
     cancel: (sessionId) => agent.cancel(requireText(sessionId, 'sessionId')),
     removeQueuedPrompt: (sessionId, promptId) =>

@@ -4,12 +4,21 @@ import type { StartSessionRequest } from '#common/session/start-request.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { readArgument, requireText } from '#backend/server/handlers/request-checks.ts'
+import { reportFailure } from './carried-items.ts'
 import { promptAttachments, readIds } from './prompt-arguments.ts'
 
 /** New sessions, and conversations that are taken over. */
-export const createStartHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
+export const createStartHandlers = ({ agent, reviewItems }: Pick<BackendServices, 'agent' | 'reviewItems'>) =>
   ({
-    startSession: (request) => agent.startSession(readStartRequest(request)),
+    async startSession(given) {
+      const request = readStartRequest(given)
+      const started = await agent.startSession(request)
+      const { initialPromptId = null, firstTurnReviewItemIds: ids } = request
+      if (ids && started.promptDelivered) {
+        reportFailure('startSession', () => reviewItems.markSent(started.sessionId, ids, initialPromptId))
+      }
+      return started
+    },
     startPanelSession: (request) => agent.startPanelSession(readArgument(panelRequest, request)),
     setPanelLocation: (sessionId, location) => agent.setPanelLocation(requireText(sessionId, 'sessionId'), location),
     continueConversation: (input) => agent.continueConversation(input),

@@ -6,7 +6,7 @@ import type { ManagerContext } from '../manager-context.ts'
  * writes, and those who read the transcript are told to read it again.
  */
 export function recordUpdates(
-  { db, events, live }: ManagerContext,
+  { db, events, live, observeUpdate }: ManagerContext,
   id: string,
   updates: readonly SessionUpdate[],
   alongside: () => void = () => {},
@@ -20,7 +20,10 @@ export function recordUpdates(
   const at = new Date().toISOString()
   db.transaction(() => {
     alongside()
-    for (const update of updates) db.appendSessionUpdate(id, update, at)
+    for (const update of updates) {
+      observeUpdate?.(id, update, at)
+      db.appendSessionUpdate(id, update, at)
+    }
   })
   events.emit('session-history-changed', { sessionId: id })
 }

@@ -1,0 +1,44 @@
+import { z } from 'zod'
+import { ReviewItemInvalidError, ReviewItemNotFoundError } from '#backend/tasks/review-items/errors.ts'
+import { maxBodyLength } from '#backend/tasks/review-items/new-item.ts'
+import { replyPrompt } from '#backend/tasks/review-items/reply-prompt.ts'
+import type { BackendServices } from '#backend/server/services.ts'
+import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
+import { reportFailure } from './carried-items.ts'
+
+/** What people answer in the thread of a comment, which its agent gets as a prompt. */
+export const createReviewReplyHandlers = ({ agent, reviewItems }: Pick<BackendServices, 'agent' | 'reviewItems'>) =>
+  ({
+    async sendReviewReply(input) {
+      const { data: reply } = replyInput.safeParse(input)
+      if (!reply) throw new ReviewItemInvalidError('malformed reply')
+      const { taskId, itemId, sessionId, promptId, body } = reply
+      const item = reviewItems.get(itemId)
+      if (item?.taskId !== taskId) throw new ReviewItemNotFoundError(itemId)
+      if (item.kind !== 'comment') throw new ReviewItemInvalidError('only a comment has replies')
+      if (body.trim() === '') throw new ReviewItemInvalidError('empty reply')
+      if (body.length > maxBodyLength) throw new ReviewItemInvalidError('body too long')
+
+      const addReply = () => {
+        try {
+          reviewItems.addReply({ ...reply, author: 'user' })
+        } catch (err) {
+          // The comment was deleted before the agent had the reply.
+          if (!(err instanceof ReviewItemNotFoundError)) throw err
+        }
+      }
+      await agent.sendPrompt(sessionId, replyPrompt(item, body), [], promptId, {
+        composer: true,
+        onAccepted: () => reportFailure('sendReviewReply', addReply),
+      })
+    },
+  }) satisfies HandlerSet<'agent'>
+
+const replyInput = z.object({
+  taskId: z.string(),
+  itemId: z.string(),
+  sessionId: z.string(),
+  body: z.string(),
+  promptId: z.string(),
+  seenUpTo: z.number().nullable().catch(null),
+})
