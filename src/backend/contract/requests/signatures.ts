@@ -10,6 +10,7 @@ import type { NewReviewItem, ReviewItem } from '#common/reviews/review-item.ts'
 import type { ConnectionRole } from '#common/server/access.ts'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { PendingRequestDetail } from '#common/session/pending-request-detail.ts'
 import type { ResumeSource, SessionRecord } from '#common/session/record.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type {
@@ -59,6 +60,8 @@ export interface RequestSignatures {
   'agent.startPanelSession': (request: StartSessionRequest & { location?: unknown }) => StartSessionResult
   'agent.sendPrompt': (...args: [...PromptArguments, delivery?: unknown]) => unknown
   'agent.answerRequest': (sessionId: string, requestId: string, answer: RequestAnswer) => 'answered' | 'already-decided'
+  /** Null once it is answered. */
+  'agent.getPendingRequestDetail': (sessionId: string, requestId: string) => PendingRequestDetail | null
   'agent.listSessions': () => SessionRecord[]
   'agent.listTaskSessions': (taskId: string) => SessionRecord[]
   'agent.interruptAndSend': (...args: PromptArguments) => unknown

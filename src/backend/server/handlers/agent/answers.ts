@@ -1,7 +1,9 @@
 import { z } from 'zod'
+import { findHookRequest, pendingSessionRequests } from '#backend/tools/transcript-reader/pending-requests.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { readArgument, requireText } from '#backend/server/handlers/request-checks.ts'
+import { describeHookRequest, describeLoggedRequest } from './request-detail.ts'
 
 /** What agents wait for. */
 export const createAnswerHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
@@ -12,6 +14,15 @@ export const createAnswerHandlers = ({ agent }: Pick<BackendServices, 'agent'>) 
       if (answer.kind === 'question') return agent.answerQuestion(sessionId, requestId, answer.decision)
       if (answer.kind === 'plan') return agent.answerPlanReview(sessionId, requestId, answer.decision)
       return agent.answerPermission(sessionId, requestId, answer.optionId, answer.cacheForSession)
+    },
+    async getPendingRequestDetail(id, request) {
+      const [sessionId, requestId] = [requireText(id, 'sessionId'), requireText(request, 'requestId')]
+      const record = agent.findSessionRecord(sessionId)
+      const raised = record && findHookRequest(record)
+      if (raised?.requestId === requestId) return describeHookRequest(raised, null)
+      const { updates } = await agent.getSessionHistory(sessionId)
+      const open = pendingSessionRequests(updates).find((each) => each.requestId === requestId)
+      return open ? describeLoggedRequest(open) : null
     },
   }) satisfies HandlerSet<'agent'>
 
