@@ -8,7 +8,7 @@ import type {
 } from '#common/transcript-search/records.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { SearchedSession } from '#backend/storage/tables/session-metadata.ts'
 import type { MatchedDoc, MatchedSnippet } from './index/matches.ts'
 import type { TranscriptSearch } from './transcript-search.ts'
 import { refuseQueries } from './unavailable-search.ts'
@@ -28,7 +28,7 @@ export interface SearchQuestionsOptions {
 type SearchQuestions = Pick<TranscriptSearch, 'matchSessions' | 'sessionHits' | 'sessionMatches' | 'search'>
 
 interface FoundSession {
-  session: SessionMetadata
+  session: SearchedSession
   hitCount: number
 }
 
@@ -178,7 +178,7 @@ function toAnchor({ sourceId, rowId, logId, ordinal }: MatchedDoc): TranscriptHi
   return { kind: 'acp', logId, rowId, seq: ordinal }
 }
 
-const passes = (session: SessionMetadata, filters: NonNullable<TranscriptSearchRequest['filters']>) =>
+const passes = (session: SearchedSession, filters: NonNullable<TranscriptSearchRequest['filters']>) =>
   (['adapterId', 'repoId', 'taskId'] as const).every((member) => {
     const wanted = filters[member]
     return wanted === undefined || wanted === session[member]
@@ -186,7 +186,7 @@ const passes = (session: SessionMetadata, filters: NonNullable<TranscriptSearchR
 
 // Pages continue after the place of their last session, which new activity elsewhere does not move.
 
-type SessionPlace = Pick<SessionMetadata, 'id' | 'lastActiveAt'>
+type SessionPlace = Pick<SearchedSession, 'id' | 'lastActiveAt'>
 
 function compareByActivity(a: SessionPlace, b: SessionPlace): number {
   const difference = (Date.parse(b.lastActiveAt) || 0) - (Date.parse(a.lastActiveAt) || 0)

@@ -124,6 +124,18 @@ export interface SessionResumeIdentity {
   accountUnknown: boolean
 }
 
+/** What the transcript search reads of sessions, of all of them at once. */
+export interface SearchedSession {
+  id: string
+  adapterId: string
+  accountId: string | null
+  taskId: string | null
+  repoId: string
+  lastActiveAt: string
+  resumeHandle: string
+  platformSessionId: string | null
+}
+
 /** What a change of the conversation scope was decided on. */
 export interface ExpectedConversation {
   resumeHandle: string
@@ -154,9 +166,9 @@ export interface SessionMetadataStore {
   findStoredAgentSession(adapterId: string, conversationId: string): SessionMetadata | undefined
   /** Of sessions that have a conversation. */
   getSessionResumeIdentities(): SessionResumeIdentity[]
-  getSearchSessionMeta(ids: string[]): SessionMetadata[]
+  getSearchSessionMeta(ids: string[]): SearchedSession[]
   /** The sessions whose agent runs in a terminal and has a conversation. */
-  listSearchTerminalSessions(): SessionMetadata[]
+  listSearchTerminalSessions(): SearchedSession[]
 
   setSessionArchived(id: string, archived: boolean): void
   setSessionUnseen(id: string, unseen: boolean): void
@@ -284,9 +296,12 @@ export function createSessionMetadataStore(context: TableContext): SessionMetada
     SELECT id, adapter_id AS adapterId, resume_handle AS resumeHandle, conversation_scope AS conversationScope,
       account_unknown AS accountUnknown
     FROM session_metadata WHERE resume_handle <> ''`)
-  const selectListed = sessions.select('WHERE id IN (SELECT value FROM json_each(?))')
-  const selectInTerminals = sessions.select(
-    `WHERE strategy = 'terminal' AND (resume_handle <> '' OR platform_session_id <> '')`,
+  const searched = `SELECT id, adapter_id AS adapterId, account_id AS accountId, task_id AS taskId, repo_id AS repoId,
+    last_active_at AS lastActiveAt, resume_handle AS resumeHandle, platform_session_id AS platformSessionId
+    FROM session_metadata`
+  const selectListed = db.prepare<SearchedSession>(`${searched} WHERE id IN (SELECT value FROM json_each(?))`)
+  const selectInTerminals = db.prepare<SearchedSession>(
+    `${searched} WHERE strategy = 'terminal' AND (resume_handle <> '' OR platform_session_id <> '')`,
   )
   const selectWithCutoff = sessions.select(`WHERE instr(limit_cutoff, '"continueAtReset"')`)
   const selectWithRetry = sessions.select('WHERE turn_retry IS NOT NULL')

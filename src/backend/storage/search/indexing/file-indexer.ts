@@ -5,7 +5,7 @@ import type { ResumeSource } from '#common/session/record.ts'
 import { isCompressedTranscript } from '#backend/foundation/files/file-lines.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { SearchedSession, SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { digestHead, isMissingFile, openTranscript } from '../documents/transcript-file.ts'
 import type { FileReadRequest } from '../documents/transcript-slice.ts'
 import type { FileSource, TranscriptIndexReads } from '../index/index-reads.ts'
@@ -58,7 +58,6 @@ interface FollowedSession {
 
 interface TerminalSession {
   id: string
-  metadata: SessionMetadata
   conversation: TerminalConversation
 }
 
@@ -188,8 +187,10 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
   }
 
   /** Null, with a note on the source, when there is nothing to read. */
-  async function locate({ metadata }: TerminalSession, source: FileSource): Promise<string | null> {
+  async function locate({ id }: TerminalSession, source: FileSource): Promise<string | null> {
     const { adapterId, platformSessionId, accountId, path } = source
+    const metadata = database.getSessionMetadata(id)
+    if (!metadata) return null
     const locator = findLocator(adapterId)
     if (!locator) {
       await noteFailure(source, 'The transcripts of this agent cannot be read')
@@ -358,10 +359,11 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
 
     async listCandidates(since = 0) {
       await worker.settled()
-      const sessions = database
-        .listSearchTerminalSessions()
-        .flatMap((metadata) => toTerminalSession(metadata) ?? [])
-        .filter(({ metadata }) => activeAt(metadata) >= since)
+      const sessions = database.listSearchTerminalSessions().flatMap((stored) => {
+        const session = toTerminalSession(stored)
+        const activeAt = Date.parse(stored.lastActiveAt) || 0
+        return session && activeAt >= since ? [{ ...session, activeAt }] : []
+      })
       const unbound: TerminalConversation[] = []
       for await (const session of inSlices(sessions)) {
         if (!findCurrentSource(session)) unbound.push(session.conversation)
@@ -371,9 +373,9 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
         await nextTurn()
         return isSessionCurrent(session)
       })
-      return sessions.map(({ id, metadata }, index) => {
+      return sessions.map(({ id, activeAt }, index) => {
         const answer = answers[index]
-        return { sessionId: id, activeAt: activeAt(metadata), current: answer?.status === 'fulfilled' && answer.value }
+        return { sessionId: id, activeAt, current: answer?.status === 'fulfilled' && answer.value }
       })
     },
     incompleteSessionIds: () => reads().incompleteSessionIds('file'),
@@ -385,17 +387,15 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
 }
 
 /** Nothing for a session whose agent has no conversation yet. */
-function toTerminalSession(metadata: SessionMetadata): TerminalSession | undefined {
-  const { id, adapterId, accountId, resumeHandle } = metadata
-  const platformSessionId = metadata.platformSessionId || resumeHandle
+function toTerminalSession(stored: SearchedSession | SessionMetadata): TerminalSession | undefined {
+  const { id, adapterId, accountId, resumeHandle } = stored
+  const platformSessionId = stored.platformSessionId || resumeHandle
   if (!platformSessionId) return undefined
-  return { id, metadata, conversation: { sessionId: id, adapterId, platformSessionId, accountId } }
+  return { id, conversation: { sessionId: id, adapterId, platformSessionId, accountId } }
 }
 
 const keyOf = ({ adapterId, platformSessionId, accountId }: Omit<TerminalConversation, 'sessionId'>) =>
   JSON.stringify([adapterId, platformSessionId, accountId ?? ''])
-
-const activeAt = ({ lastActiveAt }: SessionMetadata) => Date.parse(lastActiveAt) || 0
 
 async function statFile(path: string) {
   try {
