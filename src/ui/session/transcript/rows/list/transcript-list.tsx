@@ -77,7 +77,13 @@ function MountedList({
     if (!position || position === 'end') return 'end'
     return entries.some(({ id }) => id === position.rowId) ? position : 'end'
   }
-  const [opening] = useState(findPosition)
+  /** Already the first rows that are drawn are the right ones. */
+  const [opening] = useState(() => {
+    const position = findPosition()
+    if (position === 'end') return { initialScrollAtEnd: true }
+    const index = entries.findIndex(({ id }) => id === position.rowId)
+    return { initialScrollIndex: { index, viewOffset: position.viewOffset } }
+  })
 
   useLayoutEffect(() => {
     const element = list.current?.getScrollableNode()
@@ -127,14 +133,7 @@ function MountedList({
       estimatedItemSize={estimatedRowPx}
       drawDistance={drawDistancePx}
       maintainVisibleContentPosition
-      {...(opening === 'end'
-        ? { initialScrollAtEnd: true }
-        : {
-            initialScrollIndex: {
-              index: entries.findIndex(({ id }) => id === opening.rowId),
-              viewOffset: opening.viewOffset,
-            },
-          })}
+      {...opening}
       ListHeaderComponent={ListHeader}
       ListFooterComponent={ListFooter}
       onLoad={onLoaded}
