@@ -40,7 +40,7 @@ export async function storeAttachmentUpload(
   { dirName }: StoreOptions = {},
 ): Promise<StoredAttachment> {
   if (content instanceof Uint8Array && content.byteLength > limitBytes) {
-    throw new AttachmentTooLargeError(limitBytes, name)
+    throw new AttachmentTooLargeError(limitBytes, name, content.byteLength)
   }
   const { folder, path } = await createAttachmentFolder(root, name, mimeType, dirName)
   try {
@@ -60,7 +60,7 @@ async function writeContent(path: string, content: AttachmentContent, limitBytes
   let sizeBytes = 0
   for await (const chunk of content instanceof Uint8Array ? [content] : content) {
     sizeBytes += chunk.byteLength
-    if (sizeBytes > limitBytes) throw new AttachmentTooLargeError(limitBytes, name)
+    if (sizeBytes > limitBytes) throw new AttachmentTooLargeError(limitBytes, name, sizeBytes)
     // Unlike `write`, this never stops half-way through the chunk.
     await file.appendFile(chunk)
   }
@@ -110,7 +110,7 @@ export async function stageAttachmentFile(
     }
   }
   await removeFolder(folder)
-  if (stats.size > limitBytes) throw new AttachmentTooLargeError(limitBytes, name)
+  if (stats.size > limitBytes) throw new AttachmentTooLargeError(limitBytes, name, stats.size)
   return storeAttachmentUpload(root, name, mimeType, createReadStream(source), limitBytes, { dirName })
 }
 

@@ -1,47 +1,45 @@
 import { statSync, type Stats } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import { isRecord } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import type { InlineAttachment, PromptAttachment } from '#common/session/attachments.ts'
 
 export const maxPromptAttachments = 20
 
-export class AttachmentMissingError extends Error {
+export class AttachmentMissingError extends CodedError {
   override name = 'AttachmentMissingError'
-  readonly attachmentName: string
-  readonly reason: string
 
   constructor(attachmentName: string, reason: string) {
-    super(`Attachment "${attachmentName}" ${reason}`)
-    this.attachmentName = attachmentName
-    this.reason = reason
+    const message = `Attachment "${attachmentName}" ${reason}`
+    super('attachment_missing', message, { kind: 'conflict', data: { name: attachmentName } })
   }
 }
 
 /** A record still carries its bytes; only readers of stored prompts take those. */
-export class AttachmentFormatOutdatedError extends Error {
+export class AttachmentFormatOutdatedError extends CodedError {
   override name = 'AttachmentFormatOutdatedError'
 
   constructor() {
-    super('The attachment is in an older form. Attach the file again.')
+    super('attachment_outdated', 'The attachment is in an older form. Attach the file again.', { kind: 'invalid' })
   }
 }
 
-export class AttachmentTooLargeError extends Error {
+export class AttachmentTooLargeError extends CodedError {
   override name = 'AttachmentTooLargeError'
-  readonly limitBytes: number
-  readonly attachmentName: string
 
-  constructor(limitBytes: number, attachmentName: string) {
-    super(`Attachment "${attachmentName}" is larger than ${limitBytes} bytes`)
-    this.limitBytes = limitBytes
-    this.attachmentName = attachmentName
+  /** `bytes`: as many as are known of. */
+  constructor(limit: number, attachmentName: string, bytes: number) {
+    const message = `Attachment "${attachmentName}" is larger than ${limit} bytes`
+    const data = { reason: 'too_large', name: attachmentName, bytes, limit }
+    super('attachment_too_large', message, { kind: 'too-large', data })
   }
 }
 
 /** Fails with the first thing that is wrong. */
 export function validateAttachments(attachments: readonly PromptAttachment[]): void {
   if (attachments.length > maxPromptAttachments) {
-    throw new Error(`Too many attachments: ${attachments.length} (max ${maxPromptAttachments})`)
+    const message = `Too many attachments: ${attachments.length} (max ${maxPromptAttachments})`
+    throw new CodedError('too_many_attachments', message, { kind: 'invalid' })
   }
   for (const attachment of attachments) {
     if ('data' in attachment) throw new AttachmentFormatOutdatedError()

@@ -36,7 +36,7 @@ export const createAttachmentHandlers = (services: AttachmentServices) =>
       const file = await stat(path).catch(() => null)
       if (!file) throw new AttachmentMissingError(name, `does not exist: ${path}`)
       if (!file.isFile()) throw new AttachmentMissingError(name, `is not a regular file: ${path}`)
-      if (file.size > maxAttachmentBytes) throw new AttachmentTooLargeError(maxAttachmentBytes, name)
+      if (file.size > maxAttachmentBytes) throw new AttachmentTooLargeError(maxAttachmentBytes, name, file.size)
       return storeAttachment(services, input, createReadStream(path))
     },
   }) satisfies HandlerSet<'agent'>
