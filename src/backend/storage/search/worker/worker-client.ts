@@ -33,6 +33,8 @@ interface PendingRequest {
   resolve(value: unknown): void
   reject(err: Error): void
   isWanted: (() => boolean) | undefined
+  /** Asks a new worker. Absent for what may have ended the old one. */
+  repeat: (() => void) | undefined
 }
 
 interface RunningWorker {
@@ -42,6 +44,15 @@ interface RunningWorker {
 }
 
 const closeWaitMs = 1000
+
+/** These only look into the index. Whoever asks them doesn't mind that a file ended the worker meanwhile. */
+const questions: ReadonlySet<SearchRequestKind> = new Set<SearchRequestKind>([
+  'session-matches',
+  'session-hits',
+  'anchors',
+  'log-candidates',
+  'upkeep-due',
+])
 
 export function createSearchWorker({
   file,
@@ -70,10 +81,14 @@ export function createSearchWorker({
       pending.delete(id)
       return request
     }
-    const end = (err: Error) => {
+    const end = (err: Error, mayRepeat = !closed) => {
       if (running === worker) running = null
       reject(err)
-      for (const id of pending.keys()) settle(id)?.reject(err)
+      for (const id of pending.keys()) {
+        const request = settle(id)
+        if (mayRepeat && request?.repeat) request.repeat()
+        else request?.reject(err)
+      }
     }
     thread.on('message', (value) => {
       const message = parseSearchWorkerMessage(value)
@@ -81,7 +96,7 @@ export function createSearchWorker({
         case 'ready':
           return resolve()
         case 'open-failed':
-          return end(new Error(message.message))
+          return end(new Error(message.message), false)
         case 'log':
           return logger[message.level](message.message, message.data)
         case 'read-progress':
@@ -102,13 +117,15 @@ export function createSearchWorker({
     kind: Kind,
     fields: RequestFields<Kind>,
     isWanted?: () => boolean,
+    isRepeatable = questions.has(kind),
   ): Promise<RequestAnswer<Kind>> {
     if (closed) return Promise.reject(new Error('the transcript search is closed'))
     running ??= start()
     const { thread, pending } = running
     const { promise, resolve, reject } = Promise.withResolvers<RequestAnswer<Kind>>()
     const id = (lastId += 1)
-    pending.set(id, { resolve: resolve as PendingRequest['resolve'], reject, isWanted })
+    const repeat = isRepeatable ? () => void send(kind, fields, isWanted, false).then(resolve, reject) : undefined
+    pending.set(id, { resolve: resolve as PendingRequest['resolve'], reject, isWanted, repeat })
     thread.postMessage({ id, kind, fields } satisfies SearchWorkerRequest)
     return promise
   }
@@ -120,7 +137,7 @@ export function createSearchWorker({
       lastWrite = answer.catch(() => {})
       return answer
     },
-    query: send,
+    query: (kind, fields, isWanted) => send(kind, fields, isWanted),
     async settled() {
       await lastWrite
     },
