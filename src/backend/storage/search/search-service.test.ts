@@ -49,6 +49,15 @@ test('conversations of every kind are read once the search is first opened', asy
   expect(await countMatches(fixture, 'cafe')).toEqual({ terminal: 1, chat: 1 })
 })
 
+test('an index that was not started yet opens for the first who asks', async () => {
+  await using fixture = openTestSearch({ isStarted: false })
+  const { search } = fixture
+  fixture.addChatSession('s', [prompt('Say something'), turnEnd])
+  search.turnLanded('s')
+  expect(await search.opened()).toMatchObject({ available: true, activated: true })
+  await waitForMatches(fixture, 'something', { s: 1 })
+})
+
 test('answers keep to the queries and to the sessions that are stored', async () => {
   await using fixture = openTestSearch()
   const { search, database } = fixture

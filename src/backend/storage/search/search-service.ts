@@ -37,8 +37,11 @@ export function createTranscriptSearchService(options: TranscriptSearchOptions):
     logger,
   })
   let index: { connection: SqliteConnection; reads: TranscriptIndexReads } | null = null
-  let opening: Promise<void> = Promise.resolve()
   let closed = false
+  let opening: Promise<void> | undefined
+  const opened = Promise.withResolvers<void>()
+  /** `start` may wait for a quiet moment. Whoever asks something before it doesn't. */
+  const whenReady = () => (opening ??= open().finally(opened.resolve))
 
   const reads = () => {
     if (!index) throw new Error('The transcript search index is not open')
@@ -68,6 +71,7 @@ export function createTranscriptSearchService(options: TranscriptSearchOptions):
   }
 
   async function open() {
+    if (closed) return
     try {
       await worker.open()
       if (closed) return
@@ -100,7 +104,7 @@ export function createTranscriptSearchService(options: TranscriptSearchOptions):
 
   /** Hooks return at once. Those that come before the index is open wait for it. */
   function whenOpen(work: () => unknown) {
-    opening
+    opened.promise
       .then(() => (index && !closed ? work() : undefined))
       .catch((err: unknown) => {
         if (!closed) logger.warn('transcript search hook failed', { err })
@@ -114,7 +118,7 @@ export function createTranscriptSearchService(options: TranscriptSearchOptions):
     listFileSources(sessionId).find((source) => source.id === fileId)
 
   async function findWindow(sessionId: string, request: unknown) {
-    await opening
+    await whenReady()
     const window = parseFileWindowRequest(request)
     const source = window && fileSource(sessionId, window.fileId)
     if (!window || !source?.path) throw new TranscriptFileNotHeldError(sessionId)
@@ -122,20 +126,18 @@ export function createTranscriptSearchService(options: TranscriptSearchOptions):
   }
 
   const search: TranscriptSearch = {
-    start() {
-      opening = open()
-    },
+    start: () => void whenReady(),
     close,
     status,
     async opened() {
-      await opening
+      await whenReady()
       if (index) await scheduler.opened()
       return search.status()
     },
     ...createSearchQuestions({
       worker,
       database,
-      whenReady: () => opening,
+      whenReady,
       status,
       isClosed: () => closed || !index,
       isTombstoned: (sessionId) => reads().isTombstoned(sessionId),

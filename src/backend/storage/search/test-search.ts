@@ -30,8 +30,9 @@ const createdAt = '2026-01-01T00:00:00.000Z'
 /** Without a folder it makes one that goes with it. */
 export function openTestSearch({
   folder,
+  isStarted = true,
   ...options
-}: Partial<TranscriptSearchOptions> & { folder?: string } = {}): TestSearch {
+}: Partial<TranscriptSearchOptions> & { folder?: string; isStarted?: boolean } = {}): TestSearch {
   const ownFolder = folder ? null : temporaryFolder()
   const path = folder ?? ownFolder!.path
   const appDatabasePath = join(path, 'app.db')
@@ -54,7 +55,7 @@ export function openTestSearch({
       workerFile: testWorkerFile,
       ...options,
     })
-    search.start()
+    if (isStarted) search.start()
     return search
   }
 
