@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs'
 import type { SessionError } from '#common/session/record.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
+import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { later } from '../ownership.ts'
@@ -35,7 +35,7 @@ export function storedSessionError(
     if (accountCodes.has(row.lastTerminalError?.code)) db.setSessionTerminalError(id, null)
     return undefined
   }
-  return error.code === 'worktree_missing' && existsSync(row.worktreePath)
+  return error.code === 'worktree_missing' && isFolder(row.worktreePath)
     ? forgetMissingWorktree(context, row, notes)
     : error
 }

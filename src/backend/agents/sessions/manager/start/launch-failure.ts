@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { LaunchFailure, WorktreePathMissingError } from '#backend/agents/launch/launch-errors.ts'
+import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import { readSessionError } from '#backend/storage/tables/session-facts.ts'
 import type { ManagerContext } from '../manager-context.ts'
@@ -18,7 +18,7 @@ export function normalizeLaunchFailure(error: unknown, { worktreePath, worktreeI
     error instanceof LaunchFailure ||
     error instanceof SessionClosedError ||
     (error instanceof OrbiterHostError && error.code === 'orbiter-identity-unknown')
-  if (isRefusal || existsSync(worktreePath)) return error
+  if (isRefusal || isFolder(worktreePath)) return error
   return new WorktreePathMissingError(worktreePath, worktreeId, repoId)
 }
 

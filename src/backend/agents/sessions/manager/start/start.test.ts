@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, writeFileSync, rmSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
@@ -107,6 +107,7 @@ test('a session whose worktree is missing goes on once it is back', async () => 
   const { manager, settled, db } = await first.restart()
 
   renameSync(place, `${place}-away`)
+  writeFileSync(place, 'A file is no place to work in.')
   await expect(manager.sendPrompt(sessionId, 'say two')).rejects.toThrow('no longer exists on disk')
   expect(manager.findSessionRecord(sessionId)).toMatchObject({
     state: 'errored',
@@ -114,6 +115,7 @@ test('a session whose worktree is missing goes on once it is back', async () => 
     resumableOnceWorktreeBack: true,
     unseen: true,
   })
+  rmSync(place)
   renameSync(`${place}-away`, place)
   const [record] = manager.listSessions()
   expect(record).toMatchObject({ state: 'disconnected' })
