@@ -5,6 +5,8 @@ import type {
   ApprovalGrantScope,
   PendingApproval,
 } from '#common/approvals/approval.ts'
+import type { ActionFired, InsightsStatus, SessionLinks, TaskFamilyRecord } from '#common/insights/insights.ts'
+import type { MetricAnswer, MetricDescriptor, MetricRequest } from '#common/insights/metrics.ts'
 import type { AttachmentUpload } from '#common/records/attachment-upload.ts'
 import type { NewReviewItem, ReviewItem } from '#common/reviews/review-item.ts'
 import type { ConnectionRole } from '#common/server/access.ts'
@@ -230,6 +232,16 @@ export interface RequestSignatures {
   'terminal.reconcileAction': (request: TerminalActionRequest) => TerminalActionReceipt
   'terminal.viewAttached': (terminalId: string) => void
   'terminal.viewDetached': (terminalId: string) => void
+
+  'insights.status': () => InsightsStatus
+  'insights.listMetrics': () => MetricDescriptor[]
+  'insights.metric': (request: MetricRequest) => MetricAnswer
+  /** Null for a task that the insights know nothing of. */
+  'insights.taskRelations': (taskId: string) => TaskFamilyRecord | null
+  'insights.sessionLinks': (sessionId: string) => SessionLinks | null
+  'insights.recordActionFired': (action: ActionFired) => void
+  'insights.refresh': () => void
+  'insights.clear': () => void
 
   'tunnel.subscribePush': (subscription: unknown) => boolean
   'tunnel.unsubscribePush': (endpoint: string) => boolean

@@ -13,6 +13,7 @@ import { createTurnHandlers } from './agent/turns.ts'
 import { createApprovalHandlers } from './approvals.ts'
 import type { HandlerSets } from './bind.ts'
 import { createEditorDraftHandlers } from './editor-drafts.ts'
+import { createInsightsHandlers } from './insights.ts'
 import { createPageStartHandlers } from './page-start.ts'
 import { createReviewItemHandlers } from './review-items.ts'
 import { createSettingsHandlers } from './settings.ts'
@@ -58,7 +59,7 @@ export const handlerSets: HandlerSets['sets'] = {
   terminal: [createTerminalHandlers],
   tunnel: [],
   sync: [],
-  insights: [],
+  insights: [createInsightsHandlers],
 }
 
 /**
@@ -74,5 +75,4 @@ export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGr
   'aiTriggers',
   'tunnel',
   'sync',
-  'insights',
 ])

@@ -5,10 +5,15 @@ import {
   type MetricDescriptor,
   type MetricRequest,
 } from '#common/insights/metrics.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 
 /** A question that the insights cannot answer. The message says what would be one. */
-export class MetricQueryError extends Error {
+export class MetricQueryError extends CodedError {
   override readonly name = 'MetricQueryError'
+
+  constructor(message: string) {
+    super('invalid_metric_request', message, { kind: 'invalid' })
+  }
 }
 
 export const maxGroupBy = 4

@@ -1,4 +1,5 @@
 import type { InsightsStatus } from '#common/insights/insights.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import type { Insights } from '../insights.ts'
 
 /** Stands in while the insights are turned off or can't be opened. */
@@ -9,7 +10,8 @@ export function createUnavailableInsights(state: Pick<InsightsStatus, 'enabled' 
     status: () => ({ ...state, backfill: { done: true, sessionsTotal: 0, sessionsDone: 0 } }),
     listMetrics: () => [],
     metric() {
-      throw new Error(state.openError ? `The insights can't be opened: ${state.openError}` : 'The insights are off.')
+      const reason = state.openError ? `The insights can't be opened: ${state.openError}` : 'The insights are off.'
+      throw new CodedError('insights_unavailable', reason, { kind: 'unavailable' })
     },
     taskRelations: () => undefined,
     sessionLinks: () => undefined,
