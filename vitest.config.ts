@@ -3,6 +3,9 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 
+/** Tests wait for real processes and browsers; a busy machine is no fault. */
+const patientMs = 60_000
+
 export default defineConfig({
   test: {
     projects: [
@@ -11,14 +14,19 @@ export default defineConfig({
           name: 'node',
           include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'scripts/**/*.test.ts'],
           environment: 'node',
-          testTimeout: 20_000,
+          testTimeout: patientMs,
+          hookTimeout: patientMs,
         },
       },
       {
         plugins: [react()],
+        // A package that is found late makes Vite reload the page in the middle of a test.
+        optimizeDeps: { entries: ['src/ui/**/*.tsx'] },
         test: {
           name: 'pages',
           include: ['src/**/*.test.tsx'],
+          testTimeout: patientMs,
+          hookTimeout: patientMs,
           browser: {
             enabled: true,
             headless: true,

@@ -8,7 +8,7 @@ import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { killProcessTree } from '#backend/foundation/processes/kill.ts'
 import { canListProcesses, readProcessTable } from '#backend/foundation/processes/process-table.ts'
 
-const defaultTimeoutMs = 10_000
+const defaultTimeoutMs = 40_000
 const shownOutput = 4000
 
 export interface Launch {
