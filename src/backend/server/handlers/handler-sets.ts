@@ -17,6 +17,7 @@ import { createInsightsHandlers } from './insights.ts'
 import { createPageStartHandlers } from './page-start.ts'
 import { createReviewItemHandlers } from './review-items.ts'
 import { createSettingsHandlers } from './settings.ts'
+import { createTaskDraftHandlers } from './task-drafts.ts'
 import { createTerminalHandlers } from './terminals.ts'
 
 /** Some methods of one group of the request contract. */
@@ -37,7 +38,13 @@ export type HandlerSet<Group extends RequestGroupName> = Partial<RequestHandlers
  * No two sets of a group may offer the same method.
  */
 export const handlerSets: HandlerSets['sets'] = {
-  app: [createSettingsHandlers, createPageStartHandlers, createEditorDraftHandlers, createReviewItemHandlers],
+  app: [
+    createSettingsHandlers,
+    createPageStartHandlers,
+    createEditorDraftHandlers,
+    createTaskDraftHandlers,
+    createReviewItemHandlers,
+  ],
   git: [],
   agent: [
     createStartHandlers,

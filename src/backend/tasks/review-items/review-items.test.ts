@@ -25,9 +25,10 @@ const comment: NewReviewItem = {
 }
 
 function open() {
-  const { database: db, addTasks, [Symbol.dispose]: close } = openTestDatabase()
-  onTestFinished(close)
-  addTasks('t', 'other')
+  const database = openTestDatabase()
+  onTestFinished(() => database[Symbol.dispose]())
+  database.addTasks('t', 'other')
+  const { database: db } = database
   const events = new BackendEventEmitter({ logger: createRecordingLogger().logger })
   const announced: string[] = []
   events.on('review-items-changed', ({ taskId }) => announced.push(taskId))

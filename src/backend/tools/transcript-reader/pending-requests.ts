@@ -91,7 +91,7 @@ function shortenQuestion(question: unknown): unknown {
 }
 
 const shortenOption = ({ label, description }: Record<string, unknown>) => ({
-  label: clipText(String(label ?? ''), maxOptionLabelLength),
+  label: clipText(textOf(label) ?? '', maxOptionLabelLength),
   ...(typeof description === 'string' && { description: clipText(description, maxOptionDescriptionLength) }),
 })
 

@@ -130,7 +130,7 @@ function readDiffs(content: readonly unknown[]): {
   for (const item of content) {
     if (!isRecord(item) || item.type !== 'diff') continue
     if (left <= 0) return { diffs, diffsTruncated: true }
-    const newText = take(String(item.newText ?? ''))
+    const newText = take(textOf(item.newText) ?? '')
     const oldText = typeof item.oldText === 'string' ? take(item.oldText) : null
     diffs.push({ path: String(item.path), oldText, newText })
   }
