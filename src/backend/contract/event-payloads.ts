@@ -99,7 +99,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'provider-warnings-observed': unknown
   'providers-partially-refreshed': unknown
   'editor-draft-changed': { scope: string; scopeId: string; field: string }
-  'task-draft-changed': unknown
+  'task-draft-changed': { taskId: string; draftId: string }
   'command-started': unknown
   'snippet-run-changed': unknown
   'command-ready': { runId: string }

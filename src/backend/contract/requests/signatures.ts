@@ -8,6 +8,12 @@ import type {
 import type { ActionFired, InsightsStatus, SessionLinks, TaskFamilyRecord } from '#common/insights/insights.ts'
 import type { MetricAnswer, MetricDescriptor, MetricRequest } from '#common/insights/metrics.ts'
 import type { AttachmentUpload } from '#common/records/attachment-upload.ts'
+import type {
+  DeleteTaskDraftResult,
+  PutTaskDraftResult,
+  TaskDraft,
+  TaskDraftRecord,
+} from '#common/records/task-draft.ts'
 import type { NewReviewItem, ReviewItem } from '#common/reviews/review-item.ts'
 import type { ConnectionRole } from '#common/server/access.ts'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
@@ -148,6 +154,11 @@ export interface RequestSignatures {
   /** Null without a draft. */
   'app.getEditorDraft': (scope: string, scopeId: string, field: string) => string | null
   'app.setEditorDraft': (scope: string, scopeId: string, field: string, content: string | null) => void
+  'app.listTaskDrafts': (taskId: string) => TaskDraftRecord[]
+  'app.getTaskDraft': (taskId: string, draftId: string) => TaskDraftRecord | null
+  /** `baseRev` is the revision that the writer started from, null when they know of none. */
+  'app.putTaskDraft': (taskId: string, draftId: string, draft: TaskDraft, baseRev: number | null) => PutTaskDraftResult
+  'app.deleteTaskDraft': (taskId: string, draftId: string, baseRev: number | null) => DeleteTaskDraftResult
   'app.getSettings': () => { key: string; value: string }[]
   /** The value is JSON text, except for the few keys of `isPlainTextSetting`. */
   'app.setSetting': (key: string, value: string) => void
