@@ -159,6 +159,9 @@ export interface RequestSignatures {
   /** `baseRev` is the revision that the writer started from, null when they know of none. */
   'app.putTaskDraft': (taskId: string, draftId: string, draft: TaskDraft, baseRev: number | null) => PutTaskDraftResult
   'app.deleteTaskDraft': (taskId: string, draftId: string, baseRev: number | null) => DeleteTaskDraftResult
+  'app.getLogPath': () => string
+  'app.clearLog': () => void
+  'app.dismissNotice': (noticeId: string) => void
   'app.getSettings': () => { key: string; value: string }[]
   /** The value is JSON text, except for the few keys of `isPlainTextSetting`. */
   'app.setSetting': (key: string, value: string) => void

@@ -14,6 +14,7 @@ import { createApprovalHandlers } from './approvals.ts'
 import type { HandlerSets } from './bind.ts'
 import { createEditorDraftHandlers } from './editor-drafts.ts'
 import { createInsightsHandlers } from './insights.ts'
+import { createLogAndNoticeHandlers } from './log-and-notices.ts'
 import { createPageStartHandlers } from './page-start.ts'
 import { createReviewItemHandlers } from './review-items.ts'
 import { createSettingsHandlers } from './settings.ts'
@@ -43,6 +44,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createPageStartHandlers,
     createEditorDraftHandlers,
     createTaskDraftHandlers,
+    createLogAndNoticeHandlers,
     createReviewItemHandlers,
   ],
   git: [],

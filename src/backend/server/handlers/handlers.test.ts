@@ -68,6 +68,19 @@ test('a failure is reported without what people wrote, and reaches the caller as
   ])
 })
 
+test('a notice that one page closes is closed in every window', async () => {
+  const { root } = openTestBackend()
+  const closed: unknown[] = []
+  root.events.on('notice-dismissed', (notice) => closed.push(notice))
+  const noticeId = 'n'.repeat(1024)
+  const { dismissNotice } = buildApiHandlers(root).app
+  await dismissNotice(noticeId)
+  for (const wrong of ['', `${noticeId}n`, 1]) {
+    await expect(dismissNotice(wrong as string)).rejects.toThrow('dismissNotice requires a non-empty notice id')
+  }
+  expect(closed).toEqual([{ noticeId }])
+})
+
 test.each<[RequestName, unknown[], unknown]>([
   ['agent.listSessions', [], undefined],
   ['agent.sendPrompt', ['s1', 'a secret plan'], ['[redacted: sensitive arguments]']],
