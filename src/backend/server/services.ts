@@ -16,7 +16,7 @@ import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
 import type { CapabilityResolver } from './http/capability-files.ts'
-import type { ResultHooks } from './handlers/bind.ts'
+import type { GroupResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
@@ -59,7 +59,7 @@ export function createServices(context: ServiceContext) {
   onRelease(() => launching.installs.dispose())
 
   const telemetry = undefined as Telemetry | undefined
-  const egress: { results: ResultHooks } = { results: {} }
+  const egress: { results: GroupResultHooks } = { results: {} }
 
   const orbiterInstallation = createOrbiters(context)
   const { search, insights } = createTranscriptServices(context, { events, launching })

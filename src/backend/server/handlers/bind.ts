@@ -8,11 +8,12 @@ import {
 import { reportApiError } from '../reports/call-reports.ts'
 import type { BackendServices } from '../services.ts'
 import { handlerSets, incompleteGroups, type HandlerSet } from './handler-sets.ts'
+import { chainResultHooks, type ResultHooks } from './result-hooks.ts'
 
 type AnyHandler = (...args: unknown[]) => unknown
 
-/** Changes the answers of single methods on their way out, by group and method. */
-export type ResultHooks = Partial<Record<RequestGroupName, Record<string, (answer: unknown) => unknown>>>
+/** Changes the answers of single methods on their way out. */
+export type GroupResultHooks = Partial<Record<RequestGroupName, ResultHooks>>
 
 export interface HandlerSets {
   sets: { readonly [Group in RequestGroupName]: readonly ((services: BackendServices) => HandlerSet<Group>)[] }
@@ -26,7 +27,10 @@ export function buildApiHandlers(
 ): RequestHandlers {
   const found = new Map<string, AnyHandler>()
   for (const [group, factories] of Object.entries(sets)) {
-    for (const [method, handler] of factories.flatMap((create) => Object.entries(create(services)))) {
+    // Terminals answer many times a second, with nothing that a hook would change.
+    const hooks = group === 'terminal' ? undefined : services.egress.results[group as RequestGroupName]
+    const hooked = factories.map((create) => chainResultHooks(create(services), hooks))
+    for (const [method, handler] of hooked.flatMap((set) => Object.entries(set))) {
       const name = `${group}.${method}`
       if (found.has(name)) throw new Error(`Two handler sets offer ${name}`)
       found.set(name, handler as AnyHandler)
@@ -39,20 +43,17 @@ export function buildApiHandlers(
     if (!handler && !incomplete.has(method.group)) throw new Error(`Nothing handles ${method.name}`)
     found.delete(method.name)
     const group = (bound[method.group] ??= {})
-    group[method.method] = handler ? wrap(method, handler, services.egress.results) : refuse(method)
+    group[method.method] = handler ? reportFailures(method, handler) : refuse(method)
   }
   if (found.size > 0) throw new Error(`No request of the contract: ${[...found.keys()].join(', ')}`)
   return bound as unknown as RequestHandlers
 }
 
 /** Reports a failure, and passes it on as it is. */
-function wrap(method: RequestMethod, handler: AnyHandler, hooks: ResultHooks): AnyHandler {
-  // Terminals answer many times a second, with nothing that a hook would change.
-  const hook = method.group === 'terminal' ? undefined : hooks[method.group]?.[method.method]
+function reportFailures(method: RequestMethod, handler: AnyHandler): AnyHandler {
   return async (...args) => {
     try {
-      const answer = await handler(...args)
-      return hook ? await hook(answer) : answer
+      return await handler(...args)
     } catch (err) {
       reportApiError(method, err, args)
       throw err

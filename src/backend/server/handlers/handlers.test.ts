@@ -5,6 +5,7 @@ import { summarizeCallArguments } from '../reports/call-reports.ts'
 import { openTestBackend } from '../test-backend.ts'
 import { buildApiHandlers, type HandlerSets } from './bind.ts'
 import { handlerSets, incompleteGroups } from './handler-sets.ts'
+import { chainResultHooks } from './result-hooks.ts'
 import {
   validateDiscoveredConversation,
   validateFileSearchRequest,
@@ -66,6 +67,14 @@ test('a failure is reported without what people wrote, and reaches the caller as
     ],
     [timeout, expect.objectContaining({ fingerprint: ['git-timed-out', 'tunnel', 'enable'] })],
   ])
+})
+
+test('results pass through the hook of their name', async () => {
+  const handlers = { now: (by: number) => by + 1, later: async (by: number) => by + 1, plain: () => 'x' }
+  const hooked = chainResultHooks(handlers, { now: (result) => result * 10, later: (result) => result * 10 })
+  expect([hooked.now(1), await hooked.later(1), hooked.plain()]).toEqual([20, 20, 'x'])
+  expect(chainResultHooks(handlers)).toBe(handlers)
+  expect(chainResultHooks(handlers, { other: () => 1 })).toBe(handlers)
 })
 
 test('a notice that one page closes is closed in every window', async () => {

@@ -7,7 +7,6 @@ import type { InsightsChange } from '../store/changes.ts'
 import { dayMs } from '../store/retention.ts'
 import { createMetricAnswerCache } from './answer-cache.ts'
 import { timeInsightsOp } from './op-timing.ts'
-import { chainResultHooks } from './result-hooks.ts'
 
 function createCache({ days = 30, maxEntries = 10 } = {}) {
   let now = 100 * dayMs
@@ -102,12 +101,4 @@ test.each([
   const fail = () => timing.time('fold', () => { throw new Error('no') }) // prettier-ignore
   expect(fail).toThrow('no')
   expect(lines[1]).toMatchObject({ scope: 'perf', message: 'insights op', fields: { op: 'fold', failed: true } })
-})
-
-test('results pass through the hook of their name', async () => {
-  const handlers = { now: (by: number) => by + 1, later: async (by: number) => by + 1, plain: () => 'x' }
-  const hooked = chainResultHooks(handlers, { now: (result) => result * 10, later: (result) => result * 10 })
-  expect([hooked.now(1), await hooked.later(1), hooked.plain()]).toEqual([20, 20, 'x'])
-  expect(chainResultHooks(handlers)).toBe(handlers)
-  expect(chainResultHooks(handlers, { other: () => 1 } as object)).toBe(handlers)
 })

@@ -1,20 +1,12 @@
-type Operations = object
 type Operation = (...args: unknown[]) => unknown
 
-/** For some operations of an object: what becomes of their results. */
-export type ResultHooks<Handlers extends Operations> = {
-  [Name in keyof Handlers]?: Handlers[Name] extends (...args: never) => infer Result
-    ? (result: Awaited<Result>) => unknown
-    : never
-}
+/** By the name of an operation: what becomes of its results. */
+export type ResultHooks = Record<string, (result: never) => unknown>
 
 /** The same operations, with each result passed through the hook of the operation's name. */
-export function chainResultHooks<Handlers extends Operations>(
-  handlers: Handlers,
-  hooks?: ResultHooks<Handlers>,
-): Handlers {
+export function chainResultHooks<Handlers extends object>(handlers: Handlers, hooks: ResultHooks = {}): Handlers {
   const operations = handlers as Record<string, unknown>
-  const hooked = Object.entries(hooks ?? {}).flatMap(([name, hook]) => {
+  const hooked = Object.entries(hooks).flatMap(([name, hook]) => {
     const operation = operations[name]
     if (typeof hook !== 'function' || typeof operation !== 'function') return []
     const chained = (...args: unknown[]) => {
