@@ -33,6 +33,8 @@ export interface ChatComposerProps {
   /** The agent takes prompts into its running turn. */
   steering?: boolean
   placeholder?: string
+  /** The id of a queued prompt that the transcript shows already. */
+  shownPromptId?: string | undefined
   onQuoteClick?: (index: number) => void
   /** At the left of the buttons, such as the agent's options. */
   options?: ReactNode
@@ -52,6 +54,7 @@ export function ChatComposer({
   turnActive = false,
   steering = false,
   placeholder,
+  shownPromptId,
   onQuoteClick,
   options,
   actions: ownActions,
@@ -104,7 +107,7 @@ export function ChatComposer({
 
   return (
     <div ref={root} className={styles.chat}>
-      <WaitingPrompts sessionId={session.id} sending={sending} />
+      <WaitingPrompts sessionId={session.id} sending={sending} shownPromptId={shownPromptId} />
       {edit && <PromptEditor key={edit.rowId} edit={edit} sending={sending} />}
       <div hidden={edit !== null}>
         <SessionComposerWithUsage

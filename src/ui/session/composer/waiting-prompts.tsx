@@ -13,17 +13,19 @@ import type { ChatSending } from './sending/use-chat-sending.ts'
 interface WaitingPromptsProps {
   sessionId: string
   sending: Pick<ChatSending, 'restorePrompt' | 'discardPrompt' | 'restoreHeldPromptsToDraft' | 'isRestoring'>
+  /** The id of a queued prompt that the transcript shows already. */
+  shownPromptId?: string | undefined
 }
 
 /** What a person has written and the agent doesn't have yet: queued, on its way, or not sent at all. */
-export function WaitingPrompts({ sessionId, sending }: WaitingPromptsProps) {
+export function WaitingPrompts({ sessionId, sending, shownPromptId }: WaitingPromptsProps) {
   const t = useTranslation()
   const { data: queued = [] } = useSessionStream(sessionId, (stream) => stream.queuedPrompts)
   const sent = useSyncExternalStore(sentPrompts.subscribe, sentPrompts.list).filter(
     (prompt) => prompt.sessionId === sessionId && !prompt.isRestored && prompt.state !== 'accepted',
   )
   // Those of other sessions and of Orvane itself are told of in the transcript.
-  const own = queued.filter(({ origin }) => !origin)
+  const own = queued.filter(({ origin, promptId }) => !origin && promptId !== shownPromptId)
   if (own.length === 0 && sent.length === 0) return null
   return (
     <ul aria-label={t('composer.waiting.label')} className={styles.waiting}>

@@ -54,6 +54,8 @@ export const sessionView = {
   // The conversation and what stands around it
   'chat.announce.afterTurn': 'Your message will be sent after this turn',
   'chat.announce.steered': 'Your message went into the running turn',
+  'chat.launchWait.gaveUpStart': 'Keep waiting, or stop {name} and check that it speaks the Agent Client Protocol.',
+  'chat.startingAgent': 'Starting {name}…',
   'chat.stopTurn': 'Stop',
   'chat.subagent': 'Subagent',
   'chat.subagentPane.open': 'Open the subagent',
@@ -61,6 +63,7 @@ export const sessionView = {
   'chat.subagentPane.stopFailed': 'Unable to stop {name}',
   'chat.subagentPane.stopping': 'Stopping…',
   'chat.subagentPane.stopViaParent': 'Ask the agent to stop it',
+  'chat.working': 'Working…',
   'session.authRecovered': 'Signed in again. You can go on.',
   'session.terminalMode.body': "Its terminal can't be shown here yet.",
   'session.terminalMode.title': '{name} runs in a terminal',

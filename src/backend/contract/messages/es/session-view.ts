@@ -54,6 +54,8 @@ export const sessionView: TranslationOf<typeof english> = {
 
   'chat.announce.afterTurn': 'Tu mensaje se enviará después de este turno',
   'chat.announce.steered': 'Tu mensaje entró en el turno en curso',
+  'chat.launchWait.gaveUpStart': 'Sigue esperando, o detén {name} y comprueba que hable el Agent Client Protocol.',
+  'chat.startingAgent': 'Iniciando {name}…',
   'chat.stopTurn': 'Detener',
   'chat.subagent': 'Subagente',
   'chat.subagentPane.open': 'Abrir el subagente',
@@ -61,6 +63,7 @@ export const sessionView: TranslationOf<typeof english> = {
   'chat.subagentPane.stopFailed': 'No se pudo detener {name}',
   'chat.subagentPane.stopping': 'Deteniendo…',
   'chat.subagentPane.stopViaParent': 'Pedir al agente que lo detenga',
+  'chat.working': 'Trabajando…',
   'session.authRecovered': 'Se ha vuelto a iniciar sesión. Puedes continuar.',
   'session.terminalMode.body': 'Su terminal todavía no se puede mostrar aquí.',
   'session.terminalMode.title': '{name} se ejecuta en un terminal',

@@ -1,10 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { hasOpenDialog } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
-import { ChatComposer } from '#ui/session/composer/chat-composer.tsx'
-import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
-import type { PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
-import { SessionApprovals } from '#ui/session/transcript/requests/approvals/session-approvals.tsx'
 import { OpenSubagentContext } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
 import { TranscriptEmptyState } from '#ui/session/transcript/rows/messages/transcript-empty-state.tsx'
 import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
@@ -12,9 +8,7 @@ import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcri
 import type { AssistantEntry } from '#ui/session/transcript/stream/entries.ts'
 import { useSessionStream, useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { useSessionSeenEffect } from '../actions/seen.ts'
-import { ActivityUnconfirmedCard } from '../cards/activity-unconfirmed-card.tsx'
-import { isAtRest, takesPrompts } from '../cards/facts-of-session.ts'
-import { TurnRetryCard } from '../cards/turn-retry-card.tsx'
+import { takesPrompts } from '../cards/facts-of-session.ts'
 import { SessionOriginLines } from '../origin/session-origin-lines.tsx'
 import { anchorAtViewport, listPromptAnchors } from '../prompts/prompt-anchors.ts'
 import { useQueueAnnouncements } from '../prompts/queue-announcements.ts'
@@ -23,13 +17,11 @@ import { SessionViewFrame } from '../session-view-frame.tsx'
 import { isTurnActive } from '../status/session-facts.ts'
 import { useOpenSubagentPane, useSubagentPane } from '../subagents/open-pane.ts'
 import { SubagentPane } from '../subagents/subagent-pane.tsx'
-import { useWorkChips } from '../subagents/use-work-chips.ts'
-import { WorkChipStrip } from '../subagents/work-chips.tsx'
-import { RestingSession } from './resting-session.tsx'
-import { StopTurnButton } from './stop-turn-button.tsx'
+import { ChatFoot, type ComposerHandle } from './chat-foot.tsx'
+import { useFirstPrompt } from './first-prompt.ts'
 import { quoteReply } from './quote-reply.ts'
-import { StopReasonLine } from './stop-reason-line.tsx'
 import { useViewSending } from './use-view-sending.ts'
+import { WorkStatus } from './work-status.tsx'
 
 export interface ChatSessionViewProps {
   session: SessionRecord
@@ -47,16 +39,14 @@ export interface ChatSessionViewProps {
   onAdopted?: ((sessionId: string) => void) | undefined
 }
 
-const none: readonly never[] = []
-
 /** A conversation with an agent, and whatever the session needs of the person. */
-export function ChatSessionView(props: ChatSessionViewProps) {
-  return (
-    <TranscriptView>
-      <ChatView {...props} />
-    </TranscriptView>
-  )
-}
+export const ChatSessionView = (props: ChatSessionViewProps) => (
+  <TranscriptView>
+    <ChatView {...props} />
+  </TranscriptView>
+)
+
+const none: readonly never[] = []
 
 function ChatView({
   session,
@@ -69,25 +59,23 @@ function ChatView({
 }: ChatSessionViewProps) {
   const { id } = session
   const transcript = useSessionTranscript(id)
-  const rows = useTranscriptRows(transcript)
-  const { data: queued = none } = useSessionStream(id, (stream) => stream.queuedPrompts)
-  const turnActive = isTurnActive(session)
+  const { messages, streamingPreview } = transcript
+  const { data: queued = none, isPending } = useSessionStream(id, (stream) => stream.queuedPrompts)
+  const { rows, firstPromptId } = useFirstPrompt(id, useTranscriptRows(transcript), queued)
   const sending = useViewSending(session, onAuthRequired)
   useSessionSeenEffect(session, active && !collapsed)
-  useQueueAnnouncements({ sessionId: id, queued, entries: transcript.messages, enabled: true, active })
+  useQueueAnnouncements({ sessionId: id, queued, entries: messages, enabled: true, active })
 
   const anchors = useMemo(() => listPromptAnchors(rows.entries), [rows.entries])
   const { visibleRange: range, onVisibleRangeChange } = useVisibleRange()
   const viewportIndex = anchorAtViewport(anchors, range)
   usePromptNavigation({ anchors, viewportIndex, range, active, canRespond: () => !hasOpenDialog() })
 
-  const composer = useRef<Pick<PromptComposerHandle, 'focus' | 'editor'>>(null)
+  const composer = useRef<ComposerHandle>(null)
   const openToolCallId = useOpenSubagentPane(id)
   const subagent = transcript.transcriptToolCalls.find(({ toolCallId }) => toolCallId === openToolCallId)
-  const pane = useSubagentPane(id, openToolCallId, subagent !== undefined)
-  const { registerComposerFocus } = pane
+  const { paneApi, registerComposerFocus, ...pane } = useSubagentPane(id, openToolCallId, subagent !== undefined)
   useEffect(() => registerComposerFocus(() => composer.current?.focus()), [registerComposerFocus])
-  const chips = useWorkChips(session, rows, pane.paneApi.open)
 
   const { draft } = sending
   const onReply = useCallback(
@@ -97,42 +85,44 @@ function ChatView({
     },
     [draft],
   )
-  const origin = <SessionOriginLines session={session} onOpenSession={onOpenSession} />
+  // The transcript draws what it is given only when that is something else.
+  const isWriting = streamingPreview !== null
+  const status = useMemo(
+    () => <WorkStatus session={session} entries={messages} isWriting={isWriting} />,
+    [session, messages, isWriting],
+  )
+  const origin = useMemo(
+    () => <SessionOriginLines session={session} onOpenSession={onOpenSession} />,
+    [session, onOpenSession],
+  )
+  const isNew = !isPending && session.state !== 'spawning' && takesPrompts(session)
   return (
-    <OpenSubagentContext value={pane.paneApi.open}>
+    <OpenSubagentContext value={paneApi.open}>
       <SessionViewFrame
         aside={subagent && <SubagentPane {...pane} call={subagent} transcript={transcript} queuedPrompts={queued} />}
         foot={
-          <ComposerArea>
-            <WorkChipStrip chips={chips} />
-            <ActivityUnconfirmedCard session={session} />
-            <SessionApprovals sessionId={id} />
-            <TurnRetryCard session={session} />
-            <StopReasonLine session={session} onOpenSession={onOpenSession} />
-            {isAtRest(session) && <RestingSession session={session} onAuthRecoveryRequired={onAuthRecoveryRequired} />}
-            {takesPrompts(session) && (
-              <>
-                {composerLead}
-                <ChatComposer
-                  ref={composer}
-                  session={session}
-                  sending={sending}
-                  active={active}
-                  turnActive={turnActive}
-                  actions={turnActive && <StopTurnButton sessionId={id} />}
-                />
-              </>
-            )}
-          </ComposerArea>
+          <ChatFoot
+            session={session}
+            rows={rows}
+            sending={sending}
+            composer={composer}
+            active={active}
+            firstPromptId={firstPromptId}
+            composerLead={composerLead}
+            openSubagent={paneApi.open}
+            onOpenSession={onOpenSession}
+            onAuthRecoveryRequired={onAuthRecoveryRequired}
+          />
         }
       >
         <Transcript
           sessionId={id}
           transcript={transcript}
           rows={rows}
-          turnActive={turnActive}
+          turnActive={isTurnActive(session)}
           header={rows.entries.length > 0 && transcript.baseSeq === 0 && origin}
-          emptyState={<TranscriptEmptyState>{origin}</TranscriptEmptyState>}
+          emptyState={isNew && <TranscriptEmptyState>{origin}</TranscriptEmptyState>}
+          footer={status}
           onReply={onReply}
           onVisibleRangeChange={onVisibleRangeChange}
         />

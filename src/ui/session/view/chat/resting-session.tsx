@@ -35,9 +35,14 @@ export function RestingSession({ session, onAuthRecoveryRequired }: RestingSessi
   const wakes = takesPrompts(session)
   const shared = { session, sentence, sentenceId, pendingLabel: pending?.pendingLabel ?? null }
   const tone = facts.state === 'process-ended' ? 'danger' : 'neutral'
-  if (wakes) {
+  // A line says it all.
+  if (wakes || sentence === null) {
     const actions = bar.primary
-      ? { ...bar, primary: null, secondary: [{ ...bar.primary, variant: 'quiet' as const }, ...bar.secondary] }
+      ? {
+          ...bar,
+          primary: null,
+          secondary: [wakes ? { ...bar.primary, variant: 'quiet' as const } : bar.primary, ...bar.secondary],
+        }
       : bar
     return (
       <>
@@ -95,7 +100,13 @@ function FailureDetails({ session: { lastError } }: { session: SessionRecord }) 
   return (
     <>
       <p className={styles.hint}>{t('session.card.hint.checkCommand')}</p>
-      <pre className={styles.output}>{lastError.message}</pre>
+      <pre className={styles.output}>{programOutput(lastError.message)}</pre>
     </>
   )
+}
+
+/** What the program has said stands below Orvane's own words, if it has said anything. */
+function programOutput(message: string): string {
+  const end = message.indexOf('\n\n')
+  return (end < 0 ? message : message.slice(end)).trim()
 }

@@ -68,16 +68,15 @@ export function DormantSessionCard({
           {helpInBox && actions}
         </>
       }
-      body={
-        (details || place) && (
-          <>
-            {details}
+      body={details}
+      footerRow={
+        !helpInBox && (
+          <div className={styles.footer}>
             {place}
-          </>
+            {actions}
+          </div>
         )
       }
-      footer={!helpInBox}
-      footerRow={helpInBox ? undefined : actions}
     />
   )
 }
@@ -207,10 +206,10 @@ export function DormantPrimaryRow({ bar, describedBy, agentControls, primaryRef 
   const { primary, strategySwitch } = bar
   return (
     <TooltipProvider skipDelayDuration={0} exclusiveCards>
-      <div className={styles.footer}>
+      <div className={styles.primaryRow}>
         {strategySwitch}
-        <DormantSecondaryActions bar={bar} describedBy={describedBy} />
         <div className={styles.end}>
+          <DormantSecondaryActions bar={bar} describedBy={describedBy} />
           {agentControls}
           {primary && (
             <CardActionButton

@@ -24,7 +24,10 @@ export interface MessageFooterProps {
 /** What can be done with a message, and when it was written. */
 export function MessageFooter(props: MessageFooterProps) {
   const { onReply } = useTranscriptScope()
-  return <MessageActionsFooter {...props} reply={props.message.type === 'assistant' ? onReply : undefined} />
+  const { copyable, message } = props
+  // What the agent says between its steps is no reply, and what it is still writing isn't one yet.
+  const isReply = message.type === 'assistant' && copyable
+  return <MessageActionsFooter {...props} reply={isReply ? onReply : undefined} />
 }
 
 interface MessageActionsFooterProps extends MessageFooterProps {

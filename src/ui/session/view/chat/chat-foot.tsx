@@ -1,0 +1,80 @@
+import { memo, type ReactNode, type RefObject } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { ChatComposer } from '#ui/session/composer/chat-composer.tsx'
+import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
+import type { PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
+import type { ChatSending } from '#ui/session/composer/sending/use-chat-sending.ts'
+import { WaitingPrompts } from '#ui/session/composer/waiting-prompts.tsx'
+import { SessionApprovals } from '#ui/session/transcript/requests/approvals/session-approvals.tsx'
+import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
+import { ActivityUnconfirmedCard } from '../cards/activity-unconfirmed-card.tsx'
+import { isAtRest, takesPrompts } from '../cards/facts-of-session.ts'
+import { TurnRetryCard } from '../cards/turn-retry-card.tsx'
+import { isTurnActive } from '../status/session-facts.ts'
+import { useWorkChips } from '../subagents/use-work-chips.ts'
+import { WorkChipStrip } from '../subagents/work-chips.tsx'
+import { RestingSession } from './resting-session.tsx'
+import { StopReasonLine } from './stop-reason-line.tsx'
+import { StopTurnButton } from './stop-turn-button.tsx'
+
+export type ComposerHandle = Pick<PromptComposerHandle, 'focus' | 'editor'>
+
+interface ChatFootProps {
+  session: SessionRecord
+  rows: TranscriptRows
+  sending: ChatSending
+  composer: RefObject<ComposerHandle | null>
+  active: boolean
+  /** The prompt that the conversation shows though it waits. */
+  firstPromptId: string | undefined
+  composerLead: ReactNode
+  openSubagent: (toolCallId: string) => void
+  onOpenSession?: ((session: SessionRecord) => void) | undefined
+  onAuthRecoveryRequired?: ((session: SessionRecord) => void) | undefined
+}
+
+/**
+ * Everything below the conversation: what the session needs of the person, and where they write. It is not drawn anew
+ * while the agent's words come in, so that typing never waits for them.
+ */
+export const ChatFoot = memo(function ChatFoot({
+  session,
+  rows,
+  sending,
+  composer,
+  active,
+  firstPromptId,
+  composerLead,
+  openSubagent,
+  onOpenSession,
+  onAuthRecoveryRequired,
+}: ChatFootProps) {
+  const { id } = session
+  const turnActive = isTurnActive(session)
+  return (
+    <ComposerArea>
+      <WorkChipStrip chips={useWorkChips(session, rows, openSubagent)} />
+      <ActivityUnconfirmedCard session={session} />
+      <SessionApprovals sessionId={id} />
+      <TurnRetryCard session={session} />
+      <StopReasonLine session={session} onOpenSession={onOpenSession} />
+      {isAtRest(session) && <RestingSession session={session} onAuthRecoveryRequired={onAuthRecoveryRequired} />}
+      {takesPrompts(session) ? (
+        <>
+          {composerLead}
+          <ChatComposer
+            ref={composer}
+            session={session}
+            sending={sending}
+            active={active}
+            turnActive={turnActive}
+            shownPromptId={firstPromptId}
+            actions={turnActive && <StopTurnButton sessionId={id} />}
+          />
+        </>
+      ) : (
+        <WaitingPrompts sessionId={id} sending={sending} shownPromptId={firstPromptId} />
+      )}
+    </ComposerArea>
+  )
+})

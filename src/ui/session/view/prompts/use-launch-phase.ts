@@ -1,0 +1,44 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
+import { useNextDeadlineNow } from '#ui/shell/hooks/use-next-deadline-now.ts'
+import { isTurnActive } from '../status/session-facts.ts'
+
+/** How long a new session's agent has let its person wait for a first word. */
+export type LaunchPhase = 'none' | 'starting' | 'still-waiting' | 'gave-up'
+
+const stillWaitingMs = 8_000
+const gaveUpMs = 45_000
+
+export interface LaunchFacts {
+  /** Milliseconds. */
+  since: number
+  deadlines: readonly number[]
+}
+
+/** Null once the agent has said or done something, and for a session that nobody waits for. */
+export function sessionLaunchFacts(
+  session: SessionRecord,
+  entries: readonly TranscriptEntry[],
+  isWriting: boolean,
+): LaunchFacts | null {
+  const isExpected = session.state === 'spawning' || isTurnActive(session)
+  const hasBegun = isWriting || entries.some(({ type }) => type !== 'user' && type !== 'shared_context')
+  if (!isExpected || hasBegun) return null
+  const since = Math.max(Date.parse(session.createdAt), session.lastStateChangeAt ?? 0)
+  return { since, deadlines: [since + stillWaitingMs, since + gaveUpMs] }
+}
+
+export function launchPhaseAt({ deadlines }: LaunchFacts, now: number): LaunchPhase {
+  const passed = deadlines.filter((deadline) => deadline <= now).length
+  return (['starting', 'still-waiting', 'gave-up'] as const)[passed]!
+}
+
+export function useLaunchPhase(
+  session: SessionRecord,
+  entries: readonly TranscriptEntry[],
+  isWriting: boolean,
+): LaunchPhase {
+  const facts = sessionLaunchFacts(session, entries, isWriting)
+  const now = useNextDeadlineNow(facts?.deadlines ?? [])
+  return facts ? launchPhaseAt(facts, now) : 'none'
+}
