@@ -32,6 +32,8 @@ export function createTranscriptServices(
     retentionDays: () => Number(db.getSettingParsed(retention.key) ?? retention.defaultValue),
   })
   onRelease(() => insights.close())
+  db.setPrLinkListener((change) => insights.prEvents.linkChanged(change))
+  onRelease(() => db.setPrLinkListener(null))
   void started.then(() => {
     if (background.aborted) return
     search.start()
