@@ -1,0 +1,96 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { startBrowser } from './kit/browser.ts'
+import { createRepository } from './kit/repositories.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+
+/** What the rows of the conversation say, apart from times and buttons. */
+const readTranscript = (page: Page): Promise<string[]> =>
+  page.locator('[data-conversation-row]').evaluateAll((rows) =>
+    rows.map((row) => {
+      const copy = row.cloneNode(true) as Element
+      for (const extra of copy.querySelectorAll('[data-chat-search-skip]')) extra.remove()
+      return copy.textContent
+    }),
+  )
+
+const expectSame = (page: Page, transcript: string[]) =>
+  expect.poll(() => readTranscript(page), { timeout: 20_000 }).toEqual(transcript)
+
+async function write(page: Page, text: string): Promise<void> {
+  await page.getByRole('textbox', { name: 'Prompt' }).fill(text)
+  await page.keyboard.press('Enter')
+}
+
+test('a person and an agent go on after a reload and a killed back end, in two windows that show the same', async () => {
+  using repository = await createRepository({ 'README.md': '# Shop\n' })
+  using agent = scriptedAgent({
+    prompts: {
+      'opening hours': [
+        { do: 'say', text: 'First I read the file. Then I change it.', everyMs: 150 },
+        { do: 'edit', path: 'README.md', text: '# Shop\n\nOpen on Sundays.\n', permission: {} },
+        { do: 'say', text: 'It is **done**.' },
+      ],
+      'what else': [{ do: 'say', text: 'Nothing else.' }],
+      'take your time': [
+        { do: 'say', text: 'Before,' },
+        { do: 'wait', ms: 3000 },
+        { do: 'say', text: ' and after.' },
+      ],
+    },
+  })
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(30_000)
+
+  await page.getByRole('button', { name: 'Add agent' }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Name').fill('Scripted')
+  await dialog.getByLabel('Command').fill(agent.command)
+  await dialog.getByLabel('Arguments').fill(agent.args.join('\n'))
+  await dialog.getByRole('button', { name: 'Add agent' }).click()
+  await dialog.waitFor({ state: 'detached' })
+
+  await page.getByLabel('Folder').fill(repository.path)
+  await page.keyboard.press('Escape')
+  await page.getByRole('textbox', { name: 'First message' }).fill('Add our opening hours')
+  await page.keyboard.press('Enter')
+
+  const conversation = page.getByRole('region', { name: 'Conversation' })
+  await conversation.getByText('First I read').waitFor()
+  expect(await conversation.textContent(), 'The words show as they come').not.toContain('Then I change it.')
+  const change = conversation.getByText('Open on Sundays.')
+  await change.last().waitFor()
+  expect(readFileSync(join(repository.path, 'README.md'), 'utf8')).toBe('# Shop\n')
+
+  const other = await page.context().newPage()
+  await other.goto(page.url())
+  await other.getByRole('button', { name: 'Allow', exact: true }).waitFor()
+  await page.getByRole('button', { name: 'Allow', exact: true }).click()
+  await conversation.getByText('It is done.').waitFor()
+  expect(readFileSync(join(repository.path, 'README.md'), 'utf8')).toContain('Open on Sundays.')
+
+  await write(page, 'And what else?')
+  await conversation.getByText('Nothing else.').waitFor()
+  const said = await readTranscript(page)
+  expect(said.join('\n')).toContain('Edit README.md')
+  await expectSame(other, said)
+  await page.reload()
+  await expectSame(page, said)
+
+  await server.restart()
+  await expectSame(page, said)
+  await write(other, 'Now take your time')
+  await conversation.getByText('Before,', { exact: true }).waitFor()
+  await server.restart()
+  await conversation.getByText('Before, and after.').waitFor()
+  const all = await readTranscript(page)
+  expect(all.slice(0, said.length)).toEqual(said)
+  await expectSame(other, all)
+  await page.reload()
+  await expectSame(page, all)
+}, 300_000)
