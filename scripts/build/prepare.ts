@@ -45,17 +45,18 @@ export function readBuilt(): Partial<Fingerprints> {
   }
 }
 
-/** Names, sizes and times of all files that a part is made from. */
+/** Names, sizes and times of all files that a part is made from. Every start waits for it. */
 export function readFingerprints(): Fingerprints {
   const source = join(root, 'src')
   const files = readdirSync(source, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile() && !/\.test\.tsx?$/.test(entry.name))
-    .map((entry) =>
-      join(entry.parentPath, entry.name)
-        .slice(source.length + 1)
-        .replaceAll('\\', '/'),
-    )
+    .map(({ parentPath, name }) => `${parentPath}/${name}`.slice(source.length + 1).replaceAll('\\', '/'))
     .toSorted()
+  const stamps = new Map<string, string>()
+  const stampOf = (file: string) => {
+    const { mtimeMs, size } = statSync(`${root}/${file}`)
+    return `${file} ${mtimeMs} ${size}\n`
+  }
   return Object.fromEntries(
     partNames.map((part) => {
       const { config, isInput } = parts[part]
@@ -66,10 +67,7 @@ export function readFingerprints(): Fingerprints {
         'package-lock.json',
         'package.json',
       ]
-      for (const file of inputs) {
-        const { mtimeMs, size } = statSync(join(root, file))
-        hash.update(`${file} ${mtimeMs} ${size}\n`)
-      }
+      for (const file of inputs) hash.update(stamps.getOrInsertComputed(file, stampOf))
       return [part, hash.digest('hex').slice(0, 16)]
     }),
   ) as Fingerprints

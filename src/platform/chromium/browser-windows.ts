@@ -1,20 +1,22 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { localOrigin } from '../shell.ts'
 import type { Browser } from './browser.ts'
 import type { DevtoolsSession } from './devtools.ts'
-import { blankPagePath } from './page-server.ts'
+import { nextDoor } from './page-server.ts'
 
-/** A window that the browser has opened on a blank page. */
+/** A window that the browser has opened, and that waits at the door for its first page. */
 export interface OpenedWindow {
   browser: DevtoolsSession
   session: DevtoolsSession
   targetId: string
+  /** Answers the window's first request. Works once, and only for what is served over HTTP. */
+  sendOn(url: string): void
 }
 
 export interface BrowserWindowsOptions {
   onClosed: (targetId: string) => void
   /** A page found a road to a window of its own, which is closed again. */
   onStray: (url: string, openerId: string | undefined) => void
+  sendOn: (doorAddress: string, url: string) => void
 }
 
 interface TargetInfo {
@@ -25,14 +27,9 @@ interface TargetInfo {
 }
 
 const openTimeoutMs = 30_000
-const lookEveryMs = 5
-const blankPage = localOrigin + blankPagePath
-let lastNumber = 0
-
-export const nextBlankPage = () => `${blankPage}?${++lastNumber}`
 
 /** The windows of a running browser. None stays that was not asked for here. */
-export function watchBrowserWindows(browser: Browser, { onClosed, onStray }: BrowserWindowsOptions) {
+export function watchBrowserWindows(browser: Browser, { onClosed, onStray, sendOn }: BrowserWindowsOptions) {
   const { session } = browser
   /** What waits for a window, by the address with which that opens. */
   const expected = new Map<string, (targetId: string) => void>()
@@ -58,12 +55,12 @@ export function watchBrowserWindows(browser: Browser, { onClosed, onStray }: Bro
   session.send('Target.setDiscoverTargets', { discover: true }).catch(() => {})
 
   return {
-    /** Given a page that opens with the browser, only waits for its window. */
-    async open(firstPage?: string): Promise<OpenedWindow> {
-      const url = firstPage ?? nextBlankPage()
+    /** Given the door of a window that opens with the browser, only waits for that. */
+    async open(firstDoor?: string): Promise<OpenedWindow> {
+      const url = firstDoor ?? nextDoor()
       const { promise: appeared, resolve } = Promise.withResolvers<string>()
       expected.set(url, resolve)
-      if (!firstPage) browser.openWindow(url)
+      if (!firstDoor) browser.openWindow(url)
       const targetId = await Promise.race([
         appeared,
         browser.ended.then(() => null),
@@ -72,20 +69,7 @@ export function watchBrowserWindows(browser: Browser, { onClosed, onStray }: Bro
       expected.delete(url)
       if (targetId === null) throw new Error('The browser did not open a window.')
       const page = await browser.attach(targetId)
-      await waitUntilShown(page, url)
-      return { browser: session, session: page, targetId }
+      return { browser: session, session: page, targetId, sendOn: (first) => sendOn(url, first) }
     },
-  }
-}
-
-/**
- * The browser names a page's address before the page is there, and changes the page's process in between. What is set up
- * too early belongs to the wrong one and is lost.
- */
-async function waitUntilShown(page: DevtoolsSession, url: string): Promise<void> {
-  for (;;) {
-    const answer = await page.send<{ result: { value: string } }>('Runtime.evaluate', { expression: 'location.href' })
-    if (answer.result.value === url) return
-    await wait(lookEveryMs)
   }
 }

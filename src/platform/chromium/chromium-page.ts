@@ -28,6 +28,12 @@ const ownMetrics = { width: 0, height: 0, deviceScaleFactor: 0, mobile: false }
 
 const closedMessage = 'The window has closed'
 
+interface LoadStart {
+  /** Missing when the page only moved to another place in its document. */
+  loaderId?: string
+  errorText?: string
+}
+
 interface Frame {
   id: string
   parentId?: string
@@ -47,6 +53,8 @@ export class ChromiumPage implements Page {
   readonly #session = Promise.withResolvers<DevtoolsSession>()
   readonly #setup: PageSetup
   #browser: DevtoolsSession | null = null
+  /** While the window waits for its first page. */
+  #sendOn: ((url: string) => void) | null = null
   #link: PageLink | null = null
   #mainFrame = ''
   #scriptId = ''
@@ -56,6 +64,7 @@ export class ChromiumPage implements Page {
   /** Names the document that is shown; an error page of the browser has none. */
   #loader = ''
   #lastLoader = ''
+  #lastLoad = 0
   #hasLoaded = false
   #loading = false
   #crashed = false
@@ -112,10 +121,10 @@ export class ChromiumPage implements Page {
     this.#events.emit('zoomChanged', this.#zoom)
   }
 
-  /** Takes over a blank page. */
-  attach({ browser, session, targetId }: OpenedWindow): void {
+  attach({ browser, session, targetId, sendOn }: OpenedWindow): void {
     this.#mainFrame = targetId
     this.#browser = browser
+    this.#sendOn = sendOn
     this.#link = new PageLink(session, targetId, (message, answer) => {
       const [kind, id, name, args] = message
       if (kind !== 'shell') return this.#options.ipc.take(this, message, answer)
@@ -171,11 +180,34 @@ export class ChromiumPage implements Page {
   }
 
   async loadUrl(url: string): Promise<void> {
-    const answer = await this.moveOn((session) =>
-      session.send<{ loaderId?: string; errorText?: string }>('Page.navigate', { url }),
-    )
+    const load = ++this.#lastLoad
+    const answer = await this.moveOn((session) => {
+      const sendOn = this.#sendOn
+      this.#sendOn = null
+      return sendOn && /^https?:/.test(url)
+        ? this.#beginWith(url, sendOn, load)
+        : session.send<LoadStart>('Page.navigate', { url })
+    })
     if (answer.errorText) throw new Error(`${url} could not be loaded: ${answer.errorText}`)
     if (answer.loaderId) await this.#whenLoaded(answer.loaderId, url)
+  }
+
+  /** The browser has begun to load the first page already, and only waits to hear which that is. */
+  async #beginWith(url: string, sendOn: (url: string) => void, load: number): Promise<LoadStart> {
+    const { promise: begun, resolve } = Promise.withResolvers<LoadStart>()
+    const stops = [
+      this.on('committed', () =>
+        resolve(load === this.#lastLoad ? { loaderId: this.#loader } : { errorText: 'net::ERR_ABORTED' }),
+      ),
+      this.on('loadFailed', ({ isMainFrame, errorCode }) => isMainFrame && resolve({ errorText: errorCode })),
+      this.on('destroyed', () => resolve({ errorText: closedMessage })),
+    ]
+    // Nothing else announces a request that was under way before anybody watched.
+    this.reports.emit('heading', new URL(url).origin, this.#browser!)
+    sendOn(url)
+    const start = await begun
+    for (const stop of stops) stop()
+    return start
   }
 
   reload(ignoreCache = false): void {

@@ -8,14 +8,14 @@ import { Events } from '../events.ts'
 import { createSecrets } from '../secrets.ts'
 import { localOrigin, type Shell } from '../shell.ts'
 import type { ShellWindow, WindowOptions } from '../window.ts'
-import { nextBlankPage, watchBrowserWindows, type OpenedWindow } from './browser-windows.ts'
+import { watchBrowserWindows, type OpenedWindow } from './browser-windows.ts'
 import { startBrowser, type Browser } from './browser.ts'
 import { ChromiumWindow } from './chromium-window.ts'
 import { chooseProfileFolder, findBrowser, readBrowserVersion } from './find-browser.ts'
 import { createGpu } from './gpu.ts'
 import { createIpc } from './ipc.ts'
 import { showNotification } from './notify.ts'
-import { createPageServer, type ServePage } from './page-server.ts'
+import { createPageServer, nextDoor, type ServePage } from './page-server.ts'
 import { createPermissions } from './permissions.ts'
 import { Screens } from './screens.ts'
 import { SiteZooms } from './site-zooms.ts'
@@ -68,15 +68,15 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     shutDown: stop,
   })
 
-  const start = (firstPage?: string) => {
-    running ??= run(firstPage).catch((err: unknown) => {
+  const start = (firstDoor?: string) => {
+    running ??= run(firstDoor).catch((err: unknown) => {
       running = null
       throw err
     })
     return running
   }
 
-  const run = async (firstPage: string | undefined): Promise<Running> => {
+  const run = async (firstDoor: string | undefined): Promise<Running> => {
     if (!browserPath) {
       throw new Error(
         'Orvane shows its windows with a browser and found none. Install Chromium, Chrome, Edge or Brave.',
@@ -87,7 +87,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       path: browserPath,
       profileFolder: chooseProfileFolder(browserPath, app.path('userData')),
       switches: [...switches, `--host-resolver-rules=${resolverRules(port)}`],
-      firstPage,
+      firstPage: firstDoor,
     })
     void browser.ended.then((reason) => {
       running = null
@@ -103,8 +103,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
         if (spare?.targetId === targetId) spare = null
       },
       onStray: (url, openerId) => findWindow(openerId)?.page.reportOpened(url),
+      sendOn: server.sendOn,
     })
-    let first = firstPage ? browserWindows.open(firstPage) : null
+    let first = firstDoor ? browserWindows.open(firstDoor) : null
     const started: Running = {
       browser,
       openWindow() {
@@ -168,13 +169,16 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     secrets: createSecrets({ folder: app.path('userData') }),
     open: createOpener(),
     async start({ background = false } = {}) {
-      await start(background ? undefined : nextBlankPage())
+      await start(background ? undefined : nextDoor())
       if (background) return
-      const opened = await openWindow()
+      const opened = await (await start()).openWindow()
       spare = { targetId: opened.targetId, opening: Promise.resolve(opened) }
-      const { result } = await opened.session.send<{ result: { value: boolean } }>('Runtime.evaluate', {
-        expression: `matchMedia('(prefers-color-scheme: dark)').matches`,
-      })
+      const [{ result }] = await Promise.all([
+        opened.session.send<{ result: { value: boolean } }>('Runtime.evaluate', {
+          expression: `matchMedia('(prefers-color-scheme: dark)').matches`,
+        }),
+        screens.read(opened.session),
+      ])
       screens.setDark(result.value)
     },
     stop,

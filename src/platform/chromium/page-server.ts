@@ -12,15 +12,21 @@ export interface PageServer {
   /** Answers the port. */
   listen(): Promise<number>
   serve(name: string, handler: (request: Request) => Response | Promise<Response>): () => void
+  /** Lets a new window go on to its first page. */
+  sendOn(doorAddress: string, url: string): void
   close(): void
 }
 
-/** An empty page that a new window shows until it is ready for its first real one. */
-export const blankPagePath = '/.orvane/blank'
-const blankPage = '<!doctype html><meta name="color-scheme" content="light dark"><title>Orvane</title>'
+/** Where new windows ask for their first page. They get no answer before everything is ready for it. */
+const doorPath = '/.orvane/door/'
+let lastDoor = 0
+
+export const nextDoor = () => `${localOrigin}${doorPath}${++lastDoor}`
 
 export function createPageServer(servePage: ServePage): PageServer {
   const served = new Map<string, (request: Request) => Response | Promise<Response>>()
+  const doors = new Map<string, PromiseWithResolvers<string>>()
+  const findDoor = (address: string) => doors.getOrInsertComputed(address, () => Promise.withResolvers<string>())
 
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     // A browser that was not started by us names the port too, whatever page sent it here.
@@ -32,8 +38,10 @@ export function createPageServer(servePage: ServePage): PageServer {
       response.writeHead(421).end()
     } else if (handler) {
       await relay(await handler(toRequest(request, address)), response)
-    } else if (address.pathname === blankPagePath) {
-      response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(blankPage)
+    } else if (address.pathname.startsWith(doorPath)) {
+      const url = await findDoor(address.href).promise
+      doors.delete(address.href)
+      response.writeHead(302, { Location: url }).end()
     } else {
       await servePage(address.pathname, response)
     }
@@ -62,6 +70,7 @@ export function createPageServer(servePage: ServePage): PageServer {
         if (served.get(origin) === handler) served.delete(origin)
       }
     },
+    sendOn: (doorAddress, url) => findDoor(doorAddress).resolve(url),
     close() {
       server.close()
       server.closeAllConnections()
