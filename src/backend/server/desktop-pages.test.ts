@@ -1,23 +1,22 @@
+import { readFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { decodeErrorText } from '#common/server/coded-error.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/test-screen.ts'
 import { createTestShell, evaluate } from '#platform/chromium/test-shell.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { connectDesktopPages } from './desktop-pages.ts'
 import { openTestBackend } from './test-backend.ts'
 
-test.skipIf(noWindows)('a window reaches the back end of its own process', { timeout: 60_000 }, async () => {
+/** A window of this desktop with a back end of its own. */
+async function openWindow(isRemote: () => boolean = () => false) {
   onTestFinished(await openTestScreen())
   const desktop = createTestShell({ '/index.html': '<title>Page</title>' })
   onTestFinished(() => desktop.end())
   const { shell } = desktop
-  const { root } = openTestBackend()
-  let isRemote = false
-  connectDesktopPages({
-    root,
-    channels: shell.ipc,
-    pages: () => shell.windows().map(({ page }) => page),
-    isRemote: () => isRemote,
-  })
+  const { root, folder } = openTestBackend()
+  connectDesktopPages({ root, channels: shell.ipc, pages: () => shell.windows().map(({ page }) => page), isRemote })
   await shell.start()
   const { page } = shell.createWindow({
     bridgeScript: `
@@ -27,8 +26,14 @@ test.skipIf(noWindows)('a window reaches the back end of its own process', { tim
       bridge.expose('heard', heard)`,
   })
   await page.loadFile('index.html')
-  const invoke = (...args: unknown[]) =>
-    evaluate(page, `invoke(${args.map((arg) => JSON.stringify(arg)).join()}).catch((err) => 'failed: ' + err.message)`)
+  const run = (call: string) => evaluate(page, `${call}.catch((err) => 'failed: ' + err.message)`)
+  const invoke = (...args: unknown[]) => run(`invoke(${args.map((arg) => JSON.stringify(arg)).join()})`)
+  return { root, folder, page, run, invoke }
+}
+
+test.skipIf(noWindows)('a window reaches the back end of its own process', { timeout: 60_000 }, async () => {
+  let isRemote = false
+  const { root, page, invoke } = await openWindow(() => isRemote)
 
   expect(await invoke('app.getConnectionRole')).toBe('owner')
   await invoke('app.setSetting', 'themeMode', 'dark')
@@ -46,4 +51,24 @@ test.skipIf(noWindows)('a window reaches the back end of its own process', { tim
   root.settingsWriter.set('themeMode', 'light')
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect(await evaluate(page, 'heard.length')).toBe(1)
+})
+
+test.skipIf(noWindows)('a window starts an agent, and hands it a file', { timeout: 60_000 }, async () => {
+  const agent = scriptedAgent({ opened: [] })
+  onTestFinished(() => agent[Symbol.dispose]())
+  const { root, folder, run, invoke } = await openWindow()
+  const { command, args } = agent
+  const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
+  await invoke('app.setSetting', customAgentsKey, JSON.stringify(agents))
+  const start = { adapterId: 'custom:a', worktreePath: folder, initialPrompt: 'Hello' }
+  const { sessionId } = (await invoke('agent.startSession', start)) as { sessionId: string }
+
+  const upload = { target: { kind: 'session', sessionId }, name: 'notes.txt', mimeType: 'text/plain' }
+  const bytes = `new TextEncoder().encode('of a window').buffer`
+  const file = await run(`invoke('agent.uploadAttachment', { ...${JSON.stringify(upload)}, bytes: ${bytes} })`)
+  expect(readFileSync((file as { path: string }).path, 'utf8')).toBe('of a window')
+  await invoke('agent.sendPrompt', sessionId, 'Read this', [file])
+  await waitUntil(() => agent.received('session/prompt').length === 2, { what: 'the second prompt' })
+  expect(JSON.stringify(agent.received('session/prompt')[1]!.params)).toContain('notes.txt')
+  expect(root.db.getSessionMetadata(sessionId)).toMatchObject({ origin: 'manual-sibling' })
 })

@@ -10,9 +10,9 @@ import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 
 /** A page that is signed in to a server of its own, where a scripted agent works. */
 export async function openAgentPage(script?: Parameters<typeof scriptedAgent>[0]) {
-  const server = await startTestServer()
   const agent = scriptedAgent({ opened: [], ...script })
   onTestFinished(() => agent[Symbol.dispose]())
+  const server = await startTestServer()
   const page = server.signIn()
 
   const request = async (path: string, body?: unknown, method?: string) => {
