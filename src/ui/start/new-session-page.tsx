@@ -35,8 +35,9 @@ export function NewSessionPage() {
   const access = useFileAccess()
   const composer = useRef<PromptComposerHandle>(null)
 
-  // A new session mostly goes on where the last one was.
-  const source = sessions.find((session) => session.id === from) ?? sessions[0]
+  // What failed is tried again; else a new session mostly goes on where the last one was.
+  const failed = start.isError ? start.variables : undefined
+  const source = failed ?? sessions.find((session) => session.id === from) ?? sessions[0]
   const [chosenFolder, setFolder] = useState<string>()
   const [chosenAgent, setAgent] = useState<string>()
   const [problem, setProblem] = useState<string>()
@@ -52,7 +53,8 @@ export function NewSessionPage() {
 
   async function submit() {
     const { text, attachments } = draft.read()
-    if (!agent || start.isPending || (text.trim() === '' && attachments.length === 0)) return
+    if (!agent) return setAdding(true)
+    if (start.isPending || (text.trim() === '' && attachments.length === 0)) return composer.current?.focus()
     const listing = await queryClient.fetchQuery({
       queryKey: queryKeys.directoryListings(folder),
       queryFn: () => client.app.listDirectory(folder),
@@ -84,7 +86,13 @@ export function NewSessionPage() {
     <div className={styles.page}>
       <div className={styles.form}>
         <h1 className={styles.heading}>{t('chat.emptyState.title')}</h1>
-        {start.error && agent && <StartProblem error={start.error} agent={agent} onRetry={() => void submit()} />}
+        {start.error && (
+          <StartProblem
+            error={start.error}
+            name={agents.find((entry) => entry.id === failed?.adapterId)?.name ?? ''}
+            onRetry={() => void submit()}
+          />
+        )}
         <PromptComposer
           ref={composer}
           draft={draft}
@@ -93,13 +101,7 @@ export function NewSessionPage() {
           placeholder={t('start.promptPlaceholder')}
           onSend={() => void submit()}
         >
-          <Button
-            variant="primary"
-            size="sm"
-            aria-disabled={!agent}
-            loading={start.isPending}
-            onClick={() => void submit()}
-          >
+          <Button variant="primary" size="sm" loading={start.isPending} onClick={() => void submit()}>
             {t('start.start')}
           </Button>
         </PromptComposer>

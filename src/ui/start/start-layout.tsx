@@ -1,4 +1,4 @@
-import { Link, Outlet } from '@tanstack/react-router'
+import { Link, Outlet, useParams } from '@tanstack/react-router'
 import { Plus } from 'lucide-react'
 import { SparkleMark } from '#ui/components/primitives/icons/sparkle-mark.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -9,9 +9,15 @@ import { StartingSessionContext, useStartingSession } from './starting-session.t
 /** The sessions at the side, and beside them one of them or the form that starts another. */
 export function StartLayout() {
   const t = useTranslation()
+  const { sessionId } = useParams({ strict: false })
   return (
     <StartingSessionContext value={useStartingSession()}>
-      <div data-app-shell tabIndex={-1} className={styles.layout}>
+      <div
+        data-app-shell
+        data-session-open={sessionId !== undefined || undefined}
+        tabIndex={-1}
+        className={styles.layout}
+      >
         <nav aria-label={t('start.sessions')} className={styles.sidebar}>
           <header className={styles.header}>
             <SparkleMark className={styles.mark} />

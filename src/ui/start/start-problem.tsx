@@ -1,5 +1,4 @@
 import { CircleAlert, KeyRound } from 'lucide-react'
-import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -9,12 +8,13 @@ import { needsSignIn } from './starting-session.ts'
 
 interface StartProblemProps {
   error: Error
-  agent: AgentListEntry
+  /** The agent's. */
+  name: string
   onRetry: () => void
 }
 
 /** Why no session came of a start, and what to do. */
-export function StartProblem({ error, agent: { name }, onRetry }: StartProblemProps) {
+export function StartProblem({ error, name, onRetry }: StartProblemProps) {
   const t = useTranslation()
   const isSignIn = needsSignIn(error)
   const said = error instanceof CodedError ? textOf(recordOf(error.data)?.agentMessage) : undefined

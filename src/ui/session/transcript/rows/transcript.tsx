@@ -30,7 +30,7 @@ export interface TranscriptProps
   extends
     Pick<
       TranscriptListProps,
-      'positionMemory' | 'start' | 'onStartApplied' | 'onVisibleRangeChange' | 'onNearEndChange'
+      'anchorKey' | 'positionMemory' | 'start' | 'onStartApplied' | 'onVisibleRangeChange' | 'onNearEndChange'
     >,
     Pick<TranscriptScope, 'onReply' | 'editOfferOf' | 'copyTextOf'> {
   sessionId: string
@@ -66,6 +66,7 @@ export function Transcript({
   pages,
   turnActive,
   emptyState,
+  anchorKey = sessionId,
   onReply,
   editOfferOf,
   copyTextOf,
@@ -135,7 +136,7 @@ export function Transcript({
                 {...list}
                 entries={entries}
                 followsEnd={anchored === null}
-                anchorKey={sessionId}
+                anchorKey={anchorKey}
               />
               <ScrollToBottomButton />
             </div>

@@ -8,7 +8,7 @@ import { buildTranscriptRows } from '#ui/session/transcript/rows/transcript-rows
 import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
 import type { ToolCallEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { QueuedPrompt, TranscriptViewModel } from '#ui/session/transcript/stream/stream-state.ts'
-import { useSubagentPanel } from '#ui/session/transcript/stream/use-history-pages.ts'
+import { useSubagentPanel, type EarlierPagesSource } from '#ui/session/transcript/stream/use-history-pages.ts'
 import { StopSubagentButton } from './stop-subagent-button.tsx'
 import styles from './subagent-pane.module.css'
 import type { SubagentPaneController } from './open-pane.ts'
@@ -36,7 +36,7 @@ export function SubagentPane({
     if (claimOpenSignal(openSignal)) pane.current?.focus()
   }, [openSignal, claimOpenSignal])
 
-  const { panel } = useSubagentPanel(sessionId, toolCallId)
+  const { panel, pages } = useSubagentPanel(sessionId, toolCallId)
   const known = panel?.served ? panel.stream.messages : transcript.messages
   const { items, status } = useMemo(() => subagentThreadItems(known, [], call), [known, call])
   const isRunning = status === 'running'
@@ -59,18 +59,19 @@ export function SubagentPane({
           <X aria-hidden />
         </IconButton>
       </header>
-      <SubagentThreadView sessionId={sessionId} items={items} isRunning={isRunning} />
+      <SubagentThreadView call={call} items={items} pages={pages} isRunning={isRunning} />
     </aside>
   )
 }
 
 interface SubagentThreadViewProps {
-  sessionId: string
+  call: ToolCallEntry
+  pages: EarlierPagesSource
   items: readonly TranscriptEntry[]
   isRunning: boolean
 }
 
-function SubagentThreadView({ sessionId, items, isRunning }: SubagentThreadViewProps) {
+function SubagentThreadView({ call: { sessionId, toolCallId }, items, pages, isRunning }: SubagentThreadViewProps) {
   const t = useTranslation()
   const transcript = useMemo((): TranscriptViewModel => {
     // Here they are the conversation itself, and nothing folds them away.
@@ -83,6 +84,8 @@ function SubagentThreadView({ sessionId, items, isRunning }: SubagentThreadViewP
       <div className={styles.thread}>
         <Transcript
           sessionId={sessionId}
+          anchorKey={toolCallId}
+          pages={pages}
           transcript={transcript}
           rows={rows}
           turnActive={isRunning}
