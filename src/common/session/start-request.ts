@@ -50,17 +50,6 @@ export interface StartSessionRequest {
   forkAddedBy?: string
 }
 
-/** Members that only the back end may set; the request handler removes them from what a page sends. */
-export const startRequestHostMembers = [
-  'startedBySessionId',
-  'startedAs',
-  'startReason',
-  'initialPromptOrigin',
-  'scope',
-  'reviewItemIds',
-  'firstTurnReviewItemIds',
-] as const satisfies (keyof StartSessionRequest)[]
-
 /** A start whose agent failed still has a session; its record then tells what went wrong. */
 export interface StartSessionResult {
   sessionId: string

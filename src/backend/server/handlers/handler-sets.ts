@@ -27,7 +27,7 @@ export type HandlerSet<Group extends RequestGroupName> = Partial<RequestHandlers
 /**
  * Who answers the requests of pages. Desktop windows and served pages reach the same handlers.
  *
- * To add some, write in a file of this folder
+ * To add some, write in a file of this folder (those of agents and their sessions lie in `agent`)
  *
  *     export const createNAMEHandlers = ({ db, events }: Pick<BackendServices, 'db' | 'events'>) =>
  *       ({ getSettings: () => …, setSetting(key, value) { … } }) satisfies HandlerSet<'app'>
