@@ -8,9 +8,9 @@ export type MenuContext = unknown
  * and the page asks last. What a script makes up gets nothing.
  */
 export interface ContextMenuHandOff {
-  notifyContext(context: MenuContext): void
-  observeTrustedContextMenu(event: Pick<Event, 'isTrusted'>): void
-  takeContext(): Promise<MenuContext>
+  notifyContext: (context: MenuContext) => void
+  observeTrustedContextMenu: (event: Pick<Event, 'isTrusted'>) => void
+  takeContext: () => Promise<MenuContext>
 }
 
 /** Settles once; later answers are ignored. */

@@ -9,7 +9,7 @@ export interface OpenedWindow {
   session: DevtoolsSession
   targetId: string
   /** Answers the window's first request. Works once, and only for what is served over HTTP. */
-  sendOn(url: string): void
+  sendOn: (url: string) => void
 }
 
 export interface BrowserWindowsOptions {

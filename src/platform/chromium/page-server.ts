@@ -13,7 +13,7 @@ export interface PageServer {
   listen(): Promise<number>
   serve(name: string, handler: (request: Request) => Response | Promise<Response>): () => void
   /** Lets a new window go on to its first page. */
-  sendOn(doorAddress: string, url: string): void
+  sendOn: (doorAddress: string, url: string) => void
   close(): void
 }
 

@@ -1,0 +1,96 @@
+import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { noWindows, openTestScreen } from '#platform/chromium/test-screen.ts'
+import { localOrigin } from '#platform/shell.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
+
+const root = fileURLToPath(new URL('../../', import.meta.url))
+/** The first start after a change of the sources builds them. */
+const buildMs = 120_000
+
+describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noWindows})` : ''}`, () => {
+  const folder = temporaryFolder()
+  const dataDir = join(folder.path, 'data')
+  const browserFile = join(folder.path, 'browser')
+  let closeScreen = () => {}
+
+  beforeAll(async () => {
+    closeScreen = await openTestScreen()
+    // A second way in, so that the test sees what a person would.
+    writeFileSync(browserFile, `#!/bin/sh\nexec ${findBrowser()} --remote-debugging-port=0 "$@"\n`)
+    chmodSync(browserFile, 0o755)
+  })
+  afterAll(() => {
+    endProcessesNaming(folder.path)
+    folder.remove()
+    closeScreen()
+  })
+
+  const start = () =>
+    startProgram({
+      command: process.execPath,
+      args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`],
+      cwd: root,
+      env: { HOME: folder.path, ORVANE_BROWSER: browserFile },
+    })
+  const portFile = join(dataDir, 'browser/DevToolsActivePort')
+  /** Answers the page of the one window, once the interface is there. */
+  const findPage = async (): Promise<Page> => {
+    const port = await waitUntil(
+      () => Promise.try(() => readFileSync(portFile, 'utf8').split('\n')[0]).catch(() => null),
+      { what: 'a browser', timeoutMs: buildMs },
+    )
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    const page = await waitUntil(
+      () =>
+        browser
+          .contexts()[0]
+          ?.pages()
+          .find((each) => each.url().startsWith(`${localOrigin}/index.html`)),
+      { what: 'a page' },
+    )
+    await page.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
+    return page
+  }
+  const place = (page: Page) => page.evaluate(() => [screenX, screenY, outerWidth, outerHeight].join())
+
+  test('a window outlives its browser, comes back where it was, and there is only one of it', async () => {
+    await using first = await start()
+    const page = await findPage()
+    const window = await page.context().newCDPSession(page)
+    const { windowId } = await window.send('Browser.getWindowForTarget')
+    await window.send('Browser.setWindowBounds', { windowId, bounds: { left: 40, top: 50, width: 800, height: 600 } })
+    await page.evaluate(() => (location.hash = '#/session/none'))
+    // The record is written when the window has come to rest.
+    await page.mouse.move(50, 50)
+    await new Promise((resolve) => setTimeout(resolve, 1_000))
+
+    await using second = await start()
+    expect(await second.exited).toMatchObject({ code: 0 })
+    expect(second.output).toContain('already running')
+
+    const { processInfo } = await (
+      await page.context().browser()!.newBrowserCDPSession()
+    ).send('SystemInfo.getProcessInfo')
+    const browserPid = processInfo.find(({ type }) => type === 'browser')!.id
+    rmSync(portFile)
+    process.kill(browserPid, 'SIGKILL')
+    const revived = await findPage()
+    expect([await place(revived), new URL(revived.url()).hash]).toEqual(['40,50,800,600', '#/session/none'])
+
+    rmSync(portFile)
+    await first.kill()
+    await waitUntil(async () => !(await isProcessAlive(browserPid)), { what: 'the browser to end' })
+    await using third = await start()
+    const restored = await findPage()
+    expect([await place(restored), new URL(restored.url()).hash]).toEqual(['40,50,800,600', '#/session/none'])
+
+    await restored.evaluate('setTimeout(() => __native.window.close(), 50)')
+    expect(await third.exited).toMatchObject({ code: 0 })
+  }, 300_000)
+})
