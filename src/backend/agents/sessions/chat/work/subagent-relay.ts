@@ -1,4 +1,5 @@
 import { isRecord, textOf } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import { subagentRelayText } from '#backend/agents/sessions/messages/session-message.ts'
 import { dropEntry, isWaiting } from '../queue/prompt-queue.ts'
 import type { QueuedPromptEntry } from '../queue/queued-prompt.ts'
@@ -12,11 +13,12 @@ import { within } from '../within.ts'
 const addressMethod = '_orvane/subagent/address'
 const stopMethod = '_orvane/subagent/stop'
 
-export class SubagentRelayError extends Error {
+export class SubagentRelayError extends CodedError {
   override name = 'SubagentRelayError'
 
   constructor(agentName: string) {
-    super(`${agentName} has no way to stop a sub-agent. Stop the whole turn instead.`)
+    const message = `${agentName} has no way to stop a sub-agent. Stop the whole turn instead.`
+    super('subagent_stop_unsupported', message, { kind: 'conflict' })
   }
 }
 
