@@ -109,6 +109,7 @@ describe('an answer to a permission request', () => {
     await settled(id, 'unread')
     await run('rm -r .')
     await settled(id, 'waiting')
+    expect(record().pendingRequests).toHaveLength(1)
   })
 
   test.each([
@@ -180,9 +181,11 @@ describe('the inbox', () => {
     await context.live.require(id).teardown('stop')
     context.live.acp.delete(id)
     expect(await wake()).toBe('dispatched')
-    expect(prompts().filter((text) => text.includes('Look.'))).toHaveLength(2)
+    await waitUntil(() => prompts().length > 2, { what: 'the prompt that woke it' })
     await manager.stopSession(id)
     expect(await wake()).toBe('skipped')
+    const withWork = prompts().map((text) => text.includes('wait'))
+    expect(withWork).toEqual([false, true, false])
   })
 
   test('is read at once when the user wants it', async () => {

@@ -34,19 +34,24 @@ function openTerminal(answers: Partial<TerminalAgents> = {}, facts: Partial<Term
   return { ...opened, session, send, tellSender }
 }
 
-const waiting = 'An earlier prompt for Scripted agent is still waiting'
+const waiting = expect.stringContaining('An earlier prompt for Scripted agent is still waiting') as string
+const notReady = expect.stringContaining('Scripted agent has not finished starting') as string
 test.each([
   { ahead: 'none', unattended: true, refusal: undefined },
   { ahead: 'typed', unattended: false, refusal: undefined },
   { ahead: 'typed', unattended: true, refusal: waiting },
   { ahead: 'blocking', unattended: false, refusal: waiting },
-  { ahead: 'typed', unattended: true, pasteOnly: true, refusal: 'Scripted agent has not finished starting' },
+  { ahead: 'typed', unattended: true, pasteOnly: true, refusal: notReady },
 ])('behind a staged prompt ($ahead), unattended: $unattended', ({ ahead, unattended, pasteOnly, refusal }) => {
   const retained = pasteOnly ? { retainedPrompt: { pasteOnly } } : {}
   const { context, session } = openTerminal({ stagedPromptAhead: () => ahead }, retained)
-  const send = () => assertNoStagedPromptAhead(context, session, unattended)
-  if (refusal) expect(send).toThrow(refusal)
-  else expect(send).not.toThrow()
+  let told: string | undefined
+  try {
+    assertNoStagedPromptAhead(context, session, unattended)
+  } catch (err) {
+    told = (err as Error).message
+  }
+  expect(told).toEqual(refusal)
 })
 
 test('a message that nobody waits for gives way to the person, and its sender learns when it is given up', async () => {

@@ -119,22 +119,22 @@ const cutoff: LimitCutoff = {
 }
 
 test.each([
-  { name: 'the prompt again when nothing had come of it', cutoff, sent: 'say again', resends: 1 },
+  { name: 'the prompt again when nothing had come of it', cutoff, sent: ['say again'] },
   {
     name: 'the wish to go on when it was at work',
     cutoff: { ...cutoff, producedOutput: true },
-    sent: 'Continue where',
+    sent: ['Continue where'],
   },
-  { name: 'nothing when the prompt waits in the queue', cutoff: { ...cutoff, requeued: true }, sent: undefined },
+  { name: 'nothing when the prompt waits in the queue', cutoff: { ...cutoff, requeued: true }, sent: [] },
 ])('after a move the agent gets $name', async ({ cutoff: stored, sent }) => {
   const { manager, db, id, agent, record } = await openSession()
   db.setSessionLimitCutoff(id, stored)
   const moved = await manager.continueSessionAs(id, 'work', { resumeWork: true })
-  expect(moved).toEqual({ sessionId: id, releasedHeldPrompts: 0, resumedWork: sent !== undefined })
+  expect(moved).toEqual({ sessionId: id, releasedHeldPrompts: 0, resumedWork: sent.length > 0 })
   expect(record()).toMatchObject({ accountId: 'work', lastAccountMove: { toAccountId: 'work', trigger: 'user' } })
   await manager.continueSessionAs(id, 'home', { resumeWork: true, stopLiveWork: true })
   const prompts = agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt))
-  expect(prompts).toEqual(sent ? [expect.stringContaining(sent)] : [])
+  expect(prompts).toEqual(sent.map((text) => expect.stringContaining(text) as string))
 })
 
 test('a move keeps to its rules', async () => {

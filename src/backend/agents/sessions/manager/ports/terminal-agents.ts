@@ -109,11 +109,7 @@ export interface TerminalAgents {
   emitStateChanged(session: TerminalAgentSession): void
   applyOverrides(session: TerminalAgentSession, overrides: LaunchOverrides): Promise<void>
 
-  send(
-    session: TerminalAgentSession,
-    prompt: string,
-    options: TerminalSendOptions,
-  ): Promise<void>
+  send(session: TerminalAgentSession, prompt: string, options: TerminalSendOptions): Promise<void>
   /** The person has begun to write something in the program's input line. */
   isInputOccupied(session: TerminalAgentSession): boolean
   interrupt(session: TerminalAgentSession): Promise<void>

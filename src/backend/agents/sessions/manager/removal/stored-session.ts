@@ -60,6 +60,10 @@ export function forgetSession(context: ManagerContext, id: string): void {
     memory.sleepBlocks,
     memory.readsReferences,
     memory.panelLocations,
+    memory.finishedRewinds,
+    memory.limitDecisions,
+    memory.heldLimitStates,
+    memory.deferredMoves,
   ]
   for (const remembered of ofSessions) remembered.delete(id)
   touchedWorktrees.forget(id)
