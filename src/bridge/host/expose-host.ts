@@ -8,6 +8,7 @@ import {
 } from '#contract/desktop-channels/host-bridge.ts'
 import { localOrigin } from '#platform/shell.ts'
 import type { BridgeSide } from '../page-channels.ts'
+import { contextMenuHandOff } from './context-menu-hand-off.ts'
 import { parsePendingReconnect } from './pending-reconnect.ts'
 
 /**
@@ -28,6 +29,10 @@ export function exposeHost(bridge: BridgeSide): void {
   let pendingReconnect = parsePendingReconnect(bridge.preset(windowPresets.pendingReconnect))
   bridge.on(windowEvents.pendingReconnect, (value) => (pendingReconnect = parsePendingReconnect(value)))
 
+  const menus = contextMenuHandOff()
+  addEventListener('contextmenu', menus.observeTrustedContextMenu, { capture: true })
+  bridge.on(windowEvents.menuContext, menus.notifyContext)
+
   const native: HostBridge = {
     bindingKind: bridge.preset(windowPresets.bindingKind) === 'remote' ? 'remote' : 'local',
     window: {
@@ -36,6 +41,7 @@ export function exposeHost(bridge: BridgeSide): void {
       onFocused: hear(windowEvents.focused),
       close: call('native:window:close'),
       setUnsavedWork: (hasUnsavedWork) => bridge.send(windowEvents.unsavedWork, hasUnsavedWork),
+      takeMenuContext: channels.has(windowEvents.menuContext) ? menus.takeContext : undefined,
       peekPendingReconnect: () => pendingReconnect,
       onPendingReconnectChanged: (listener: (pending: PendingReconnect | undefined) => void) =>
         bridge.on(windowEvents.pendingReconnect, (value) => listener(parsePendingReconnect(value))),

@@ -46,6 +46,8 @@ export interface HostWindow {
   close?(): void
   /** While on, the window closes only when the person agrees to lose what it holds. */
   setUnsavedWork?(hasUnsavedWork: boolean): void
+  /** What the main process knows of the place where the person has just opened a menu. */
+  takeMenuContext?(): Promise<unknown>
   peekPendingReconnect?(): PendingReconnect | undefined
   onPendingReconnectChanged?: Subscribe<[pending: PendingReconnect | undefined]>
 }
@@ -148,6 +150,7 @@ export const windowPresets = {
 /** What the main process tells pages. */
 export const windowEvents = {
   focused: 'window:focused',
+  menuContext: 'window:menu-context',
   unsavedWork: 'window:unsaved-work',
   pendingReconnect: 'window:pending-reconnect',
   hotkeyExecute: 'hotkey:execute',
