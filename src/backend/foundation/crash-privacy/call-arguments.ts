@@ -24,6 +24,7 @@ const privateCalls = new Set<RequestName>([
   'app.answerBrowserRequest',
   'app.clearInMemoryAuth',
   'app.exchangeAuthCode',
+  'app.putTaskDraft',
   'app.setAccessToken',
   'app.setEditorDraft',
   'app.setSetting',
