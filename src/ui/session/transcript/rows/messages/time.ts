@@ -11,10 +11,14 @@ let timer: ReturnType<typeof setInterval> | undefined
 /** One clock for all rows: it runs while somebody looks at it. */
 function subscribe(listener: () => void): () => void {
   listeners.add(listener)
-  timer ??= setInterval(() => {
+  if (!timer) {
+    // It has stood still since somebody last looked.
     now = Date.now()
-    listeners.forEach((tell) => tell())
-  }, refreshMs)
+    timer = setInterval(() => {
+      now = Date.now()
+      listeners.forEach((tell) => tell())
+    }, refreshMs)
+  }
   return () => {
     listeners.delete(listener)
     if (listeners.size > 0) return
