@@ -1,5 +1,5 @@
 import { launchErrorCodes, type SessionRecord } from '#common/session/record.ts'
-import type { SessionCardFacts, SessionCardVerb } from './card-facts.ts'
+import type { SessionCardFacts } from './card-facts.ts'
 import { isDormant } from '../status/session-facts.ts'
 
 /** Its conversation can't be taken up again: the agent has lost it, or nobody knows whose it is. */
@@ -26,19 +26,17 @@ export const takesPrompts = (session: SessionRecord): boolean => session.state !
 
 export function sessionCardFacts(session: SessionRecord, { canSignIn }: { canSignIn: boolean }): SessionCardFacts {
   const { homeKind, lastError, unconfirmedImport = false } = session
+  const isLost = lastError !== undefined && lostConversationCodes.has(lastError.code)
+  const hasEnded = !isLost && hasProcessEnded(session)
+  const restart = hasEnded ? 'restart' : 'resume'
+  const lost = unconfirmedImport ? 'discard' : 'start-new'
   return {
-    state: hasProcessEnded(session) ? 'process-ended' : 'dormant',
-    verb: verbOf(session),
+    state: hasEnded ? 'process-ended' : 'dormant',
+    verb: isLost ? lost : restart,
     lastError,
     hostBridgedStop: lastError?.hostBridged === true,
     unconfirmedImport,
     homeKind,
     recoveryAction: lastError?.code === 'auth_failed' && canSignIn ? 'sign-in' : 'none',
   }
-}
-
-function verbOf(session: SessionRecord): SessionCardVerb {
-  const { lastError, unconfirmedImport } = session
-  if (lastError && lostConversationCodes.has(lastError.code)) return unconfirmedImport ? 'discard' : 'start-new'
-  return hasProcessEnded(session) ? 'restart' : 'resume'
 }

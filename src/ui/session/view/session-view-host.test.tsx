@@ -1,0 +1,98 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import '#ui/shell/theme/base.css'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { TaskScope } from './external/move-conversation.ts'
+import { SessionViewHost } from './session-view-host.tsx'
+import { renderView, sessionOf } from './test-view.tsx'
+
+const announced = (text: string) =>
+  expect
+    .poll(() => [...document.querySelectorAll('[role="status"]')].map((region) => region.textContent))
+    .toContain(text)
+
+const outside = () => sessionOf({ external: true, state: 'running' })
+type Adopt = BackendClient['agent']['adoptExternalSession']
+const taskScope: TaskScope = { taskId: 't', worktreeId: 'stored', repoId: 'r' }
+
+test.each([
+  { name: 'moved here by its person', continues: true, active: true, text: 'The conversation continues here' },
+  { name: 'moved here from elsewhere', continues: false, active: true, text: 'The conversation is ready here' },
+  { name: 'that nobody looks at', continues: false, active: false, text: '' },
+])('an outside conversation $name is announced as "$text"', async ({ continues, active, text }) => {
+  const session = outside()
+  const adoptExternalSession = vi.fn<Adopt>().mockResolvedValue(session)
+  const draw = (record: SessionRecord) => <SessionViewHost session={record} active={active} taskScope={taskScope} />
+  const { change } = await renderView({ session, agent: { adoptExternalSession }, draw })
+  if (continues) await userEvent.click(page.getByRole('button', { name: 'Continue here' }))
+  change({ external: undefined, state: 'idle' })
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toBeInTheDocument()
+  await announced(text)
+})
+
+test('a copy of an outside conversation goes to the place that was made ready for it', async () => {
+  const adoptExternalSession = vi.fn<Adopt>().mockResolvedValue(sessionOf({ id: 'copy' }))
+  const openSession = vi.fn<(sessionId: string) => void>()
+  const onAdopted = vi.fn<(sessionId: string) => void>()
+  const scope: TaskScope = { ...taskScope, openSession, resolve: async () => ({ worktreeId: 'made', repoId: 'r2' }) }
+  const draw = (session: SessionRecord) => (
+    <SessionViewHost session={session} active taskScope={scope} onAdopted={onAdopted} />
+  )
+  await renderView({ session: outside(), agent: { adoptExternalSession }, draw })
+  await userEvent.click(page.getByRole('button', { name: 'Fork' }))
+  await vi.waitFor(() => expect(onAdopted).toHaveBeenCalledWith('copy'))
+  expect(openSession).toHaveBeenCalledWith('copy')
+  expect(adoptExternalSession).toHaveBeenCalledWith(
+    expect.objectContaining({ worktreeId: 'made', repoId: 'r2', taskId: 't' }),
+  )
+})
+
+test('a conversation that could not be moved can be moved once more', async () => {
+  const refusal = new CodedError('account_move_refused', 'account_move_refused: raw')
+  const adoptExternalSession = vi.fn<Adopt>().mockRejectedValue(refusal)
+  const draw = (session: SessionRecord) => <SessionViewHost session={session} active taskScope={taskScope} />
+  await renderView({ session: outside(), agent: { adoptExternalSession }, draw })
+  await userEvent.click(page.getByRole('button', { name: 'Continue here' }))
+  await expect.element(page.getByText("This account can't take this conversation.")).toBeVisible()
+  await userEvent.click(page.getByRole('button', { name: 'Continue here' }))
+  await vi.waitFor(() => expect(adoptExternalSession).toHaveBeenCalledTimes(2))
+})
+
+const subagentCall = (status: 'in_progress' | 'completed'): SessionUpdate => ({
+  type: 'session_update',
+  update: {
+    sessionUpdate: 'tool_call',
+    toolCallId: 'sub',
+    title: 'Read the cart',
+    status,
+    rawInput: { prompt: 'What does it do?' },
+    _meta: { orvane: { subagent: true, cancellable: true } },
+  },
+})
+
+test('the pane of a subagent shows its task, stops it, and gives the focus back', async () => {
+  const stopSubagent = vi.fn<BackendClient['agent']['stopSubagent']>().mockResolvedValue({ outcome: 'stopped' })
+  const getSubagentHistory = async () => ({ epoch: 'log', lastSeq: 0, updates: [] })
+  const session = sessionOf({ state: 'running' })
+  await renderView({
+    session,
+    log: [{ type: 'user_prompt', text: 'Help', promptId: 'p' }, subagentCall('in_progress')],
+    agent: { stopSubagent, getSubagentHistory },
+    draw: (record) => <SessionViewHost session={record} active />,
+  })
+  const chip = page.getByRole('button', { name: 'Open the subagent' })
+  chip.element().focus()
+  await userEvent.keyboard('{Enter}')
+  const pane = page.getByRole('complementary', { name: 'Read the cart' })
+  await expect.element(pane).toHaveFocus()
+  await expect.element(pane.getByText('What does it do?')).toBeVisible()
+
+  await userEvent.click(pane.getByRole('button', { name: 'Stop' }))
+  await expect.element(pane.getByRole('button', { name: 'Stopping…' })).toBeDisabled()
+  expect(stopSubagent).toHaveBeenCalledWith(session.id, 'sub', 'Read the cart')
+  await userEvent.click(pane.getByRole('button', { name: 'Close' }))
+  await expect.element(chip).toHaveFocus()
+})

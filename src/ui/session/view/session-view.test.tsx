@@ -1,0 +1,138 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import '#ui/shell/theme/base.css'
+import { SessionPaneContext } from './session-pane.ts'
+import { SessionViewHost } from './session-view-host.tsx'
+import { renderView, sessionOf } from './test-view.tsx'
+
+const pane = { onNewSessionFromSource: vi.fn<(source: SessionRecord) => void>() }
+const draw = (session: SessionRecord) => (
+  <SessionPaneContext value={pane}>
+    <SessionViewHost session={session} active />
+  </SessionPaneContext>
+)
+
+const talk: SessionUpdate[] = [
+  { type: 'user_prompt', text: 'Why does the total stay at 0?', promptId: 'p' },
+  {
+    type: 'session_update',
+    update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'It is never added up.' } },
+  },
+  { type: 'turn_complete', stopReason: 'end_turn' },
+]
+
+const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
+const nextMinutes = (minutes: number) => minutesAgo(-minutes)
+
+interface State {
+  name: string
+  session: Partial<SessionRecord>
+  log?: SessionUpdate[]
+  says: string
+  offers?: string
+  /** Whether the person can write. */
+  writes?: boolean
+}
+
+const states: State[] = [
+  { name: 'new', session: { state: 'initialized' }, log: [], says: 'What should the agent work on?' },
+  { name: 'working', session: { state: 'running' }, says: 'Working…', offers: 'Stop' },
+  {
+    name: 'asleep',
+    session: { state: 'disconnected', sleptAt: minutesAgo(130) },
+    says: 'Asleep for 2 hours',
+    offers: 'Resume',
+  },
+  {
+    name: 'stopped',
+    session: { state: 'terminated', stoppedAt: minutesAgo(5) },
+    says: 'Stopped 5 minutes ago',
+    offers: 'Resume',
+    writes: false,
+  },
+  {
+    name: 'process-gone',
+    session: { state: 'errored', process: null, lastError: { code: 'process_gone', message: 'Exited' } },
+    says: 'Agent One ended unexpectedly',
+    offers: 'Restart',
+  },
+  {
+    name: 'missing',
+    session: { state: 'errored', lastError: { code: 'binary_missing', message: 'ENOENT' } },
+    says: "Agent One can't be found on this computer",
+    offers: 'Restart',
+    writes: false,
+  },
+  {
+    name: 'no-protocol',
+    session: { state: 'errored', lastError: { code: 'spawn_failed', message: 'Agent exited\n\nUsage: one [FILE]' } },
+    says: 'Usage: one [FILE]',
+    offers: 'Restart',
+    writes: false,
+  },
+  {
+    name: 'orbiter',
+    session: {
+      state: 'errored',
+      lastError: {
+        code: 'orbiter_start_failed',
+        message: 'x',
+        orbiter: { stage: 'spawn', code: 'E', cause: 'disk-full', platform: 'linux', arch: 'x64', appVersion: '1' },
+      },
+    },
+    says: 'the disk is full',
+    offers: 'Copy diagnostics',
+    writes: false,
+  },
+  {
+    name: 'lost-conversation',
+    session: { state: 'errored', lastError: { code: 'resume_not_found', message: 'x' } },
+    says: "This conversation can't be continued",
+    offers: 'Start new session',
+    writes: false,
+  },
+  {
+    name: 'retrying',
+    session: {
+      state: 'errored',
+      lastError: { code: 'overloaded', message: 'x' },
+      turnRetry: { phase: 'pending', attempt: 2, maxAttempts: 8, nextRetryAt: nextMinutes(2), kind: 'overloaded' },
+    },
+    says: 'Attempt 2 of 8',
+    offers: 'Retry now',
+  },
+  {
+    name: 'retried',
+    session: {
+      state: 'errored',
+      lastError: { code: 'overloaded', message: 'x' },
+      turnRetryEnded: { reason: 'exhausted', tries: 8, at: minutesAgo(1), failure: 'overloaded' },
+    },
+    says: 'Stopped after 8 attempts',
+    offers: 'Keep retrying',
+  },
+  {
+    name: 'unconfirmed',
+    session: { activityUnconfirmed: true },
+    says: 'Orvane missed an activity update',
+  },
+  { name: 'cancelled', session: { lastStopReason: 'cancelled' }, says: 'Cancelled' },
+]
+
+beforeEach(() => page.viewport(900, 640))
+
+for (const mode of ['light', 'dark']) {
+  test.each(states)(
+    `$name, in ${mode}`,
+    async ({ name, session, log = talk, says, offers = 'Send', writes = true }) => {
+      document.documentElement.className = mode
+      await renderView({ session: sessionOf(session), log, draw })
+      await expect.element(page.getByText(says, { exact: false }).first()).toBeVisible()
+      await expect.element(page.getByRole('button', { name: offers }).first()).toBeVisible()
+      expect(page.getByRole('textbox', { name: 'Prompt' }).elements()).toHaveLength(writes ? 1 : 0)
+      await page.screenshot({ path: `../../../../.cache/screenshots/view-${name}-${mode}.png` })
+    },
+  )
+}
