@@ -56,6 +56,8 @@ export function createServices(context: ServiceContext) {
 
   const launching = createAgentLaunching({ db, events, logger, cipher: createSettingsCipher(secrets) })
   launching.customAgents.migrate()
+  // The person's shell takes its time; by the first look-up it has answered.
+  void launching.programs.ready()
   onRelease(() => launching.installs.dispose())
 
   const telemetry = undefined as Telemetry | undefined

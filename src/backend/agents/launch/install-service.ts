@@ -74,6 +74,7 @@ export function createAdapterInstallService({
   }
 
   async function listAdapters() {
+    await programs.ready()
     return Promise.all([...getAdapterMap().values()].map(describe))
   }
 
@@ -86,7 +87,7 @@ export function createAdapterInstallService({
   }
 
   async function detectAdapters() {
-    programs.refresh()
+    await programs.refresh()
     versions.forget()
     return announceChange()
   }

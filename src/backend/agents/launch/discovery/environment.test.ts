@@ -71,12 +71,12 @@ function openShell(script: string, env: NodeJS.ProcessEnv = { PATH: '/usr/bin:/b
 /** As a shell does it that was started with `-i -l -c COMMAND`. */
 const runCommand = 'shift 3; eval "$1"'
 
-test('the search path and the variables of the login shell are taken over, whatever its start-up files print', () => {
+test('the search path and the variables of the login shell are taken over, whatever its start-up files print', async () => {
   const { login, env, onPath } = openShell(
     `echo "Welcome! PATH=/fake"; export PATH="/opt/tools:$PATH" OF_SHELL="two\nlines"; ${runCommand}`,
   )
-  expect(login.captureLoginShellPath()).toEqual(['/opt/tools', '/usr/bin', '/bin'])
-  login.captureLoginShellPath()
+  expect(await login.captureLoginShellPath()).toEqual(['/opt/tools', '/usr/bin', '/bin'])
+  await login.captureLoginShellPath()
   expect(onPath).toHaveBeenCalledOnce()
   expect(env).toEqual({ PATH: '/usr/bin:/bin', OF_SHELL: 'two\nlines' })
   expect(login.diagnostics().shell).toMatchObject({ exitStatus: 0, error: null, stderr: '' })
@@ -87,22 +87,22 @@ test.each([
   {
     name: 'hangs',
     script: 'exec sleep 30',
-    expected: { exitStatus: null, error: expect.stringContaining('ETIMEDOUT') },
+    expected: { exitStatus: null, error: expect.stringContaining('timed out') },
   },
-])('a login shell that $name leaves the path as it is', ({ script, expected }) => {
+])('a login shell that $name leaves the path as it is', async ({ script, expected }) => {
   const { login, onPath } = openShell(script, { PATH: '/usr/bin:/bin' }, 500)
-  expect(login.captureLoginShellPath()).toEqual(['/usr/bin', '/bin'])
+  expect(await login.captureLoginShellPath()).toEqual(['/usr/bin', '/bin'])
   expect(onPath).not.toHaveBeenCalled()
   expect(login.diagnostics().shell).toMatchObject(expected)
 })
 
-test('a shell that answers no more keeps its earlier answer', () => {
+test('a shell that answers no more keeps its earlier answer', async () => {
   const { login, folder } = openShell(
     `[ -e "$0.off" ] && exit 1; touch "$0.off"; export PATH="/first:$PATH"; ${runCommand}`,
   )
-  const first = login.captureLoginShellPath()
+  const first = await login.captureLoginShellPath()
   const { shell } = login.diagnostics()
-  expect(login.captureLoginShellPath({ again: true })).toEqual(first)
+  expect(await login.captureLoginShellPath({ again: true })).toEqual(first)
   expect(login.diagnostics().shell).toBe(shell)
   expect(first[0]).toBe('/first')
   folder.remove()

@@ -1,4 +1,3 @@
-import { spawnSync, type SpawnSyncOptionsWithStringEncoding } from 'node:child_process'
 import { userInfo } from 'node:os'
 import { delimiter } from 'node:path'
 import { isatty } from 'node:tty'
@@ -23,10 +22,12 @@ export interface CaptureDiagnostics {
 export interface LoginShell {
   /**
    * The search path of the user's own shell, which a program started from a dock or a start menu doesn't inherit.
-   * The first call runs the shell and waits for it; `again` runs it anew and keeps the earlier answer if the shell
-   * gives none.
+   * The first call runs the shell and later ones share its answer; `again` runs it anew and keeps the earlier answer if
+   * the shell gives none. Whoever starts a program waits for it first.
    */
-  captureLoginShellPath(options?: { again?: boolean }): readonly string[]
+  captureLoginShellPath(options?: { again?: boolean }): Promise<readonly string[]>
+  /** What is known of it by now: our own, until the shell has answered. */
+  searchPath(): readonly string[]
   /** The same on the host of a Flatpak sandbox, once for each shell and flag. */
   captureHostShell(shell: string, flag: string): Promise<{ path: string[]; env: EnvironmentDump['env'] }>
   diagnostics(): Readonly<Record<string, CaptureDiagnostics>>
@@ -45,7 +46,6 @@ export interface LoginShellOptions {
   timeoutMs?: number
 }
 
-/** The back end stands still meanwhile. */
 const captureTimeoutMs = 5000
 const slowCaptureMs = 2000
 const keptOutputLength = 512
@@ -75,25 +75,19 @@ export function createLoginShell({
 }: LoginShellOptions): LoginShell {
   const diagnostics: Record<string, CaptureDiagnostics> = {}
   const hostCaptures = new Map<string, ReturnType<LoginShell['captureHostShell']>>()
-  let answer: readonly string[] | undefined
+  let capturing: Promise<readonly string[]> | undefined
   let captured: readonly string[] = []
 
-  function capture(keepEarlier: boolean): readonly string[] {
+  async function capture(keepEarlier: boolean): Promise<readonly string[]> {
     const startedAt = performance.now()
-    const options: SpawnSyncOptionsWithStringEncoding & { detached: boolean } = {
-      encoding: 'utf8',
-      timeout: timeoutMs,
-      killSignal: 'SIGKILL',
+    const { status, stdout, stderr, error } = await runProbe(shell, [...shellArgs(shell), shellCommand], {
       env: { ...env, ...captureEnv },
+      timeout: timeoutMs,
       // An interactive shell takes the terminal from whoever is in its group.
       detached: true,
-      windowsHide: true,
-      stdio: ['ignore', 'pipe', 'pipe'],
-      maxBuffer: 16 * 1024 * 1024,
-    }
-    const { status, stdout, stderr, error } = spawnSync(shell, [...shellArgs(shell), shellCommand], options)
+    })
     const ms = performance.now() - startedAt
-    const output = readCapture(stdout ?? '', status)
+    const output = readCapture(stdout, status)
     if (output.dump && Object.keys(output.dump.env).length > 0) {
       const changes = environment.apply(output.dump.env, output.dump)
       logger.debug('read the environment of the login shell', { ...changes, ms: Math.round(ms) })
@@ -101,7 +95,7 @@ export function createLoginShell({
     }
     if (output.path.length === 0 && keepEarlier && captured.length > 0) return captured
 
-    diagnostics.shell = describeCapture({ shell, status, stderr: stderr ?? '', error: error ?? null, ms, output })
+    diagnostics.shell = describeCapture({ shell, status, stderr, error, ms, output })
     if (output.path.length === 0) {
       logger.warn('the login shell told no search path', { shell, exitStatus: status, err: error })
       return fallbackPath()
@@ -114,10 +108,11 @@ export function createLoginShell({
 
   return {
     captureLoginShellPath({ again = false } = {}) {
-      if (skip) return fallbackPath()
-      if (!answer || again) answer = capture(again)
-      return answer
+      if (skip) return Promise.resolve(fallbackPath())
+      if (!capturing || again) capturing = capture(again)
+      return capturing
     },
+    searchPath: () => (captured.length > 0 ? captured : fallbackPath()),
     captureHostShell(hostShell, flag) {
       const key = JSON.stringify([hostShell, flag])
       const known = hostCaptures.get(key)

@@ -36,12 +36,14 @@ export interface AgentPrograms {
   find(command: string): string | null
   /** Where programs are looked for. */
   searchedFolders(): string[]
-  /** Asks the login shell again where programs are. */
-  refresh(): void
+  /** Settles once the login shell has told where programs are. Until then a program may seem to be missing. */
+  ready(): Promise<void>
+  /** Asks the login shell again. */
+  refresh(): Promise<void>
 }
 
 export interface AgentProgramsOptions {
-  loginShell: Pick<LoginShell, 'captureLoginShellPath'>
+  loginShell: Pick<LoginShell, 'captureLoginShellPath' | 'searchPath'>
   /** The program that is chosen in the settings. */
   chosenPath?: (adapterId: AgentAdapterId) => string | null
   env?: NodeJS.ProcessEnv
@@ -54,7 +56,7 @@ export function createAgentPrograms({
   env = process.env,
   installFolders = () => [...knownInstallFolders({ env }), ...nvmFolders({ env })],
 }: AgentProgramsOptions): AgentPrograms {
-  const searchPath = () => [...new Set([...loginShell.captureLoginShellPath(), ...pathEntries(env)])]
+  const searchPath = () => [...new Set([...loginShell.searchPath(), ...pathEntries(env)])]
   // A relative folder would be looked up in whatever folder we are in.
   const searchedFolders = () => [...new Set([...searchPath(), ...installFolders()])].filter(isAbsolute)
 
@@ -115,7 +117,12 @@ export function createAgentPrograms({
       const identity = path === null ? null : fileIdentity(path)
       return identity === null ? noBinaryStamp : { path, identity }
     },
-    refresh: () => void loginShell.captureLoginShellPath({ again: true }),
+    async ready() {
+      await loginShell.captureLoginShellPath()
+    },
+    async refresh() {
+      await loginShell.captureLoginShellPath({ again: true })
+    },
   }
 }
 

@@ -17,6 +17,11 @@ function programsIn(files: Files) {
   return { folder, at: (name: string) => join(folder.path, name) }
 }
 
+const shellWith = (...folders: string[]) => ({
+  captureLoginShellPath: () => Promise.resolve(folders),
+  searchPath: () => folders,
+})
+
 test('the program that the user chose comes first, then the search path, the install folders and other copies', () => {
   const { at } = programsIn({
     'chosen/x': '',
@@ -28,7 +33,7 @@ test('the program that the user chose comes first, then the search path, the ins
   })
   let chosen: string | null = at('chosen/x')
   const programs = createAgentPrograms({
-    loginShell: { captureLoginShellPath: () => [at('path'), '.'] },
+    loginShell: shellWith(at('path'), '.'),
     env: { PATH: '/usr/bin' },
     installFolders: () => [at('installed')],
     chosenPath: () => chosen,
@@ -60,7 +65,7 @@ test('the program that the user chose comes first, then the search path, the ins
 
 test('an installed package runs its native program in place of its launcher', () => {
   const { at } = programsIn({ 'package/bin/x': '', 'package/package.json': '{}', 'package/native/x-linux': '' })
-  const programs = createAgentPrograms({ loginShell: { captureLoginShellPath: () => [at('package/bin')] }, env: {} })
+  const programs = createAgentPrograms({ loginShell: shellWith(at('package/bin')), env: {} })
   const adapter: AgentAdapter = {
     id: 'x',
     name: 'X',

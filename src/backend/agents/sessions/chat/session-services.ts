@@ -1,4 +1,5 @@
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import type { AgentPrograms } from '#backend/agents/launch/discovery/program-lookup.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
@@ -13,6 +14,7 @@ export interface ChatSessionServices extends Pick<
   AgentLaunching,
   'launchCommands' | 'accounts' | 'signIns' | 'capabilities' | 'organisation' | 'quotaHolds' | 'launchMcp'
 > {
+  programs: Pick<AgentPrograms, 'ready'>
   logger: ScopedLogger
   database: Pick<AppDatabase, 'replaceSessionPendingPrompts'>
   /** Orvane's own, as agents are told it. */

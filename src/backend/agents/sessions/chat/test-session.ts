@@ -75,6 +75,7 @@ export function openBackEnd({
       buildLaunchCommand: () => ({ command: agent.command, args: agent.args, env: {} }),
       buildAgentEnv: () => ({ PATH: process.env.PATH ?? '' }),
     },
+    programs: { ready: () => Promise.resolve() },
     accounts: ownLoginsOnly,
     signIns: createRememberedSignIns(),
     capabilities: nothingCached,

@@ -13,8 +13,8 @@ export async function prepareAgentLaunch(
   { resumeHandle, resumeSource }: ChatLaunchOptions,
 ): Promise<AgentProcessLaunch> {
   const { services, adapterId, accountId, worktreePath: cwd, launchOverrides: overrides } = session
-  const { accounts, launchCommands, signIns } = services
-  await accounts.awaitReady(adapterId, accountId)
+  const { accounts, launchCommands, programs, signIns } = services
+  await Promise.all([programs.ready(), accounts.awaitReady(adapterId, accountId)])
   session.launchedAtGeneration = signIns.generation(accountSlotOf(adapterId, accountId))
 
   const declared = session.initializedAdapter

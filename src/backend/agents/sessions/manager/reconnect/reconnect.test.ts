@@ -22,7 +22,7 @@ test('a restart gives a session another agent, which goes on with its conversati
   await manager.sendPrompt(id, promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }))
   await settled(id, 'running')
   await manager.sendPrompt(id, 'say next', [], undefined, { afterTurn: true })
-  const reload = vi.spyOn(context.launching.loginShell, 'captureLoginShellPath').mockReturnValue([])
+  const reload = vi.spyOn(context.launching.loginShell, 'captureLoginShellPath').mockResolvedValue([])
   await Promise.all([manager.restartSession(id, { reloadEnv: true }), manager.sendPrompt(id, 'say last')])
   await waitUntil(() => transcript(opened, id).join().includes('last'), { what: 'the last prompt' })
   await settled(id, 'unread')

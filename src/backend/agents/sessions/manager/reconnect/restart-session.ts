@@ -24,7 +24,7 @@ export async function restartSession(
     const { adapterId, strategy, accountId } = row
     await launching.prepareAgent(adapterId, { strategy, overrides: overrides ?? row.overrides, accountId })
     const startFresh = runsInTerminal(context, row) && !(await hasConversation(context, row))
-    if (reloadEnv) launching.loginShell.captureLoginShellPath({ again: true })
+    if (reloadEnv) await launching.loginShell.captureLoginShellPath({ again: true })
     await stopAndReconnect(context, id, overrides, { startFresh, stops })
   })
 }
