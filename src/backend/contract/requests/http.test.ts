@@ -11,7 +11,13 @@ import {
   requestMethods,
 } from './calls.ts'
 import { encodeFileDescription, fileDescriptionHeader, readFileAnswer } from './file-bytes.ts'
-import { buildRequestCall, decodeRequestArguments, findHttpMethod, RequestBodyError, requestHeaders } from './http.ts'
+import {
+  buildRequestCall,
+  decodeRequestArguments,
+  findHttpMethod,
+  InvalidRequestJsonError,
+  requestHeaders,
+} from './http.ts'
 
 /** The back end of these tests: every handler keeps what it was called with, and answers its own name. */
 let received: unknown[] | undefined
@@ -291,5 +297,5 @@ test.each([
 test('a body that is no JSON is refused without repeating it', () => {
   const decode = () =>
     decodeRequestArguments(RequestContract.git.provideGpgPassphrase, new URLSearchParams(), '{"passphrase": hunter2}')
-  expect(decode).toThrow(new RequestBodyError('request body is not valid JSON'))
+  expect(decode).toThrow(new InvalidRequestJsonError('request body is not valid JSON'))
 })

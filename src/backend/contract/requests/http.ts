@@ -42,8 +42,8 @@ export function findHttpMethod(verb: string, path: string): RequestMethod | unde
 }
 
 /** The client's fault: answered with status 400. */
-export class RequestBodyError extends Error {
-  override name = 'RequestBodyError'
+export class InvalidRequestJsonError extends Error {
+  override name = 'InvalidRequestJsonError'
 }
 
 /** The arguments for the handler. Only their places are certain: the handler checks what they hold. */
@@ -58,7 +58,7 @@ export function parseRequestBody(body: string): unknown {
     return JSON.parse(body)
   } catch {
     // The parser's own message quotes the body, which may hold a credential.
-    throw new RequestBodyError('request body is not valid JSON')
+    throw new InvalidRequestJsonError('request body is not valid JSON')
   }
 }
 

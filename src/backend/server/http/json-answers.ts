@@ -8,7 +8,7 @@ import {
   isConflict,
   plainCodedErrorStatus,
 } from '#common/server/coded-error.ts'
-import { RequestBodyError } from '#contract/requests/http.ts'
+import { InvalidRequestJsonError } from '#contract/requests/http.ts'
 import { acceptsGzip } from './gzip.ts'
 
 /** Smaller answers gain nothing from compression. */
@@ -51,7 +51,7 @@ export async function runJsonRoute(
 }
 
 function describeFailure(err: unknown): [answer: Record<string, unknown>, status: number] {
-  if (err instanceof RequestBodyError) return [{ error: err.message }, 400]
+  if (err instanceof InvalidRequestJsonError) return [{ error: err.message }, 400]
   if (isCodedError(err)) {
     const { message, code, data } = err.toWire()
     return [

@@ -1,7 +1,7 @@
 import { isRecord } from '#common/json/read.ts'
 import { isCodedError } from '#common/server/coded-error.ts'
 import type { RequestMethod } from '#contract/requests/calls.ts'
-import { RequestBodyError } from '#contract/requests/http.ts'
+import { InvalidRequestJsonError } from '#contract/requests/http.ts'
 import { reportableArguments } from '#backend/foundation/crash-privacy/call-arguments.ts'
 import { reportError } from '#backend/foundation/crash-privacy/crash-reporter.ts'
 import { isExpectedFailure } from '#backend/foundation/crash-privacy/expected-errors.ts'
@@ -73,7 +73,7 @@ export function reportApiError(method: RequestMethod, err: unknown, args: readon
 }
 
 function isExpectedCallFailure({ name }: RequestMethod, err: unknown): boolean {
-  if (isExpectedFailure(err) || err instanceof RequestBodyError) return true
+  if (isExpectedFailure(err) || err instanceof InvalidRequestJsonError) return true
   if (!(err instanceof Error)) return false
   if (err.name === 'QueuedPromptDroppedError') return true
   // A refusal of a known kind was meant, and the page knows what to do about it.
