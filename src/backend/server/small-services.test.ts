@@ -11,6 +11,7 @@ import {
 } from './accounts/active-organisation.ts'
 import { collectUsageCounts } from './accounts/usage-counts.ts'
 import { adapterPlatformHooks, dataFolderHookTargets } from './agents/hook-targets.ts'
+import { createProviderWarningsBridge } from './providers/observed-warnings.ts'
 import { watchRepoConnections } from './providers/repo-connections.ts'
 import { createIssueWriteRefresher, createPullRequestWriteRefresher } from './providers/write-refreshers.ts'
 import { reportLoggedError } from './reports/error-log-hook.ts'
@@ -138,6 +139,47 @@ test('a write to GitHub is announced even when what it changes here fails', () =
     ['github-enterprise-issues-changed', { domain: 'git.example', issue: { ...issue, deleted: true } }],
     ['github-issue-written', { nodeId: 'n2', expectedNodeId: 'n1', deleted: true }],
   ])
+})
+
+test('what reads of providers warn of is kept by kind, until the provider is disconnected', () => {
+  const { events } = openTestBackend().root
+  const heard = vi.fn<(payload: unknown) => void>()
+  events.on('provider-warnings-observed', heard)
+  let observe: (kind: string, providerId: string | undefined, warnings: { providerId: string }[]) => void = () => {}
+  const bridge = createProviderWarningsBridge({
+    events,
+    provider: {
+      getTodoReadHealth: () => ({ signIn: { gitlab: 'ok' } }),
+      onProviderWarningsObserved(listener) {
+        observe = listener
+        return () => (observe = () => {})
+      },
+      clearPullRequestWarnings: (providerId) => observe('pull-requests', providerId, []),
+    },
+  })
+  const [github, gitlab] = [{ providerId: 'github' }, { providerId: 'gitlab' }]
+
+  observe('pull-requests', undefined, [github])
+  observe('pull-requests', 'gitlab', [gitlab])
+  observe('pull-requests', 'github', [github])
+  events.emit('provider-visibility-changed', { allVisibleDropToken: 1 })
+  bridge.emitObserved('all-visible-issues', [github])
+  events.emit('provider-visibility-changed', {})
+  expect(heard).toHaveBeenCalledTimes(4)
+  events.emit('provider-visibility-changed', { allVisibleDropToken: 2 })
+  const restated = { source: 'all-visible-issues', warnings: [github], signIn: { gitlab: 'ok' }, readToken: 2 }
+  expect(heard).toHaveBeenLastCalledWith(restated)
+
+  bridge.clearForProvider('github')
+  const sources = [
+    { source: 'pull-requests', warnings: [gitlab] },
+    { source: 'all-visible-issues', warnings: [] },
+  ]
+  expect(bridge.list()).toEqual({ sources, warnings: [gitlab] })
+  expect(heard).toHaveBeenCalledTimes(7)
+  bridge.dispose()
+  events.emit('provider-visibility-changed', { allVisibleDropToken: 3 })
+  expect(heard).toHaveBeenCalledTimes(7)
 })
 
 test('the organisation that was chosen counts while the account belongs to it', async () => {
