@@ -4,7 +4,7 @@ import { loadLocale, type LocaleTag } from '#contract/messages/locales.ts'
 import { createTranslator, translateToEnglish, type Translator } from '#contract/messages/translator.ts'
 import { settings } from '#contract/settings/values.ts'
 import { logFailure } from '../diagnostics/page-log.ts'
-import { useAppSetting, useSetSetting } from './app-settings.ts'
+import { useSetSetting, useSettingWithLocal } from './app-settings.ts'
 
 interface Locale {
   locale: LocaleTag
@@ -38,7 +38,7 @@ export const useLocale = (): Omit<Locale, 'translate'> => useContext(LocaleConte
 /** Keeps the page in the person's language. English until another one's texts are there. */
 export function LocaleProvider({ children }: { children: ReactNode }) {
   const { key } = settings['general.language']
-  const { value: stored } = useAppSetting(key)
+  const { value: stored } = useSettingWithLocal(key)
   const { mutate } = useSetSetting()
   const [{ overrides, translate }, setActive] = useState({ overrides: {} as MessageCatalog, translate: pageTranslator })
 

@@ -1,8 +1,9 @@
 import { QueryClientProvider } from '@tanstack/react-query'
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { createPageQueryClient } from '../cache/query-client.ts'
 import { BackendClientProvider, type BackendClient } from '../client/backend-client.ts'
+import type { HostBridge } from '../host-bridge.ts'
 import { useChoiceSetting, type StoredSetting } from './app-settings.ts'
 import { LocaleProvider, translate, useLocale, useTranslation } from './locale.tsx'
 
@@ -10,39 +11,71 @@ function Settings() {
   const t = useTranslation()
   const { setLocale } = useLocale()
   const [choice, choose] = useChoiceSetting('transcript.width', ['narrow', 'wide'], 'narrow')
+  const [look, chooseLook] = useChoiceSetting('themeMode', ['system', 'dark', 'light'], 'system')
   return (
     <>
-      <p>{`${choice} ${t('common.close')}`}</p>
+      <p>{`${choice} ${look} ${t('common.close')}`}</p>
       <button onClick={() => choose('wide')}>widen</button>
+      <button onClick={() => chooseLook('dark')}>darken</button>
       <button onClick={() => setLocale('es')}>Spanish</button>
     </>
   )
 }
 
-test('a choice and the language show at once, are stored as JSON, and unknown values count as the default', async () => {
-  const stored: StoredSetting[] = [{ key: 'transcript.width', value: '"enormous"' }]
+function startPage(...stored: StoredSetting[]) {
   const setSetting = vi.fn<(key: string, value: string) => Promise<void>>(async (key, value) => {
     stored.push({ key, value })
   })
   const getSettings = async () => [...new Map(stored.map((setting) => [setting.key, setting])).values()]
   const client = { app: { getSettings, setSetting } } as unknown as BackendClient
-  const screen = await render(
+  const page = (
     <QueryClientProvider client={createPageQueryClient()}>
       <BackendClientProvider value={client}>
         <LocaleProvider>
           <Settings />
         </LocaleProvider>
       </BackendClientProvider>
-    </QueryClientProvider>,
+    </QueryClientProvider>
   )
-  await expect.element(screen.getByText('narrow Close')).toBeVisible()
+  return { page, setSetting }
+}
+
+afterEach(() => void Reflect.deleteProperty(globalThis, '__native'))
+
+test('a choice and the language show at once, are stored as text, and unknown values count as the default', async () => {
+  const { page, setSetting } = startPage({ key: 'transcript.width', value: '"enormous"' })
+  const screen = await render(page)
+  await expect.element(screen.getByText('narrow system Close')).toBeVisible()
   await screen.getByText('widen').click()
-  await expect.element(screen.getByText('wide Close')).toBeVisible()
+  await screen.getByText('darken').click()
+  await expect.element(screen.getByText('wide dark Close')).toBeVisible()
   await screen.getByText('Spanish').click()
-  await expect.element(screen.getByText('wide Cerrar')).toBeVisible()
+  await expect.element(screen.getByText('wide dark Cerrar')).toBeVisible()
   expect([translate('common.close'), document.documentElement.lang]).toEqual(['Cerrar', 'es'])
   expect(setSetting.mock.calls).toEqual([
     ['transcript.width', '"wide"'],
+    ['themeMode', 'dark'],
     ['locale', '"es"'],
   ])
+})
+
+test('a window that shows another machine keeps the look and the language of this one', async () => {
+  const own = [{ key: 'locale', value: '"es"' }]
+  const set = vi.fn<(key: string, value: string) => Promise<void>>(async (key, value) => void own.push({ key, value }))
+  const preferences: HostBridge['preferences'] = { getAll: async () => [...own], set }
+  Object.assign(globalThis, { __native: { bindingKind: 'remote', preferences } })
+  const { page, setSetting } = startPage({ key: 'themeMode', value: 'light' }, { key: 'locale', value: '"en"' })
+  const screen = await render(page)
+  await expect.element(screen.getByText('narrow system Cerrar')).toBeVisible()
+  await screen.getByText('widen').click()
+  await screen.getByText('darken').click()
+  await expect.element(screen.getByText('wide dark Cerrar')).toBeVisible()
+  expect([set.mock.calls, setSetting.mock.calls]).toEqual([[['themeMode', '"dark"']], [['transcript.width', '"wide"']]])
+})
+
+test("the other machine's settings count while this one's cannot be read", async () => {
+  const preferences = { getAll: () => Promise.reject(new Error('gone')) }
+  Object.assign(globalThis, { __native: { bindingKind: 'remote', preferences } })
+  const screen = await render(startPage({ key: 'themeMode', value: 'light' }).page)
+  await expect.element(screen.getByText('narrow light Close')).toBeVisible()
 })

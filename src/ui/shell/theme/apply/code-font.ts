@@ -1,6 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { settings } from '#contract/settings/values.ts'
-import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 
 const defaultSize = 13
 const defaultFamily = 'var(--font-mono)'
@@ -27,8 +27,8 @@ const codeLineHeight = (size: number): number => Math.round(size * 1.55)
 
 /** Keeps the person's code font on the root of the page, with the width of one character for what is aligned to it. */
 export function useCodeFontVariables(): void {
-  const size = readSize(useAppSetting(settings['code.font-size'].key).value)
-  const family = readFamily(useAppSetting(settings['code.font-family'].key).value)
+  const size = readSize(useSettingWithLocal(settings['code.font-size'].key).value)
+  const family = readFamily(useSettingWithLocal(settings['code.font-family'].key).value)
 
   useEffect(() => {
     const { style } = document.documentElement

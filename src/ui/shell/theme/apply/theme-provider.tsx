@@ -13,7 +13,8 @@ import { isRecord, parseJson } from '#common/json/read.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
-import { findSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import type { ListedTheme, Polarity } from '../files/listed-theme.ts'
 import { loadBaseSyntax } from '../syntax/highlight-themes.ts'
 import { buildHighlighterTheme, type HighlighterTheme } from '../syntax/highlighter-theme.ts'
@@ -111,29 +112,37 @@ function showAtOnce(theme: AppliedTheme): void {
 
 const settingKeys = ['themeMode', 'themeDark', 'themeLight'] as const
 
-/** A window on another computer's back end keeps the look of this one, which the boot script left in the storage. */
-const isBoundElsewhere = () => (window as { __native?: { bindingKind?: string } }).__native?.bindingKind === 'remote'
-
+/** Nothing while they are read. The storage keeps them for the boot script of the next start. */
 function useThemeSettings(): ThemeSettings | undefined {
-  const { data } = useQuery({
-    ...settingsQuery(useBackendClient()),
-    enabled: !isBoundElsewhere(),
-    select: (stored): ThemeSettings =>
-      Object.fromEntries(settingKeys.map((key) => [key, findSettingText(stored, key)])),
-  })
+  const [mode, dark, light] = [
+    useThemeSetting('themeMode'),
+    useThemeSetting('themeDark'),
+    useThemeSetting('themeLight'),
+  ]
+  const settings = useMemo(
+    () =>
+      mode === undefined || dark === undefined || light === undefined
+        ? undefined
+        : { themeMode: mode, themeDark: dark, themeLight: light },
+    [mode, dark, light],
+  )
   useEffect(() => {
-    if (!data) return
+    if (!settings) return
     writeStorage((storage) => {
       for (const key of settingKeys) {
-        if (data[key] == null) storage.removeItem(key)
-        else storage.setItem(key, data[key])
+        if (settings[key] === null) storage.removeItem(key)
+        else storage.setItem(key, settings[key])
       }
     })
-  }, [data])
-  return useMemo(
-    () => (isBoundElsewhere() ? Object.fromEntries(settingKeys.map((key) => [key, readStorage(key)])) : data),
-    [data],
-  )
+  }, [settings])
+  return settings
+}
+
+/** Null while nothing is stored, and undefined until that is known. */
+function useThemeSetting(key: (typeof settingKeys)[number]): string | null | undefined {
+  const { loaded, value } = useSettingWithLocal(key)
+  if (!loaded) return undefined
+  return typeof value === 'string' ? value : null
 }
 
 /** Nothing while the person's own themes are read, which happens only when the settings name one. */
@@ -144,7 +153,9 @@ function useOwnThemes(settings: ThemeSettings | undefined): ((id: string) => Lis
     queryKey: queryKeys.userThemes(),
     queryFn: () => client.app.listUserThemes(),
     enabled:
-      !isBoundElsewhere() && named.some((id) => isShortThemeId(id) && id !== 'system' && !findBuiltInPolarity(id)),
+      // What the boot script took over from this computer stands for the themes that another one lacks.
+      getHostBridge()?.bindingKind !== 'remote' &&
+      named.some((id) => isShortThemeId(id) && id !== 'system' && !findBuiltInPolarity(id)),
   })
   return useMemo(() => {
     if (isEnabled && isPending) return undefined
@@ -221,8 +232,8 @@ function useSystemDark(): boolean {
       return () => query.removeEventListener('change', listener)
     },
     () => {
-      const host = (window as { __native?: { window?: { getSystemDark?(): boolean } } }).__native?.window
-      return host?.getSystemDark?.() ?? matchMedia('(prefers-color-scheme: dark)').matches
+      const isHostDark = getHostBridge()?.window?.getSystemDark?.()
+      return isHostDark ?? matchMedia('(prefers-color-scheme: dark)').matches
     },
   )
 }
