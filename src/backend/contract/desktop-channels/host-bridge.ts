@@ -44,6 +44,8 @@ export interface HostWindow {
   onFocused?: Subscribe
   /** Like the person's own close: whoever holds the window is asked. */
   close?(): void
+  /** The page's commands of the application's menu that can run now. */
+  reportAvailableCommands?(commands: readonly string[]): void
   /** While on, the window closes only when the person agrees to lose what it holds. */
   setUnsavedWork?(hasUnsavedWork: boolean): void
   /** What the main process knows of the place where the person has just opened a menu. */

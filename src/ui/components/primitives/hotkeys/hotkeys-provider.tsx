@@ -2,11 +2,11 @@ import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { hotkeyOverridesKey, isHotkeyOverrides } from '#contract/hotkeys/overrides.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
-import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { pageLayers } from '../layers/layer-stack.ts'
 import { commandOf, mergeOverrides, type HotkeyBindings } from './bindings.ts'
 import { commandDeclined } from './command-bus.ts'
-import { getCommandHost, getHostHotkeys, isDesktopPage, reportedCommands } from './host-commands.ts'
+import { getHostWindow, getHostHotkeys, isDesktopPage, reportedCommands } from './host-commands.ts'
 import { createHotkeyManager, type HotkeyManager } from './hotkey-manager.ts'
 import { HotkeysContext } from './hotkeys-context.ts'
 import { isMacPlatform, matchesCombo } from './key-combo.ts'
@@ -15,7 +15,7 @@ import { isMacPlatform, matchesCombo } from './key-combo.ts'
 export function HotkeysProvider({ children }: { children: ReactNode }) {
   const client = useBackendClient()
   const [manager] = useState(() => createHotkeyManager({ isMac: isMacPlatform(), isDesktop: isDesktopPage() }))
-  const { value: overrides } = useAppSetting(hotkeyOverridesKey)
+  const { value: overrides } = useSettingWithLocal(hotkeyOverridesKey)
   const definitions = useMemo(() => mergeOverrides(isHotkeyOverrides(overrides) ? overrides : {}), [overrides])
 
   useEffect(() => manager.attach(), [manager])
@@ -46,7 +46,7 @@ export function HotkeysProvider({ children }: { children: ReactNode }) {
     const handleKeyDown = (event: KeyboardEvent) => {
       const wasHandled = event.defaultPrevented
       const isHandled = manager.handleKeyDown(event)
-      const host = getCommandHost()
+      const host = getHostWindow()
       if (wasHandled || isHandled || !host.close || hasOpenDialog() || !isCloseTabPress(event, definitions)) return
       event.preventDefault()
       host.close()
@@ -73,7 +73,7 @@ const isCloseTabPress = (event: KeyboardEvent, definitions: HotkeyBindings) =>
 export function useAvailableCommandsReport(manager: HotkeyManager): void {
   const lastReport = useRef<string>(undefined)
   useEffect(() => {
-    const host = getCommandHost()
+    const host = getHostWindow()
     if (!host.reportAvailableCommands) return
     const report = () => {
       const available = reportedCommands.filter((command) => manager.isEligible(command))
