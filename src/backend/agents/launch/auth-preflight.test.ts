@@ -7,15 +7,19 @@ import { AgentNotInstalledError } from './launch-errors.ts'
 const lifetimeMs = 3_600_000
 
 function openPreflight() {
-  const state = { now: 0, identity: 'v1', isInstalled: true }
+  const state = { now: 0, identity: 'v1', isInstalled: true, isShellRead: false }
   const checkAuthenticated = vi.fn<NonNullable<AgentAdapter['checkAuthenticated']>>(async () => true)
   const adapter: AgentAdapter = { id: 'codex', name: 'Codex', command: 'codex', args: [], checkAuthenticated }
   const preflight = createAuthPreflight({
     now: () => state.now,
-    programs: { stamp: () => ({ path: '/codex', identity: state.identity }), searchedFolders: () => ['/bin'] },
+    programs: {
+      ready: async () => void (state.isShellRead = true),
+      stamp: () => ({ path: '/codex', identity: state.identity }),
+      searchedFolders: () => ['/bin'],
+    },
     launchCommands: {
       buildLaunchCommand() {
-        if (!state.isInstalled) throw new AgentNotInstalledError('codex', 'Codex', 'gone')
+        if (!state.isInstalled || !state.isShellRead) throw new AgentNotInstalledError('codex', 'Codex', 'gone')
         return null
       },
       buildAgentEnv: (_adapter, _launch, account) => ({ ...account?.extraEnv }),
@@ -60,6 +64,7 @@ test('a check that was under way when the account signed out is not remembered',
   const running = Promise.withResolvers<boolean>()
   checkAuthenticated.mockReturnValueOnce(running.promise)
   const early = check()
+  await vi.waitFor(() => expect(checkAuthenticated).toHaveBeenCalled())
   preflight.invalidatePreflight('codex')
   checkAuthenticated.mockResolvedValueOnce(false)
   await expect(check()).rejects.toThrow('requires authentication')

@@ -39,7 +39,7 @@ export function createAuthPreflight({
   launchCommands,
   now = Date.now,
 }: {
-  programs: Pick<AgentPrograms, 'stamp' | 'searchedFolders'>
+  programs: Pick<AgentPrograms, 'ready' | 'stamp' | 'searchedFolders'>
   launchCommands: LaunchCommands
   now?: () => number
 }): AuthPreflight {
@@ -73,6 +73,7 @@ export function createAuthPreflight({
         logger.debug('preflight: skipped, no checkAuthenticated', { adapterId: adapter.id })
         return false
       }
+      await programs.ready()
       const stamp = programs.stamp(adapter)
       const cached = freshStamp(key)
       if (cached && isSameStamp(cached, stamp) && !bypassCache) {
