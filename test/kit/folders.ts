@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { endProcessesNaming } from './processes.ts'
 
 /** Goes with the scope that holds it (`using folder = temporaryFolder()`), or at the latest with the test process. */
 export interface TemporaryFolder extends Disposable {
@@ -9,7 +10,11 @@ export interface TemporaryFolder extends Disposable {
 }
 
 const present = new Set<TemporaryFolder>()
-process.on('exit', () => present.forEach((folder) => folder.remove()))
+process.on('exit', () => {
+  // A test that was broken off has ended nothing, and what it started may be made to outlive it.
+  endProcessesNaming(...[...present].map(({ path }) => path))
+  present.forEach((folder) => folder.remove())
+})
 
 export function temporaryFolder(files: Files = {}): TemporaryFolder {
   // Where the system's own temporary folder is a link, programs would report other paths than the test knows.

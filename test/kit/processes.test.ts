@@ -37,6 +37,18 @@ test('a process that left the group is ended by the folder that it was started w
   await waitUntil(async () => !(await isProcessAlive(child)), { what: 'the child to end' })
 })
 
+test('a test that is broken off takes along what it started from its folder', async () => {
+  const script = `
+    import { spawn } from 'node:child_process'
+    import { temporaryFolder } from '#test/kit/folders.ts'
+    const args = ['-e', 'setTimeout(() => {}, 60_000)', temporaryFolder().path]
+    console.log('child ' + spawn(process.execPath, args, { detached: true, stdio: 'ignore' }).pid + '.')
+    process.exit()`
+  await using program = await startProgram({ command: process.execPath, args: ['--input-type=module', '-e', script] })
+  const child = await readChild(program)
+  await waitUntil(async () => !(await isProcessAlive(child)), { what: 'the child to end' })
+})
+
 test('waiting for output fails at once when the program ends, and shows what it said', async () => {
   await using program = await startProgram({ command: process.execPath, args: ['-e', 'throw new Error("broken")'] })
   await expect(program.waitForOutput(/ready/)).rejects.toThrow(/It ended[^]*Error: broken/)

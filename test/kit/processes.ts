@@ -112,16 +112,16 @@ export async function isProcessAlive(pid: number): Promise<boolean> {
 }
 
 /**
- * Ends what was started with this path among its arguments or in its environment, also when it left the process group
- * on purpose to outlive the program that started it. Knows how to look on Linux alone.
+ * Ends what was started with one of these paths among its arguments or in its environment, also when it left the process
+ * group on purpose to outlive the program that started it. Knows how to look on Linux alone.
  */
-export function endProcessesNaming(path: string): void {
-  if (process.platform !== 'linux') return
+export function endProcessesNaming(...paths: string[]): void {
+  if (process.platform !== 'linux' || paths.length === 0) return
   for (const pid of readdirSync('/proc').map(Number).filter(Number.isInteger)) {
     if (pid === process.pid) continue
     try {
-      const names = ['cmdline', 'environ'].some((file) => readFileSync(`/proc/${pid}/${file}`).includes(path))
-      if (names) process.kill(pid, 'SIGKILL')
+      const start = ['cmdline', 'environ'].map((file) => readFileSync(`/proc/${pid}/${file}`, 'utf8')).join('\0')
+      if (paths.some((path) => start.includes(path))) process.kill(pid, 'SIGKILL')
     } catch {
       // It ended meanwhile, or belongs to somebody else.
     }

@@ -4,6 +4,7 @@ import { writeSocketQuery, type SocketParameters } from '#common/server/socket.t
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { createSecrets } from '#platform/secrets.ts'
 import { temporaryFolder, writeFiles, type Files } from '#test/kit/folders.ts'
+import { endProcessesNaming } from '#test/kit/processes.ts'
 import { WebSocket } from 'ws'
 import { openBackendRoot, type BackendRoot } from './backend-root.ts'
 import { startBackendServer } from './http/http-server.ts'
@@ -32,6 +33,7 @@ export function openTestBackend() {
   const root = openBackendRoot({ ...options, orbiterRuntime })
   onTestFinished(async () => {
     await root.shutdown({ endSessions: true })
+    endProcessesNaming(folder.path)
     folder.remove()
   })
   return { root, lines, folder: folder.path }
