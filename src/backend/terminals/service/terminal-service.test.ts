@@ -14,10 +14,13 @@ const shell = { command: 'sh', extraEnv: { PS1: '$ ', HISTFILE: undefined } }
 test('a command of a task runs in a terminal that ends with it, and is known after a restart', async () => {
   await using terminals = createTestTerminals()
   const { db, service } = terminals
+  const { path } = terminals.rig.runtime.folder
   db.createTask({ id: 'task', name: 'Task', prompt: '' })
-  db.updateTask('task', { folderPath: terminals.rig.runtime.folder.path })
+  db.updateTask('task', { folderPath: path })
+  // Without what somebody has their own shell do at its start.
+  const extraEnv = { HOME: path, ZDOTDIR: path, ENV: '' }
   const start = (initialCommand: string) =>
-    service.startTerminal({ taskId: 'task', initialCommand, commandId: 'c1', label: 'Build', extraEnv: { ENV: '' } })
+    service.startTerminal({ taskId: 'task', initialCommand, commandId: 'c1', label: 'Build', extraEnv })
   const { terminalId } = await start('echo "it\'s $((6 * 7))"; exit 5')
   const { terminalId: running } = await start('sleep 300')
   expect(await service.waitForTerminalExit(terminalId)).toEqual({ exitCode: 5, signal: null, stopped: false })
@@ -68,7 +71,10 @@ test('a shell whose Orbiter has died loses its tab with the next back end', asyn
   const { terminalId: kept } = await service.startTerminal(shell)
   const { orbiter, agent } = db.getOrbiterSession(lost)!
   await service.disposeTerminals()
-  for (const { pid } of [orbiter, agent!]) process.kill(pid, 'SIGKILL')
+  for (const { pid } of [orbiter, agent!]) {
+    process.kill(pid, 'SIGKILL')
+    await waitUntil(async () => !(await isProcessAlive(pid)), { what: `${pid} to end` })
+  }
   const next = await terminals.restart()
   expect(next.listTerminals()).toMatchObject([{ id: kept, reconnecting: false, exited: false }])
   await waitUntil(() => db.getAllTerminalMetadata().length === 1, { what: 'the row to go' })
