@@ -114,6 +114,12 @@ const states: State[] = [
     offers: 'Keep retrying',
   },
   {
+    name: 'failed-turn',
+    session: { state: 'errored', process: { pid: 1 }, lastError: { code: 'program_error', message: 'Out of memory' } },
+    says: 'Out of memory',
+    offers: 'Try again',
+  },
+  {
     name: 'unconfirmed',
     session: { activityUnconfirmed: true },
     says: 'Orvane missed an activity update',

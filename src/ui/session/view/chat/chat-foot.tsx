@@ -9,6 +9,7 @@ import { SessionApprovals } from '#ui/session/transcript/requests/approvals/sess
 import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { ActivityUnconfirmedCard } from '../cards/activity-unconfirmed-card.tsx'
 import { isAtRest, takesPrompts } from '../cards/facts-of-session.ts'
+import { FailedTurnCard } from '../cards/failed-turn-card.tsx'
 import { TurnRetryCard } from '../cards/turn-retry-card.tsx'
 import { isTurnActive } from '../status/session-facts.ts'
 import { useWorkChips } from '../subagents/use-work-chips.ts'
@@ -57,6 +58,7 @@ export const ChatFoot = memo(function ChatFoot({
       <ActivityUnconfirmedCard session={session} />
       <SessionApprovals sessionId={id} />
       <TurnRetryCard session={session} />
+      <FailedTurnCard session={session} />
       <StopReasonLine session={session} onOpenSession={onOpenSession} />
       {isAtRest(session) && <RestingSession session={session} onAuthRecoveryRequired={onAuthRecoveryRequired} />}
       {takesPrompts(session) ? (
