@@ -38,8 +38,18 @@ test('a long session opens on its latest rows, and scrolls without a gap', async
   expect(transcript.distanceToEnd()).toBeGreaterThan(10_000)
 })
 
+const step: TranscriptEntry = {
+  type: 'tool_call',
+  id: 'step',
+  sessionId: 'session',
+  toolCallId: 'step',
+  title: 'Look around',
+  status: 'completed',
+  rawOutput: 'one of many lines\n'.repeat(80),
+}
+
 describe('while the agent writes', () => {
-  const rows = [...numberedRows(0, 60), reply('')]
+  const rows = [...numberedRows(0, 60), step, reply('')]
   const messages = viewOf(rows).messages
   const open = async () => {
     const transcript = await openTranscript({ transcript: viewOf(messages), turnActive: true })
@@ -79,6 +89,29 @@ describe('while the agent writes', () => {
     await frames(20)
     await write()
     await expect.poll(transcript.distanceToEnd).toBeLessThanOrEqual(2)
+  })
+
+  test.each([
+    {
+      name: 'opens a step reads it from its beginning',
+      rowId: 'step',
+      turn: (element: HTMLElement) => element.click(),
+    },
+    {
+      name: 'goes up with the keyboard stays there',
+      rowId: 'row-56',
+      turn: (element: HTMLElement) => element.focus(),
+    },
+  ])('who $name', async ({ rowId, turn }) => {
+    const { transcript, write } = await open()
+    turn(document.querySelector<HTMLElement>(`[data-conversation-row="${rowId}"] button`)!)
+    const place = transcript.node().scrollTop
+    for (let count = 0; count < 6; count++) {
+      await write()
+      await frames(5)
+    }
+    expect(transcript.node().scrollTop).toBe(place)
+    expect(transcript.distanceToEnd()).toBeGreaterThan(100)
   })
 
   test('the button leads back to the end, and the view follows again', async () => {

@@ -26,7 +26,7 @@ export function OutputText({ text, keep }: OutputTextProps) {
   }, [shown])
 
   const more = hidden > 0 && (
-    <Button variant="ghost" size="xs" onClick={() => setWhole(true)}>
+    <Button variant="ghost" size="xs" aria-expanded={false} onClick={() => setWhole(true)}>
       {t(keep === 'end' ? 'chat.tool.earlierLines' : 'chat.diff.moreLines', {
         count: hidden,
         countText: hidden.toLocaleString(t.locale),

@@ -47,6 +47,17 @@ export interface FollowIntent {
   scrollEnded: (distance: number, towardsEnd: boolean) => void
 }
 
+/** A section that the next press opens. Menus lie above the page and move nothing. */
+const closedSection = '[aria-expanded="false"]:not([aria-haspopup]), summary'
+
+/** Whether something lies so far up that the end of the transcript can't be in sight with it. */
+function isAboveEnd(element: HTMLElement, target: EventTarget | null): boolean {
+  if (!(target instanceof Element) || target === element) return false
+  const { scrollHeight, scrollTop, clientHeight } = element
+  const bottom = target.getBoundingClientRect().bottom - element.getBoundingClientRect().top + scrollTop
+  return scrollHeight - bottom > clientHeight
+}
+
 /** Tells from what the person does whether they want to see what comes next. */
 export function watchFollowIntent(element: HTMLElement, { userIntent, scrollEnded }: FollowIntent): () => void {
   /** Where the view was when the person last moved away from the end; it may not have moved yet. */
@@ -68,6 +79,14 @@ export function watchFollowIntent(element: HTMLElement, { userIntent, scrollEnde
     keydown(event) {
       const isTowardsStart = keysTowardsStart.has(event.key) || (event.key === ' ' && event.shiftKey)
       if (isTowardsStart && isScrollKey(event)) leave()
+    },
+    // What they open, they read from its beginning.
+    click({ target }) {
+      if (target instanceof Element && target.closest(closedSection)) leave()
+    },
+    // The keyboard moves the view too.
+    focusin({ target }) {
+      if (isAboveEnd(element, target)) leave()
     },
     scroll() {
       if (element.scrollTop !== intentTop) intentTop = null

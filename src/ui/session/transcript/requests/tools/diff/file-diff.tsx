@@ -60,7 +60,7 @@ export function FileDiff({ change, path, framed = false }: FileDiffProps) {
         ))}
       </pre>
       {hidden > 0 && (
-        <Button variant="ghost" size="sm" className={styles.more} onClick={() => setWhole(true)}>
+        <Button variant="ghost" size="sm" aria-expanded={false} className={styles.more} onClick={() => setWhole(true)}>
           {t('chat.diff.moreLines', { count: hidden, countText: hidden.toLocaleString(t.locale) })}
         </Button>
       )}
