@@ -2,6 +2,7 @@ import type { ComponentProps, MouseEvent, ReactNode } from 'react'
 import { CodeBlock } from '#ui/shell/theme/code-blocks/code-block.tsx'
 import { Formula } from './formula.tsx'
 import { MarkdownHeading } from './headings.tsx'
+import { MarkdownImage } from './markdown-image.tsx'
 import styles from './markdown.module.css'
 import { MarkdownListItem, TaskCheckbox } from './task-list.tsx'
 
@@ -51,9 +52,6 @@ function scrollToTarget(event: MouseEvent<HTMLAnchorElement>) {
   target.tabIndex = -1
   target.focus({ preventScroll: true })
 }
-
-const MarkdownImage = ({ alt = '', src, ...props }: ComponentProps<'img'>) =>
-  src ? <img {...props} src={src} alt={alt} loading="lazy" referrerPolicy="no-referrer" /> : alt
 
 const MarkdownTable = (props: ComponentProps<'table'>) => (
   // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- wide tables are scrolled with the keys

@@ -23,6 +23,20 @@ test('nothing in a text comes alive', async () => {
   expect(alert).not.toHaveBeenCalled()
 })
 
+test('an image of another machine waits until the person asks for it', async () => {
+  const address = `${window.location.origin}/chart.png?read=1`
+  const dot = 'data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA='
+  const source = `[![Chart](${address})](https://example.com) ![Dot](${dot})`
+  const { container, rerender } = await render(<Markdown source={source} />)
+  const shownImages = () => Array.from(container.querySelectorAll('img'), ({ src }) => src)
+  await expect.element(page.getByText('Chart')).toBeVisible()
+  expect(shownImages()).toEqual([dot])
+  await userEvent.click(page.getByRole('button', { name: `Show image from ${window.location.host}` }))
+  await expect.poll(shownImages).toEqual([address, dot])
+  await rerender(<Markdown key="again" source={source} />)
+  expect(shownImages()).toEqual([address, dot])
+})
+
 test('a megabyte of brackets is shown as it is, and soon', async () => {
   const source = '['.repeat(1_000_000)
   const start = performance.now()

@@ -5,4 +5,5 @@ export const markdown: TranslationOf<typeof english> = {
   'markdown.footnoteBack': 'Volver a la mención {number}',
   'markdown.footnotes': 'Notas al pie',
   'markdown.heading.copyLink': 'Copiar enlace a esta sección',
+  'markdown.image.show': 'Mostrar imagen de {host}',
 }
