@@ -44,6 +44,7 @@ export interface TerminalStore {
   getTerminalMetadata(terminalId: string): TerminalMetadata | undefined
   getAllTerminalMetadata(): TerminalMetadata[]
   saveTerminalMetadata(terminal: TerminalMetadata): void
+  /** With the terminal's last screen, like the next: nobody can open it any more, and it would take another's place. */
   deleteTerminalMetadata(terminalId: string): void
   /** Answers how many went. */
   deleteTerminalsForRepo(repoId: string): number
@@ -90,6 +91,9 @@ export function createTerminalStore(context: TableContext): TerminalStore {
   const selectAll = terminals.select('ORDER BY created_at, id')
   const deleteOne = db.prepare('DELETE FROM terminals WHERE id = ?')
   const deleteOfRepo = db.prepare('DELETE FROM terminals WHERE repo_id = ?')
+  const deleteExitedOfRepo = db.prepare(
+    'DELETE FROM exited_terminals WHERE terminal_id IN (SELECT id FROM terminals WHERE repo_id = ?)',
+  )
 
   const exited = createRecordTable<ExitedTerminalRecord>(
     context,
@@ -130,8 +134,16 @@ export function createTerminalStore(context: TableContext): TerminalStore {
     getTerminalMetadata: (terminalId) => selectOne.get(terminalId),
     getAllTerminalMetadata: () => selectAll.all(),
     saveTerminalMetadata: (terminal) => terminals.save(terminal),
-    deleteTerminalMetadata: (terminalId) => void deleteOne.run(terminalId),
-    deleteTerminalsForRepo: (repoId) => deleteOfRepo.run(repoId).changes,
+    deleteTerminalMetadata: (terminalId) =>
+      transaction(() => {
+        deleteExited.run(terminalId)
+        deleteOne.run(terminalId)
+      }),
+    deleteTerminalsForRepo: (repoId) =>
+      transaction(() => {
+        deleteExitedOfRepo.run(repoId)
+        return deleteOfRepo.run(repoId).changes
+      }),
 
     saveTerminalExitScreen(record, repaint, exitText, lastActiveAt) {
       const { terminalId, kind, commandId, commandLine, openedBySessionId, installId, cols, rows } = record

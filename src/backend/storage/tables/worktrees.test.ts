@@ -142,7 +142,7 @@ test.each([
   expect(database.getPushBaseline('w')).toEqual(kept ? { sha: 'b', logCount: null } : undefined)
 })
 
-test('the last screens of terminals are kept, the newest only', () => {
+test('the last screens of terminals are kept, the newest only, and go with their terminals', () => {
   using fixture = openTestDatabase()
   const { database } = fixture
   const record: ExitedTerminalRecord = {
@@ -176,4 +176,6 @@ test('the last screens of terminals are kept, the newest only', () => {
     undefined,
     null,
   ])
+  database.deleteTerminalMetadata('a')
+  expect(database.getTerminalExitScreenBlobs('a')).toBeUndefined()
 })
