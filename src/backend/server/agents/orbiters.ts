@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createOrbiterInstallation, type OrbiterInstallation } from '#backend/terminals/orbiter-host/installation.ts'
+import type { OpenOrbiter } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import { writeLauncherSource } from '#backend/terminals/runtimes/launcher-source.ts'
 import { createMaintenanceTimer } from '#backend/terminals/runtimes/maintenance-timer.ts'
 import { runtimeIndexFileName } from '#backend/terminals/runtimes/runtime-index.ts'
@@ -8,11 +9,20 @@ import type { ServiceContext } from '../services.ts'
 
 type Context = Pick<
   ServiceContext,
-  'agentRuntime' | 'background' | 'dataDir' | 'db' | 'logger' | 'onRelease' | 'orbiterRuntime' | 'started'
+  | 'agentRuntime'
+  | 'background'
+  | 'dataDir'
+  | 'db'
+  | 'installRoot'
+  | 'logger'
+  | 'onRelease'
+  | 'orbiterRuntime'
+  | 'started'
 >
 
 /** Who keeps agents running while there is no back end. */
-export function createOrbiters({ agentRuntime, dataDir, db, logger, orbiterRuntime }: Context): OrbiterInstallation {
+export function createOrbiters(context: Context): OrbiterInstallation {
+  const { agentRuntime, background, dataDir, db, installRoot, logger, orbiterRuntime } = context
   let { sourceRoot } = orbiterRuntime
   // Only a build brings a runtime along. In a checkout Orbiters start from what this program runs from itself.
   if (!agentRuntime.packaged && !existsSync(join(sourceRoot, runtimeIndexFileName))) {
@@ -23,18 +33,26 @@ export function createOrbiters({ agentRuntime, dataDir, db, logger, orbiterRunti
     db,
     settings: { ...orbiterRuntime, sourceRoot },
     logger: logger.child('orbiter'),
+    ...(installRoot !== undefined && { installRoot }),
   })
+  /** What has a launch gets a new Orbiter, and the first of them waits for the proof that they run here. */
+  async function prepare<Request extends OpenOrbiter>(request: Request): Promise<Request> {
+    if (!request.launch) return request
+    await installation.checkRuntime()
+    return {
+      ...request,
+      assertLaunchCurrent(launch) {
+        // Whoever would look after the program is ending.
+        if (background.aborted) throw new Error('Orvane is shutting down')
+        request.assertLaunchCurrent?.(launch)
+      },
+    }
+  }
+
   return {
     ...installation,
-    // What has a launch gets a new Orbiter, and the first of them waits for the proof that they run here.
-    async open(request) {
-      if (request.launch) await installation.checkRuntime()
-      return installation.open(request)
-    },
-    async openTerminal(request) {
-      if (request.launch) await installation.checkRuntime()
-      return installation.openTerminal(request)
-    },
+    open: async (request) => installation.open(await prepare(request)),
+    openTerminal: async (request) => installation.openTerminal(await prepare(request)),
   }
 }
 

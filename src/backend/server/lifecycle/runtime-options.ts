@@ -9,6 +9,8 @@ export interface ServerStartOptions {
   channel: string
   /** False for a program that runs in a checkout of its sources. */
   packaged: boolean
+  /** The folder of an installed Orvane, whose files an update replaces. */
+  installRoot?: string
   qmBinaryPath?: string
   qmAlpha?: boolean
   qmEnv?: Readonly<Record<string, string>>
@@ -34,6 +36,7 @@ export interface ServerRuntimeOptions {
   logger: ScopedLogger
   secrets: TextCipher
   orbiterRuntime: RuntimeSettings
+  installRoot?: string
   agentRuntime: { sourceRoot: string; packaged: boolean }
   qmBinaryPath?: string
   qmAlpha?: boolean
@@ -54,6 +57,7 @@ export function buildServerRuntimeOptions({
   dataDir,
   channel,
   packaged,
+  installRoot,
   qmBinaryPath,
   qmAlpha,
   qmEnv,
@@ -68,6 +72,7 @@ export function buildServerRuntimeOptions({
   return {
     dataDir,
     orbiterRuntime,
+    ...(installRoot !== undefined && { installRoot }),
     agentRuntime: { sourceRoot: orbiterRuntime.sourceRoot, packaged },
     qmBinaryPath,
     qmAlpha,

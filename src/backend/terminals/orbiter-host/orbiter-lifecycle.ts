@@ -83,7 +83,7 @@ export interface OrbiterLaunch {
   freeTextArgs?: readonly number[]
 }
 
-interface OpenOrbiter {
+export interface OpenOrbiter {
   /** Absent: only an Orbiter that is there already will do. */
   launch?: OrbiterLaunch
   /** Fails when the launch is no longer wanted; asked right before the program starts. */
