@@ -10,6 +10,9 @@ const builds = join(root, '.cache/builds')
 const keptBuilds = 10
 const keptMs = 60 * 60_000
 
+/** Elsewhere small scripts start Orbiters from these same programs, but Windows starts executables alone. */
+const needsOrbiterRuntime = process.platform === 'win32'
+
 process.chdir(root)
 await withLock(setupLock, buildWhatIsStale).catch((err: unknown) => {
   console.error((err as Error).message)
@@ -31,6 +34,7 @@ async function buildWhatIsStale(): Promise<void> {
         console.log(`Building the ${part}…`)
         const outDir = part === 'pages' ? join(folder, 'pages') : folder
         await build({ configFile: parts[part].config, logLevel: 'warn', build: { outDir, emptyOutDir: false } })
+        if (part === 'programs' && needsOrbiterRuntime) await buildRuntime(join(folder, 'runtime'))
       }
     }
     writeFileSync(join(folder, 'build.json'), JSON.stringify(wanted))
@@ -40,6 +44,11 @@ async function buildWhatIsStale(): Promise<void> {
   }
   pointDistTo(folder)
   removeOldBuilds()
+}
+
+async function buildRuntime(folder: string): Promise<void> {
+  const { buildOrbiterRuntime } = await import('./orbiter-runtime.ts')
+  await buildOrbiterRuntime(folder, { isPacked: false })
 }
 
 function copyPart(part: PartName, folder: string): void {

@@ -8,8 +8,8 @@ import { buildOrbiter, mcpProxyScript, orbiterExecutable } from './orbiter.ts'
 /** Smaller files aren't worth the time that unpacking takes. */
 const packedFromBytes = 1024 * 1024
 
-/** Makes the folder that an installed Orvane publishes its Orbiters from. */
-export async function buildOrbiterRuntime(folder: string): Promise<void> {
+/** Makes the folder that Orbiters are published from. What is to be delivered is packed, which takes a while. */
+export async function buildOrbiterRuntime(folder: string, { isPacked = true } = {}): Promise<void> {
   mkdirSync(dirname(folder), { recursive: true })
   const work = mkdtempSync(`${folder}-`)
   try {
@@ -18,7 +18,7 @@ export async function buildOrbiterRuntime(folder: string): Promise<void> {
     const packed: Record<string, { encoding: 'br'; source: string }> = {}
     for (const { path } of entries) {
       const file = join(work, path)
-      if (statSync(file).size < packedFromBytes) continue
+      if (!isPacked || statSync(file).size < packedFromBytes) continue
       const source = `packed/${path}.br`
       packed[path] = { encoding: 'br', source }
       mkdirSync(dirname(join(work, source)), { recursive: true })

@@ -1,15 +1,23 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { noSuchProcessExitCode, probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
+import { createRuntimeProvider } from '#backend/terminals/orbiter-host/runtime-provider.ts'
 import { launchOf, replay, startOrbiter } from '#orbiter/running-orbiter.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { buildOrbiter, mcpProxyScript, orbiterExecutable } from './orbiter.ts'
+import { buildOrbiterRuntime } from './orbiter-runtime.ts'
+import { mcpProxyScript } from './orbiter.ts'
 
-test('the executable does alone what the Orbiter does from source', { timeout: 120_000 }, async () => {
+test('the delivered executable does alone what the Orbiter does from source', { timeout: 120_000 }, async () => {
   using folder = temporaryFolder()
-  await buildOrbiter(folder.path)
-  const executable = join(folder.path, orbiterExecutable)
+  const sourceRoot = join(folder.path, 'source')
+  await buildOrbiterRuntime(sourceRoot)
+  const { logger } = createRecordingLogger()
+  const runtimeRoot = join(folder.path, 'runtimes')
+  const places = { sourceRoot, runtimeRoot, alternativeRoots: [] }
+  const runtime = await createRuntimeProvider({ ...places, logger, timeStep: (_, work) => work() }).stage()
+  const executable = runtime.orbiterCommand
 
   const identity = await probeProcessIdentity(process.pid)
   const printed = execFileSync(executable, ['--identity', `${process.pid}`], { encoding: 'utf8', env: {} })
@@ -37,6 +45,6 @@ test('the executable does alone what the Orbiter does from source', { timeout: 1
     expect(frame.t).toBe('pty_output')
   }
 
-  const proxy = spawnSync(executable, [join(folder.path, mcpProxyScript)], { encoding: 'utf8', env: {} })
+  const proxy = spawnSync(executable, [join(dirname(executable), mcpProxyScript)], { encoding: 'utf8', env: {} })
   expect(proxy).toMatchObject({ status: 2, stderr: expect.stringContaining('MCP_URL') as string })
 })
