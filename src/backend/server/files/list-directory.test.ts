@@ -9,7 +9,7 @@ test('a folder is listed by name, and links to folders can be opened like folder
   using folder = temporaryFolder({ 'b/file': '', 'a.txt': '' })
   symlinkSync(join(folder.path, 'b'), join(folder.path, 'link'))
   symlinkSync(join(folder.path, 'gone'), join(folder.path, 'broken'))
-  const listing = await listDirectory(folder.path)
+  const listing = await listDirectory(`${folder.path}/`)
   expect(listing.entries.map((entry) => [entry.name, isFolder(entry)])).toEqual([
     ['a.txt', false],
     ['b', true],

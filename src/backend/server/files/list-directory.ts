@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, isAbsolute, join, normalize } from 'node:path'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { entryKinds, type DirectoryEntry, type DirectoryListing } from '#contract/requests/directories.ts'
 import { fileRefusal } from './file-errors.ts'
 import { expandHome } from './path-facts.ts'
@@ -11,8 +11,9 @@ const maxEntries = 5000
 
 /** What stands in a folder, by name. A folder that can't be read is an answer too. */
 export async function listDirectory(given?: string | null): Promise<DirectoryListing> {
-  const path = normalize(expandHome(given || homedir()))
-  if (!isAbsolute(path)) throw fileRefusal(`listDirectory requires an absolute path, got: ${given}`)
+  const expanded = expandHome(given || homedir())
+  if (!isAbsolute(expanded)) throw fileRefusal(`listDirectory requires an absolute path, got: ${given}`)
+  const path = resolve(expanded)
   const above = dirname(path)
   const place = { path, parent: above === path ? null : above }
   let found: Dirent[]
