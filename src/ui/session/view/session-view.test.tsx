@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import '#ui/shell/theme/base.css'
@@ -142,3 +142,16 @@ for (const mode of ['light', 'dark']) {
     },
   )
 }
+
+test('who writes while they read further up is taken to the end of the conversation', async () => {
+  const log = Array.from({ length: 40 }, () => talk).flat()
+  const sendPrompt = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
+  await renderView({ session: sessionOf(), log, agent: { sendPrompt }, draw })
+  const conversation = page.getByRole('region', { name: 'Conversation' }).element()
+  const end = page.getByRole('button', { name: 'Scroll to bottom' })
+  await expect.element(page.getByText('It is never added up.').last()).toBeVisible()
+  await userEvent.wheel(conversation, { delta: { y: -2000 } })
+  await expect.element(end).toBeVisible()
+  await userEvent.type(page.getByRole('textbox', { name: 'Prompt' }), 'And now?{Enter}')
+  await expect.element(end).not.toBeInTheDocument()
+})

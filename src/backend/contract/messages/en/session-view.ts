@@ -16,7 +16,8 @@ export const sessionView = {
   'session.card.badge.signInFailed': 'Sign-in failed',
   'session.card.badge.unableToResume': 'Unable to resume',
   'session.card.hint.checkCommand':
-    'Check that its command and arguments start a program that speaks the Agent Client Protocol. This is what it said:',
+    'Check that its command and arguments start a program that speaks the Agent Client Protocol.',
+  'session.card.hint.output': 'This is what it said:',
   'session.card.sentence.archivedFolderRemoved':
     'The folder was removed when the task was archived. Resuming makes a new one.',
   'session.card.sentence.archivedWorktreeRemoved':

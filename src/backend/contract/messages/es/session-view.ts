@@ -15,7 +15,8 @@ export const sessionView: TranslationOf<typeof english> = {
   'session.card.badge.signInFailed': 'Error al iniciar sesión',
   'session.card.badge.unableToResume': 'No se puede reanudar',
   'session.card.hint.checkCommand':
-    'Comprueba que su comando y sus argumentos inicien un programa que hable el Agent Client Protocol. Esto es lo que dijo:',
+    'Comprueba que su comando y sus argumentos inicien un programa que hable el Agent Client Protocol.',
+  'session.card.hint.output': 'Esto es lo que dijo:',
   'session.card.sentence.archivedFolderRemoved':
     'La carpeta se eliminó al archivar la tarea. Al reanudar se crea una nueva.',
   'session.card.sentence.archivedWorktreeRemoved':

@@ -97,16 +97,14 @@ const withProgramOutput = new Set(['spawn_failed', 'incompatible_runtime'])
 function FailureDetails({ session: { lastError } }: { session: SessionRecord }) {
   const t = useTranslation()
   if (!lastError || !withProgramOutput.has(lastError.code)) return null
+  // It stands below Orvane's own words.
+  const output = lastError.message.split('\n\n').slice(1).join('\n\n').trim()
   return (
     <>
-      <p className={styles.hint}>{t('session.card.hint.checkCommand')}</p>
-      <pre className={styles.output}>{programOutput(lastError.message)}</pre>
+      <p className={styles.hint}>
+        {t('session.card.hint.checkCommand')} {output && t('session.card.hint.output')}
+      </p>
+      {output && <pre className={styles.output}>{output}</pre>}
     </>
   )
-}
-
-/** What the program has said stands below Orvane's own words, if it has said anything. */
-function programOutput(message: string): string {
-  const end = message.indexOf('\n\n')
-  return (end < 0 ? message : message.slice(end)).trim()
 }

@@ -3,6 +3,7 @@ import { CodedError } from '#common/server/coded-error.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { PromptRequest } from '#ui/session/composer/sending/chat-sender.ts'
 import { useChatSending, type ChatSending } from '#ui/session/composer/sending/use-chat-sending.ts'
+import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
 import { useInterruptAndSend, useSendPrompt } from '../actions/prompts.ts'
 import { takesPrompts } from '../cards/facts-of-session.ts'
 import { sendFailureMessage } from '../failures/failure-texts.ts'
@@ -12,20 +13,25 @@ import { isTurnActive } from '../status/session-facts.ts'
 export function useViewSending(session: SessionRecord, onAuthRequired?: (session: SessionRecord) => void): ChatSending {
   const { mutateAsync: sendPrompt } = useSendPrompt()
   const { mutateAsync: interruptAndSend } = useInterruptAndSend()
-  const withSignIn = (send: (prompt: PromptRequest) => Promise<unknown>) => async (prompt: PromptRequest) => {
-    try {
-      return await send(prompt)
-    } catch (err) {
-      if (err instanceof CodedError && err.code === 'auth_failed') onAuthRequired?.(session)
-      throw err
+  const { scrollToBottom } = useScrollControls()
+  const turnActive = isTurnActive(session)
+  const send =
+    (request: (prompt: PromptRequest) => Promise<unknown>, isNext: boolean) => async (prompt: PromptRequest) => {
+      // Whoever has read further up sees their words, and what comes of them.
+      if (isNext) scrollToBottom()
+      try {
+        return await request(prompt)
+      } catch (err) {
+        if (err instanceof CodedError && err.code === 'auth_failed') onAuthRequired?.(session)
+        throw err
+      }
     }
-  }
   return useChatSending({
     session,
     accepting: takesPrompts(session),
-    canInterrupt: isTurnActive(session),
-    sendPrompt: withSignIn(sendPrompt),
-    interruptAndSend: withSignIn(interruptAndSend),
+    canInterrupt: turnActive,
+    sendPrompt: send(sendPrompt, !turnActive),
+    interruptAndSend: send(interruptAndSend, true),
     describeFailure: (error, restored) => sendFailureMessage(error, translate, session.adapterName, restored),
   })
 }
