@@ -6,6 +6,7 @@ import { startBrowser } from './kit/browser.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
+import { addAgent, startSession } from './kit/start-screen.ts'
 
 /** What the rows of the conversation say, apart from times and buttons. */
 const readTranscript = (page: Page): Promise<string[]> =>
@@ -47,18 +48,8 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   const page = await browser.signIn(server)
   page.setDefaultTimeout(30_000)
 
-  await page.getByRole('button', { name: 'Add agent' }).click()
-  const dialog = page.getByRole('dialog')
-  await dialog.getByLabel('Name').fill('Scripted')
-  await dialog.getByLabel('Command').fill(agent.command)
-  await dialog.getByLabel('Arguments').fill(agent.args.join('\n'))
-  await dialog.getByRole('button', { name: 'Add agent' }).click()
-  await dialog.waitFor({ state: 'detached' })
-
-  await page.getByLabel('Folder').fill(repository.path)
-  await page.keyboard.press('Escape')
-  await page.getByRole('textbox', { name: 'First message' }).fill('Add our opening hours')
-  await page.keyboard.press('Enter')
+  await addAgent(page, { name: 'Scripted', ...agent })
+  await startSession(page, { folder: repository.path, prompt: 'Add our opening hours' })
 
   const conversation = page.getByRole('region', { name: 'Conversation' })
   await conversation.getByText('First I read').waitFor()
