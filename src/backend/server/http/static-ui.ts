@@ -28,6 +28,9 @@ const compressible = new Set(['.css', '.html', '.js', '.json', '.map', '.mjs', '
 /** The build names these files after what they hold, so they never change. */
 const hashedAsset = /^\/assets\/.+-[\w-]{8}\.\w+$/
 
+/** Only the build's own scripts run, whatever a text on the page manages to slip into it. */
+const contentSecurityPolicy = "script-src 'self'; object-src 'none'; base-uri 'none'"
+
 const compress = promisify(gzip)
 
 export interface StaticUiOptions {
@@ -64,6 +67,7 @@ export async function serveStaticUi(
   const headers: Record<string, string> = {
     'Cache-Control': isHashed ? 'public, max-age=31536000, immutable' : 'no-cache',
     ...(isCompressible && { Vary: 'Accept-Encoding' }),
+    ...(extension === '.html' && { 'Content-Security-Policy': contentSecurityPolicy }),
   }
   if (!isHashed) {
     headers.ETag = `W/"${createHash('sha1').update(content).digest('base64url')}"`
