@@ -22,7 +22,11 @@ export type Fingerprints = Record<PartName, string>
 export async function prepareDist(): Promise<void> {
   if (isCurrent()) return
   // The bundler gets a process of its own: it changes the environment and leaves much in memory.
-  const child = spawn(process.execPath, [fileURLToPath(new URL('build.ts', import.meta.url))], { stdio: 'inherit' })
+  const child = spawn(process.execPath, [fileURLToPath(new URL('build.ts', import.meta.url))], {
+    stdio: 'inherit',
+    // Else a build that a test run needs first would hold the slow development forms of the libraries.
+    env: { ...process.env, NODE_ENV: 'production' },
+  })
   const code = await new Promise((resolve, reject) => {
     child.on('error', reject)
     child.on('exit', resolve)
