@@ -25,7 +25,8 @@ const firstVisitMs = 60_000
 /** The old connection of a back end that connects anew may end a moment later. */
 const handoverMs = 500
 
-const { ptyResyncLean: _lean, ptyStatusReport: _report, ...served } = orbiterCapabilities
+/** Whoever reads too slowly gets all the output that is kept, and not just what a drawn screen lacks. */
+const { ptyResyncLean: _lean, ...served } = orbiterCapabilities
 const capabilities = Object.values(served)
 
 /** Holds one program and serves one back end after another, until it is told to stop. */

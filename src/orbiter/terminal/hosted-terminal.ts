@@ -232,11 +232,13 @@ export class HostedTerminal implements HostedProgram {
   }
 
   async #snapshot(wanted: PtyAttachCommand): Promise<PtySnapshotReport> {
+    const { heldThrough = 0 } = wanted
     const exit = this.#exit && (await this.#describeExit(this.#exit, wanted))
     const describe = (): PtySnapshotReport => ({
       t: 'pty_snapshot',
-      ...this.#describeOutput(wanted.heldThrough ?? 0),
+      ...this.#describeOutput(heldThrough),
       actionHwm: this.#actions.order,
+      statusReport: this.#forgotten.reportsAfter(heldThrough),
       restoreAtBufferStart: this.#forgotten.restore(),
       altAtBufferStart: this.#forgotten.isAlternate,
       ...(exit && { exit }),

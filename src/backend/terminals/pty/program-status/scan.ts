@@ -1,4 +1,4 @@
-import { sequenceAt } from '#backend/terminals/screens/escape-sequences.ts'
+import { sequenceAt, type EscapeSequence } from '#backend/terminals/screens/escape-sequences.ts'
 import type { ProgramState, ProgramStatus } from '#common/terminal/program-status.ts'
 import { parsePercent, parseProgramStatus } from './parse.ts'
 
@@ -40,11 +40,15 @@ export function scanProgramStatusSequence(text: string, index: number): ScanResu
     // Given up; a last escape character may begin the next one.
     return { pending: false, next: text.endsWith('\x1b') ? text.length - 1 : text.length }
   }
-  const { name, body, end } = sequence
+  const event = readProgramStatus(sequence)
+  return { pending: false, next: sequence.end, ...(event && { event }) }
+}
+
+/** What a whole sequence says of a program, if anything. */
+export function readProgramStatus({ name, body }: EscapeSequence): ProgramStatusEvent | undefined {
   const known = name === ']' ? introducers.find(([command]) => body.startsWith(command)) : undefined
-  if (!known || Buffer.byteLength(body) > maxSequenceBytes) return { pending: false, next: end }
-  const event = known[1](body.slice(known[0].length))
-  return { pending: false, next: end, ...(event && { event }) }
+  if (!known || Buffer.byteLength(body) > maxSequenceBytes) return undefined
+  return known[1](body.slice(known[0].length))
 }
 
 /** Finds what programs say in output that arrives in pieces. */
