@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { renderChat } from '../test-chat.tsx'
 import { createDraftsTable } from './drafts-database.ts'
@@ -38,6 +38,24 @@ test('what was typed and attached is there after a reload, and gone after it was
     await after.loaded
     expect(after.read()).toEqual({ text: '', attachments: [] })
   })
+})
+
+test('a window asks before it closes while a draft exists only there', async () => {
+  const setUnsavedWork = vi.fn<(hasUnsavedWork: boolean) => void>()
+  Object.assign(globalThis, { __native: { window: { setUnsavedWork } } })
+  onTestFinished(() => void Reflect.deleteProperty(globalThis, '__native'))
+  const texts = createDraftsTable<never>('texts')
+  const put = vi.spyOn(texts, 'put').mockRejectedValue(new DOMException('full', 'QuotaExceededError'))
+  const storage = { texts, attachments: createDraftsTable<never>('attachments'), channel: new BroadcastChannel('full') }
+  const draft = createSessionDraftStore(storage).draftOf('unstored')
+  await draft.loaded
+  draft.setText('Fix')
+  draft.setText('Fix it')
+  await vi.waitFor(() => expect(put).toHaveBeenCalledTimes(2))
+  await vi.waitFor(() => expect(setUnsavedWork.mock.calls).toEqual([[true]]))
+  put.mockRestore()
+  draft.setText('Fix it now')
+  await vi.waitFor(() => expect(setUnsavedWork.mock.calls).toEqual([[true], [false]]))
 })
 
 test('what is typed before the stored text is there comes after it', async () => {

@@ -1,5 +1,6 @@
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
 import { createDraftsTable, type DraftsTable } from './drafts-database.ts'
 import { createLatestWrite } from './latest-write.ts'
@@ -81,6 +82,8 @@ class StoredDraft implements PromptDraft {
   readonly #key: string
   readonly #storage: DraftStorage
   readonly #listeners = new ListenerSet<DraftChange>()
+  /** By table, for what could not be stored: how to say that it is no longer at risk. */
+  readonly #unstored = new Map<unknown, () => void>()
   readonly #saveText: () => void
   readonly #saveAttachments: () => void
   #content = noContent
@@ -215,11 +218,18 @@ class StoredDraft implements PromptDraft {
   }
 
   async #save<Value>(table: DraftsTable<Value>, value: Value | undefined): Promise<void> {
+    let isLost = false
     try {
       await table.put(this.#key, value)
     } catch (err) {
       pageLog('drafts', 'storing a draft failed', { key: this.#key, err }, 'warn')
+      isLost = value !== undefined
     }
+    const release = this.#unstored.get(table)
+    if (isLost === (release !== undefined)) return
+    if (isLost) this.#unstored.set(table, holdUnsavedWork())
+    else this.#unstored.delete(table)
+    release?.()
   }
 }
 
