@@ -1,6 +1,7 @@
 import { CodedError } from '#common/server/coded-error.ts'
 import { isRecord } from '#common/json/read.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { byteSize } from '#ui/session/byte-size.ts'
 import { maxAttachmentBytes } from './composer-attachment.ts'
 
 export class AttachmentTooLargeError extends Error {
@@ -16,7 +17,7 @@ export class AttachmentTooLargeError extends Error {
 }
 
 export function describeAttachmentTooLarge(t: Translator, fileName: string, limitBytes = maxAttachmentBytes): string {
-  return t('chat.attachTooLarge', { name: fileName, max: `${Math.round(limitBytes / 1_048_576)} MB` })
+  return t('chat.attachTooLarge', { name: fileName, max: byteSize(t, limitBytes) })
 }
 
 /** Why a file could not be attached, and what to do about it. */

@@ -68,6 +68,15 @@ test('what a subagent asks for is in sight while the subagent is closed', async 
   await expect.element(page.getByText('Prompt')).not.toBeInTheDocument()
 })
 
+test('a tool shows the pictures that it has answered with', async () => {
+  const picture = { type: 'image', mimeType: 'image/gif', data: 'R0lGODlhAQABAAAAACw=' } as const
+  const content = [1, 2].map(() => ({ type: 'content', content: { ...picture } }) as const)
+  await show([callOf({ toolCallId: 'shot', title: 'Take a screenshot', content })])
+  await button('Take a screenshot Completed').click()
+  await button('Take a screenshot (2/2)').click()
+  await expect.element(page.getByRole('dialog', { name: 'Take a screenshot (2/2)' })).toBeVisible()
+})
+
 test('a plan that the agent holds for review is answered below it', async () => {
   const { answers, agent } = listenForAnswers()
   const plan = callOf({
@@ -131,6 +140,7 @@ test('a form is filled in and sent with the keyboard alone, and survives being s
       decision: { kind: 'answer', answers: { 'Colour?': 'Green', 'Sizes?': ['S', 'L'], 'Name?': 'Robin 1' } },
     },
   ])
+  await expect.element(page.getByRole('region', { name: 'Conversation' })).toHaveFocus()
 })
 
 test('own words count in place of an option', async () => {

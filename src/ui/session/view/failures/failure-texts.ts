@@ -2,6 +2,7 @@ import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { byteSize } from '#ui/session/byte-size.ts'
 import { failureData, isFailure, isWordedForPeople } from './error-kinds.ts'
 import { orgBlockedTitles } from './organisation.ts'
 
@@ -20,19 +21,6 @@ export function sendFailureMessage(error: unknown, t: Translator, name: string, 
   }
   if (isWordedForPeople(error)) return error.message
   return t(restored ? 'chat.sendFailed.message' : 'chat.sendFailed.messageKept')
-}
-
-const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte'] as const
-
-export function byteSize({ locale }: Pick<Translator, 'locale'>, bytes: number): string {
-  const step = bytes < 1 ? 0 : Math.min(units.length - 1, Math.floor(Math.log(bytes) / Math.log(1024)))
-  const format = {
-    style: 'unit',
-    unit: units[step]!,
-    unitDisplay: 'short',
-    maximumFractionDigits: step > 1 ? 1 : 0,
-  } as const
-  return new Intl.NumberFormat(locale, format).format(bytes / 1024 ** step)
 }
 
 /** Why a session can't go on as a chat, or in a terminal. */

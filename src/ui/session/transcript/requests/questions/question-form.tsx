@@ -1,11 +1,12 @@
 import { Check, MessageCircle } from 'lucide-react'
-import { useEffect, useId, useRef, useState, type FormEvent, type KeyboardEvent } from 'react'
+import { use, useEffect, useId, useRef, useState, type FormEvent, type KeyboardEvent } from 'react'
 import type { QuestionAnswers } from '#contract/requests/signatures.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ScrollControlsContext } from '#ui/session/transcript/rows/scroll-controls.ts'
 import type { ElicitationQuestion } from '#ui/session/transcript/stream/entries.ts'
 import { optionIndexOf } from '../option-keys.tsx'
 import { answersOf, draftOf, isAnswered, pickOption, storedDrafts, type QuestionDraft } from './question-draft.ts'
@@ -51,6 +52,7 @@ export function QuestionForm({
   const [step, setStep] = useState(0)
   const secondsLeft = useExpiryCountdown(expiresAt)
   const hintId = useId()
+  const controls = use(ScrollControlsContext)
   const form = useRef<HTMLFormElement>(null)
   // The keyboard follows a person to the next question, and never comes by itself.
   const takesFocus = useRef(autoFocus)
@@ -77,7 +79,11 @@ export function QuestionForm({
     event.preventDefault()
     if (isPending) return
     if (!isLast) return isBlocked ? undefined : goTo(step + 1)
-    if (missing.length === 0) return onSubmit(answersOf(questions, draft))
+    if (missing.length === 0) {
+      // The fields go with the answer; the keyboard goes on in the transcript.
+      if (form.current?.contains(document.activeElement)) controls?.getScrollNode()?.focus({ preventScroll: true })
+      return onSubmit(answersOf(questions, draft))
+    }
     goTo(questions.indexOf(missing[0]!))
   }
   const pickByNumber = (event: KeyboardEvent) => {

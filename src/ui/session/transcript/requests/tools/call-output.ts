@@ -1,12 +1,16 @@
 import { recordOf, textOf } from '#common/json/read.ts'
+import type { ContentBlock } from '#common/session/acp.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 
-/** What a tool call has answered, as text for people. */
-export function outputOf({ terminalOutput, content, rawOutput }: ToolCallEntry): string {
+/** What a tool call has answered, beside changes of files and terminals. */
+export const outputBlocksOf = ({ content = [] }: Pick<ToolCallEntry, 'content'>): ContentBlock[] =>
+  content.flatMap((entry) => (entry.type === 'content' ? [entry.content] : []))
+
+/** The same as text for people. */
+export function outputOf(call: ToolCallEntry): string {
+  const { terminalOutput, rawOutput } = call
   if (terminalOutput) return printTerminalText(terminalOutput)
-  const texts = (content ?? []).map((entry) =>
-    entry.type === 'content' && entry.content.type === 'text' ? withoutFence(entry.content.text) : '',
-  )
+  const texts = outputBlocksOf(call).map((block) => (block.type === 'text' ? withoutFence(block.text) : ''))
   return printTerminalText(texts.filter(Boolean).join('\n\n') || textOfRawOutput(rawOutput))
 }
 

@@ -1,10 +1,12 @@
 import { isRecord } from '#common/json/read.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { byteSize } from '#ui/session/byte-size.ts'
+import { ToolOutputImages } from '#ui/session/transcript/rows/content/images/message-images.tsx'
 import { ToolInput, ToolOutput } from '#ui/session/transcript/rows/elements/tool.tsx'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { useShortPath } from '../session-record.ts'
 import { commandOf } from './call-input.ts'
-import { outputOf } from './call-output.ts'
+import { outputBlocksOf, outputOf } from './call-output.ts'
 import { listChanges } from './diff/file-change.ts'
 import { FileDiff } from './diff/file-diff.tsx'
 import { OutputText } from './output-text.tsx'
@@ -14,7 +16,9 @@ export function ToolCallDetails({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
   const shortPath = useShortPath(call.sessionId)
   const changes = listChanges(call.content)
-  const output = outputOf(call)
+  const blocks = outputBlocksOf(call)
+  const hasPictures = blocks.some(({ type }) => type === 'image')
+  const output = hasPictures ? '' : outputOf(call)
   const hasFailed = call.status === 'failed'
   const isCommand = call.kind === 'execute' || commandOf(call.rawInput) !== undefined
   return (
@@ -24,10 +28,9 @@ export function ToolCallDetails({ call }: { call: ToolCallEntry }) {
       ))}
       {changes.length === 0 && <ToolInput input={inputToShow(call)} />}
       {call.outputTooLargeBytes !== undefined && (
-        <ToolOutput
-          output={t('agent.tool.outputTooLarge', { size: formatBytes(call.outputTooLargeBytes, t.locale) })}
-        />
+        <ToolOutput output={t('agent.tool.outputTooLarge', { size: byteSize(t, call.outputTooLargeBytes) })} />
       )}
+      {hasPictures && <ToolOutputImages blocks={blocks} title={call.title} />}
       {hasFailed && !isCommand ? (
         <ToolOutput errorText={output} />
       ) : (
@@ -49,10 +52,3 @@ function inputToShow({ title, rawInput }: ToolCallEntry): unknown {
 
 /** Longer titles may be cut off. */
 const maxTitleLength = 60
-
-function formatBytes(bytes: number, locale: string): string {
-  const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte'] as const
-  const step = Math.min(Math.floor(Math.log10(Math.max(bytes, 1)) / 3), units.length - 1)
-  const format = { style: 'unit', unit: units[step]!, unitDisplay: 'short', maximumFractionDigits: 1 } as const
-  return new Intl.NumberFormat(locale, format).format(bytes / 1000 ** step)
-}
