@@ -1,14 +1,12 @@
-import { useMutation } from '@tanstack/react-query'
 import { Activity, Square } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { BackgroundTask } from '#common/session/record.ts'
 import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { useStopBackgroundTask } from '#ui/session/view/actions/turns.ts'
 import { ToolTitle } from '../tools/tool-title.tsx'
 import styles from './background-work.module.css'
 
@@ -76,18 +74,7 @@ function WorkChipContent({ title }: { title: string }) {
 
 export function StopBackgroundWorkButton({ sessionId, taskId }: { sessionId: string; taskId: string }) {
   const t = useTranslation()
-  const { agent } = useBackendClient()
-  const tellFailure = (message?: string) =>
-    toast.error({
-      id: `stop-failed:${taskId}`,
-      title: translate('chat.backgroundWork.stopFailed'),
-      ...(message && { message }),
-    })
-  const { mutate, isPending } = useMutation({
-    mutationFn: () => agent.stopBackgroundTask(sessionId, taskId),
-    onSuccess: (isStopped) => isStopped === true || tellFailure(),
-    onError: ({ message }) => tellFailure(message),
-  })
+  const { mutate, isPending } = useStopBackgroundTask()
   return (
     <IconButton
       size="xs"
@@ -96,7 +83,7 @@ export function StopBackgroundWorkButton({ sessionId, taskId }: { sessionId: str
       className={styles.stop}
       onClick={(event) => {
         event.stopPropagation()
-        mutate()
+        mutate({ sessionId, taskId })
       }}
     >
       <Square aria-hidden />
