@@ -83,7 +83,8 @@ const firstQuestion = ({ questions }: HookDetails) => questions?.[0]?.question
 
 function askedTool(request: PendingRequest | undefined): string | undefined {
   if (request?.kind !== 'permission') return undefined
-  return request.source === 'acp' ? request.title : request.toolName
+  // Agents set code in their titles between backquotes.
+  return request.source === 'acp' ? request.title.replaceAll('`', '') : request.toolName
 }
 
 function askedQuestion(request: PendingRequest | undefined): string | undefined {

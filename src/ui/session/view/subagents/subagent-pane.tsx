@@ -4,14 +4,15 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { LoadingStatus, Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { subagentThreadItems } from '#ui/session/transcript/rows/entries/subagent-threads.ts'
-import { buildTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
+import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
-import type { ToolCallEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
+import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { QueuedPrompt, TranscriptViewModel } from '#ui/session/transcript/stream/stream-state.ts'
 import { useSubagentPanel, type EarlierPagesSource } from '#ui/session/transcript/stream/use-history-pages.ts'
 import { StopSubagentButton } from './stop-subagent-button.tsx'
 import styles from './subagent-pane.module.css'
 import type { SubagentPaneController } from './open-pane.ts'
+import { openRequestsOf, threadTranscript } from './thread-transcript.ts'
 
 interface SubagentPaneProps extends Pick<SubagentPaneController, 'closePane' | 'openSignal' | 'claimOpenSignal'> {
   call: ToolCallEntry
@@ -39,6 +40,8 @@ export function SubagentPane({
   const { panel, pages } = useSubagentPanel(sessionId, toolCallId)
   const known = panel?.served ? panel.stream.messages : transcript.messages
   const { items, status } = useMemo(() => subagentThreadItems(known, [], call), [known, call])
+  const requests = useMemo(() => openRequestsOf(transcript, toolCallId), [transcript, toolCallId])
+  const thread = useMemo(() => threadTranscript(items, known, requests), [items, known, requests])
   const isRunning = status === 'running'
   return (
     <aside ref={pane} tabIndex={-1} aria-label={name} className={styles.pane}>
@@ -59,7 +62,7 @@ export function SubagentPane({
           <X aria-hidden />
         </IconButton>
       </header>
-      <SubagentThreadView call={call} items={items} pages={pages} isRunning={isRunning} />
+      <SubagentThreadView call={call} transcript={thread} pages={pages} isRunning={isRunning} />
     </aside>
   )
 }
@@ -67,18 +70,18 @@ export function SubagentPane({
 interface SubagentThreadViewProps {
   call: ToolCallEntry
   pages: EarlierPagesSource
-  items: readonly TranscriptEntry[]
+  transcript: TranscriptViewModel
   isRunning: boolean
 }
 
-function SubagentThreadView({ call: { sessionId, toolCallId }, items, pages, isRunning }: SubagentThreadViewProps) {
+function SubagentThreadView({
+  call: { sessionId, toolCallId },
+  transcript,
+  pages,
+  isRunning,
+}: SubagentThreadViewProps) {
   const t = useTranslation()
-  const transcript = useMemo((): TranscriptViewModel => {
-    // Here they are the conversation itself, and nothing folds them away.
-    const messages = items.map((item): TranscriptEntry => ({ ...item, parentToolCallId: undefined }) as TranscriptEntry)
-    return { ...emptyTranscript, messages }
-  }, [items])
-  const rows = useMemo(() => buildTranscriptRows(transcript.messages, []), [transcript])
+  const rows = useTranscriptRows(transcript)
   return (
     <TranscriptView>
       <div className={styles.thread}>
@@ -94,18 +97,4 @@ function SubagentThreadView({ call: { sessionId, toolCallId }, items, pages, isR
       </div>
     </TranscriptView>
   )
-}
-
-const emptyTranscript: TranscriptViewModel = {
-  messages: [],
-  streamingPreview: null,
-  deferredToolCalls: [],
-  transcriptToolCalls: [],
-  droppedPromptReasons: new Map(),
-  codexSubagentThreads: new Map(),
-  baseSeq: 0,
-  turnsBefore: 0,
-  subagentSteps: undefined,
-  anchored: null,
-  anchorSeq: null,
 }

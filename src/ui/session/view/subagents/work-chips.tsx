@@ -7,6 +7,7 @@ import type {
   RowReference,
   WorkChip as BackgroundWorkChip,
 } from '#ui/session/transcript/requests/origins/background-work.tsx'
+import { ToolTitle } from '#ui/session/transcript/requests/tools/tool-title.tsx'
 import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import styles from './work-chips.module.css'
@@ -34,7 +35,11 @@ export const subagentChips = (
         <span className={styles.content}>
           <Bot aria-hidden className={iconClass('sm', styles.tone)} />
           <span className={styles.name}>{title || t('chat.subagent')}</span>
-          {activity && <span className={styles.activity}>{activity}</span>}
+          {activity && (
+            <span className={styles.activity}>
+              <ToolTitle title={activity} />
+            </span>
+          )}
           <StatusDot size="sm" pulse aria-hidden className={styles.tone} />
         </span>
       ),
