@@ -155,3 +155,34 @@ test('who writes while they read further up is taken to the end of the conversat
   await userEvent.type(page.getByRole('textbox', { name: 'Prompt' }), 'And now?{Enter}')
   await expect.element(end).not.toBeInTheDocument()
 })
+
+test('comments that wait for the next prompt can be seen, taken out, and go with it', async () => {
+  const session = sessionOf({ taskId: 'task' })
+  const shared = {
+    taskId: 'task',
+    kind: 'comment',
+    path: 'src/total.ts',
+    startLine: 3,
+    endLine: 4,
+    scope: 'working',
+    quoted: ['let sum = 0'],
+    delivery: { state: 'attached', sessionId: session.id },
+  }
+  const items = [
+    { ...shared, id: 'a', body: 'Never added up' },
+    { ...shared, id: 'b', body: 'Says too little' },
+  ]
+  const sendPrompt = vi.fn<(...prompt: unknown[]) => Promise<void>>().mockResolvedValue(undefined)
+  const detachReviewItems = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
+  const app = { listReviewItems: async () => items, detachReviewItems }
+  await renderView({ session, agent: { sendPrompt }, app, draw })
+  const comments = page.getByRole('list', { name: '2 comments' })
+  await expect.element(comments).toHaveTextContent('src/total.ts, lines 3 to 4')
+  await comments.getByRole('button', { name: 'Remove from queue' }).last().click()
+  expect(detachReviewItems).toHaveBeenCalledWith('task', ['b'])
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect.element(comments).not.toBeInTheDocument()
+  const [, prompt, , , reviewItemIds] = sendPrompt.mock.lastCall!
+  expect(prompt).toContain('Never added up')
+  expect(reviewItemIds).toEqual(['a', 'b'])
+})

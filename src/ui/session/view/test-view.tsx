@@ -39,11 +39,12 @@ interface ViewOptions {
   others?: readonly SessionRecord[]
   log?: readonly SessionUpdate[]
   agent?: { [Method in keyof BackendClient['agent']]?: unknown }
+  app?: { [Method in keyof BackendClient['app']]?: unknown }
   draw: (session: SessionRecord) => ReactNode
 }
 
 /** For tests: a view of one session, whose back end answers as it is told. */
-export async function renderView({ session, others = [], log = [], agent, draw }: ViewOptions) {
+export async function renderView({ session, others = [], log = [], agent, app, draw }: ViewOptions) {
   store.dismiss()
   const queryClient = createPageQueryClient()
   const rows = numbered(log)
@@ -58,7 +59,7 @@ export async function renderView({ session, others = [], log = [], agent, draw }
       listSessions: async () => queryClient.getQueryData(queryKeys.agentSessions()),
       ...agent,
     },
-    app: { getSettings: async () => [], getEditorDraft: async () => null, setEditorDraft: async () => {} },
+    app: { getSettings: async () => [], getEditorDraft: async () => null, setEditorDraft: async () => {}, ...app },
     git: {},
   } as unknown as BackendClient
   const put = (record: SessionRecord) => queryClient.setQueryData(queryKeys.agentSessions(), [record, ...others])

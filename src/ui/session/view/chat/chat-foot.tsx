@@ -1,4 +1,5 @@
 import { memo, type ReactNode, type RefObject } from 'react'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { ChatComposer } from '#ui/session/composer/chat-composer.tsx'
 import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
@@ -6,6 +7,7 @@ import type { PromptComposerHandle } from '#ui/session/composer/prompt-composer.
 import type { ChatSending } from '#ui/session/composer/sending/use-chat-sending.ts'
 import { WaitingPrompts } from '#ui/session/composer/waiting-prompts.tsx'
 import { SessionApprovals } from '#ui/session/transcript/requests/approvals/session-approvals.tsx'
+import { AttachedComments } from '#ui/session/transcript/requests/reviews/attached-comments.tsx'
 import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { ActivityUnconfirmedCard } from '../cards/activity-unconfirmed-card.tsx'
 import { isAtRest, takesPrompts } from '../cards/facts-of-session.ts'
@@ -24,6 +26,8 @@ interface ChatFootProps {
   session: SessionRecord
   rows: TranscriptRows
   sending: ChatSending
+  /** They go with the next prompt. */
+  comments: readonly ReviewItem[]
   composer: RefObject<ComposerHandle | null>
   active: boolean
   /** The prompt that the conversation shows though it waits. */
@@ -42,6 +46,7 @@ export const ChatFoot = memo(function ChatFoot({
   session,
   rows,
   sending,
+  comments,
   composer,
   active,
   firstPromptId,
@@ -64,6 +69,7 @@ export const ChatFoot = memo(function ChatFoot({
       {takesPrompts(session) ? (
         <>
           {composerLead}
+          <AttachedComments sessionId={id} comments={comments} />
           <ChatComposer
             ref={composer}
             session={session}

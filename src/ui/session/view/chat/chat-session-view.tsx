@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { hasOpenDialog } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
 import { OpenSubagentContext } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
+import { useHeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
 import { TranscriptEmptyState } from '#ui/session/transcript/rows/messages/transcript-empty-state.tsx'
 import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
@@ -62,7 +63,8 @@ function ChatView({
   const { messages, streamingPreview } = transcript
   const { data: queued = none, isPending } = useSessionStream(id, (stream) => stream.queuedPrompts)
   const { rows, firstPromptId } = useFirstPrompt(id, useTranscriptRows(transcript), queued)
-  const sending = useViewSending(session, onAuthRequired)
+  const comments = useHeldReviewItems(session.taskId ?? '', id)
+  const sending = useViewSending(session, comments, onAuthRequired)
   useSessionSeenEffect(session, active && !collapsed)
   useQueueAnnouncements({ sessionId: id, queued, entries: messages, enabled: true, active })
 
@@ -105,6 +107,7 @@ function ChatView({
             session={session}
             rows={rows}
             sending={sending}
+            comments={comments.items}
             composer={composer}
             active={active}
             firstPromptId={firstPromptId}

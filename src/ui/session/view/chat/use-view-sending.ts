@@ -3,6 +3,8 @@ import { CodedError } from '#common/server/coded-error.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { PromptRequest } from '#ui/session/composer/sending/chat-sender.ts'
 import { useChatSending, type ChatSending } from '#ui/session/composer/sending/use-chat-sending.ts'
+import { buildReviewPrompt } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
+import type { HeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
 import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
 import { useInterruptAndSend, useSendPrompt } from '../actions/prompts.ts'
 import { takesPrompts } from '../cards/facts-of-session.ts'
@@ -10,7 +12,11 @@ import { sendFailureMessage } from '../failures/failure-texts.ts'
 import { isTurnActive } from '../status/session-facts.ts'
 
 /** How the view's composer sends. */
-export function useViewSending(session: SessionRecord, onAuthRequired?: (session: SessionRecord) => void): ChatSending {
+export function useViewSending(
+  session: SessionRecord,
+  { items: comments, hold, release }: HeldReviewItems,
+  onAuthRequired?: (session: SessionRecord) => void,
+): ChatSending {
   const { mutateAsync: sendPrompt } = useSendPrompt()
   const { mutateAsync: interruptAndSend } = useInterruptAndSend()
   const { scrollToBottom } = useScrollControls()
@@ -33,5 +39,6 @@ export function useViewSending(session: SessionRecord, onAuthRequired?: (session
     sendPrompt: send(sendPrompt, !turnActive),
     interruptAndSend: send(interruptAndSend, true),
     describeFailure: (error, restored) => sendFailureMessage(error, translate, session.adapterName, restored),
+    reviewComments: { hold, release, build: (text) => buildReviewPrompt(text, comments, session.worktreePath) },
   })
 }

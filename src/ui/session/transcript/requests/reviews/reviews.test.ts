@@ -9,6 +9,7 @@ import { commentHome, commentWorktreeChoices, type BoundWorktree, type CommentCo
 import { quoteHeaderLine } from './quote-header.ts'
 import { chooseQuoteTarget, quoteTargetOption, type QuoteTargetOption } from './quote-target.ts'
 import { agentReplyRows } from './reply-chips.ts'
+import { buildReviewPrompt } from './review-prompt.ts'
 import { holdIds, releaseIds } from './use-held-review-items.ts'
 import { sendReviewReply } from './use-send-review-reply.ts'
 
@@ -154,6 +155,29 @@ test.each([
   },
 ])('a quote is headed "$line"', ({ more, isCut = false, line }) => {
   expect(quoteHeaderLine(item(more), '/repo', isCut)).toBe(line)
+})
+
+test('comments stand below the person’s words, and not twice when the prompt was taken back', () => {
+  const comments = [
+    item({ startLine: 3, endLine: 3, quoted: ['let sum = 0', ''], body: 'Never added up.' }),
+    item({ id: 'c2', kind: 'context', quoted: ['return sum'] }),
+  ]
+  const { prompt, reviewItemIds } = buildReviewPrompt('Please fix this.', comments, '/repo')
+  expect(prompt).toBe(
+    [
+      'Please fix this.',
+      '',
+      'Comment on src/a.ts:3 [comment:c1]',
+      '> let sum = 0',
+      '>',
+      '',
+      'Never added up.',
+      '',
+      'Context from src/a.ts:10-12',
+      '> return sum',
+    ].join('\n'),
+  )
+  expect(buildReviewPrompt(prompt, comments, '/repo')).toEqual({ prompt, reviewItemIds })
 })
 
 const reply = (createdAt: number, more: Partial<ReviewReply> = {}): ReviewReply => ({

@@ -12,6 +12,8 @@ export const holdIds = (held: Ids, ids: readonly string[]): Ids =>
 export const releaseIds = (held: Ids, ids: readonly string[]): Ids =>
   ids.some((id) => held.has(id)) ? held.difference(new Set(ids)) : held
 
+export type HeldReviewItems = ReturnType<typeof useHeldReviewItems>
+
 /**
  * The comments that go with the session's next prompt. Those that are on their way with one are held: the composer
  * doesn't show them, and has them back when the prompt fails.

@@ -1,0 +1,42 @@
+import { useMutation } from '@tanstack/react-query'
+import { MessageSquareText, X } from 'lucide-react'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { toast } from '#ui/shell/toasts/toast.tsx'
+import { useShortPath } from '../session-record.ts'
+import styles from './attached-comments.module.css'
+
+/** The comments that go with the session's next prompt. */
+export function AttachedComments({ sessionId, comments }: { sessionId: string; comments: readonly ReviewItem[] }) {
+  const t = useTranslation()
+  const shortPath = useShortPath(sessionId)
+  const { app } = useBackendClient()
+  const { mutate: detach } = useMutation({
+    mutationFn: ({ taskId, id }: ReviewItem) => app.detachReviewItems(taskId, [id]),
+    onError: ({ message }) => toast.error({ title: t('changesOverlay.reviewItemSaveFailed'), message }),
+  })
+  if (comments.length === 0) return null
+  return (
+    <ul aria-label={t('changesOverlay.commentCountTip', { count: comments.length })} className={styles.comments}>
+      {comments.map((comment) => {
+        const { id, path, startLine: start, endLine: end, body, quoted } = comment
+        const place = { path: shortPath(path), line: start, start, end }
+        return (
+          <li key={id} className={styles.comment}>
+            <MessageSquareText aria-hidden className={iconClass('sm')} />
+            <span className={styles.place}>
+              {t(start === end ? 'changesOverlay.commentLocationLine' : 'changesOverlay.commentLocationLines', place)}
+            </span>
+            <span className={styles.text}>{body || quoted.join(' ')}</span>
+            <IconButton size="xs" label={t('changesOverlay.removeFromQueue')} onClick={() => detach(comment)}>
+              <X aria-hidden />
+            </IconButton>
+          </li>
+        )
+      })}
+    </ul>
+  )
+}
