@@ -166,6 +166,25 @@ test('a slow reader holds the Orbiter back, but never an answer that somebody wa
   for (let seq = 1; seq <= 1000; seq += 1) expect(await connection.read()).toMatchObject({ seq })
 })
 
+test('other work has its turns while an agent says much', async () => {
+  const { orbiter, connection } = await connectLive()
+  const frames = 1000
+  orbiter.say(...Array.from({ length: frames }, (_, index) => line('rx', index + 1, 'x'.repeat(150))))
+  let turn = 0
+  const work = () => {
+    turn++
+    if (connection.phase !== 'closed') setImmediate(work)
+  }
+  work()
+  const turns = new Set<number>()
+  for (let read = 0; read < frames; read++) {
+    await connection.read()
+    turns.add(turn)
+  }
+  connection.close()
+  expect(turns.size).toBeGreaterThan(1)
+})
+
 test('starts a program, and says when none could be started', async () => {
   const { orbiter, connection } = await connect()
   const launch = { argv: ['agent'], cwd: '/', env: {} }

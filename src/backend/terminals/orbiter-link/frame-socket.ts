@@ -161,6 +161,15 @@ export class FrameSocket {
       this.close(asError(err, 'Orbiter sent what could not be read'))
     }
     this.#updateReading()
+    this.#takeTurns()
+  }
+
+  /** Node goes on as long as there is something to read, and one busy agent would hold up everything else. */
+  #takeTurns(): void {
+    this.#socket.pause()
+    setImmediate(() => {
+      if (!this.#isPaused) this.#socket.resume()
+    })
   }
 
   #take(frame: OrbiterReport, bytes: number): void {
