@@ -2,6 +2,7 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { LruCache } from '#common/collections/lru-cache.ts'
+import { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
 import type { LiveTerminal, TerminalExit } from './live-terminal.ts'
 import type { LiveTerminals } from './live-terminals.ts'
 import { isPersistentShell } from './persistent-shells.ts'
@@ -83,12 +84,16 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
     void forget(terminal.id)
   }
 
-  /** Its program may run on, and the next start finds it again. */
-  async function detach(terminal: LiveTerminal) {
+  /** Its program may run on. Whoever looks for it finds its Orbiter free, also the next start. */
+  async function letGo(terminal: LiveTerminal) {
     live.leave(terminal)
-    closing.delete(terminal.id)
     live.announceList()
-    if (isPersistentShell(terminal)) await terminal.requestClose('detach').catch(() => {})
+    if (terminal instanceof OrbiterPtySession) await terminal.requestClose('detach').catch(() => {})
+  }
+
+  async function detach(terminal: LiveTerminal) {
+    closing.delete(terminal.id)
+    await letGo(terminal)
   }
 
   function begin(terminal: LiveTerminal) {
@@ -163,7 +168,9 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
     settleExit(terminalId, unknownExit)
     if (err !== undefined) logger.warn('terminal close could not be confirmed', fields)
     events.emit('terminal-close-abandoned', { terminalId, taskId, label, pid: terminal.getPid() })
-    void detach(terminal)
+    // It can still be killed by whoever insists.
+    closing.set(terminalId, terminal)
+    void letGo(terminal)
   }
 
   /** Ends terminals whose place is gone. */
@@ -202,7 +209,10 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
         if (!leaving) return results.get(terminalId) ?? { status: 'already_absent' }
         if (!force) return { status: 'abandoned' }
         const closed = awaitClose(terminalId)
-        Promise.resolve(leaving.kill('SIGKILL')).catch((err: unknown) => settleUnconfirmedClose(leaving, err))
+        Promise.resolve(leaving.kill('SIGKILL')).then(
+          () => isPersistentShell(leaving) && finish(leaving),
+          (err: unknown) => settleUnconfirmedClose(leaving, err),
+        )
         return closed
       }
       if (terminal.exited) {

@@ -19,9 +19,9 @@ export function createHostedTerminals({
   live: LiveTerminals
   orbiters: OrbiterLifecycle
   logger: ScopedLogger
-  onExit: (terminalId: string) => void
+  onExit: (terminal: OrbiterPtySession) => void
 }): HostedTerminals {
-  const callbacks: HostedTerminalCallbacks = {
+  const callbacks: Omit<HostedTerminalCallbacks, 'onExit'> = {
     onData: (terminalId, data, marker, isReplay) => live.takeOutput(terminalId, data, marker, isReplay),
     onOutputReset: (terminalId, _startsAlternate, isResync, geometry) =>
       live.resetOutput(terminalId, isResync ? 'resync' : 'reset', geometry),
@@ -35,7 +35,6 @@ export function createHostedTerminals({
       const terminal = live.find(terminalId)
       if (terminal instanceof OrbiterPtySession) live.noteSize(terminal, terminal.isNudging)
     },
-    onExit,
     onSupervisorLost: (terminalId, reason) => logger.warn('terminal lost its orbiter', { terminalId, reason }),
     onConnectionChanged(terminalId) {
       const terminal = live.find(terminalId)
@@ -43,15 +42,17 @@ export function createHostedTerminals({
     },
   }
   return {
-    create: (options) =>
-      new OrbiterPtySession(
+    create(options) {
+      const terminal: OrbiterPtySession = new OrbiterPtySession(
         { ...options, endsWithOrvane: !orbiters.survivalSupport.survivesBackend },
         {
           orbiters,
-          callbacks,
+          callbacks: { ...callbacks, onExit: () => onExit(terminal) },
           logger,
           launch: { environment: environmentForContext(options.agent ? 'agent-cli' : 'shell') },
         },
-      ),
+      )
+      return terminal
+    },
   }
 }

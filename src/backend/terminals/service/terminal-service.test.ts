@@ -1,9 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import type { TerminalPlace } from '#common/terminal/calls.ts'
+import { OpenedOrbiter } from '../orbiter-host/opened-orbiter.ts'
 import { environmentForContext } from './environment.ts'
 import type { RecoveredCommandTerminal } from './persistent-shells.ts'
 import { resolveTerminalFolder, type FolderSources } from './terminal-folder.ts'
@@ -62,6 +63,27 @@ test('whoever closes a terminal learns how it ended', async () => {
   expect(service.listTerminals()).toEqual([])
   await waitUntil(() => db.getAllTerminalMetadata().length === 0, { what: 'the rows to go' })
   expect([graceful, forced, exits].map((id) => db.getOrbiterSession(id))).toEqual([undefined, undefined, undefined])
+})
+
+test.each([
+  { name: 'a shell', request: shell },
+  { name: 'the terminal of an agent', request: { ...shell, agentSessionId: 'session', worktreePath: '/' } },
+])('$name that may have outlived its close is let go of, and ended by whoever insists', async ({ request }) => {
+  await using terminals = createTestTerminals()
+  const { service, events } = terminals
+  const abandoned: unknown[] = []
+  events.on('terminal-close-abandoned', (notice) => void abandoned.push(notice))
+  using _ = vi.spyOn(OpenedOrbiter.prototype, 'stop').mockRejectedValue(new Error('nobody can tell'))
+  const { terminalId } = await service.startTerminal(request)
+  const pid = service.getTerminalPid(terminalId)!
+  expect(await service.closeTerminalAndWait(terminalId)).toEqual({ status: 'abandoned' })
+  expect([abandoned, service.listTerminals()]).toEqual([[expect.objectContaining({ terminalId, pid })], []])
+  expect(await service.closeTerminalAndWait(terminalId)).toEqual({ status: 'abandoned' })
+  expect(await isProcessAlive(pid)).toBe(true)
+
+  expect(await service.closeTerminalAndWait(terminalId, { force: true })).toMatchObject({ status: 'exited' })
+  expect(await isProcessAlive(pid)).toBe(false)
+  expect(await service.closeTerminalAndWait(terminalId)).toMatchObject({ status: 'exited' })
 })
 
 test('a shell whose Orbiter has died loses its tab with the next back end', async () => {

@@ -160,17 +160,7 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     onExit: noteExit,
     onKillStalled: (terminal) => closing.settleUnconfirmedClose(terminal),
   })
-  const hosted =
-    orbiters &&
-    createHostedTerminals({
-      live,
-      orbiters,
-      logger,
-      onExit(terminalId) {
-        const terminal = live.find(terminalId)
-        if (terminal) noteExit(terminal)
-      },
-    })
+  const hosted = orbiters && createHostedTerminals({ live, orbiters, logger, onExit: noteExit })
   const shells =
     orbiters && hosted
       ? createPersistentShells({ db, live, hosted, exitScreens, orbiters, logger, watch: watchUserTerminal })
