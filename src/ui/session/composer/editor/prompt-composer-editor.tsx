@@ -106,10 +106,12 @@ export function PromptComposerEditor({
       const { state } = view
       const doc = state.toText(text)
       if (doc.eq(state.doc)) return
+      // Whoever was at the end of the text writes on there.
+      const moved = (place: number) => (place === state.doc.length ? doc.length : Math.min(place, doc.length))
       const { anchor, head } = state.selection.main
       view.dispatch({
         changes: { from: 0, to: state.doc.length, insert: doc },
-        selection: { anchor: Math.min(anchor, doc.length), head: Math.min(head, doc.length) },
+        selection: { anchor: moved(anchor), head: moved(head) },
         // A person can take back what they did here: a prompt that was sent is there again after one undo.
         annotations: [draftChange.of('received'), Transaction.addToHistory.of(change === 'here')],
       })
