@@ -12,6 +12,8 @@ export interface AgentListEntry {
   supportsMultiAccount: boolean
   supportsSharedHistory: boolean
   supportsUsage: boolean
+  /** It can go back to an earlier prompt of a conversation. */
+  supportsRewind: boolean
   planReview?: unknown
 }
 

@@ -8,6 +8,7 @@ import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { agentsQuery } from '#ui/session/agents-query.ts'
 import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
 import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload-attachments.ts'
 import { createAttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
@@ -127,10 +128,8 @@ export function NewSessionPage() {
 
 /** Those that can be talked with. */
 function useAgents() {
-  const { agent } = useBackendClient()
   return useQuery({
-    queryKey: queryKeys.agentAdapters(),
-    queryFn: async () => (await agent.listAdapters()) as AgentListEntry[],
+    ...agentsQuery(useBackendClient()),
     select: (agents) =>
       agents.filter(({ enabled, terminal }) => enabled && (!terminal || terminal.strategies.includes('acp'))),
   })

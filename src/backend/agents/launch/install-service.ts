@@ -62,6 +62,7 @@ export function createAdapterInstallService({
       supportsMultiAccount: adapter.supportsMultiAccount === true,
       supportsSharedHistory: adapter.supportsSharedHistory === true,
       supportsUsage: Boolean(adapter.fetchUsage),
+      supportsRewind: Boolean(adapter.forkAtMessage),
       ...(planReview && { planReview }),
     }
   }

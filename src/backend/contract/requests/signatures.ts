@@ -1,3 +1,4 @@
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type {
   AlwaysGrant,
   ApprovalAnswer,
@@ -70,6 +71,7 @@ export interface RequestSignatures {
   'agent.answerRequest': (sessionId: string, requestId: string, answer: RequestAnswer) => 'answered' | 'already-decided'
   /** Null once it is answered. */
   'agent.getPendingRequestDetail': (sessionId: string, requestId: string) => PendingRequestDetail | null
+  'agent.listAdapters': () => AgentListEntry[]
   'agent.listSessions': () => SessionRecord[]
   'agent.listTaskSessions': (taskId: string) => SessionRecord[]
   'agent.interruptAndSend': (...args: PromptArguments) => unknown

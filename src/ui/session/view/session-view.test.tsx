@@ -186,3 +186,28 @@ test('comments that wait for the next prompt can be seen, taken out, and go with
   expect(prompt).toContain('Never added up')
   expect(reviewItemIds).toEqual(['a', 'b'])
 })
+
+test('a later prompt can be written anew where the agent can go back', async () => {
+  const said = (text: string): SessionUpdate => ({
+    type: 'session_update',
+    update: { sessionUpdate: 'agent_message_chunk', messageId: text, content: { type: 'text', text } },
+  })
+  const log: SessionUpdate[] = [
+    { type: 'user_prompt', text: 'Find the fault', promptId: 'p1' },
+    said('Found.'),
+    { type: 'turn_complete', stopReason: 'end_turn' },
+    { type: 'user_prompt', text: 'Mend it', promptId: 'p2' },
+    said('Mended.'),
+    { type: 'turn_complete', stopReason: 'end_turn' },
+  ]
+  const rewindSession = vi.fn<(id: string, request: unknown) => Promise<void>>().mockResolvedValue(undefined)
+  const listAdapters = async () => [{ id: 'custom:one', supportsRewind: true }]
+  await renderView({ session: sessionOf(), log, agent: { rewindSession, listAdapters }, draw })
+  const edit = page.getByRole('button', { name: 'Edit', exact: true })
+  await expect.element(edit).toBeInTheDocument()
+  expect(edit.elements()).toHaveLength(1)
+  await edit.click({ force: true })
+  await userEvent.keyboard(' with a test{Enter}')
+  await expect.poll(() => rewindSession.mock.lastCall?.[1]).toMatchObject({ beforeSeq: 4, text: 'Mend it with a test' })
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toBeVisible()
+})

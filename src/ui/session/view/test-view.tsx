@@ -55,6 +55,7 @@ export async function renderView({ session, others = [], log = [], agent, app, d
       getSessionHistory: async () => ({ epoch: 'log', lastSeq: rows.length, updates: rows }),
       getSessionCommands: async () => ({ commands: [] }),
       listPendingApprovals: async () => [],
+      listAdapters: async () => [],
       markSessionRead: vi.fn<BackendClient['agent']['markSessionRead']>().mockResolvedValue(undefined),
       listSessions: async () => queryClient.getQueryData(queryKeys.agentSessions()),
       ...agent,

@@ -21,6 +21,7 @@ import { SubagentPane } from '../subagents/subagent-pane.tsx'
 import { ChatFoot, type ComposerHandle } from './chat-foot.tsx'
 import { useFirstPrompt } from './first-prompt.ts'
 import { quoteReply } from './quote-reply.ts'
+import { useEditOffers } from './use-edit-offers.ts'
 import { useViewSending } from './use-view-sending.ts'
 import { WorkStatus } from './work-status.tsx'
 
@@ -87,6 +88,7 @@ function ChatView({
     },
     [draft],
   )
+  const editOfferOf = useEditOffers(session, queued.length > 0, sending)
   // The transcript draws what it is given only when that is something else.
   const isWriting = streamingPreview !== null
   const status = useMemo(
@@ -127,6 +129,7 @@ function ChatView({
           emptyState={isNew && <TranscriptEmptyState>{origin}</TranscriptEmptyState>}
           footer={status}
           onReply={onReply}
+          {...(editOfferOf && { editOfferOf })}
           onVisibleRangeChange={onVisibleRangeChange}
         />
       </SessionViewFrame>

@@ -1,8 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
-import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { agentsQuery } from '#ui/session/agents-query.ts'
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { useSessionFacts } from '../session-record.ts'
 
@@ -13,12 +12,8 @@ const agentOf = ({ adapterId, strategy }: SessionRecord) => ({ adapterId, strate
 
 /** What the session's agent says of its plans; nothing where it runs in a terminal and shows them itself. */
 export function usePlanReviewSupport(sessionId: string): unknown {
-  const { agent } = useBackendClient()
   const session = useSessionFacts(sessionId, agentOf)
-  const { data: adapters } = useQuery({
-    queryKey: queryKeys.agentAdapters(),
-    queryFn: async () => (await agent.listAdapters()) as AgentListEntry[],
-  })
+  const { data: adapters } = useQuery(agentsQuery(useBackendClient()))
   return session?.strategy === 'acp' ? adapters?.find(({ id }) => id === session.adapterId)?.planReview : undefined
 }
 
