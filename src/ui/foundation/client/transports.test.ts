@@ -47,7 +47,8 @@ async function startServedPages(
     Object.assign(server.root.handlers[group], { [method]: handler })
   }
   const line = await startLine(server.server.port)
-  const context = await browser.newContext()
+  // The page carries its script in itself, which those of users may not.
+  const context = await browser.newContext({ bypassCSP: true })
   onTestFinished(() => context.close())
   const open = async (address = '/'): Promise<Page> => {
     const page = await context.newPage()
