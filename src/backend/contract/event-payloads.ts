@@ -1,3 +1,4 @@
+import type { ApprovalChange } from '#common/approvals/approval.ts'
 import type { SessionEventPayloads } from '#common/session/events.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { ProgramStatusSummary } from '#common/terminal/program-status.ts'
@@ -57,7 +58,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'notice-dismissed': { noticeId: string }
   'terminal-submission-recovery-changed': { sessionId: string; attempts: readonly unknown[] }
   'archived-sessions-changed': unknown
-  'approvals-changed': { changes: readonly unknown[] }
+  'approvals-changed': { changes: readonly ApprovalChange[] }
   'approval-grants-changed': unknown
   'adapter-capabilities-changed': { adapterId: string; record: unknown }
   'agent-defaults-changed': { adapterId: string }

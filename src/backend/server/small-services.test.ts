@@ -33,7 +33,9 @@ test('a session is announced again only when what it waits for is another', () =
     root.logger,
   )
   const change = (...ids: string[]) =>
-    root.events.emit('approvals-changed', { changes: ids.map((requesterSessionId) => ({ requesterSessionId })) })
+    root.events.emit('approvals-changed', {
+      changes: ids.map((requesterSessionId) => ({ requesterSessionId, approvalId: 'a', status: 'pending' as const })),
+    })
   change('s1', 's2')
   expect(announce).not.toHaveBeenCalled()
   awaited.delete('s1')

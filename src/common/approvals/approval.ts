@@ -62,6 +62,16 @@ export interface PendingApproval {
   createdAt: string
 }
 
+/** What became of a request, as pages are told. */
+export interface ApprovalChange {
+  approvalId: string
+  requesterSessionId: string
+  status: ApprovalStatus
+  reason?: string
+  /** It was approved in advance. */
+  grant?: ApprovalGrantScope
+}
+
 /** Approves every request of a kind in advance, until the person takes it back. */
 export interface AlwaysGrant {
   id: string

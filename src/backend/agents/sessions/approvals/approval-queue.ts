@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import type {
   ApprovalAnswer,
+  ApprovalChange,
   ApprovalChoice,
   ApprovalGrantScope,
   ApprovalKind,
@@ -77,14 +78,6 @@ export interface ApprovalQueueOptions {
   journal?: ActionJournal
 }
 
-interface Change {
-  approvalId: string
-  requesterSessionId: string
-  status: ApprovalRequestRecord['status']
-  reason?: string
-  grant?: ApprovalGrantScope
-}
-
 /** A request that pages know of and that has not ended. */
 interface OpenApproval {
   requesterSessionId: string
@@ -115,7 +108,7 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
     decide: (request, scope) => decide(request, 'approve', scope, true),
   })
 
-  const announce = (...changes: Change[]) => {
+  const announce = (...changes: ApprovalChange[]) => {
     if (changes.length > 0) events.emit('approvals-changed', { changes })
   }
   const isValid = (sessionId: string) => db.getSessionMetadata(sessionId)?.archived === false
@@ -344,7 +337,7 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
   function sweepRetired(): void {
     if (db.isClosed()) return
     const pending = db.listApprovals({ status: 'pending' })
-    const changes: Change[] = []
+    const changes: ApprovalChange[] = []
     for (const asked of pending) {
       const { id, requesterSessionId } = asked
       if (beingDecided.has(id) || isValid(requesterSessionId)) continue

@@ -17,7 +17,7 @@ function openQueue() {
   const events = new BackendEventEmitter({ logger })
   const changes: string[] = []
   events.on('approvals-changed', (event) => {
-    for (const change of event.changes as { status: string; grant?: string }[]) {
+    for (const change of event.changes) {
       changes.push([change.status, change.grant].filter(Boolean).join(' by '))
     }
   })

@@ -1,11 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { page, userEvent } from 'vitest/browser'
+import type { PendingApproval } from '#common/approvals/approval.ts'
 import type { RequestAnswer } from '#contract/requests/signatures.ts'
+import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import '#ui/shell/theme/base.css'
 import type { ElicitationRequestEntry, TranscriptEntry } from '../stream/entries.ts'
-import { callOf, requestOf, sessionId, TestTranscript } from './test-transcript.tsx'
+import { SessionApprovals } from './approvals/session-approvals.tsx'
+import { callOf, requestOf, sessionId, TestPage, TestTranscript } from './test-transcript.tsx'
 import { CollapsibleSection } from './tools/collapsible-section.tsx'
 
 const command = { toolCallId: 'push', title: 'git push', kind: 'execute', rawInput: { command: 'git push' } } as const
@@ -165,4 +168,38 @@ test('a question that nobody waits for is answered in the next prompt', async ()
   await userEvent.keyboard('1{Enter}')
   await vi.waitFor(() => expect(draft.read().text).toBe('Also\n\n> Colour?\n\nRed'))
   await expect.element(button('Answer in chat')).toBeVisible()
+})
+
+test('an approval that could not be carried out in the end is told', async () => {
+  const approval: PendingApproval = {
+    id: 'a',
+    status: 'pending',
+    kind: 'terminal-command',
+    facts: { kind: 'terminal-command', command: 'npm run dev', placeName: 'shop', reason: 'asks' },
+    summary: '',
+    requesterSessionId: sessionId,
+    requesterSessionName: 'Count items',
+    requesterTaskId: null,
+    requesterTaskName: null,
+    createdAt: '2026-01-01',
+  }
+  const { events, emit } = createEventHub()
+  const agent = {
+    listPendingApprovals: async () => [approval],
+    resolveApproval: async () => ({ status: 'running' as const }),
+  }
+  await render(
+    <TestPage agent={agent} events={events}>
+      <SessionApprovals sessionId={sessionId} />
+    </TestPage>,
+  )
+  await expect.element(button('Approve')).not.toHaveAttribute('aria-disabled')
+  await button('Approve').click()
+  await expect.element(button('Approve')).not.toBeInTheDocument()
+  const reason = 'The folder is gone'
+  emit('approvals-changed', {
+    changes: [{ approvalId: 'a', requesterSessionId: sessionId, status: 'changed', reason }],
+  })
+  await expect.element(page.getByRole('alert')).toHaveTextContent(reason)
+  await expect.poll(() => document.querySelector('[data-slot=announcer]')?.textContent).toContain('npm run dev')
 })

@@ -3,6 +3,7 @@ import { useState, type ReactNode } from 'react'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { buildTranscriptRows } from '../rows/transcript-rows.ts'
 import { Transcript, TranscriptView } from '../rows/transcript.tsx'
 import type { PermissionRequestEntry, ToolCallEntry, TranscriptEntry } from '../stream/entries.ts'
@@ -31,12 +32,13 @@ export function requestOf(
 
 interface TestPageProps {
   agent?: Partial<BackendClient['agent']> | undefined
+  events?: BackendClient['events']
   /** What the page knows of the session. */
   stream?: SessionStreamState
   children: ReactNode
 }
 
-export function TestPage({ agent = {}, stream, children }: TestPageProps) {
+export function TestPage({ agent = {}, events = createEventHub().events, stream, children }: TestPageProps) {
   const [queryClient] = useState(() => {
     const client = createPageQueryClient()
     client.setQueryData(queryKeys.agentSessions(), [{ id: sessionId, worktreePath: folder }])
@@ -46,7 +48,7 @@ export function TestPage({ agent = {}, stream, children }: TestPageProps) {
   queryClient.setQueryData(queryKeys.sessionStream(sessionId), stream)
   return (
     <QueryClientProvider client={queryClient}>
-      <BackendClientProvider value={{ agent, app: {} } as BackendClient}>{children}</BackendClientProvider>
+      <BackendClientProvider value={{ agent, events, app: {} } as BackendClient}>{children}</BackendClientProvider>
     </QueryClientProvider>
   )
 }

@@ -1,5 +1,6 @@
 import type {
   ApprovalAnswer,
+  ApprovalChange,
   ApprovalGrantScope,
   PendingApproval,
   SettledApprovalStatus,
@@ -36,8 +37,7 @@ export function startDecision(
   decision: ApprovalDecision,
 ): ApprovalDecisionState | null {
   const { id } = approval
-  const isTaken =
-    state.inFlight.has(id) || state.running.has(id) || state.settled.some((each) => each.approval.id === id)
+  const isTaken = state.inFlight.has(id) || state.running.has(id) || isSettled(state, id)
   return isTaken ? null : { ...state, inFlight: new Map(state.inFlight).set(id, { decision, approval }) }
 }
 
@@ -53,12 +53,43 @@ export function applyAnswer(
   answer: ApprovalAnswer,
 ): ApprovalDecisionState {
   const state = cancelDecision(before, approval.id)
+  // Pages may hear of the end before the answer comes.
+  if (isSettled(state, approval.id)) return state
   if (answer.status === 'running') return { ...state, running: new Map(state.running).set(approval.id, { approval }) }
   const settled: SettledApproval =
     answer.status === 'already-decided'
       ? { approval, outcome: 'unknown', where: 'elsewhere' }
       : { approval, outcome: answer.status, where: 'here', ...('reason' in answer && { reason: answer.reason }) }
   return { ...state, settled: [...state.settled, settled] }
+}
+
+const isSettled = ({ settled }: ApprovalDecisionState, approvalId: string) =>
+  settled.some(({ approval }) => approval.id === approvalId)
+
+/** Takes up how requests have ended, whoever decided them. `pending` are those that the page knows. */
+export function applyChanges(
+  before: ApprovalDecisionState,
+  changes: readonly ApprovalChange[],
+  pending: readonly PendingApproval[] = [],
+): ApprovalDecisionState {
+  let state = before
+  for (const { approvalId, status, reason, grant } of changes) {
+    const own = state.inFlight.get(approvalId)
+    const approval = (own ?? state.running.get(approvalId))?.approval ?? pending.find(({ id }) => id === approvalId)
+    if (!approval || status === 'pending' || status === 'running' || isSettled(state, approvalId)) continue
+    const isOwn = own ? (own.decision === 'deny') === (status === 'denied') : state.running.has(approvalId)
+    const running = new Map(state.running)
+    running.delete(approvalId)
+    const settled: SettledApproval = {
+      approval,
+      outcome: status,
+      where: isOwn ? 'here' : 'elsewhere',
+      ...(reason && { reason }),
+      ...(grant && { grant }),
+    }
+    state = { ...state, running, settled: [...state.settled, settled] }
+  }
+  return state
 }
 
 export function dismissFailure(state: ApprovalDecisionState, approvalId: string): ApprovalDecisionState {

@@ -1,15 +1,15 @@
 import { useQuery, useQueryClient, type QueryClient } from '@tanstack/react-query'
-import { useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import type { ApprovalChoice, ApprovalGrantScope, PendingApproval } from '#common/approvals/approval.ts'
 import type { ApprovalFacts } from '#common/approvals/facts.ts'
 import { choicesOf, grantScopesOf, severityOf } from '#common/approvals/rules.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast, type ToastOptions } from '#ui/shell/toasts/toast.tsx'
 import {
   applyAnswer,
+  applyChanges,
   cancelDecision,
   dismissFailure,
   noDecisions,
@@ -19,6 +19,7 @@ import {
   type ApprovalDecisionState,
   type SessionApprovals,
 } from './decision-state.ts'
+import { useAnnounceApprovals } from './use-announce-approvals.ts'
 
 const decisionsKey = ['approvalDecisions'] as const
 
@@ -73,11 +74,11 @@ export function useSessionApprovals(sessionId: string): SessionApprovals & {
   decide: DecideApproval
   dismiss: (approvalId: string) => void
 } {
-  const { agent } = useBackendClient()
+  const { agent, events } = useBackendClient()
   const deps = useApprovalResolveDeps()
   const { data: pending } = useQuery({
     queryKey: queryKeys.pendingApprovals(),
-    queryFn: () => agent.listPendingApprovals().catch(noneWithoutTheMethod),
+    queryFn: () => agent.listPendingApprovals(),
   })
   const { data: decisions } = useQuery<ApprovalDecisionState>({
     queryKey: decisionsKey,
@@ -86,8 +87,23 @@ export function useSessionApprovals(sessionId: string): SessionApprovals & {
     staleTime: Infinity,
     gcTime: Infinity,
   })
-  const parts = useMemo(() => partitionSessionApprovals(pending, decisions, sessionId), [pending, decisions, sessionId])
   const { queryClient } = deps
+  useEffect(
+    () =>
+      events.onApprovalsChanged(({ changes }) => {
+        const known = queryClient.getQueryData<PendingApproval[]>(queryKeys.pendingApprovals())
+        queryClient.setQueryData<ApprovalDecisionState>(decisionsKey, (state) =>
+          applyChanges(state ?? noDecisions, changes, known),
+        )
+      }),
+    [events, queryClient],
+  )
+  const parts = useMemo(() => partitionSessionApprovals(pending, decisions, sessionId), [pending, decisions, sessionId])
+  const settled = useMemo(
+    () => decisions.settled.filter(({ approval }) => approval.requesterSessionId === sessionId),
+    [decisions, sessionId],
+  )
+  useAnnounceApprovals(pending && parts.requests, settled)
   return {
     ...parts,
     loaded: pending !== undefined,
@@ -97,12 +113,6 @@ export function useSessionApprovals(sessionId: string): SessionApprovals & {
         dismissFailure(state ?? noDecisions, approvalId),
       ),
   }
-}
-
-/** An older back end asks for no approvals. */
-function noneWithoutTheMethod(error: unknown): PendingApproval[] {
-  if (isMethodNotOffered(error)) return []
-  throw error
 }
 
 /** Nobody can approve in advance what may lose work for good. */
