@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useMemo } from 'react'
 import { isRecord } from '#common/json/read.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
 import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { sessionDrafts, type PromptDraft } from './session-drafts.ts'
 
@@ -29,14 +28,7 @@ export function createDraftSync({ app }: Pick<BackendClient, 'app'>, { scope, id
   /** One after the other, or an older text could arrive last. */
   const send = (text: string): Promise<void> => {
     clearTimeout(timer)
-    const sending = sent.then(async () => {
-      try {
-        await app.setEditorDraft(scope, id, field, text)
-      } catch (err) {
-        // A back end without a place for drafts leaves them to this browser.
-        if (!isMethodNotOffered(err)) throw err
-      }
-    })
+    const sending = sent.then(() => app.setEditorDraft(scope, id, field, text))
     sent = sending.catch(() => {})
     return sending
   }
@@ -67,7 +59,7 @@ export function useDraftSync(
         const text = await client.app.getEditorDraft(scope, id, field)
         if (isCurrent) receive(text)
       } catch (err) {
-        if (!isMethodNotOffered(err)) pageLog('drafts', 'reading a draft failed', { id, err }, 'warn')
+        pageLog('drafts', 'reading a draft failed', { id, err }, 'warn')
       }
     }
     void read()
