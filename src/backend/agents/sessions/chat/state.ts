@@ -36,7 +36,7 @@ import type { HeldPlanReview, OpenElicitation, OpenPermission } from './question
 import type { OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { HeldDuringStop } from './orbiter/held-during-stop.ts'
 import type { PromptCacheReading, PromptUsage } from './turn/prompt-usage.ts'
-import type { DispatchedPrompt, InFlightPrompt, QueuedPromptEntry, SteeringOperation } from './queue/queued-prompt.ts'
+import type { InFlightPrompt, QueuedPromptEntry, SteeringOperation } from './queue/queued-prompt.ts'
 import type { ChatSessionCallbacks, SessionFailure } from './session-callbacks.ts'
 import type { RestoredSession, SessionLaunchDescriptor, SourceSession } from './session-launch.ts'
 import type { ChatSessionServices, PreparedNativeHookLaunch, WorkspaceMcpServer } from './session-services.ts'
@@ -195,8 +195,6 @@ export class ChatSession {
   inFlightPrompt: InFlightPrompt | null = null
   /** All prompts that went into the running turn. */
   turnPromptIds = new Set<string>()
-  /** Prompts that were delivered inside another one. */
-  readonly dispatchedPromptIds = new Map<string, DispatchedPrompt>()
   /** Prompts and MCP changes wait for each other here. */
   promptChain: Promise<unknown> = Promise.resolve()
   /** Closed as long as a failed batch waits for the user. */

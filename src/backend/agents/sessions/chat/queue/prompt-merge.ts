@@ -1,8 +1,6 @@
-import type { SessionOrigin } from '#common/records/session-origin.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
 import { sameOrigin } from '#backend/agents/sessions/messages/prompt-origins.ts'
 import { dropEntry } from './prompt-queue.ts'
-import type { DispatchedPrompt, MergedPromptBatch, QueuedPromptEntry } from './queued-prompt.ts'
+import type { MergedPromptBatch, QueuedPromptEntry } from './queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
 
 /** Finds the prompts that go to the agent together with this one: those behind it that belong to the same sender. */
@@ -53,19 +51,6 @@ export function commitMergedQueue(session: ChatSession, batch: MergedPromptBatch
   if (absorbed.length === 0) return []
   head.merged = { text, attachments }
   const sent = absorbed.filter(({ status }) => status === 'pending')
-  for (const entry of sent) {
-    session.dispatchedPromptIds.set(entry.promptId, {
-      text: entry.text,
-      attachmentsKey: attachmentsKey(entry.attachments),
-      destination: destinationOf(entry.origin),
-    })
-    dropEntry(session, entry, 'delivered')
-  }
+  for (const entry of sent) dropEntry(session, entry, 'delivered')
   return sent
 }
-
-export const attachmentsKey = (attachments: readonly PromptAttachment[] = []) =>
-  JSON.stringify(attachments.map(({ name, path }) => [name, path]))
-
-const destinationOf = (origin: SessionOrigin | undefined): DispatchedPrompt['destination'] =>
-  origin?.kind === 'subagent' ? 'subagent' : 'agent'

@@ -108,11 +108,3 @@ export interface SteeringOperation {
 
 /** A queued prompt as it moves to another session. */
 export type TransferredPrompt = Omit<PendingPromptRow, 'position'>
-
-/** What is remembered of a prompt that went to the agent inside another one. */
-export interface DispatchedPrompt {
-  text: string
-  /** Tells sets of attachments apart. */
-  attachmentsKey: string
-  destination: 'agent' | 'subagent'
-}
