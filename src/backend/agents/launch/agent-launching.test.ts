@@ -31,7 +31,8 @@ function openLaunching() {
   })
   const events = new BackendEventEmitter()
   const { logger, lines } = createRecordingLogger()
-  const env = { ...process.env, PATH: `${programs.path}:${process.env.PATH}` }
+  // Without what the start-up files of whoever runs the tests do.
+  const env = { ...process.env, HOME: programs.path, PATH: `${programs.path}:${process.env.PATH}` }
   const cipher = createSettingsCipher(secrets)
   const launching = createAgentLaunching({ db: stored.database, events, logger, cipher, env })
 

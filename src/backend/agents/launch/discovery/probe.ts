@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process'
+import { killProcessTree } from '#backend/foundation/processes/kill.ts'
 
 export interface ProbeResult {
   /** The exit code; null when the program did not end by itself. */
@@ -20,6 +21,8 @@ const standardTimeoutMs = 10_000
 const outputCapBytes = 4 * 1024 * 1024
 /** For what a program left in the background and still holds its output. */
 const closeGraceMs = 250
+/** For a group that was asked to end, before it is forced. */
+const hangUpGraceMs = 1000
 
 /** Runs a short program that may hang or flood its output. Never fails. */
 export function runProbe(
@@ -35,19 +38,23 @@ export function runProbe(
     let child: ChildProcess | undefined
     let timer: NodeJS.Timeout | undefined
     let settled = false
+    const closeOutput = () => {
+      child?.stdout?.destroy()
+      child?.stderr?.destroy()
+    }
     const settle = (outcome: Pick<ProbeResult, 'status' | 'error'>) => {
       if (settled) return
       settled = true
       clearTimeout(timer)
-      child?.stdout?.destroy()
-      child?.stderr?.destroy()
       const [stdout, stderr] = [output.stdout, output.stderr].map((chunks) => Buffer.concat(chunks).toString('utf8'))
       resolve({ ...outcome, stdout: stdout!, stderr: stderr! })
     }
     const giveUp = (error: NonNullable<ProbeResult['error']>) => {
       if (settled) return
-      if (child) kill(child, leadsGroup)
       settle({ status: null, error })
+      if (child && leadsGroup) return hangUp(child, closeOutput)
+      child?.kill('SIGTERM')
+      closeOutput()
     }
 
     try {
@@ -66,6 +73,7 @@ export function runProbe(
     )
     for (const name of ['stdout', 'stderr'] as const) {
       child[name]?.on('data', (chunk: Buffer) => {
+        if (settled) return
         output[name].push(chunk)
         outputBytes += chunk.length
         if (outputBytes <= outputCapBytes) return
@@ -77,19 +85,22 @@ export function runProbe(
     child.once('close', (status) => settle({ status, error: null }))
     child.once('exit', (status) => {
       clearTimeout(timer)
-      timer = setTimeout(() => settle({ status, error: null }), closeGraceMs)
+      timer = setTimeout(() => {
+        settle({ status, error: null })
+        closeOutput()
+      }, closeGraceMs)
     })
   })
 }
 
-function kill(child: ChildProcess, leadsGroup: boolean): void {
-  if (leadsGroup && child.pid !== undefined) {
-    try {
-      process.kill(-child.pid, 'SIGKILL')
-      return
-    } catch {
-      // The group has gone, or never was.
-    }
-  }
-  child.kill(leadsGroup ? 'SIGKILL' : 'SIGTERM')
+/**
+ * A group hears first what it would hear when its terminal closes. Start-up files of shells take locks, and one that is
+ * left behind makes every later shell of the person wait. Without its output a shell would end before it has tidied up.
+ */
+function hangUp(leader: ChildProcess, closeOutput: () => void): void {
+  killProcessTree(leader, 'SIGHUP')
+  setTimeout(() => {
+    killProcessTree(leader, 'SIGKILL')
+    closeOutput()
+  }, hangUpGraceMs)
 }

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { temporaryFolder, type Files } from '#test/kit/folders.ts'
 import { commandFileStart, runAgentProgram, scriptStart } from './agent-program.ts'
@@ -107,6 +107,18 @@ test('a probe that hangs goes with all that it started', async () => {
   await sleep(700)
   expect(existsSync(at('alive'))).toBe(false)
   expect(await runProbe('/no/such', [])).toMatchObject({ status: null, error: { code: 'ENOENT' } })
+})
+
+test.each([
+  { name: 'tidies up', onHangUp: 'rm "$0"; exit', isLeft: false },
+  { name: 'does not listen', onHangUp: '', isLeft: true },
+])('a probe that hangs and $name is ended', async ({ onHangUp, isLeft }) => {
+  const { at } = programsIn({})
+  const script = `trap '${onHangUp}' HUP; echo $$ >"$0"; while :; do sleep 0.1; done`
+  await runProbe('/bin/sh', ['-c', script, at('lock')], { timeout: 500, detached: true })
+  const pid = Number(readFileSync(at('lock'), 'utf8'))
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 10_000)
+  expect(existsSync(at('lock'))).toBe(isLeft)
 })
 
 test('a program is asked for its version once, and again when it is another or could not tell', async () => {
