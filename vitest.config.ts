@@ -5,6 +5,8 @@ import { findBrowser } from '#platform/chromium/find-browser.ts'
 
 /** Tests wait for real processes and browsers; a busy machine is no fault. */
 const patientMs = 60_000
+/** Ends before its test does, and so says what it waited for. */
+const expectations = { poll: { timeout: patientMs / 2 } }
 
 export default defineConfig({
   test: {
@@ -16,6 +18,7 @@ export default defineConfig({
           environment: 'node',
           testTimeout: patientMs,
           hookTimeout: patientMs,
+          expect: expectations,
         },
       },
       {
@@ -27,6 +30,7 @@ export default defineConfig({
           include: ['src/**/*.test.tsx'],
           testTimeout: patientMs,
           hookTimeout: patientMs,
+          expect: expectations,
           browser: {
             enabled: true,
             headless: true,
