@@ -77,7 +77,7 @@ export const ChatFoot = memo(function ChatFoot({
             active={active}
             turnActive={turnActive}
             shownPromptId={firstPromptId}
-            actions={turnActive && <StopTurnButton sessionId={id} />}
+            actions={turnActive && <StopTurnButton sessionId={id} focusNext={() => composer.current?.focus()} />}
           />
         </>
       ) : (
