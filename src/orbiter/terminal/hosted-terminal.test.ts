@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { OrbiterConnection, type PtyReport } from '#backend/terminals/orbiter-link/connection.ts'
 import { actionText } from '#common/orbiter/action-text.ts'
 import type { HostedAction, PtyActionResult, PtySnapshotReport } from '#common/orbiter/frames.ts'
+import { waitUntil } from '#test/kit/processes.ts'
 import { launchOf, startOrbiter } from '../running-orbiter.ts'
 
 const inTerminal = (...argv: string[]) => ({ ...launchOf(...argv), pty: { cols: 80, rows: 24 } })
@@ -67,10 +68,15 @@ test('a shell goes on without a back end, and the next one sees its screen and g
   )
   expect(await before.shows(`\n${agentPid}`)).toBe('matched')
   first.close()
-  await sleep(1000)
 
-  const second = await orbiter.connect()
-  const after = await watch(second, { screen: true })
+  const findMenu = async () => {
+    const connection = await orbiter.connect()
+    const terminal = await watch(connection, { screen: true })
+    if (terminal.snapshot.screen!.alternate) return [connection, terminal] as const
+    connection.close()
+    return undefined
+  }
+  const [second, after] = await waitUntil(findMenu, { what: 'the menu' })
   const { screen, output, outputStartSeq, statusReport } = after.snapshot
   expect(statusReport).toEqual(['\x1b]7766;state=working\x07'])
   expect(screen).toMatchObject({ alternate: true, cols: 80, rows: 24, throughSeq: after.snapshot.outputHwm })

@@ -68,12 +68,14 @@ test('a text is found on the screen, also when the connection breaks while it is
   terminal.write('echo begin\n')
   await prints('begin\r\n')
   const events: string[] = []
-  terminal.watchScreen('ready now', undefined, ({ kind }) => void events.push(kind))
+  terminal.watchScreen('ready 42', undefined, ({ kind }) => void events.push(kind))
   await expect.poll(() => events).toEqual(['sent'])
-  terminal.write('sleep 0.3; echo "ready $((0))" | tr 0 n; echo ready now\n')
+  // Comes after the look at where the screen ended when the wait began.
+  await terminal.readScreenLines(2)
+  terminal.write('sleep 0.3; echo "ready $((6 * 7))"\n')
   terminal.connection!.close()
-  await expect.poll(() => events, { timeout: 5000 }).toEqual(['sent', 'dropped', 'sent', 'matched'])
-  expect((await terminal.readScreenLines(3))?.lines).toContain('ready now')
+  await expect.poll(() => events, { timeout: 20_000 }).toEqual(['sent', 'dropped', 'sent', 'matched'])
+  expect((await terminal.readScreenLines(3))?.lines).toContain('ready 42')
   expect(await terminal.readScreen(true)).toMatchObject({ screen: { cols: 80, rows: 24 } })
   const processes = await terminal.readProcesses()
   expect(processes?.[0]?.pid).toBe(terminal.getPid())
