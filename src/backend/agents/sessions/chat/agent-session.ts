@@ -254,6 +254,11 @@ export class AcpAgentSession extends ChatSession {
     if (this.state === 'idle') setState(this, 'unread')
   }
 
+  /** News that wait for helpers in the background are told now: the end of those is seen by nobody any more. */
+  flagHeldTurnForShutdown(): void {
+    if (this.tracker.endUnreadHold()) this.markUnread()
+  }
+
   tryFetchTitle(): Promise<boolean> {
     return tryFetchTitle(this)
   }

@@ -65,7 +65,6 @@ export class BackgroundWorkTracker {
   #shells = new Map<string, string>()
   readonly #childRuns: NativeHookRuns = new Map()
   #unreadHeld = false
-  #turnEndHeld = false
   #published = ''
 
   constructor(options: BackgroundWorkOptions = {}) {
@@ -246,28 +245,11 @@ export class BackgroundWorkTracker {
     return wasHeld
   }
 
-  /** The agent said that its turn has ended, while work that belongs to it goes on. */
-  holdTurnEnd(): void {
-    this.#turnEndHeld = true
-  }
-
-  turnEndHeld(): boolean {
-    return this.#turnEndHeld
-  }
-
-  /** Answers whether there was a hold. */
-  endTurnHold(): boolean {
-    const wasHeld = this.#turnEndHeld
-    this.#turnEndHeld = false
-    return wasHeld
-  }
-
   /** The agent is gone, and all of its work with it. */
   reset(): void {
     this.#shells.clear()
     this.#childRuns.clear()
     this.#unreadHeld = false
-    this.#turnEndHeld = false
     this.hostProcessStarted()
   }
 

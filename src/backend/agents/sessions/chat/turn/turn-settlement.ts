@@ -78,7 +78,6 @@ export function finalizeCancelledTurn(session: ChatSession, cancelEpoch: number,
   session.transport.runSettlement(() => {
     flushSteeringWindow(session)
     session.toolCallsInFlight.clear()
-    session.tracker.endTurnHold()
     session.hostTurn.stopFollowing()
     clearTimeout(session.cancelForceIdleTimer)
     session.lastStopReason = 'cancelled'

@@ -51,6 +51,23 @@ test('four at a time look for the agents that were left; one that fails or is de
   expect(await manager.recoverOrbiterSessions()).toBe(false)
 })
 
+test.each(['child', 'Orbiter'] as const)(
+  'news that wait for helpers are told when their back end ends (%s)',
+  async (road) => {
+    const { manager, context, settled, folder, restart } = openTestManager({ road })
+    const { sessionId } = await manager.startSession({
+      adapterId: scripted,
+      worktreePath: folder,
+      initialPrompt: 'say hello',
+    })
+    await settled(sessionId, 'unread')
+    manager.markSessionRead(sessionId)
+    context.live.acp.get(sessionId)!.tracker.holdUnread()
+    const next = await restart()
+    expect(next.db.getSessionMetadata(sessionId)).toMatchObject({ lastState: 'unread', unseen: true })
+  },
+)
+
 test('an Orbiter that can not be identified is looked at once more, and then left to the user', async () => {
   const setup = openTestManager({ road: 'Orbiter', options: { limits: { identityRecheckMs: 3_600_000 } } })
   const { manager, context, db } = setup

@@ -18,6 +18,7 @@ export async function detachOrbitersForShutdown(context: ManagerContext): Promis
   const hosted = [...live.acp.values()].filter((session) => session.isOrbiterManaged)
   await Promise.all(
     hosted.map(async (session) => {
+      session.flagHeldTurnForShutdown()
       persistForShutdown(context, session.toRecord())
       try {
         await session.detachOrbiter()
@@ -86,6 +87,7 @@ export function terminateAll(context: ManagerContext): void {
   background.dispose()
 
   for (const session of live.acp.values()) {
+    session.flagHeldTurnForShutdown()
     persistForShutdown(context, session.toRecord())
     session
       .terminate({
