@@ -1,4 +1,4 @@
-import { onTestFinished } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import type { ConnectionRole } from '#common/server/access.ts'
 import { writeSocketQuery, type SocketParameters } from '#common/server/socket.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
@@ -14,6 +14,8 @@ import { buildServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 /** A whole back end on a folder of its own; it ends with the test. */
 export function openTestBackend() {
   const folder = temporaryFolder()
+  // Neither the start-up files nor the settings of whoever runs the tests.
+  vi.stubEnv('HOME', folder.path)
   const { logger, lines } = createRecordingLogger()
   const options = buildServerRuntimeOptions({
     runtimeRoot: `${folder.path}/runtime`,
@@ -35,6 +37,7 @@ export function openTestBackend() {
     await root.shutdown({ endSessions: true })
     endProcessesNaming(folder.path)
     folder.remove()
+    vi.unstubAllEnvs()
   })
   return { root, lines, folder: folder.path }
 }
