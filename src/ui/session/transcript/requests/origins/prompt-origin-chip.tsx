@@ -7,6 +7,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitiv
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { shortSessionId } from '#ui/session/view/status/session-facts.ts'
 import { useSessionFacts } from '../session-record.ts'
 import styles from './prompt-origin-chip.module.css'
 
@@ -86,7 +87,7 @@ export function SessionOriginChip({
   showFrom: boolean
 }) {
   const sender = useSessionFacts(sessionId, wholeRecord)
-  const label = sender?.label || sessionId.slice(0, shortIdLength)
+  const label = sender?.label || shortSessionId(sessionId)
   return (
     <span className={styles.chip}>
       {showFrom && <From />}
@@ -95,9 +96,6 @@ export function SessionOriginChip({
     </span>
   )
 }
-
-/** As much of an id as tells the few sessions of a conversation apart. */
-const shortIdLength = 8
 
 /** Opens the conversation of a subagent, by its tool call. Null in views that have no place for it. */
 export const OpenSubagentContext = createContext<((toolCallId: string) => void) | null>(null)
