@@ -179,9 +179,13 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
   }
 
   async function forgetShellOrbiterTerminal(terminalId: string): Promise<void> {
-    await orbiters
-      .removeStoppedArtifacts(terminalId, { sessionDirectory: true })
-      .catch((err: unknown) => logger.warn('stopped shell orbiter cleanup failed', { err, terminalId }))
+    try {
+      // One that has died by itself is not noted as stopped yet.
+      await orbiters.retireIfDead(terminalId)
+      await orbiters.removeStoppedArtifacts(terminalId, { sessionDirectory: true })
+    } catch (err) {
+      logger.warn('stopped shell orbiter cleanup failed', { err, terminalId })
+    }
     if (db.isClosed()) return
     const record = orbiters.getExisting(terminalId)
     if (record && isStopped(record)) db.deleteOrbiterSession(terminalId, record.incarnationId)

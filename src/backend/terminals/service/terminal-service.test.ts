@@ -86,6 +86,18 @@ test.each([
   expect(await service.closeTerminalAndWait(terminalId)).toMatchObject({ status: 'exited' })
 })
 
+test('nothing is left of a closed terminal whose Orbiter was killed', async () => {
+  await using terminals = createTestTerminals()
+  const { service, db } = terminals
+  const { terminalId } = await service.startTerminal(shell)
+  const { orbiter, agent } = db.getOrbiterSession(terminalId)!
+  for (const { pid } of [agent!, orbiter]) process.kill(pid, 'SIGKILL')
+  expect(await service.waitForTerminalExit(terminalId)).toMatchObject({ exitCode: null, signal: null })
+  await service.closeTerminal(terminalId)
+  await waitUntil(() => db.getAllTerminalMetadata().length === 0, { what: 'the row to go' })
+  expect(db.getOrbiterSession(terminalId)).toBeUndefined()
+})
+
 test('a shell whose Orbiter has died loses its tab with the next back end', async () => {
   await using terminals = createTestTerminals()
   const { service, db } = terminals
