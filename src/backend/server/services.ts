@@ -2,6 +2,7 @@ import type { TerminalChannelService } from '#contract/desktop-channels/terminal
 import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import { createApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import { createInboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
+import { createTerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -83,8 +84,15 @@ export function createServices(context: ServiceContext) {
     track: (event, data) => telemetry?.track(event, data),
   })
   onRelease(() => terminal.disposeTerminals())
+  const submissions = createTerminalSubmissionRecovery({
+    database: db,
+    events,
+    log: logger.child('submissions'),
+    dataDir,
+  })
   const agent = createSessions(context, {
     folders,
+    submissions,
     observeUpdate: followReviewItemSends(reviewItems),
     events,
     launching,
@@ -127,6 +135,7 @@ export function createServices(context: ServiceContext) {
     inbox,
     approvals,
     agent,
+    submissions,
     terminal,
     attachmentFolders: folders,
     taskAttachments: createTaskAttachments({ db, folders }),

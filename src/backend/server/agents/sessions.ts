@@ -15,7 +15,7 @@ export function createSessions(
   { dataDir, db, logger, onRelease, telemetry: { appInfo } }: ServiceContext,
   neighbours: Pick<
     ManagerServices,
-    'agentTerminals' | 'events' | 'observeUpdate' | 'launching' | 'orbiters' | 'search' | 'insights'
+    'agentTerminals' | 'events' | 'observeUpdate' | 'launching' | 'orbiters' | 'search' | 'submissions' | 'insights'
   > & {
     telemetry: Telemetry | undefined
     inboxService: InboxService

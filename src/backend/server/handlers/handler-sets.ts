@@ -8,6 +8,7 @@ import { createReviewReplyHandlers } from './agent/review-replies.ts'
 import { createSessionHandlers } from './agent/sessions.ts'
 import { createSessionSettingHandlers } from './agent/session-settings.ts'
 import { createStartHandlers } from './agent/starting.ts'
+import { createTerminalSubmissionHandlers } from './agent/terminal-submissions.ts'
 import { createTranscriptSearchHandlers } from './agent/transcript-search.ts'
 import { createTurnHandlers } from './agent/turns.ts'
 import { createApprovalHandlers } from './approvals.ts'
@@ -54,6 +55,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createSessionSettingHandlers,
     createPromptHandlers,
     createTurnHandlers,
+    createTerminalSubmissionHandlers,
     createAnswerHandlers,
     createReviewReplyHandlers,
     createAttachmentHandlers,

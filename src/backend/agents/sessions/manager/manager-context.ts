@@ -14,6 +14,7 @@ import type { OrbiterLifecycle } from '#backend/terminals/orbiter-host/orbiter-l
 import type { ChatSessionCallbacks } from '#backend/agents/sessions/chat/session-callbacks.ts'
 import type { ToldItemsStore } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { StoredLogs } from './history/pages/stored-log.ts'
+import type { TerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
 import type { TaskResource } from '#backend/agents/sessions/context/task-resources.ts'
 import type { TurnRetryStore } from './limits/turn-retry-store.ts'
 import type { ManagerLimits } from './manager-limits.ts'
@@ -84,6 +85,8 @@ export interface ManagerServices {
   /** Absent: what only agent programs have written can't be read. */
   transcripts?: TranscriptFiles
   inbox: SessionInbox
+  /** Keeps prompts that may not have reached a terminal; absent: nothing is kept. */
+  submissions?: Pick<TerminalSubmissionRecovery, 'clearAllTerminalSubmissions'>
   /** The accounts that sessions can go over to. */
   accounts: SelectableAccounts
   /** What lies in a task for its agents; absent: they are not told. */

@@ -46,7 +46,7 @@ export async function removeAttachments(
 
 /** Lets go of everything that the manager remembers of a session. */
 export function forgetSession(context: ManagerContext, id: string): void {
-  const { agentVersions, memory, touchedWorktrees } = context
+  const { agentVersions, memory, submissions, touchedWorktrees } = context
   const ofSessions = [
     memory.lastStates,
     memory.unseen,
@@ -60,6 +60,7 @@ export function forgetSession(context: ManagerContext, id: string): void {
     memory.sleepBlocks,
     memory.readsReferences,
     memory.panelLocations,
+    memory.confirmedRestores,
     memory.finishedRewinds,
     memory.limitDecisions,
     memory.heldLimitStates,
@@ -68,5 +69,6 @@ export function forgetSession(context: ManagerContext, id: string): void {
   for (const remembered of ofSessions) remembered.delete(id)
   touchedWorktrees.forget(id)
   agentVersions.forget(id)
+  submissions?.clearAllTerminalSubmissions(id)
   forgetReattachHistory(context, id)
 }

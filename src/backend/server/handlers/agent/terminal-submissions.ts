@@ -1,0 +1,29 @@
+import { z } from 'zod'
+import { submissionStates } from '#backend/agents/sessions/submissions/submission-attempts.ts'
+import type { BackendServices } from '#backend/server/services.ts'
+import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
+import { readArgument, readOptionalText, requireText } from '#backend/server/handlers/request-checks.ts'
+import { promptAttachments } from './prompt-arguments.ts'
+
+/** Prompts that may not have reached an agent in its terminal, kept so that people can send them again. */
+export const createTerminalSubmissionHandlers = ({ submissions }: Pick<BackendServices, 'submissions'>) =>
+  ({
+    getTerminalSubmissionRecovery: (sessionId) => submissions.list(requireText(sessionId, 'sessionId')),
+    saveTerminalSubmissionRecovery: (sessionId, attempt, replacesAttemptId) =>
+      submissions.save(requireText(sessionId, 'sessionId'), readArgument(newAttempt, attempt), {
+        replacesAttemptId: readOptionalText(replacesAttemptId),
+      }),
+    clearTerminalSubmissionRecovery: (sessionId, attemptId) =>
+      submissions.clear(requireText(sessionId, 'sessionId'), requireText(attemptId, 'attemptId')),
+  }) satisfies HandlerSet<'agent'>
+
+const newAttempt = z.object({
+  attemptId: z.string(),
+  text: z.string(),
+  attachments: promptAttachments.optional(),
+  outcome: z.enum(submissionStates),
+  origin: z.string().optional(),
+  restored: z.boolean().optional(),
+  reviewItemIds: z.array(z.string()).optional(),
+  rejectionReason: z.string().optional(),
+})
