@@ -172,7 +172,7 @@ test.each([
   await sent.put('p', { ...left, sentAt: Date.now() - 60_000, state: 'sending', epoch: null, isRestored: false })
   const chat = await renderChat({ sessionId, log })
   await new Promise((resolve) => setTimeout(resolve, 100))
-  expect(textOf(chat)).toBe(text)
+  await expect.poll(() => textOf(chat)).toBe(text)
   await userEvent.keyboard('{Enter}')
   expect(chat.sendPrompt.mock.calls.map(([{ promptId }]) => promptId)).toEqual(text ? ['p'] : [])
   await sent.put('p', undefined)
