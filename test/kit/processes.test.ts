@@ -46,7 +46,7 @@ test('a test that is broken off takes along what it started from its folder', as
     process.exit()`
   await using program = await startProgram({ command: process.execPath, args: ['--input-type=module', '-e', script] })
   const child = await readChild(program)
-  await waitUntil(async () => !(await isProcessAlive(child)), { what: 'the child to end' })
+  await expect.poll(() => isProcessAlive(child), { timeout: 20_000 }).toBe(false)
 })
 
 test('waiting for output fails at once when the program ends, and shows what it said', async () => {
