@@ -1,6 +1,7 @@
 import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
 import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import { createApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
+import { createArtifactPreview } from '#backend/agents/sessions/artifacts/artifact-preview.ts'
 import { createInboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import { createTerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
@@ -16,7 +17,6 @@ import { createTerminalService } from '#backend/terminals/service/terminal-servi
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
-import type { CapabilityResolver } from './http/capability-files.ts'
 import type { GroupResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
@@ -114,8 +114,6 @@ export function createServices(context: ServiceContext) {
 
   const mcpListener = createMcpListener()
   onRelease(() => mcpListener.close())
-  /** Finds the files of pages that agents made. */
-  const artifactPreview = undefined as CapabilityResolver | undefined
 
   return {
     dataDir,
@@ -123,7 +121,7 @@ export function createServices(context: ServiceContext) {
     telemetry,
     egress,
     mcpListener,
-    artifactPreview,
+    artifactPreview: createArtifactPreview((sessionId) => agent.readWholeTranscript(sessionId)),
     /** What pages attach views to and type into, whichever road they come by. */
     terminalChannel: terminal.channel as TerminalChannelService,
     db,

@@ -24,10 +24,16 @@ export function createSessions(
   },
 ): AgentSessionManager {
   const { telemetry, inboxService, approvals, folders, ...services } = neighbours
-  const { launching, orbiters } = services
+  const { events, launching, orbiters } = services
   const { inbox } = inboxService
   const sessionLogger = logger.child('sessions')
-  const observeArtifactResult = createArtifactObserver({ db, logger: sessionLogger })
+  const observeArtifactResult = createArtifactObserver({
+    db,
+    logger: sessionLogger,
+    announceLinksChanged(taskIds) {
+      for (const taskId of taskIds) events.emit('task-resources-changed', { taskId })
+    },
+  })
   const panelChats = { workspace: join(dataDir, 'ask-orvane'), stagingRoot: folders.staging }
   mkdirSync(panelChats.workspace, { recursive: true, mode: 0o700 })
   const manager: AgentSessionManager = createAgentSessionManager({

@@ -87,7 +87,7 @@ export async function startBackendServer(options: BackendServerOptions): Promise
     if (route) return runJsonRoute(() => route(request), request, response)
     const method = findHttpMethod(verb as RequestVerb, pathname)
     if (method) return serveContract(method, searchParams, request, response)
-    if (artifactPreview && pathname.startsWith(capabilityPathPrefix)) {
+    if (pathname.startsWith(capabilityPathPrefix)) {
       return serveCapabilityFile(artifactPreview, pathname, request, response)
     }
     // Whoever brings a token or a body wants an answer, not a page.

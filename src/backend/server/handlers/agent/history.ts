@@ -4,7 +4,7 @@ import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { requireText } from '#backend/server/handlers/request-checks.ts'
 
 /** What was said in sessions. */
-export const createHistoryHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
+export const createHistoryHandlers = ({ agent, artifactPreview }: Pick<BackendServices, 'agent' | 'artifactPreview'>) =>
   ({
     getSessionHistory: (sessionId, since, options) =>
       agent.getSessionHistory(requireText(sessionId, 'sessionId'), since, options),
@@ -19,6 +19,8 @@ export const createHistoryHandlers = ({ agent }: Pick<BackendServices, 'agent'>)
         before,
         options,
       ),
+    openArtifactPreview: (sessionId, toolCallId) =>
+      artifactPreview.open(requireText(sessionId, 'sessionId'), requireText(toolCallId, 'toolCallId')),
   }) satisfies HandlerSet<'agent'>
 
 const place = { budgetBytes: z.number().optional() }
