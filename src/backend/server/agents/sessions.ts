@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { readArtifactCall } from '#common/agents/artifact-result.ts'
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import { createArtifactObserver } from '#backend/agents/sessions/artifacts/observe-artifact-result.ts'
+import { createFolderPreTrust } from '#backend/agents/sessions/chat/places/folder-pre-trust.ts'
 import type { InboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import { createAgentSessionManager } from '#backend/agents/sessions/manager/create-manager.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
@@ -34,6 +35,11 @@ export function createSessions(
       for (const taskId of taskIds) events.emit('task-resources-changed', { taskId })
     },
   })
+  const folderTrust = createFolderPreTrust({
+    db,
+    isPathMarkedTrusted: (path) =>
+      [...db.getRepos(), ...db.listFsResources()].some((place) => place.trusted && place.path === path),
+  })
   const panelChats = { workspace: join(dataDir, 'ask-orvane'), stagingRoot: folders.staging }
   mkdirSync(panelChats.workspace, { recursive: true, mode: 0o700 })
   const manager: AgentSessionManager = createAgentSessionManager({
@@ -46,6 +52,7 @@ export function createSessions(
       database: db,
       version: appInfo.version,
       orbiters,
+      preTrusts: (path) => folderTrust.preTrusts(path),
       inboxTold: (id, throughId) => inbox.told(id, throughId),
       panelLocationBlock: (id) => manager.panelLocationBlock(id),
     },
