@@ -4,7 +4,7 @@ import { BackendEventEmitter } from '#backend/foundation/events/backend-events.t
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
-import { SessionNotFoundError } from '../tracking/session-not-found.ts'
+import { SessionNotFoundError } from '../manager/session-errors.ts'
 import { readSubmissionAttempt, validateSubmissionAttempt } from './submission-attempts.ts'
 import { createTerminalSubmissionRecovery } from './submission-recovery.ts'
 

@@ -6,7 +6,7 @@ import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { SessionNotFoundError } from '../tracking/session-not-found.ts'
+import { SessionNotFoundError } from '../manager/session-errors.ts'
 import {
   isAttemptId,
   readSubmissionAttempt,

@@ -1,9 +1,7 @@
-import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import { isResting } from '#backend/agents/sessions/chat/stream.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
-import { blockingError } from '../records/stored-error.ts'
-import { isUnconfirmedImport } from '../records/stored-record.ts'
+import { isResumable, runsInTerminal } from '../reconnect/resumable.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
 import { accountHoldOf } from './account-hold.ts'
 
@@ -26,7 +24,7 @@ function isTerminalReady({ terminals }: ManagerContext, session: TerminalAgentSe
 }
 
 function isChatReady(context: ManagerContext, id: string): boolean {
-  const { db, launching, live, memory, turnRetryStore } = context
+  const { db, live, memory, turnRetryStore } = context
   const session = live.acp.get(id)
   if (session) {
     if (memory.replaced.has(session) || session.hasParkedPrompts()) return false
@@ -34,10 +32,6 @@ function isChatReady(context: ManagerContext, id: string): boolean {
     return turnRetryStore.endedFor(id) !== undefined && (isResting(session.state) || session.state === 'initialized')
   }
   const row = db.getSessionMetadata(id)!
-  const adapter = launching.getAdapterMap().get(row.adapterId)
-  const isChat = adapter !== undefined && effectiveStrategy(adapter, row.strategy) === 'acp'
-  const isResumable = !blockingError(context, row) && !isUnconfirmedImport(row)
-  return (
-    turnRetryStore.endedFor(id) !== undefined && isChat && isResumable && db.getSessionPendingPrompts(id).length === 0
-  )
+  const mayGoOn = isResumable(context, row) && !runsInTerminal(context, row)
+  return turnRetryStore.endedFor(id) !== undefined && mayGoOn && db.getSessionPendingPrompts(id).length === 0
 }

@@ -10,7 +10,7 @@ export function runsInTerminal(
   { adapterId, strategy }: Pick<SessionMetadata, 'adapterId' | 'strategy'>,
 ): boolean {
   const adapter = launching.getAdapterMap().get(adapterId)
-  return adapter !== undefined && effectiveStrategy(adapter, strategy) === 'terminal'
+  return (adapter ? effectiveStrategy(adapter, strategy) : strategy) === 'terminal'
 }
 
 /** Whether the agent of a stored session could be started again by itself. */

@@ -1,7 +1,7 @@
-import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { joinReconnect, type ReconnectResult } from '../reconnect/reconnect-session.ts'
+import { runsInTerminal } from '../reconnect/resumable.ts'
 import { resumeHandleOf } from '../start/restored-session.ts'
 import { reattachChatToOrbiter } from '../start/reattach-chat.ts'
 import { sweepUnconfirmedStops } from '../stopping/unconfirmed-sweep.ts'
@@ -75,11 +75,6 @@ async function recover(context: ManagerContext, id: string): Promise<void> {
   } finally {
     endAwaiting(context, id)
   }
-}
-
-const runsInTerminal = ({ launching }: ManagerContext, { adapterId, strategy }: SessionMetadata) => {
-  const adapter = launching.getAdapterMap().get(adapterId)
-  return adapter ? effectiveStrategy(adapter, strategy) === 'terminal' : strategy === 'terminal'
 }
 
 async function reattachTerminal({ live, terminals }: ManagerContext, row: SessionMetadata): Promise<ReconnectResult> {

@@ -1,5 +1,4 @@
 import { requireAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
@@ -7,6 +6,7 @@ import type { ManagerContext } from '../manager-context.ts'
 import { assertMayStart } from '../ownership.ts'
 import { reconnectStartsFresh } from '../reconnect/fresh-start.ts'
 import type { ReconnectOptions, ReconnectResult } from '../reconnect/reconnect-session.ts'
+import { runsInTerminal } from '../reconnect/resumable.ts'
 import { SessionClosedError, SessionNotFoundError, ShuttingDownError } from '../session-errors.ts'
 import { hasRunningOrbiter } from '../stopping/left-over.ts'
 import { endUnconfirmedStop } from '../stopping/unconfirmed-stops.ts'
@@ -38,6 +38,7 @@ export async function launchResumed(
     assertMayStart(context, id)
     const accountId = await chooseResumeAccount(context, row)
     assertMayStart(context, id)
+    requireAdapter(context.launching.getAdapterMap(), row.adapterId)
     const launch = { ...row, accountId, overrides: overrides ?? row.overrides }
     const result = await (runsInTerminal(context, row) ? resumeTerminal : resumeChat)(context, launch, options)
     forgetLaunchFailure(context, id)
@@ -52,9 +53,6 @@ export async function launchResumed(
     throw failure
   }
 }
-
-const runsInTerminal = ({ launching }: ManagerContext, { adapterId, strategy }: SessionMetadata) =>
-  effectiveStrategy(requireAdapter(launching.getAdapterMap(), adapterId), strategy) === 'terminal'
 
 async function resumeChat(
   context: ManagerContext,
