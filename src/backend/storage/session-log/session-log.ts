@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isRecord, parseJson } from '#common/json/read.ts'
 import { slimClaudeToolResponse } from '#common/agents/claude-tool-response.ts'
+import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { TableContext } from '../table-context.ts'
 import { createLogCompaction } from './compaction.ts'
@@ -37,6 +39,8 @@ export interface SessionLogStore {
   readSessionUpdateLog(sessionId: string): { entries: LogEntry[]; textLength: number }
   getSessionUpdatesAfterRowId(sessionId: string, rowId: number): LogRow[]
   getSessionUpdatesByRowIds(sessionId: string, rowIds: number[]): LogRow[]
+  /** How full the agent's context was, where one of the latest entries tells. */
+  getLastSessionUsage(sessionId: string): UsageUpdate | null
   /** Goes with the deletion of the session itself, too. */
   deleteSessionUpdates(sessionId: string): void
 
@@ -56,6 +60,8 @@ export interface SessionLogStore {
   getSessionUpdateIndex(sessionId: string, afterRowId?: number): IndexedRow[]
 }
 
+type UsageUpdate = Extract<AcpSessionUpdate, { sessionUpdate: 'usage_update' }>
+
 const defaultPageRows = 500
 const defaultSliceMs = 10
 
@@ -73,6 +79,12 @@ export function createSessionLogStore(context: TableContext): SessionLogStore {
 
   const insert = db.prepare('INSERT INTO session_updates (session_id, at, update_json) VALUES (?, ?, ?)')
   const selectFirst = db.prepare('SELECT 1 FROM session_updates WHERE session_id = ? LIMIT 1')
+  // Agents tell it at the end of each turn. Large rows are passed over unread.
+  const selectLastUsage = db.prepare<{ json: string }>(`
+    SELECT update_json AS json FROM session_updates
+    WHERE id IN (SELECT id FROM session_updates WHERE session_id = ? ORDER BY id DESC LIMIT 50)
+      AND octet_length(update_json) < 2000 AND update_json LIKE '%"sessionUpdate":"usage_update"%'
+    ORDER BY id DESC LIMIT 1`)
   const rewriteUnchanged = db.prepare(`
     UPDATE session_updates SET update_json = ? WHERE id = ? AND session_id = ? AND octet_length(update_json) = ?`)
   const deleteUpdates = db.prepare('DELETE FROM session_updates WHERE session_id = ?')
@@ -129,6 +141,11 @@ export function createSessionLogStore(context: TableContext): SessionLogStore {
     readSessionUpdateLog,
     getSessionUpdatesAfterRowId: (sessionId, rowId) => rows.parseAll(rows.after(sessionId, rowId)),
     getSessionUpdatesByRowIds: (sessionId, rowIds) => rows.parseAll(rows.byIds(sessionId, rowIds)),
+    getLastSessionUsage(sessionId) {
+      const entry = parseJson(selectLastUsage.get(sessionId)?.json ?? '')
+      const update = isRecord(entry) ? entry.update : undefined
+      return isRecord(update) && update.sessionUpdate === 'usage_update' ? (update as unknown as UsageUpdate) : null
+    },
     deleteSessionUpdates(sessionId) {
       transaction(() => {
         deleteUpdates.run(sessionId)

@@ -1,4 +1,5 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { LimitOutcome, SessionError } from '#common/session/record.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { SessionState } from '#common/session/state.ts'
@@ -45,6 +46,8 @@ export const createManagerMemory = () => ({
   /* records */
   /** What pages offer the user in a session, until that is settled. */
   uiOffers: new Map<string, unknown>(),
+  /** How full the context of their agents was when that was last told. */
+  lastUsages: new Map<string, AcpSessionUpdate | null>(),
 
   /* stopping */
   /** Their stop only puts them to sleep. */

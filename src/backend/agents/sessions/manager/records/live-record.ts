@@ -2,7 +2,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import type { LiveSessionEntry } from '../registry/live-sessions.ts'
 import type { Listing } from './listing.ts'
-import { resumeCopyOf } from './stored-record.ts'
+import { lastUsageOf, resumeCopyOf } from './stored-record.ts'
 
 export function liveSessionRecord(context: ManagerContext, entry: LiveSessionEntry, listing: Listing): SessionRecord {
   const { db, projection, promptCacheOf } = context
@@ -19,6 +19,7 @@ export function liveSessionRecord(context: ManagerContext, entry: LiveSessionEnt
       adapterMap: listing.adapterMap,
       starter: listing.starterOf(core.id),
       ...(promptCache !== undefined && { promptCache }),
+      ...(core.usage === undefined && { lastUsage: lastUsageOf(context, core.id) }),
       resumeCopy: row && core.process === null ? resumeCopyOf(row, listing) : { selectable: false, switchable: false },
       heldLimitContinues: listing.heldLimitContinues,
     },

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { promptOf } from '#test/kit/scripted-agent.ts'
 import { nothingObserved } from '../ports/observed-conversations.ts'
 import { openTestManager, scripted } from '../test-manager.ts'
 import { refuseResumeOnlyPrompt } from './resume-only.ts'
@@ -87,4 +89,23 @@ test('a prompt to a session that only resumes by hand is refused in a way that g
   db.saveSessionMetadata({ ...row, id: 's' })
   const refusal = refuseResumeOnlyPrompt(context, db.getSessionMetadata('s')!, 'stopped')
   expect(refusal.toWire()).toMatchObject({ code: 'prompt_not_sent', data: { reason: 'resume_required' } })
+})
+
+test('a session that rests tells how full its context was', async () => {
+  const { manager, context, db, folder, settled } = openTestManager()
+  const usage = { sessionUpdate: 'usage_update', used: 20, size: 100 } as const
+  db.saveSessionMetadata({ ...row, id: 'ended' })
+  const agentSaid = (update: object) => ({ type: 'session_update', update }) as SessionUpdate
+  for (const update of [agentSaid(usage), agentSaid({ ...usage, used: 40 })])
+    db.appendSessionUpdate('ended', update, at)
+  db.appendSessionUpdate('ended', { type: 'turn_complete', stopReason: 'end_turn' }, at)
+  expect(manager.findSessionRecord('ended')?.lastUsage).toMatchObject({ used: 40 })
+
+  const initialPrompt = promptOf({ do: 'update', update: usage })
+  const { sessionId } = await manager.startSession({ adapterId: scripted, worktreePath: folder, initialPrompt })
+  await settled(sessionId, 'unread')
+  expect(manager.findSessionRecord(sessionId)).toMatchObject({ usage })
+  await context.live.acp.get(sessionId)!.terminate()
+  context.live.acp.delete(sessionId)
+  expect(manager.findSessionRecord(sessionId)).toMatchObject({ lastUsage: usage })
 })

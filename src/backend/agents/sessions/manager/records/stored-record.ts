@@ -1,3 +1,4 @@
+import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SessionError, SessionRecord } from '#common/session/record.ts'
 import type { SessionState } from '#common/session/state.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
@@ -24,6 +25,7 @@ export function storedSessionRecord(context: ManagerContext, row: SessionMetadat
     adapterMap: listing.adapterMap,
     resumeCopy: resumeCopyOf(row, listing),
     starter: listing.starterOf(row.id),
+    lastUsage: lastUsageOf(context, row.id),
     heldLimitContinues: listing.heldLimitContinues,
   })
 }
@@ -82,6 +84,10 @@ export function resumeCopyOf({ adapterId, resumeHandle, resumeSource }: SessionM
   const selectable = adapterMap.get(adapterId)?.resumeSourceCopies === 'explicit' && resumeHandle !== ''
   return { selectable, switchable: selectable && resumeSource !== undefined }
 }
+
+/** Where no agent tells: what was last heard of it. */
+export const lastUsageOf = ({ db, memory }: ManagerContext, id: string): AcpSessionUpdate | undefined =>
+  memory.lastUsages.getOrInsertComputed(id, () => db.getLastSessionUsage(id)) ?? undefined
 
 /** It was taken over from an agent program and has shown nothing of its history yet. */
 export const isUnconfirmedImport = ({ origin, hasMessages }: SessionMetadata) => origin === 'import' && !hasMessages

@@ -57,6 +57,7 @@ export function forgetSession(context: ManagerContext, id: string): void {
     memory.recoveringSignIns,
     memory.taskContext,
     memory.uiOffers,
+    memory.lastUsages,
     memory.sleepBlocks,
     memory.readsReferences,
     memory.panelLocations,

@@ -37,6 +37,9 @@ export function handleChatUpdate(
     }
   }
 
+  if (update.type === 'session_update' && update.update.sessionUpdate === 'usage_update') {
+    memory.lastUsages.set(id, update.update)
+  }
   if (isFollowed && observeUpdate) attempt('session update observer failed', () => observeUpdate(id, update, at))
   let isStored = stored
   const store = () => void (isStored ||= session !== undefined && storeUpdate(context, session, update, at))
