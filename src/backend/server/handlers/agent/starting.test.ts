@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { StartSessionResult } from '#common/session/start-request.ts'
 import { openAgentPage } from './test-agent-page.ts'
 
 test('a page says what to start, but not on whose behalf', async () => {
@@ -8,4 +9,12 @@ test('a page says what to start, but not on whose behalf', async () => {
   const [one, two] = [first, second].map((id) => root.db.getSessionMetadata(id)!)
   expect([one!.origin, two!.origin]).toEqual(['manual-sibling', 'from-session'])
   expect(one!.scope).toBeUndefined()
+}, 60_000)
+
+test('an agent of the docked assistant is told where the user is', async () => {
+  const { ask, settled, agent } = await openAgentPage()
+  const request = { adapterId: 'custom:a', initialPrompt: 'say hello', location: { page: 'dashboard' } }
+  const { sessionId } = await ask<StartSessionResult>('/agent/panel-sessions', request)
+  await settled(sessionId, 'unread')
+  expect(JSON.stringify(agent.received('session/prompt'))).toContain('The user is on the dashboard.')
 }, 60_000)

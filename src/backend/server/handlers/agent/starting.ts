@@ -4,6 +4,7 @@ import type { StartSessionRequest } from '#common/session/start-request.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { readArgument, requireText } from '#backend/server/handlers/request-checks.ts'
+import { currentRequestContext } from '#backend/server/request-context.ts'
 import { reportFailure } from './carried-items.ts'
 import { promptAttachments, readIds } from './prompt-arguments.ts'
 
@@ -19,7 +20,14 @@ export const createStartHandlers = ({ agent, reviewItems }: Pick<BackendServices
       }
       return started
     },
-    startPanelSession: (request) => agent.startPanelSession(readArgument(panelRequest, request)),
+    startPanelSession(request) {
+      const { connection } = currentRequestContext()
+      return agent.startPanelSession({
+        ...readArgument(panelRequest, request),
+        asker: connection?.principal,
+        callerId: connection?.connectionId,
+      })
+    },
     setPanelLocation: (sessionId, location) => agent.setPanelLocation(requireText(sessionId, 'sessionId'), location),
     continueConversation: (input) => agent.continueConversation(input),
     async discardImportedSession(sessionId) {
@@ -78,12 +86,7 @@ const panelRequest = startRequest
     sourceLastSeq: true,
     sourceEpoch: true,
   })
-  .extend({
-    origin: z.string().optional(),
-    location: z.unknown(),
-    asker: z.unknown(),
-    callerId: z.string().optional(),
-  })
+  .extend({ origin: z.string().optional(), location: z.unknown().optional() })
 
 function readStartRequest(request: unknown): StartSessionRequest {
   const data = readArgument(startRequest, request)
