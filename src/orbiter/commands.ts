@@ -1,11 +1,9 @@
 import type { OrbiterCommand } from '#common/orbiter/frames.ts'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
+import { isCount, isOptional, isText } from '#common/json/checks.ts'
+import { isSize } from '#common/orbiter/checks.ts'
 
-const isText = (value: unknown): value is string => typeof value === 'string'
-const isCount = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 0
-const isSize = (value: unknown) => isCount(value) && (value as number) >= 1 && (value as number) <= 65_535
 const isMark = (value: unknown) => isRecord(value) && isCount(value.epoch) && isCount(value.line)
-const isOptional = (value: unknown, is: (value: unknown) => boolean) => value === undefined || is(value)
 
 const isLaunch = (launch: unknown) =>
   isRecord(launch) &&

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { actionText } from '#common/orbiter/action-text.ts'
 import type { HostedAction, OrderedPtyAction, PtyActionResult } from '#common/orbiter/frames.ts'
+import { isHostedAction } from '#common/orbiter/checks.ts'
 
 /** Back ends ask again only for what was on its way when a connection broke. */
 const maxResultsKept = 512
@@ -62,9 +63,3 @@ export class OrderedActions {
 }
 
 const digestOf = (action: HostedAction) => createHash('sha256').update(actionText(action)).digest('hex')
-
-function isHostedAction(action: HostedAction): boolean {
-  if (action.kind === 'input') return typeof action.b64 === 'string'
-  const isSize = (size: unknown) => Number.isSafeInteger(size) && (size as number) >= 1 && (size as number) <= 65_535
-  return action.kind === 'resize' && isSize(action.cols) && isSize(action.rows)
-}

@@ -1,5 +1,6 @@
 import { isRecord } from '#common/json/read.ts'
 import { type AttachmentUpload, isAttachmentUpload } from '#common/records/attachment-upload.ts'
+import { isCount } from '#common/json/checks.ts'
 
 // Files cross HTTP as raw bytes instead of JSON, so the methods that carry them are served by code of their own at
 // both ends. What the two ends must agree on stands here.
@@ -32,7 +33,7 @@ export function encodeFileDescription({ name, mimeType, totalBytes, start, end, 
 
 /** Refuses a malformed read before it is sent. */
 export function checkReadFileInput(path: unknown, range: unknown): asserts range is FileRange {
-  const valid = isRecord(range) && isByteCount(range.start) && isByteCount(range.maxBytes)
+  const valid = isRecord(range) && isCount(range.start) && isCount(range.maxBytes)
   if (typeof path !== 'string' || !valid) throw new TypeError('readFile: invalid input')
 }
 
@@ -59,8 +60,6 @@ function parseFileDescription(header: string | null): FileDescription | undefine
   if (!(0 <= start && start <= end && end <= totalBytes)) return undefined
   return { name, mimeType, totalBytes, start, end, mtimeMs }
 }
-
-const isByteCount = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 0
 
 export type AttachmentBytes = ArrayBuffer | ArrayBufferView | Blob
 export type AttachmentUploadInput = AttachmentUpload & { bytes: AttachmentBytes }

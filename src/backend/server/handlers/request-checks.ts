@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { isRecord, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
+import { isListOf } from '#common/json/checks.ts'
 
 // Each check answers why a request can't be served, or null.
 
@@ -85,4 +86,3 @@ const isResumeSource = (source: unknown) =>
   (source.version === 1 || (source.version === 2 && isId(source.filePath)))
 
 const isId = (value: unknown) => typeof value === 'string' && value.trim() !== '' && !value.includes('\0')
-const isListOf = (value: unknown, isItem: (item: unknown) => boolean) => Array.isArray(value) && value.every(isItem)

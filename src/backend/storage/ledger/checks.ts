@@ -1,5 +1,6 @@
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { isRecord } from '#common/json/read.ts'
+import { isPositiveInteger } from '#common/json/checks.ts'
 
 /** What is written to the ledger decides how a conversation resumes, so callers' mistakes stop here. */
 
@@ -20,8 +21,6 @@ export function requireIdentity(value: unknown, name: string): asserts value is 
     throw new TypeError(`${name} must be a process identity`)
   }
 }
-
-export const isPositiveInteger = (value: unknown) => Number.isSafeInteger(value) && (value as number) > 0
 
 /** Undefined for what JSON cannot express. */
 export function toJson(value: unknown): string | undefined {

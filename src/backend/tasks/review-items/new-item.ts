@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import type { NewReviewItem, ReviewItem } from '#common/reviews/review-item.ts'
+import { isListOf, isPositiveInteger, isText, isTextOrNull } from '#common/json/checks.ts'
 import type { ReviewItemRow } from '#backend/storage/tables/review-items.ts'
 import { ReviewItemInvalidError } from './errors.ts'
 import { deliveryColumns } from './item-rows.ts'
@@ -8,16 +9,12 @@ export const maxBodyLength = 20_000
 /** Of a quote or an excerpt. Enough to find the lines again after they have moved. */
 export const maxKeptLines = 200
 
-const isText = (value: unknown): value is string => typeof value === 'string'
 const isFilled = (value: unknown) => isText(value) && value !== ''
-const isTextOrNull = (value: unknown) => value === null || isText(value)
 const isAbsent = (value: unknown) => value === undefined || value === null
-const isLineNumber = (value: unknown) => Number.isSafeInteger(value) && Number(value) >= 1
-const isListOf = (value: unknown, isItem: (item: unknown) => boolean) => Array.isArray(value) && value.every(isItem)
 const isExcerptLine = (line: unknown) => isText(line) && /^[-+ ]/.test(line)
 /** The id of a commit or a name for it; nothing that git would read as an option. */
 const isRevision = (value: unknown) => isText(value) && /^[\w.@][\w./@^~{}-]{0,255}$/.test(value)
-const isNote = (value: unknown) => isRecord(value) && isFilled(value.noteId) && isLineNumber(value.version)
+const isNote = (value: unknown) => isRecord(value) && isFilled(value.noteId) && isPositiveInteger(value.version)
 const isScope = (value: unknown) => value === 'working' || (isRecord(value) && isFilled(value.commit))
 
 /** In the order in which they are checked; the first that fails tells what is wrong. */
@@ -31,7 +28,7 @@ const rules: [reason: string, isMet: (item: JsonRecord) => boolean][] = [
     'unknown kind or side',
     ({ kind, side }) => (kind === 'comment' || kind === 'context') && (side === 'additions' || side === 'deletions'),
   ],
-  ['malformed line range', ({ startLine, endLine }) => isLineNumber(startLine) && isLineNumber(endLine)],
+  ['malformed line range', ({ startLine, endLine }) => isPositiveInteger(startLine) && isPositiveInteger(endLine)],
   ['malformed quote', ({ quoted }) => isListOf(quoted, isText)],
   ['malformed excerpt', ({ excerpt }) => isAbsent(excerpt) || isListOf(excerpt, isExcerptLine)],
   ['malformed base revision', ({ baseRevision }) => isAbsent(baseRevision) || isRevision(baseRevision)],

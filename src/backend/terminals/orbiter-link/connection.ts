@@ -1,7 +1,6 @@
 import {
   orbiterCapabilities as words,
   wireLimits,
-  type HostedAction,
   type OrbiterCommand,
   type OrbiterReport,
   type OrderedPtyAction,
@@ -16,12 +15,13 @@ import {
   type PtyWaitReport,
 } from '#common/orbiter/frames.ts'
 import type { ScreenMark } from '#common/orbiter/screens.ts'
+import { isHostedAction, isSize } from '#common/orbiter/checks.ts'
 import { AgentConnection } from './agent-connection.ts'
 import { OrbiterProtocolError, OrbiterPtyActionQueueFullError } from './errors.ts'
 import { connectSocket, FrameSocket } from './frame-socket.ts'
 import { subscribe } from './host-connection.ts'
 import { inputChunkBytes, maxWaitingActions, resolveLimits, type ConnectionLimitOptions } from './limits.ts'
-import { isGeometry, isScreenMark, isSequence } from './reports.ts'
+import { isScreenMark, isSequence } from './reports.ts'
 import { checkPtySnapshot } from './snapshot.ts'
 
 export interface OrbiterConnectionOptions extends ConnectionLimitOptions {
@@ -209,7 +209,7 @@ export class OrbiterConnection extends AgentConnection {
 
   resizePty(cols: number, rows: number): void {
     this.#requireTerminal()
-    if (!isGeometry(cols, rows)) throw new Error('Invalid terminal geometry')
+    if (!isSize(cols) || !isSize(rows)) throw new Error('Invalid terminal geometry')
     this.#writeActions([{ t: 'pty_resize', cols, rows }])
   }
 
@@ -283,6 +283,3 @@ function isOrderedAction({ producerId, seq, digest, action, seenOutputSeq }: Ord
   const isNumbered = isSequence(seq) && seq > 0 && isSequence(seenOutputSeq)
   return producerId !== '' && isNumbered && /^[0-9a-f]{64}$/.test(digest) && isHostedAction(action)
 }
-
-const isHostedAction = (action: HostedAction) =>
-  action.kind === 'input' ? typeof action.b64 === 'string' : isGeometry(action.cols, action.rows)

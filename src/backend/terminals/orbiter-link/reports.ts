@@ -2,14 +2,13 @@ import type { OrbiterReport, OutputChunk, WelcomeReport } from '#common/orbiter/
 import type { ScreenHeader, ScreenMark, ScreenModel, ScreenText } from '#common/orbiter/screens.ts'
 import { wireLimits } from '#common/orbiter/frames.ts'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
+import { isCount, isOptional, isPositiveInteger, isText } from '#common/json/checks.ts'
+import { isSize } from '#common/orbiter/checks.ts'
 import { OrbiterProtocolError } from './errors.ts'
 
 /** A number in one of an Orbiter's streams; 0 stands for a stream of which nothing was seen. */
-export const isSequence = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
-const isNumbered = (value: unknown) => isSequence(value) && value > 0
-const isText = (value: unknown): value is string => typeof value === 'string'
+export const isSequence = isCount
 const isBoolean = (value: unknown) => typeof value === 'boolean'
-const isOptional = (value: unknown, is: (value: unknown) => boolean) => value === undefined || is(value)
 
 const isExit = ({ code, signal, screen, text, lines }: JsonRecord) =>
   (code === null || Number.isSafeInteger(code)) &&
@@ -20,9 +19,10 @@ const isExit = ({ code, signal, screen, text, lines }: JsonRecord) =>
 
 /** Whoever reads a snapshot checks it whole, and the welcome is judged by the handshake. */
 const checks: Partial<Record<string, (frame: JsonRecord) => boolean>> = {
-  frame: ({ dir, seq, line }) => (dir === 'rx' || dir === 'tx') && isNumbered(seq) && isText(line),
+  frame: ({ dir, seq, line }) => (dir === 'rx' || dir === 'tx') && isPositiveInteger(seq) && isText(line),
   stderr: (frame) =>
-    isOutputChunk(frame) && isOptional(frame.gap, (gap) => isRecord(gap) && isNumbered(gap.from) && isNumbered(gap.to)),
+    isOutputChunk(frame) &&
+    isOptional(frame.gap, (gap) => isRecord(gap) && isPositiveInteger(gap.from) && isPositiveInteger(gap.to)),
   exit: isExit,
   status: ({ reason }) => reason === null || isText(reason),
   process_list_result: ({ id, processes }) => isSequence(id) && isOptional(processes, Array.isArray),
@@ -30,11 +30,11 @@ const checks: Partial<Record<string, (frame: JsonRecord) => boolean>> = {
     isChunks(output) &&
     isSequence(outputHwm) &&
     isSequence(actionHwm) &&
-    isOptional(outputStartSeq, isNumbered) &&
+    isOptional(outputStartSeq, isPositiveInteger) &&
     isOptional(exit, (value) => isRecord(value) && isExit(value)),
   pty_output: (frame) => isOutputChunk(frame),
   pty_exit: isExit,
-  pty_action_result: ({ producerId, seq, status }) => isText(producerId) && isNumbered(seq) && isText(status),
+  pty_action_result: ({ producerId, seq, status }) => isText(producerId) && isPositiveInteger(seq) && isText(status),
   pty_screen_result: ({ id, screen }) => isSequence(id) && isOptional(screen, isScreenModel),
   pty_text_result: ({ id, text, lines }) =>
     isSequence(id) && isOptional(text, isScreenText) && isOptional(lines, checkScreenLines),
@@ -68,33 +68,30 @@ export function isWelcome(frame: OrbiterReport): frame is WelcomeReport {
 }
 
 export const isOutputChunk = (value: unknown): value is OutputChunk =>
-  isRecord(value) && isNumbered(value.seq) && isText(value.b64)
+  isRecord(value) && isPositiveInteger(value.seq) && isText(value.b64)
 
 export const isChunks = (value: unknown): value is OutputChunk[] => Array.isArray(value) && value.every(isOutputChunk)
 
 export function isScreenMark(value: unknown): value is ScreenMark {
-  return isRecord(value) && isNumbered(value.epoch) && isSequence(value.line)
+  return isRecord(value) && isPositiveInteger(value.epoch) && isSequence(value.line)
 }
 
 const isScreenHeader = (value: JsonRecord): value is JsonRecord & ScreenHeader =>
-  isSequence(value.throughSeq) && isNumbered(value.sinceSeq) && isBoolean(value.alternate)
+  isSequence(value.throughSeq) && isPositiveInteger(value.sinceSeq) && isBoolean(value.alternate)
 
 const isScreenText = (value: unknown): value is ScreenText =>
   isRecord(value) && isScreenHeader(value) && isText(value.text)
 
 export function isScreenModel(value: unknown): value is ScreenModel {
   if (!isRecord(value) || !isScreenHeader(value)) return false
-  return isGeometry(value.cols, value.rows) && isText(value.rendered) && isText(value.continuationB64)
+  return isSize(value.cols) && isSize(value.rows) && isText(value.rendered) && isText(value.continuationB64)
 }
-
-export const isGeometry = (...sizes: unknown[]) =>
-  sizes.every((size) => Number.isSafeInteger(size) && (size as number) >= 1 && (size as number) <= 65_535)
 
 /** Whether an answer with numbered lines holds together. */
 export function checkScreenLines(value: unknown): boolean {
   if (!isRecord(value) || !isScreenHeader(value)) return false
   const { epoch, first, from, end, mutableFrom, open, truncated, lines } = value
-  if (!isNumbered(epoch) || !isBoolean(open) || !isBoolean(truncated)) return false
+  if (!isPositiveInteger(epoch) || !isBoolean(open) || !isBoolean(truncated)) return false
   if (!isSequence(first) || !isSequence(from) || !isSequence(end) || !isSequence(mutableFrom)) return false
   if (first > from || from > end || first > mutableFrom || mutableFrom > end) return false
   if (!Array.isArray(lines) || lines.length > wireLimits.maxScreenLines || !lines.every(isText)) return false

@@ -1,4 +1,5 @@
 import { isRecord, parseJson, type JsonRecord } from '#common/json/read.ts'
+import { isPositiveInteger } from '#common/json/checks.ts'
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { isSha256 } from './manifest.ts'
 
@@ -33,7 +34,6 @@ const isUuid = (value: unknown): value is string =>
   typeof value === 'string' && /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(value)
 const isIdentifier = (value: unknown): value is string =>
   typeof value === 'string' && /^\P{Cc}+$/u.test(value) && value.length <= maxIdentifierLength
-const isPositiveInteger = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
 
 function require(holds: boolean, message: string): asserts holds {
   if (!holds) throw new TypeError(message)

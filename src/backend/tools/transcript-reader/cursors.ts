@@ -1,5 +1,6 @@
 import { isRecord, parseJson, type JsonRecord } from '#common/json/read.ts'
 import type { TranscriptAnchor, TranscriptFileIdentity } from '#common/transcript-search/records.ts'
+import { isCount } from '#common/json/checks.ts'
 
 // Agents get cursors as opaque texts and hand them back. Each kind begins with letters of its own.
 
@@ -33,10 +34,10 @@ export function mintSearchHitCursor({ sessionId: s, anchor }: SearchHitCursor): 
 export function parseSearchHitCursor(text: string): SearchHitCursor | undefined {
   const { s, k, l, r, q, f, o } = readCursor(hitPrefix, text) ?? {}
   if (typeof s !== 'string') return undefined
-  if (k === 'a' && (l === null || typeof l === 'string') && isWhole(r) && isWhole(q)) {
+  if (k === 'a' && (l === null || typeof l === 'string') && isCount(r) && isCount(q)) {
     return { sessionId: s, anchor: { kind: 'acp', logId: l, rowId: r, seq: q } }
   }
-  if (k === 'f' && isWhole(f) && isWhole(o)) return { sessionId: s, anchor: { kind: 'file', fileId: f, offset: o } }
+  if (k === 'f' && isCount(f) && isCount(o)) return { sessionId: s, anchor: { kind: 'file', fileId: f, offset: o } }
   return undefined
 }
 
@@ -76,8 +77,8 @@ export function mintFileWindowCursor(cursor: FileWindowCursor): string {
 export function parseFileWindowCursor(text: string): FileWindowCursor | undefined {
   const { s, f, o, w, e, b, a, z, h } = readCursor(windowPrefix, text) ?? {}
   const direction = directions.find((known) => known === w)
-  if (typeof s !== 'string' || !isWhole(f) || !isWhole(o) || !direction) return undefined
-  const hasIdentity = isWhole(z) && typeof h === 'string'
+  if (typeof s !== 'string' || !isCount(f) || !isCount(o) || !direction) return undefined
+  const hasIdentity = isCount(z) && typeof h === 'string'
   if (!hasIdentity && (z !== undefined || h !== undefined)) return undefined
   const common = {
     sessionId: s,
@@ -88,9 +89,7 @@ export function parseFileWindowCursor(text: string): FileWindowCursor | undefine
     return direction === 'around' ? undefined : { ...common, step: true }
   }
   if (typeof e !== 'string') return undefined
-  if (isWhole(b) && a === undefined) return { ...common, epoch: e, before: b }
-  if (isWhole(a) && b === undefined) return { ...common, epoch: e, after: a }
+  if (isCount(b) && a === undefined) return { ...common, epoch: e, before: b }
+  if (isCount(a) && b === undefined) return { ...common, epoch: e, after: a }
   return undefined
 }
-
-const isWhole = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0

@@ -5,6 +5,7 @@ import type {
   SessionHistoryPage,
   SessionHistorySince,
 } from '#common/session/stream.ts'
+import { isTextOrNull } from '#common/json/checks.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { appendClosingEntry, closingEntryFor } from './closing-entry.ts'
@@ -78,8 +79,6 @@ export async function readWholeTranscript(context: ManagerContext, id: string): 
   const usual = await getSessionHistory(context, id)
   return (usual.transcriptTruncated && (await readTranscriptToItsBeginning(context, id))) || usual
 }
-
-const isTextOrNull = (value: unknown) => value === null || typeof value === 'string'
 
 const validBudget = (bytes: number | undefined) =>
   typeof bytes === 'number' && Number.isFinite(bytes) && bytes > 0 ? bytes : undefined

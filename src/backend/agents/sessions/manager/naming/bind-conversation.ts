@@ -1,5 +1,6 @@
 import { isRecord, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
+import { isTextOrNull } from '#common/json/checks.ts'
 import { SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { isUnconfirmedImport } from '../records/stored-record.ts'
@@ -33,8 +34,6 @@ export async function continueConversation(context: ManagerContext, input: unkno
   if (hasStore && !textOf(conversationScope)) throw new SessionAccountUnknownError()
   return terminals.resumeDiscoveredSession({ ...session, taskId, worktreeId, repoId, startedFrom })
 }
-
-const isTextOrNull = (value: unknown): value is string | null => value === null || typeof value === 'string'
 
 /** Only for a session that was taken over and shows nothing yet: nothing is lost with it. */
 export async function discardImportedSession(context: ManagerContext, id: string): Promise<void> {
