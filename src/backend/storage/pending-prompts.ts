@@ -1,6 +1,6 @@
-import { isRecord, parseJson } from '#common/json/read.ts'
+import { parseJson } from '#common/json/read.ts'
 import { isSessionOrigin } from '#common/records/session-origin.ts'
-import type { InlineAttachment, PromptAttachment } from '#common/session/attachments.ts'
+import { isInlineAttachment, isPromptAttachment } from '#common/session/attachments.ts'
 import type { PendingPromptRow, StoredPendingPrompt } from '#common/session/pending-prompts.ts'
 import type { TableContext } from './table-context.ts'
 
@@ -97,9 +97,3 @@ function fromColumns(row: Columns, warn: (message: string) => void): StoredPendi
   if (row.turn_retry !== null) prompt.turnRetry = { attempt: row.turn_retry }
   return prompt
 }
-
-const isPromptAttachment = (value: unknown): value is PromptAttachment => hasTexts(value, ['name', 'mimeType', 'path'])
-const isInlineAttachment = (value: unknown): value is InlineAttachment => hasTexts(value, ['name', 'mimeType', 'data'])
-
-const hasTexts = (value: unknown, members: string[]) =>
-  isRecord(value) && members.every((member) => typeof value[member] === 'string')

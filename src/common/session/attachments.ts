@@ -1,3 +1,5 @@
+import { hasTexts } from '#common/json/checks.ts'
+
 /** A file that goes with a prompt. The bytes stay on disk; prompts carry only this reference. */
 export interface PromptAttachment {
   name: string
@@ -12,3 +14,10 @@ export interface InlineAttachment {
   mimeType: string
   data: string
 }
+
+/** A record with both a path and bytes is of the older form. */
+export const isPromptAttachment = (value: unknown): value is PromptAttachment =>
+  hasTexts(value, ['name', 'mimeType', 'path']) && !('data' in value)
+
+export const isInlineAttachment = (value: unknown): value is InlineAttachment =>
+  hasTexts(value, ['name', 'mimeType', 'data'])

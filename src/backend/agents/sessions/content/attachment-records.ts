@@ -1,8 +1,7 @@
 import { statSync, type Stats } from 'node:fs'
 import { isAbsolute } from 'node:path'
-import { isRecord } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import type { InlineAttachment, PromptAttachment } from '#common/session/attachments.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
 
 export const maxPromptAttachments = 20
 
@@ -62,16 +61,4 @@ function whyMissing(path: string): string | null {
     return `does not exist: ${path}`
   }
   return stats.isFile() ? null : `is not a regular file: ${path}`
-}
-
-export function isPromptAttachment(value: unknown): value is PromptAttachment {
-  return hasTexts(value, ['name', 'mimeType', 'path']) && !('data' in value)
-}
-
-export function isInlineAttachment(value: unknown): value is InlineAttachment {
-  return hasTexts(value, ['name', 'mimeType', 'data'])
-}
-
-function hasTexts(value: unknown, members: string[]): value is Record<string, unknown> {
-  return isRecord(value) && members.every((member) => typeof value[member] === 'string')
 }

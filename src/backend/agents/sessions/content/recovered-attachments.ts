@@ -1,7 +1,6 @@
-import type { PromptAttachment } from '#common/session/attachments.ts'
+import { isInlineAttachment, isPromptAttachment, type PromptAttachment } from '#common/session/attachments.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { materializeInlineAttachment } from './attachment-files.ts'
-import { isInlineAttachment, isPromptAttachment } from './attachment-records.ts'
 
 /**
  * Reads the attachments of a prompt that was being handed over when the back end went away. `flags.converted` is set

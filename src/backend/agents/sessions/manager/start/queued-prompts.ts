@@ -1,12 +1,7 @@
 import { isRecord } from '#common/json/read.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
+import { isInlineAttachment, isPromptAttachment, type PromptAttachment } from '#common/session/attachments.ts'
 import type { StoredPendingPrompt } from '#common/session/pending-prompts.ts'
-import {
-  isInlineAttachment,
-  isPromptAttachment,
-  maxPromptAttachments,
-  presentAttachments,
-} from '#backend/agents/sessions/content/attachment-records.ts'
+import { maxPromptAttachments, presentAttachments } from '#backend/agents/sessions/content/attachment-records.ts'
 import { materializeInlineAttachment } from '#backend/agents/sessions/content/attachment-files.ts'
 import type { TransferredPrompt } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
 import type { ManagerContext } from '../manager-context.ts'
