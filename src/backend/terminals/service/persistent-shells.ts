@@ -124,16 +124,12 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
     return false
   }
 
-  /** Its shell is gone. Unless the last back end stored how it ended, nobody knows. */
+  /** Its shell is gone, and nobody knows how it ended. */
   function giveUp(terminal: OrbiterPtySession): void {
-    const { id: terminalId } = terminal
-    waiting.delete(terminalId)
+    waiting.delete(terminal.id)
     live.leave(terminal)
-    const row = db.getTerminalMetadata(terminalId)
-    const exit = db.listTerminalExitScreensNewestFirst().find((each) => each.terminalId === terminalId)
-    const isRestored = row !== undefined && restoreExitedTerminal(row, exit)
     live.announceList()
-    if (!isRestored) void forgetShellOrbiterTerminal(terminalId)
+    void forgetShellOrbiterTerminal(terminal.id)
   }
 
   async function reattachAll(): Promise<void> {
