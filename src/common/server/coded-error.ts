@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '#common/json/read.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 
 /** What sort of refusal it is; over HTTP it decides the status. */
 export type ErrorKind =
@@ -83,7 +84,7 @@ const codedTextStart = 'orvane-error:'
 /** The text that carries the error; that of a plain error is its message. */
 export function encodeErrorText(error: unknown): string {
   if (isCodedError(error)) return codedTextStart + JSON.stringify(error.toWire())
-  return error instanceof Error ? error.message : String(error)
+  return errorMessage(error)
 }
 
 export function decodeErrorText(text: string): Error {

@@ -1,4 +1,5 @@
 import type { LaunchErrorCode, SessionError } from '#common/session/record.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import {
   OrbiterClosedBeforeWelcomeError,
   OrbiterExecError,
@@ -15,7 +16,7 @@ import { LaunchFailure, PreviousProcessRunningError } from './launch-errors.ts'
 
 /** The error that a failed start, resume, restart or stop leaves with the session. Never fails. */
 export function toLaunchErrorWire(error: unknown): SessionError & { code: LaunchErrorCode } {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorMessage(error)
   const hostBridged = error instanceof PreviousProcessRunningError && error.hostBridged
   const code = launchErrorCodeOf(error)
   const orbiter = code === 'orbiter_start_failed' && describeLaunchFailure(error)

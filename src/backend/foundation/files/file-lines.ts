@@ -3,6 +3,7 @@ import { open } from 'node:fs/promises'
 import type { FileHandle } from 'node:fs/promises'
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { createZstdDecompress } from 'node:zlib'
+import { isMissing } from './error-codes.ts'
 import { createLineCursor, forEachLineInRange } from './line-cursor.ts'
 import type { LineCursor } from './line-cursor.ts'
 import { standardChunkBytes } from './read-chunks.ts'
@@ -82,7 +83,7 @@ async function answerFor(read: () => Promise<boolean>): Promise<FileLinesAnswer>
   try {
     return { status: 'ok', truncated: await read() }
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { status: 'not-found' }
+    if (isMissing(error)) return { status: 'not-found' }
     return { status: 'unreadable', error }
   }
 }

@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { appendFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { errorMessage } from '#common/text/error-message.ts'
 import type { LogFileProbe } from './logger.ts'
 
 export const maxLogFileBytes = 10_485_760
@@ -27,7 +28,7 @@ export function probeLogFile(filePath: string): LogFileProbe {
     appendFileSync(filePath, '')
     return { writable: true }
   } catch (err) {
-    return { writable: false, reason: err instanceof Error ? err.message : String(err) }
+    return { writable: false, reason: errorMessage(err) }
   }
 }
 

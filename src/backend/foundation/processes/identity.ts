@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { errorMessage } from '#common/text/error-message.ts'
 import { ownPidNamespace, parseProcStat } from './process-table.ts'
 import { runExecFile } from './run-program.ts'
 import type { ExecResult } from './run-program.ts'
@@ -54,7 +55,7 @@ export async function probeProcessIdentity(pid: number, options: ProbeOptions = 
   if (!isPid(pid)) return { status: 'dead' }
   const { sleep = realSleep } = options
   for (let attempt = 1; ; attempt += 1) {
-    const answer = await probeOnce(pid, options).catch((err: unknown) => unknown(messageOf(err)))
+    const answer = await probeOnce(pid, options).catch((err: unknown) => unknown(errorMessage(err)))
     if (answer.status !== 'unknown' || attempt === maxAttempts) return answer
     await sleep(retryPauseMs)
   }
@@ -114,7 +115,6 @@ const found = (pid: number, startIdentity: string): ProcessProbe => ({
   identity: { pid, startIdentity },
 })
 const unknown = (reason: string) => ({ status: 'unknown', reason }) as const
-const messageOf = (err: unknown) => (err instanceof Error ? err.message : String(err))
 const readUtf8 = (path: string) => readFile(path, 'utf8')
 const runLimited: RunCommand = (program, args, { timeoutMs, env }) =>
   runExecFile(program, args, timeoutMs, env ? { env: { ...process.env, ...env } } : {})
@@ -126,7 +126,7 @@ async function probeLinux(pid: number, readTextFile: (path: string) => Promise<s
   } catch (err) {
     const code = (err as NodeJS.ErrnoException).code
     if (code === 'ENOENT' || code === 'ESRCH') return { status: 'dead' }
-    return unknown(`stat read failed: ${code ?? messageOf(err)}`)
+    return unknown(`stat read failed: ${code ?? errorMessage(err)}`)
   }
   const stat = parseProcStat(line)
   // A zombie keeps its stat file until its parent takes note of its end.
@@ -136,7 +136,7 @@ async function probeLinux(pid: number, readTextFile: (path: string) => Promise<s
   try {
     bootId = (await readTextFile('/proc/sys/kernel/random/boot_id')).trim().toLowerCase()
   } catch (err) {
-    return unknown(`boot id unreadable: ${messageOf(err)}`)
+    return unknown(`boot id unreadable: ${errorMessage(err)}`)
   }
   const startIdentity = stat && linuxStartIdentity(bootId, stat.startTicks)
   return startIdentity ? found(pid, startIdentity) : unknown('stat or boot id unparsable')
@@ -195,7 +195,7 @@ async function probeNative(
   try {
     result = await runCommand(identityCommand, ['--identity', String(pid)], { timeoutMs: nativeProbeTimeoutMs })
   } catch (err) {
-    return { status: 'miss', reason: messageOf(err) }
+    return { status: 'miss', reason: errorMessage(err) }
   }
   const answer = result.stdout.trim()
   if (result.exitCode === 0 && /^win32:\d+$/.test(answer)) return found(pid, answer)

@@ -6,6 +6,7 @@
  * `service` runs it all.
  */
 import { join } from 'node:path'
+import { errorMessage } from '#common/text/error-message.ts'
 import { debounce } from '#backend/foundation/events/debounce.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -63,7 +64,7 @@ export function openInsights(options: InsightsOptions): Insights {
     database = openInsightsDatabase(join(dataFolder, insightsFileName))
   } catch (err) {
     options.logger.error('insights database not opened', { err })
-    return createUnavailableInsights({ enabled, openError: err instanceof Error ? err.message : String(err) })
+    return createUnavailableInsights({ enabled, openError: errorMessage(err) })
   }
   return compose(database, options)
 }

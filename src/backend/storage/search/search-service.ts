@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { TranscriptSearchStatus } from '#common/transcript-search/records.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { entryFile } from '#backend/foundation/entries.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -78,7 +79,7 @@ export function createTranscriptSearchService(options: TranscriptSearchOptions):
       const connection = openSqliteConnection(indexPath, { readOnly: true })
       index = { connection, reads: createTranscriptIndexReads(connection) }
     } catch (err) {
-      if (!closed) await giveUp(err instanceof Error ? err.message : String(err))
+      if (!closed) await giveUp(errorMessage(err))
       return
     }
     scheduler.start()

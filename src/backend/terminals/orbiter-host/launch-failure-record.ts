@@ -1,8 +1,9 @@
 import { homedir } from 'node:os'
 import type { LaunchFailureCause, LaunchFailureRecord } from '#common/records/launch-failure.ts'
 import { redactHomePaths } from '#backend/foundation/utilities/launch-output.ts'
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { OrbiterRejectedError, OrbiterSpawnError } from '../orbiter-link/errors.ts'
-import { codeOf, failureChain, isDiskFull } from '../runtimes/errors.ts'
+import { failureChain, isDiskFull } from '../runtimes/errors.ts'
 // oxlint-disable-next-line no-restricted-imports -- no subpath leads to it
 import packageJson from '../../../../package.json' with { type: 'json' }
 import {

@@ -6,9 +6,10 @@ import {
   type RecordedProcess,
 } from '#backend/foundation/processes/identity.ts'
 import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { OrbiterConnection } from '../orbiter-link/connection.ts'
 import { OrbiterRejectedError } from '../orbiter-link/errors.ts'
-import { codeOf, failureChain } from '../runtimes/errors.ts'
+import { failureChain } from '../runtimes/errors.ts'
 import type { Liveness } from '../runtimes/lease-owner.ts'
 import { OrbiterHostError, type OrbiterHostErrorOptions } from './errors.ts'
 import type { HostContext } from './host-context.ts'

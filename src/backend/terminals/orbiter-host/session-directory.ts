@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { lstat, mkdir, realpath, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, normalize } from 'node:path'
-import { isMissing } from '../runtimes/files.ts'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { oneAtATime } from '../runtimes/one-at-a-time.ts'
 import { writeOwnerMarker } from '../runtimes/owner-marker.ts'
 import {

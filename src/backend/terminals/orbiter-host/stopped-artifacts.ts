@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
-import { codeOf } from '../runtimes/errors.ts'
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { openRegularFile } from '../runtimes/files.ts'
 import { stderrFileName } from '../runtimes/session-folders.ts'
 import { isSocketPathOfUser, removeSocket } from '../runtimes/socket-folders.ts'

@@ -1,7 +1,7 @@
 import { lstat, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { RuntimeLockTimeoutError, RuntimeVerificationError } from './errors.ts'
-import { unlessMissing } from './files.ts'
 import { emptyGarbageReport, type GarbageReport } from './garbage-report.ts'
 import { holdLease, isDigestLeased, listLeaseFiles, quarantineSuffix, readLeaseFile } from './lease-files.ts'
 import { leaseOwnerLiveness, type OwnerLivenessSources } from './lease-owner.ts'

@@ -1,3 +1,5 @@
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
+
 /** A published runtime isn't what its name and manifest say, so nothing is started from it. */
 export class RuntimeVerificationError extends Error {
   override name = 'RuntimeVerificationError'
@@ -28,8 +30,6 @@ export function failureChain(error: unknown): unknown[] {
   for (let next = error; next != null && chain.length < maxCauses; next = (next as Error).cause) chain.push(next)
   return chain
 }
-
-export const codeOf = (error: unknown) => (error as NodeJS.ErrnoException | null | undefined)?.code
 
 export const isDiskFull = (error: unknown) =>
   failureChain(error).some((each) => ['ENOSPC', 'EDQUOT'].includes(codeOf(each) ?? ''))

@@ -5,18 +5,6 @@ import { dirname, join } from 'node:path'
 /** Windows has but the first; in a sum of flags the others then count as 0. */
 const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants
 
-export const isMissing = (err: unknown) => (err as NodeJS.ErrnoException | undefined)?.code === 'ENOENT'
-
-/** The answer of a read, or undefined for what isn't there. */
-export async function unlessMissing<T>(read: Promise<T>): Promise<T | undefined> {
-  try {
-    return await read
-  } catch (err) {
-    if (isMissing(err)) return undefined
-    throw err
-  }
-}
-
 /** Opens a file that isn't a link. A pipe in its place must not hold the caller up, nor a link lead it elsewhere. */
 export async function openRegularFile(path: string, describeOther: () => string): Promise<FileHandle> {
   if (!(await lstat(path)).isFile()) throw new Error(describeOther())

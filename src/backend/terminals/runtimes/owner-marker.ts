@@ -1,6 +1,6 @@
 import { lstat, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { unlessMissing } from './files.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 
 /** Says which data folder's Orbiter a folder belongs to. */
 export const ownerMarkerName = 'owner'

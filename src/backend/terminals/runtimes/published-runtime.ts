@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { lstat, open, readdir, realpath, rename, rm, utimes } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { parseJson } from '#common/json/read.ts'
+import { isMissing, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { manifestFileName } from './entry-path.ts'
 import { RuntimeVerificationError } from './errors.ts'
-import { isMissing, readBoundedMetadata, syncFolder, unlessMissing } from './files.ts'
+import { readBoundedMetadata, syncFolder } from './files.ts'
 import {
   canonicalManifest,
   digestOfManifest,

@@ -10,8 +10,8 @@ import {
   type RecordedProcess,
 } from '#backend/foundation/processes/identity.ts'
 import { ownPidNamespace } from '#backend/foundation/processes/process-table.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { RuntimeLockTimeoutError } from './errors.ts'
-import { unlessMissing } from './files.ts'
 
 /** Long enough for another back end to unpack a runtime on a slow disk. */
 const lockTimeoutMs = 120_000

@@ -2,8 +2,9 @@ import { lstat, mkdir, realpath } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { runChild, type ChildRun } from '#backend/foundation/processes/child-run.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { codeOf, isDiskFull } from './errors.ts'
-import { openRuntimeRoot, unlessMissing } from './files.ts'
+import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { isDiskFull } from './errors.ts'
+import { openRuntimeRoot } from './files.ts'
 import { digestOfManifest, findEntry, type RuntimeManifest } from './manifest.ts'
 import {
   findWorkingRoot,

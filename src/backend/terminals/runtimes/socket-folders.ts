@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
 import { lstat, mkdir, realpath, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
-import { isPrivateFolder, isRealFolder, unlessMissing } from './files.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { isPrivateFolder, isRealFolder } from './files.ts'
 import { ownerMarkerName, writeOwnerMarker } from './owner-marker.ts'
 
 /** The shortest limit of a local socket's path among the systems that Orvane runs on. */

@@ -1,6 +1,7 @@
 import { lstat, readdir, readFile, rm, rmdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { isPrivateFolder, isRealFolder, unlessMissing } from './files.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { isPrivateFolder, isRealFolder } from './files.ts'
 import { ownerMarkerName, readOwnerMarker } from './owner-marker.ts'
 import { isSessionFolderName, logFolderName, ownSocketOf, sessionsOf, socketPointerName } from './session-folders.ts'
 import {

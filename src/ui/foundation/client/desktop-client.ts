@@ -1,5 +1,6 @@
 import { isRecord } from '#common/json/read.ts'
 import { decodeErrorText } from '#common/server/coded-error.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { terminalEventChannel } from '#contract/desktop-channels/terminal-ipc.ts'
 import { eventNames, isEventName } from '#contract/events.ts'
 import { createRequestClient } from '#contract/requests/calls.ts'
@@ -28,7 +29,7 @@ export function createDesktopClient(link: DesktopLink): BackendClient {
   const requests = createRequestClient('ipc', async ({ name, entry }, args) => {
     const call = () =>
       link.invoke(name, ...args).catch((err: unknown) => {
-        throw decodeErrorText(err instanceof Error ? err.message : String(err))
+        throw decodeErrorText(errorMessage(err))
       })
     return lanes.run(entry.lane, call, takeCallersSignal())
   })

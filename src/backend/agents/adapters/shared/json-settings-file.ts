@@ -2,6 +2,7 @@ import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { applyEdits, modify, parse, type FormattingOptions, type ParseError } from 'jsonc-parser'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { resolveSymbolicLinks } from './symbolic-links.ts'
 
 export interface JsonFileOptions {
@@ -54,14 +55,7 @@ export async function editJsonFile(
   }
 }
 
-async function readText(path: string): Promise<string> {
-  try {
-    return await readFile(path, 'utf8')
-  } catch (err) {
-    if ((err as NodeJS.ErrnoException).code === 'ENOENT') return ''
-    throw err
-  }
-}
+const readText = async (path: string) => (await unlessMissing(readFile(path, 'utf8'))) ?? ''
 
 function parseFile(path: string, text: string, { jsonc = false }: Pick<JsonFileOptions, 'jsonc'>): JsonRecord {
   if (text.trim() === '') return {}

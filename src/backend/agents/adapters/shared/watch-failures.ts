@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** Tells a file system that cannot be watched from a folder that is gone and from what may work the next time. */
@@ -13,8 +14,8 @@ export interface WatchFailures {
 const missingCodes = new Set(['ENOENT', 'ENOTDIR'])
 const unsupportedCodes = new Set(['ENOSYS', 'ENOTSUP', 'EOPNOTSUPP', 'ERR_FEATURE_UNAVAILABLE_ON_PLATFORM'])
 
-const isMissing = (error: unknown) => missingCodes.has((error as NodeJS.ErrnoException | null)?.code ?? '')
-const isUnsupported = (error: unknown) => unsupportedCodes.has((error as NodeJS.ErrnoException | null)?.code ?? '')
+const isMissing = (error: unknown) => missingCodes.has(codeOf(error) ?? '')
+const isUnsupported = (error: unknown) => unsupportedCodes.has(codeOf(error) ?? '')
 
 export function createWatchFailures(logger: ScopedLogger): WatchFailures {
   const unsupportedDirs = new Set<string>()

@@ -14,6 +14,7 @@ import { approvalGrantScopes } from '#common/approvals/approval.ts'
 import type { ApprovalFacts } from '#common/approvals/facts.ts'
 import { choicesOf, grantScopesOf, severityOf } from '#common/approvals/rules.ts'
 import { CodedError } from '#common/server/coded-error.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import type { Inbox } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import { createKeyedRunQueue } from '#backend/agents/sessions/manager/registry/run-queue.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -184,7 +185,7 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
     try {
       reason = await executor.recheck(args, preconditions, requesterSessionId)
     } catch (err) {
-      reason = messageOf(err)
+      reason = errorMessage(err)
     }
     if (reason !== null) return { status: 'changed', reason }
     return isValid(requesterSessionId) ? { executor } : { status: 'expired' }
@@ -243,7 +244,7 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
     try {
       result = await executor.execute(args, sessionId)
     } catch (err) {
-      settle(request, 'changed', messageOf(err))
+      settle(request, 'changed', errorMessage(err))
       return
     }
     try {
@@ -434,7 +435,5 @@ const isGrantScope = (value: string): value is ApprovalGrantScope =>
 
 /** As it comes back from the database. */
 const plain = (value: unknown): unknown => JSON.parse(JSON.stringify(value ?? null))
-
-const messageOf = (err: unknown) => (err instanceof Error ? err.message : String(err))
 
 const refuse = (message: string) => new CodedError('invalid_request', message, { kind: 'invalid' })

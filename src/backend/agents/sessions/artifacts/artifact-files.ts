@@ -2,6 +2,7 @@ import { constants } from 'node:fs'
 import { lstat, open, realpath, stat, type FileHandle } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { basename, dirname, extname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { isReservedOnWindows } from '#backend/agents/sessions/content/attachment-names.ts'
 
 /** The page that an agent made, and the folder from which it takes its other files. */
@@ -73,7 +74,7 @@ export async function resolveArtifactEntry(
     const assetDirectory = withoutAssets || (await isShared(folder)) ? null : folder
     return { status: 'ok', entryPath: real, assetDirectory }
   } catch (err) {
-    return (err as NodeJS.ErrnoException).code === 'ENOENT' ? { status: 'missing' } : refused
+    return isMissing(err) ? { status: 'missing' } : refused
   }
 }
 

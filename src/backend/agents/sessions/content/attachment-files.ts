@@ -3,6 +3,7 @@ import { constants, createReadStream, mkdirSync, rmSync, writeFileSync } from 'n
 import { copyFile, link, lstat, mkdir, open, realpath, rename, rm, stat, symlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import type { InlineAttachment, PromptAttachment } from '#common/session/attachments.ts'
+import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isPlainFolderName, safeAttachmentFileName } from './attachment-names.ts'
 import { AttachmentMissingError, AttachmentTooLargeError } from './attachment-records.ts'
@@ -226,9 +227,7 @@ export async function copyIfMissing(source: string, target: string): Promise<boo
     return true
   } catch (err) {
     await rm(partialPath, { force: true })
-    if (codeOf(err) === 'ENOENT') return false
+    if (isMissing(err)) return false
     throw err
   }
 }
-
-const codeOf = (err: unknown) => (err as NodeJS.ErrnoException).code

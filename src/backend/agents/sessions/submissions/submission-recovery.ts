@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { parseJson } from '#common/json/read.ts'
 import { isSessionId } from '#common/records/session-id.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -173,7 +174,7 @@ function readIfPresent(path: string): string | undefined {
   try {
     return readFileSync(path, 'utf8')
   } catch (err) {
-    if ((err as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    if (isMissing(err)) return undefined
     throw err
   }
 }

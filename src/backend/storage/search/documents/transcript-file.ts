@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { open, type FileHandle } from 'node:fs/promises'
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
 
 const headBytes = 4096
 
@@ -15,7 +16,7 @@ export async function openTranscript(path: string): Promise<FileHandle | null> {
 
 /** It was moved or deleted, perhaps while it was being read. */
 export function isMissingFile(err: unknown): boolean {
-  return ['ENOENT', 'ENOTDIR', 'ESTALE'].includes((err as NodeJS.ErrnoException).code ?? '')
+  return ['ENOENT', 'ENOTDIR', 'ESTALE'].includes(codeOf(err) ?? '')
 }
 
 /** Of the first bytes, at most `indexedTo`: a file that grows keeps it, one that is rewritten does not. */

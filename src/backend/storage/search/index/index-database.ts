@@ -1,3 +1,4 @@
+import { errorMessage } from '#common/text/error-message.ts'
 import {
   openSqliteConnection,
   openSqliteDatabase,
@@ -96,6 +97,6 @@ export function probeTrigramTokenizer(
     }
     return { ok: true }
   } catch (err) {
-    return { ok: false, reason: err instanceof Error ? err.message : String(err) }
+    return { ok: false, reason: errorMessage(err) }
   }
 }

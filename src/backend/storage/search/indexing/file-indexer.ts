@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { ResumeSource } from '#common/session/record.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { isCompressedTranscript } from '#backend/foundation/files/file-lines.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -218,7 +219,7 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
 
   async function noteUnread(sessionId: string, source: FileSource, err: unknown) {
     logger.warn('transcript search file not read', { sessionId, err })
-    await noteFailure(source, err instanceof Error ? err.message : String(err))
+    await noteFailure(source, errorMessage(err))
   }
 
   async function readTail(session: TerminalSession, source: FileSource, isCurrent: () => boolean): Promise<ReadAnswer> {

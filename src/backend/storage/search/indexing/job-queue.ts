@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { errorMessage } from '#common/text/error-message.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { SearchWorker } from '../worker/worker-client.ts'
 import type { SessionIndexer } from './session-indexer.ts'
@@ -97,7 +98,7 @@ export function createJobQueue({ worker, findIndexer, onRead, onIdle, logger }: 
 
   async function noteFailure(indexer: SessionIndexer | undefined, sessionId: string, err: unknown) {
     try {
-      await indexer?.recordFailure(sessionId, err instanceof Error ? err.message : String(err))
+      await indexer?.recordFailure(sessionId, errorMessage(err))
     } catch (failure) {
       if (!closed) logger.warn('transcript search failure not recorded', { sessionId, err: failure })
     }

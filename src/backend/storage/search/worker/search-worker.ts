@@ -1,5 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { recordOf } from '#common/json/read.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { toSafeReportValue } from '#backend/foundation/crash-privacy/safe-value.ts'
 import { createScopedLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { openSqliteConnection } from '#backend/storage/sqlite.ts'
@@ -21,7 +22,7 @@ export function runSearchWorker(readers: TranscriptReaders): void {
   try {
     serve(readers)
   } catch (err) {
-    post({ type: 'open-failed', message: messageOf(err) })
+    post({ type: 'open-failed', message: errorMessage(err) })
   }
 }
 
@@ -64,7 +65,7 @@ function serve(readers: TranscriptReaders) {
       try {
         post({ type: 'reply', id, ok: true, value: await handler(fields, id) })
       } catch (err) {
-        post({ type: 'reply', id, ok: false, message: messageOf(err) })
+        post({ type: 'reply', id, ok: false, message: errorMessage(err) })
       } finally {
         stopped.delete(id)
       }
@@ -76,8 +77,6 @@ function serve(readers: TranscriptReaders) {
 }
 
 const post = (message: TranscriptSearchWorkerMessage) => parentPort!.postMessage(message)
-
-const messageOf = (err: unknown) => (err instanceof Error ? err.message : String(err))
 
 /** The back end writes the log; what it gets is plain and free of credentials. */
 const logger = createScopedLogger({

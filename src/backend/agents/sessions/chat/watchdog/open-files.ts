@@ -1,6 +1,6 @@
 import { readdir, readlink, realpath, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { recordOf } from '#common/json/read.ts'
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
 
 /** Where processes and their open files are looked up. */
 export interface ProcessFileSystem {
@@ -42,9 +42,8 @@ export async function findOpenFiles(
   return isComplete ? open : null
 }
 
-const hasVanished = (err: unknown) => ['ENOENT', 'ESRCH'].includes(codeOf(err))
-const isForbidden = (err: unknown) => ['EACCES', 'EPERM'].includes(codeOf(err))
-const codeOf = (err: unknown) => String(recordOf(err)?.code)
+const hasVanished = (err: unknown) => ['ENOENT', 'ESRCH'].includes(codeOf(err) ?? '')
+const isForbidden = (err: unknown) => ['EACCES', 'EPERM'].includes(codeOf(err) ?? '')
 
 /** False when the process may hold files open that were not seen. */
 async function scanProcess(pid: string, note: (target: string) => void, fs: ProcessFileSystem): Promise<boolean> {

@@ -3,6 +3,7 @@ import { effectiveStrategy, offeredStrategies } from '#backend/agents/adapters/s
 import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import {
   SessionBusyError,
@@ -41,7 +42,7 @@ export async function switchSessionStrategy(
   try {
     return { sessionId: (await requestReconnect(context, id)).sessionId }
   } catch (err) {
-    const detail = err instanceof Error ? err.message : String(err)
+    const detail = errorMessage(err)
     throw new StrategySwitchUnavailableError({ reason: 'launch-failed', detail, stopped })
   }
 }
