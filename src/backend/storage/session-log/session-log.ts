@@ -82,7 +82,7 @@ export function createSessionLogStore(context: TableContext): SessionLogStore {
   // Agents tell it at the end of each turn. Large rows are passed over unread.
   const selectLastUsage = db.prepare<{ json: string }>(`
     SELECT update_json AS json FROM session_updates
-    WHERE id IN (SELECT id FROM session_updates WHERE session_id = ? ORDER BY id DESC LIMIT 50)
+    WHERE id IN (SELECT id FROM session_updates WHERE session_id = ? ORDER BY id DESC LIMIT 20)
       AND octet_length(update_json) < 2000 AND update_json LIKE '%"sessionUpdate":"usage_update"%'
     ORDER BY id DESC LIMIT 1`)
   const rewriteUnchanged = db.prepare(`
