@@ -1,4 +1,5 @@
 import { recordOf, textOf } from '#common/json/read.ts'
+import { baseName } from '#common/text/base-name.ts'
 
 /** What a tool that publishes pages has done. */
 export type ArtifactResult =
@@ -23,5 +24,5 @@ function readResult(toolName: string, response: unknown): ArtifactResult {
   if (!result || !url || toolName !== 'Artifact') return { kind: 'other' }
   if (result.deleted === true) return { kind: 'deleted', url }
   const path = textOf(result.path)
-  return { ...result, kind: 'published', url, title: textOf(result.title) ?? path?.split(/[\\/]/).at(-1) ?? url }
+  return { ...result, kind: 'published', url, title: textOf(result.title) ?? (path ? baseName(path) : url) }
 }

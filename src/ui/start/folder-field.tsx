@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { Folder } from 'lucide-react'
 import { useId, useState, type KeyboardEvent } from 'react'
+import { baseName } from '#common/text/base-name.ts'
 import { isFolder, type DirectoryListing } from '#contract/requests/directories.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -11,7 +12,6 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './folder-field.module.css'
-import { folderName } from './sessions.ts'
 
 const maxSuggestions = 8
 
@@ -92,7 +92,7 @@ export function FolderField({ id, value, onChange, recent, error }: FolderFieldP
               }}
             >
               <Folder aria-hidden className={iconClass(undefined, styles.icon)} />
-              {folderName(path)}
+              {baseName(path)}
               <span className={styles.path}>{path}</span>
             </div>
           ))}
@@ -129,7 +129,7 @@ const separatorOf = (path: string) => (path.includes('\\') && !path.includes('/'
 /** What is wrong with a folder that can't be listed; null for one that can. */
 export function folderProblem(t: Translator, { path, parent, error, errorCode }: DirectoryListing): string | null {
   if (error === undefined) return null
-  const place = { name: folderName(path), parent: parent ?? path }
+  const place = { name: baseName(path), parent: parent ?? path }
   if (errorCode === 'ENOENT') return t('directoryPicker.errorNotFoundFolder', place)
   if (errorCode === 'ENOTDIR') return t('directoryPicker.errorNotDirectory', place)
   return errorCode === 'EACCES' || errorCode === 'EPERM' ? t('directoryPicker.errorPermissionDenied', { path }) : error

@@ -1,5 +1,6 @@
 import { Link } from '@tanstack/react-router'
 import type { SessionRecord } from '#common/session/record.ts'
+import { baseName } from '#common/text/base-name.ts'
 import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -10,7 +11,7 @@ import { sessionWaitReason, sessionWaitText } from '#ui/session/view/status/atte
 import { displayPhase, isAsleep, lastActivityAt, needsUser } from '#ui/session/view/status/session-facts.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import styles from './session-list.module.css'
-import { folderName, useSessions } from './sessions.ts'
+import { useSessions } from './sessions.ts'
 
 export function SessionList() {
   const t = useTranslation()
@@ -53,7 +54,7 @@ function SessionRow({ session }: { session: SessionRecord }) {
         <StatusDot aria-hidden size="sm" pulse={tone === 'working'} className={styles.dot} />
         <span className={styles.state}>{state}</span>
         <span className={styles.place}>
-          {adapterName} · {folderName(worktreePath)}
+          {adapterName} · {baseName(worktreePath)}
         </span>
       </span>
     </Link>

@@ -17,5 +17,3 @@ const listOpenSessions = (sessions: readonly SessionRecord[]): SessionRecord[] =
   sessions.filter(({ archived }) => !archived).toSorted((one, other) => wroteAt(other).localeCompare(wroteAt(one)))
 
 const wroteAt = ({ createdAt, lastSentAt }: SessionRecord) => lastSentAt ?? createdAt
-
-export const folderName = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path

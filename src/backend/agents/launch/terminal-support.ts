@@ -1,4 +1,5 @@
 import type { TerminalSupport } from '#common/agents/agent-list.ts'
+import { baseName } from '#common/text/base-name.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { gateTerminalMembers } from '#backend/agents/adapters/overlays.ts'
 import { defaultStrategyOf, offeredStrategies } from '#backend/agents/adapters/strategies.ts'
@@ -13,7 +14,7 @@ export function describeTerminalSupport(
   if (terminalCommand === undefined) return undefined
   const { terminalFreshLaunchPickers, terminalConfigOptionIds, terminalCatalog, terminalInitialPrompt } = adapter
   return {
-    command: terminalCommand.split(/[\\/]/).at(-1) || terminalCommand,
+    command: baseName(terminalCommand),
     strategies: offeredStrategies(adapter),
     defaultStrategy: defaultStrategyOf(adapter),
     resume: Boolean(adapter.terminalResumeArgs),

@@ -1,9 +1,10 @@
+import { baseName } from '#common/text/base-name.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/shell/toasts/toast.tsx'
 import { describeAttachmentTooLarge } from './attachment-errors.ts'
 import { createId, isImage, maxAttachmentBytes, type ComposerAttachment } from './composer-attachment.ts'
 import type { FileAccess } from './file-access.ts'
-import { describeFile, fileNameOf } from './uploader.ts'
+import { describeFile } from './uploader.ts'
 
 /** Makes an attachment of a file that was pasted, dropped or chosen; nothing of one that can't be sent. */
 export async function preparePastedFile(file: File, access: FileAccess): Promise<ComposerAttachment | null> {
@@ -11,7 +12,7 @@ export async function preparePastedFile(file: File, access: FileAccess): Promise
   const { name, mimeType } = describeFile(file)
   const path = await access.pathForFile(file)
   if (path !== undefined) {
-    const attachment = { id: createId(), name: file.name || fileNameOf(path), mimeType, path }
+    const attachment = { id: createId(), name: file.name || baseName(path), mimeType, path }
     return isImage(attachment) ? { ...attachment, blob: file } : attachment
   }
   if (file.size > maxAttachmentBytes) {

@@ -1,5 +1,6 @@
 import type { AttachmentUploadTarget } from '#common/records/attachment-upload.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
+import { baseName } from '#common/text/base-name.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { AttachmentTooLargeError } from './attachment-errors.ts'
 import { maxAttachmentBytes } from './composer-attachment.ts'
@@ -48,7 +49,7 @@ export async function prepareFileAttachment(
   const description = describeFile(file)
   return path === undefined
     ? uploader.upload(target, description, checkSize(file, description.name))
-    : { ...description, name: file.name || fileNameOf(path), path }
+    : { ...description, name: file.name || baseName(path), path }
 }
 
 /** Always gives the target a copy of its own. */
@@ -74,5 +75,3 @@ export function describeFile({ name, type }: File): { name: string; mimeType: st
   const ending = type.split('/')[1]?.replace('+xml', '')
   return { name: name || `pasted-${ending || 'file'}`, mimeType: type || 'application/octet-stream' }
 }
-
-export const fileNameOf = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path

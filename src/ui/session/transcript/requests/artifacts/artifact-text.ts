@@ -1,4 +1,5 @@
 import type { PublishAction } from '#common/agents/artifact-input.ts'
+import { baseName } from '#common/text/base-name.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ArtifactCall } from '#ui/session/transcript/stream/entries.ts'
@@ -7,10 +8,8 @@ import type { ArtifactCall } from '#ui/session/transcript/stream/entries.ts'
 
 const unknownCall: ArtifactCall = { toolName: 'Artifact', input: { action: 'unknown' }, result: null }
 
-const fileNameOf = (path: string | undefined) => path?.split(/[\\/]/).at(-1)
-
 /** What the input itself says of the page's name. */
-const displayName = ({ title, filePath, url }: PublishAction) => title ?? fileNameOf(filePath) ?? url
+const displayName = ({ title, filePath, url }: PublishAction) => title ?? (filePath ? baseName(filePath) : url)
 
 const defaultTitle = 'chat.artifact.approval.createTyped.defaultTitle'
 
@@ -91,5 +90,5 @@ export function artifactApprovalCard(
 /** What is being published. */
 export function publishedName(t: Translator, { typeUrl, title, filePath, url }: PublishAction): string {
   if (typeUrl) return title ?? t(defaultTitle)
-  return fileNameOf(filePath) ?? url ?? ''
+  return (filePath ? baseName(filePath) : url) ?? ''
 }

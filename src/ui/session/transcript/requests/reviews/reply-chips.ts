@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { createContext, use, useEffect, useMemo, useRef } from 'react'
 import type { ReviewItem, ReviewReply } from '#common/reviews/review-item.ts'
+import { baseName } from '#common/text/base-name.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { announceText } from '#ui/shell/hooks/announce-text.ts'
@@ -23,7 +24,7 @@ export interface AgentReplyRow {
 
 const excerptLength = 140
 
-const fileNameOf = ({ path }: ReviewItem) => path.split(/[\\/]/).at(-1) ?? path
+const fileNameOf = ({ path }: ReviewItem) => baseName(path)
 
 /** The comment with the newest answer first. */
 export function agentReplyRows(

@@ -1,5 +1,6 @@
 import { ExternalLink } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { baseName } from '#common/text/base-name.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -84,7 +85,7 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
       {row}
       <IconButton
         size="xs"
-        label={t('chat.tool.openFile', { file: fileNameOf(target.path) })}
+        label={t('chat.tool.openFile', { file: baseName(target.path) })}
         data-chat-search-skip
         className={styles.open}
         onClick={() => void openFile(target)}
@@ -96,8 +97,6 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
     row
   )
 }
-
-const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1)!
 
 type CallState = 'waiting' | 'running' | 'completed' | 'failed' | 'denied' | 'interrupted'
 

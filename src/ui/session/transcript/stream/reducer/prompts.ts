@@ -7,6 +7,7 @@ import type {
   PromptsHeldUpdate,
   UserPromptUpdate,
 } from '#common/session/updates.ts'
+import { baseName } from '#common/text/base-name.ts'
 import type { MessageAttachment, UserEntry } from '../entries.ts'
 import type { QueuedPrompt } from '../stream-state.ts'
 import { commitAssistantDraft } from './assistant-text.ts'
@@ -100,16 +101,14 @@ export function applyUserContent(edit: StreamEdit, part: ContentBlock): void {
 function attachmentOf(part: ContentBlock): MessageAttachment | undefined {
   switch (part.type) {
     case 'image':
-      return { name: nameOf(part.uri) ?? 'image', mimeType: part.mimeType, data: part.data }
+      return { name: part.uri ? baseName(part.uri) : 'image', mimeType: part.mimeType, data: part.data }
     case 'resource_link':
       return { name: part.name, ...(part.mimeType && { mimeType: part.mimeType }) }
     case 'resource': {
       const { uri, mimeType } = part.resource
-      return { name: nameOf(uri) ?? uri, ...(mimeType && { mimeType }) }
+      return { name: baseName(uri), ...(mimeType && { mimeType }) }
     }
     default:
       return undefined
   }
 }
-
-const nameOf = (uri: string | null | undefined) => uri?.split(/[\\/]/).findLast(Boolean)

@@ -1,5 +1,6 @@
 import { diffWordsWithSpace, structuredPatch } from 'diff'
 import type { ToolCallContent } from '#common/session/acp.ts'
+import { baseName } from '#common/text/base-name.ts'
 
 export type DiffContent = Extract<ToolCallContent, { type: 'diff' }>
 
@@ -157,7 +158,7 @@ function compareWords(before: string, after: string): { removed: TextRange[]; ad
 }
 
 /** Whether a text says already which file it is. */
-export const namesFile = (text: string, path: string): boolean => text.includes(path.split(/[\\/]/).at(-1)!)
+export const namesFile = (text: string, path: string): boolean => text.includes(baseName(path))
 
 /** The changes of a tool call by file, in the order in which it names them. */
 export function listChanges(content: readonly ToolCallContent[] | undefined): FileChange[] {
