@@ -1,20 +1,15 @@
 import { useId, useLayoutEffect, useSyncExternalStore } from 'react'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 
 /** The back buttons of hosted headers; the one that came last stands in the frame's slot. */
 const stack: string[] = []
 let slotElement: HTMLElement | null = null
-const listeners = new Set<() => void>()
-
-const notify = () => listeners.forEach((listener) => listener())
-const subscribe = (listener: () => void) => {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+const changed = new ListenerSet<void>()
 
 /** For the `ref` of the element in which a frame shows the back button. */
 export function offerHeaderIconSlot(element: HTMLElement | null): void {
   slotElement = element
-  notify()
+  changed.call()
 }
 
 /** The element to draw the back button into, if it is this one's turn. */
@@ -23,11 +18,11 @@ export function useHeaderIconSlot(enabled = true): HTMLElement | null {
   useLayoutEffect(() => {
     if (!enabled) return
     stack.push(id)
-    notify()
+    changed.call()
     return () => {
       stack.splice(stack.lastIndexOf(id), 1)
-      notify()
+      changed.call()
     }
   }, [enabled, id])
-  return useSyncExternalStore(subscribe, () => (enabled && stack.at(-1) === id ? slotElement : null))
+  return useSyncExternalStore(changed.add, () => (enabled && stack.at(-1) === id ? slotElement : null))
 }

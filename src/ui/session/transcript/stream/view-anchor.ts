@@ -1,7 +1,8 @@
 import { useSyncExternalStore } from 'react'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 
 const anchors = new Map<string, number>()
-const listeners = new Set<() => void>()
+const changed = new ListenerSet<void>()
 
 /** By session: the row that its transcript is to bring into sight, since somebody opened it from a search or a link. */
 export const sessionViewAnchor = {
@@ -10,14 +11,9 @@ export const sessionViewAnchor = {
     if (sessionViewAnchor.get(sessionId) === seq) return
     if (seq === null) anchors.delete(sessionId)
     else anchors.set(sessionId, seq)
-    for (const listener of listeners) listener()
+    changed.call()
   },
 }
 
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
-
 export const useSessionViewAnchor = (sessionId: string): number | null =>
-  useSyncExternalStore(subscribe, () => sessionViewAnchor.get(sessionId))
+  useSyncExternalStore(changed.add, () => sessionViewAnchor.get(sessionId))

@@ -1,4 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { settings } from '#contract/settings/values.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 
@@ -6,22 +7,15 @@ const defaultSize = 13
 const defaultFamily = 'var(--font-mono)'
 
 let currentSize = defaultSize
-const listeners = new Set<() => void>()
+const sizeChanged = new ListenerSet<void>()
 
 function publishSize(size: number): void {
   currentSize = size
-  for (const listener of listeners) listener()
+  sizeChanged.call()
 }
 
 /** In pixels, for code that is laid out by hand. */
-export const useCodeFontSize = (): number =>
-  useSyncExternalStore(
-    (listener) => {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
-    () => currentSize,
-  )
+export const useCodeFontSize = (): number => useSyncExternalStore(sizeChanged.add, () => currentSize)
 
 const codeLineHeight = (size: number): number => Math.round(size * 1.55)
 

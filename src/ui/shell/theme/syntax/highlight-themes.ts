@@ -1,4 +1,5 @@
 import type { ThemeRegistration } from 'shiki'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { listSlotChain, syntaxSlots, syntaxSlotScopes, syntaxVariablePrefix, toVariableName } from './slots.ts'
 import { readSyntaxTokens, type SyntaxLayer } from './syntax-layer.ts'
 
@@ -87,7 +88,7 @@ export function highlightStyleDeclarations(
 
 const loaded = new Map<string, SyntaxLayer | undefined>()
 const loading = new Map<string, Promise<SyntaxLayer | undefined>>()
-const listeners = new Set<() => void>()
+const baseLoaded = new ListenerSet<void>()
 
 /** The code colours of a named highlight theme; nothing when there is none of that name. */
 export async function loadBaseSyntax(name: string): Promise<SyntaxLayer | undefined> {
@@ -103,7 +104,7 @@ async function readBaseSyntax(name: string): Promise<SyntaxLayer | undefined> {
     const load = Object.entries(bundledThemes).find(([id]) => id === name)?.[1]
     const layer = load && readSyntaxTokens(toHighlightStyle((await load()).default).syntax)
     loaded.set(name, layer)
-    for (const listener of listeners) listener()
+    baseLoaded.call()
     return layer
   } finally {
     loading.delete(name)
@@ -115,7 +116,4 @@ export const peekBaseSyntax = (name: string): { layer: SyntaxLayer | undefined }
   loaded.has(name) ? { layer: loaded.get(name) } : undefined
 
 /** Called after every completed load, so that themes which wait for their base can be built again. */
-export function onBaseSyntaxLoaded(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
+export const onBaseSyntaxLoaded = baseLoaded.add
