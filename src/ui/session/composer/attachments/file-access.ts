@@ -38,16 +38,7 @@ export function createFileAccess(
 
 const isAbsolutePath = (path: string) => /^(?:\/|[a-z]:[\\/]|\\\\[^\\])/i.test(path) && !path.includes('\0')
 
-/** What the desktop tells of files; missing in a browser. */
-interface FilesHost {
-  dialog?: { pathForFile?(file: File): unknown }
-}
-
-async function findNativePath(file: File): Promise<string | undefined> {
-  const { dialog } = (getHostBridge() ?? {}) as FilesHost
-  const path = await dialog?.pathForFile?.(file)
-  return typeof path === 'string' ? path : undefined
-}
+const findNativePath = async (file: File) => getHostBridge()?.dialog?.pathForFile?.(file)
 
 /** `remoteType`: how this window is connected, when it shows another machine's page. */
 export function useFileAccess(remoteType?: string): FileAccess {
