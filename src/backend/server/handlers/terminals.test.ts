@@ -6,7 +6,7 @@ import { writeSocketQuery } from '#common/server/socket.ts'
 import type { TerminalActionReceipt } from '#common/terminal/actions.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { endProcessesNaming, startProgram, waitUntil } from '#test/kit/processes.ts'
+import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { WebSocket } from 'ws'
 import { SocketView } from '../test-view.ts'
 
@@ -96,6 +96,26 @@ test('a shell goes on while its back end is killed, and its screen is back after
   await last.shows(`still ${pid}`)
   await server.request('/terminal/close', { terminalId })
   expect(await server.request<ListedTerminal[]>('/terminal/list')).toEqual([])
+}, 120_000)
+
+test('a back end that is killed while it lets go of an exited shell knows of the exit afterwards', async () => {
+  const server = await startOwnServer()
+  const { terminalId } = await server.request<{ terminalId: string }>('/terminal/start', {})
+  const view = new SocketView(terminalId)
+  await view.connect(server.openSocket())
+  await view.type('echo "now: $((6 * 7)), held by $PPID"\r')
+  await view.shows('now: 42')
+  const orbiterPid = Number(/held by (\d+)/.exec(await view.screen())![1])
+  void view.type('exit 7\r')
+  while (await isProcessAlive(orbiterPid));
+  await server.kill()
+
+  await server.restart()
+  const listed = () => server.request<ListedTerminal[]>('/terminal/list')
+  await expect.poll(listed).toMatchObject([{ id: terminalId, exited: true, exitCode: 7 }])
+  const last = new SocketView(terminalId)
+  await last.connect(server.openSocket())
+  await last.shows(`held by ${orbiterPid}`)
 }, 120_000)
 
 test('ten thousand typed lines arrive once and in order, though the connection breaks three times', async () => {

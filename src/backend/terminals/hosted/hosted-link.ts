@@ -39,6 +39,8 @@ export interface HostedLinkOptions {
   /** The Orbiter went out of reach or came back. */
   onConnectionChanged: () => void
   beforeDetach: (binding: OrbiterBinding) => Promise<void>
+  /** Stores how the program ended. */
+  keepExit: (exit: PtyExit) => Promise<void>
   /** The program has ended, as far as anybody can tell. */
   onEnded: (exit: Pick<PtyExit, 'code' | 'signal'>) => void
   onSupervisorLost: (reason: string) => void
@@ -277,6 +279,8 @@ export class HostedLink {
       return this.#clearBinding(binding)
     }
     const pump = this.#activePump
+    // The Orbiter alone knows of the exit: a back end that is killed before this is stored asks it again.
+    if (this.pendingExit) await this.#options.keepExit(this.pendingExit)
     try {
       await binding.stop()
       this.#options.onDisposition('stopped')
@@ -287,6 +291,8 @@ export class HostedLink {
     }
     this.#clearBinding(binding)
     await pump?.ended
+    // A program that the stop has ended says so only now.
+    if (this.pendingExit) await this.#options.keepExit(this.pendingExit)
     this.#end()
   }
 

@@ -86,6 +86,8 @@ export interface HostedTerminalCallbacks {
   /** Completes when whoever follows the output has caught up. */
   whenOutputParsed(terminalId: string): Promise<unknown>
   onResized(terminalId: string, cols: number, rows: number): void
+  /** Completes when the next back end would know of the exit. `onExit` follows. Never fails. */
+  keepExit(terminalId: string, exitCode: number | null, exitSignal: string | null): Promise<void>
   onExit(terminalId: string, exitCode: number | null, exitSignal: string | null): void
   /** The terminal was lost without an exit of its program. */
   onSupervisorLost(terminalId: string, reason: string): void

@@ -133,6 +133,7 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
       },
       onConnectionChanged: () => callbacks.onConnectionChanged(this.id),
       beforeDetach: (binding) => this.#beforeDetach(binding),
+      keepExit: ({ code, signal }) => callbacks.keepExit(this.id, code, signal),
       onEnded: (exit) => this.#finish(exit),
       onSupervisorLost: (reason) => callbacks.onSupervisorLost(this.id, reason),
       onProofLost: () => this.#actions.loseOrderedActionProof(),

@@ -26,6 +26,7 @@ export function createTestTerminal(
     onOutputReset: note('reset'),
     onOutputResynced: note('resynced'),
     onResized: note('resized'),
+    keepExit: () => Promise.resolve(),
     onExit: note('exit'),
     onSupervisorLost: note('lost'),
     onConnectionChanged: note('connection'),

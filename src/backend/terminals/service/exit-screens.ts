@@ -7,7 +7,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { ExitedTerminalRecord } from '#backend/storage/tables/terminals.ts'
 import { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
 import { ExitedTerminalSession } from './exited-terminal.ts'
-import type { LiveTerminal } from './live-terminal.ts'
+import type { LiveTerminal, TerminalExit } from './live-terminal.ts'
 import type { LiveTerminals } from './live-terminals.ts'
 
 export const exitScreenLimits = {
@@ -24,8 +24,8 @@ interface ExitText {
 
 /** Keeps what terminals showed when their programs ended, also over restarts. */
 export interface ExitScreens {
-  /** Completes once the terminal's last screen is fixed, and stored if it is to be kept. */
-  keepExitedScreen(terminal: LiveTerminal): Promise<void>
+  /** Completes once the terminal's last screen is fixed, and stored if it is to be kept. Done once for each; never fails. */
+  keepExitedScreen(terminal: LiveTerminal, exit?: TerminalExit): Promise<void>
   /** Lets a terminal of an earlier back end show its last screen as soon as somebody looks. */
   showStored(terminal: ExitedTerminalSession): void
   /** Numbered lines of a terminal that has exited. */
@@ -50,6 +50,7 @@ export function createExitScreens({
 }): ExitScreens {
   const { protocol, programs } = live
   const restoredText = new WeakMap<LiveTerminal, ExitText>()
+  const keeping = new WeakMap<LiveTerminal, Promise<void>>()
 
   const exitTextOf = (terminal: LiveTerminal): ExitText | undefined => {
     if (!(terminal instanceof OrbiterPtySession)) return restoredText.get(terminal)
@@ -57,8 +58,8 @@ export function createExitScreens({
     return text || lines ? { ...(text && { text }), ...(lines && { lines }) } : undefined
   }
 
-  function captureExitScreen(terminal: LiveTerminal): { record: ExitedTerminalRecord; repaint: string } {
-    const { id, kind, commandId = null, openedBySessionId = null, cols, rows, exitCode, exitSignal } = terminal
+  function captureExitScreen(terminal: LiveTerminal, { exitCode, signal: exitSignal }: TerminalExit) {
+    const { id, kind, commandId = null, openedBySessionId = null, cols, rows } = terminal
     const record: ExitedTerminalRecord = {
       terminalId: id,
       kind,
@@ -103,25 +104,36 @@ export function createExitScreens({
       .catch((err: unknown) => logger.warn('terminal screen freeze failed', { err, terminalId }))
   }
 
+  async function keep(terminal: LiveTerminal, exit: TerminalExit): Promise<void> {
+    await freeze(terminal)
+    if (!qualifies(terminal)) return
+    const { id: terminalId } = terminal
+    const { record, repaint } = captureExitScreen(terminal, exit)
+    if (Buffer.byteLength(repaint) > exitScreenLimits.maxBytes) {
+      return logger.info('exited terminal screen was over the keep ceiling; not kept', { terminalId })
+    }
+    const exitText = exitTextOf(terminal)
+    const blobs = await Promise.all([compress(repaint), exitText ? compress(JSON.stringify(exitText)) : null])
+    if (!qualifies(terminal) || db.isClosed()) return
+    // An exit is the last thing that happens to a terminal.
+    db.saveTerminalExitScreen(record, ...blobs, record.exitedAt)
+    // Those that go are read while they can be.
+    const { kept } = exitScreenLimits
+    for (const old of db.listTerminalExitScreensNewestFirst().slice(kept)) {
+      protocol.fillDeferredOutput(old.terminalId)
+    }
+    db.keepNewestTerminalExitScreens(kept)
+  }
+
   return {
-    async keepExitedScreen(terminal) {
-      await freeze(terminal)
-      if (!qualifies(terminal)) return
-      const { id: terminalId } = terminal
-      const { record, repaint } = captureExitScreen(terminal)
-      if (Buffer.byteLength(repaint) > exitScreenLimits.maxBytes) {
-        return logger.info('exited terminal screen was over the keep ceiling; not kept', { terminalId })
-      }
-      const exitText = exitTextOf(terminal)
-      const blobs = await Promise.all([compress(repaint), exitText ? compress(JSON.stringify(exitText)) : null])
-      if (!qualifies(terminal) || db.isClosed()) return
-      db.saveTerminalExitScreen(record, ...blobs, terminal.lastActiveAt)
-      // Those that go are read while they can be.
-      const { kept } = exitScreenLimits
-      for (const old of db.listTerminalExitScreensNewestFirst().slice(kept)) {
-        protocol.fillDeferredOutput(old.terminalId)
-      }
-      db.keepNewestTerminalExitScreens(kept)
+    keepExitedScreen(terminal, exit = { exitCode: terminal.exitCode, signal: terminal.exitSignal }) {
+      const kept =
+        keeping.get(terminal) ??
+        keep(terminal, exit).catch((err: unknown) =>
+          logger.warn('keeping a terminal screen failed', { err, terminalId: terminal.id }),
+        )
+      keeping.set(terminal, kept)
+      return kept
     },
     showStored: (terminal) => protocol.deferOutput(terminal.id, () => loadExitedScreen(terminal)),
     linesOf(terminal) {

@@ -3,6 +3,7 @@ import type { HostedTerminalCallbacks, HostedTerminalOptions } from '../hosted/h
 import { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
 import type { OrbiterLifecycle } from '../orbiter-host/orbiter-lifecycle.ts'
 import { environmentForContext } from './environment.ts'
+import type { TerminalExit } from './live-terminal.ts'
 import type { LiveTerminals } from './live-terminals.ts'
 
 /** Makes terminals that run in Orbiters, and passes on what they tell. */
@@ -14,14 +15,17 @@ export function createHostedTerminals({
   live,
   orbiters,
   logger,
+  keepExit,
   onExit,
 }: {
   live: LiveTerminals
   orbiters: OrbiterLifecycle
   logger: ScopedLogger
+  /** Never fails. */
+  keepExit: (terminal: OrbiterPtySession, exit: TerminalExit) => Promise<void>
   onExit: (terminal: OrbiterPtySession) => void
 }): HostedTerminals {
-  const callbacks: Omit<HostedTerminalCallbacks, 'onExit'> = {
+  const callbacks: Omit<HostedTerminalCallbacks, 'keepExit' | 'onExit'> = {
     onData: (terminalId, data, marker, isReplay) => live.takeOutput(terminalId, data, marker, isReplay),
     onOutputReset: (terminalId, _startsAlternate, isResync, geometry) =>
       live.resetOutput(terminalId, isResync ? 'resync' : 'reset', geometry),
@@ -47,7 +51,11 @@ export function createHostedTerminals({
         { ...options, endsWithOrvane: !orbiters.survivalSupport.survivesBackend },
         {
           orbiters,
-          callbacks: { ...callbacks, onExit: () => onExit(terminal) },
+          callbacks: {
+            ...callbacks,
+            keepExit: (_id, exitCode, signal) => keepExit(terminal, { exitCode, signal }),
+            onExit: () => onExit(terminal),
+          },
           logger,
           launch: { environment: environmentForContext(options.agent ? 'agent-cli' : 'shell') },
         },

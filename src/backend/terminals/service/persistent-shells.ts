@@ -124,12 +124,16 @@ export function createPersistentShells(options: PersistentShellsOptions): Persis
     return false
   }
 
-  /** Its shell is gone, and nobody knows how it ended. */
+  /** Its shell is gone. Unless the last back end stored how it ended, nobody knows. */
   function giveUp(terminal: OrbiterPtySession): void {
-    waiting.delete(terminal.id)
+    const { id: terminalId } = terminal
+    waiting.delete(terminalId)
     live.leave(terminal)
+    const row = db.getTerminalMetadata(terminalId)
+    const exit = db.listTerminalExitScreensNewestFirst().find((each) => each.terminalId === terminalId)
+    const isRestored = row !== undefined && restoreExitedTerminal(row, exit)
     live.announceList()
-    void forgetShellOrbiterTerminal(terminal.id)
+    if (!isRestored) void forgetShellOrbiterTerminal(terminalId)
   }
 
   async function reattachAll(): Promise<void> {

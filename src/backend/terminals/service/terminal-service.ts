@@ -122,15 +122,13 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     logger,
     installId: profileId,
     qualifies: (terminal) =>
-      isPersistentShell(terminal) && live.isLive(terminal) && terminal.exited && !closing.isClosing(terminal.id),
+      isPersistentShell(terminal) && live.isLive(terminal) && terminal.agentGone && !closing.isClosing(terminal.id),
   })
 
   function noteExit(terminal: LiveTerminal) {
     foreground.exited(terminal.id)
     closing.noteExit(terminal)
-    void exitScreens
-      .keepExitedScreen(terminal)
-      .catch((err: unknown) => logger.warn('keeping a terminal screen failed', { err, terminalId: terminal.id }))
+    void exitScreens.keepExitedScreen(terminal)
     if (!live.isLive(terminal)) return
     live.announceState(terminal)
     live.ends.tell(terminal.id)
@@ -160,7 +158,10 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     onExit: noteExit,
     onKillStalled: (terminal) => closing.settleUnconfirmedClose(terminal),
   })
-  const hosted = orbiters && createHostedTerminals({ live, orbiters, logger, onExit: noteExit })
+  const keepExit: typeof exitScreens.keepExitedScreen = async (terminal, exit) => {
+    if (isPersistentShell(terminal)) await exitScreens.keepExitedScreen(terminal, exit)
+  }
+  const hosted = orbiters && createHostedTerminals({ live, orbiters, logger, keepExit, onExit: noteExit })
   const shells =
     orbiters && hosted
       ? createPersistentShells({ db, live, hosted, exitScreens, orbiters, logger, watch: watchUserTerminal })
