@@ -1,6 +1,5 @@
 import { isRecord } from '#common/json/read.ts'
-
-const authRequiredRpcCode = -32000
+import { rpcCodes } from '#common/json/rpc-codes.ts'
 
 const signInWording = new RegExp(
   [
@@ -21,7 +20,7 @@ const signInWording = new RegExp(
 export function isAuthFailure(error: unknown): boolean {
   if (typeof error === 'string') return signInWording.test(error)
   if (!isRecord(error)) return false
-  if (error.code === authRequiredRpcCode) return true
+  if (error.code === rpcCodes.serverError) return true
   const { data, message } = error
   if (isRecord(data)) {
     if (data.errorKind === 'authentication_failed') return true

@@ -1,4 +1,5 @@
 import { isRecord } from '#common/json/read.ts'
+import { rpcCodes } from '#common/json/rpc-codes.ts'
 import { isCancellation } from '#backend/foundation/crash-privacy/expected-errors.ts'
 import { isAuthFailure } from './auth-failure.ts'
 
@@ -13,11 +14,11 @@ export function classifyFailure(error: unknown): string {
 }
 
 const rpcKinds: Record<number, string> = {
-  [-32700]: 'parse-error',
-  [-32600]: 'invalid-request',
-  [-32601]: 'method-not-found',
-  [-32602]: 'invalid-params',
-  [-32603]: 'internal',
-  [-32800]: 'cancelled',
-  [-32002]: 'not-found',
+  [rpcCodes.parseError]: 'parse-error',
+  [rpcCodes.invalidRequest]: 'invalid-request',
+  [rpcCodes.methodNotFound]: 'method-not-found',
+  [rpcCodes.invalidParams]: 'invalid-params',
+  [rpcCodes.internalError]: 'internal',
+  [rpcCodes.cancelled]: 'cancelled',
+  [rpcCodes.resourceNotFound]: 'not-found',
 }

@@ -1,7 +1,8 @@
-import type { JsonRpcId } from '#backend/agents/sessions/acp/envelope.ts'
 import { methods, RequestError } from '@agentclientprotocol/sdk/unstable'
+import type { JsonRpcId } from '#backend/agents/sessions/acp/envelope.ts'
 import type { OrbiterDelivery, RpcId } from '#backend/storage/ledger/request-ledger.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
+import { rpcCodes } from '#common/json/rpc-codes.ts'
 
 /** JSON-RPC lines as they stand in the ledger. */
 
@@ -20,18 +21,15 @@ export const notificationLine = (method: string, params: unknown) => JSON.string
 export const resultLine = (id: JsonRpcId, result: unknown) =>
   JSON.stringify({ jsonrpc: '2.0', id, result: result ?? null })
 
-const internalError = -32603
-const serverError = -32000
-
 export function failureLine(id: JsonRpcId, failure: unknown): string {
   const message = failure instanceof Error ? failure.message : 'Client request failed'
-  const { code, data } = failure instanceof RequestError ? failure : { code: internalError, data: undefined }
+  const { code, data } = failure instanceof RequestError ? failure : { code: rpcCodes.internalError, data: undefined }
   return JSON.stringify({ jsonrpc: '2.0', id, error: { code, message, ...(data !== undefined && { data }) } })
 }
 
 /** Stands in for an answer that can't be sent. */
 export const oversizeLine = (id: JsonRpcId, { message }: Error) =>
-  JSON.stringify({ jsonrpc: '2.0', id, error: { code: serverError, message } })
+  JSON.stringify({ jsonrpc: '2.0', id, error: { code: rpcCodes.serverError, message } })
 
 /** Tells deliveries apart, so that a line is never queued twice. */
 export function deliveryKey(delivery: OrbiterDelivery): string {

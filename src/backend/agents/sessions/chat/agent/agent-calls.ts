@@ -5,6 +5,7 @@ import { classifyFailure } from '#backend/agents/launch/classify-failure.ts'
 import { AdapterAuthRequiredError, LaunchConversationMissingError } from '#backend/agents/launch/launch-errors.ts'
 import { customAgentAdapterId } from '#common/agents/custom-agents.ts'
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import { rpcCodes } from '#common/json/rpc-codes.ts'
 import type { AcpClient } from '#backend/agents/sessions/acp/acp-client.ts'
 import { rebuildLaunchEnv } from './agent-launch.ts'
 import { maxStderrTail } from '../limits.ts'
@@ -26,8 +27,6 @@ export class AgentCallError extends Error {
 
 const historyCopyMessage =
   'Cannot continue the selected history copy. Choose a saved copy again; the original conversation has been preserved.'
-const internalError = -32603
-const invalidParams = -32602
 
 /** The agent, for a call of a conversation that is open. */
 export function requireAgent(session: ChatSession): { connection: AcpClient; acpSessionId: string } {
@@ -51,7 +50,7 @@ export async function callWithStderr<T>(
     const { code, data } = recordOf(err) ?? {}
     const refusesHistory =
       (method === 'loadSession' || method === 'resumeSession') &&
-      code === internalError &&
+      code === rpcCodes.internalError &&
       adapter.classifyResumeErrorData?.(data) === true
     const authError = refusesHistory ? undefined : toAdapterAuthRequiredError(session, err, method)
     if (authError) throw authError
@@ -118,9 +117,9 @@ export async function callAuthenticate(
       code,
       ...(!meta && { message: messageOf(err) }),
     })
-    const message = code === invalidParams ? 'Invalid params' : 'The agent rejected the sign-in.'
+    const message = code === rpcCodes.invalidParams ? 'Invalid params' : 'The agent rejected the sign-in.'
     const failure =
-      !meta && isRecord(err) ? err : new RequestError(typeof code === 'number' ? code : internalError, message)
+      !meta && isRecord(err) ? err : new RequestError(typeof code === 'number' ? code : rpcCodes.internalError, message)
     failedSignIns.add(failure)
     throw failure
   }

@@ -10,6 +10,7 @@ import { readLegacyModelState } from '#backend/agents/sessions/content/legacy-mo
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
+import { rpcCodes } from '#common/json/rpc-codes.ts'
 import { getMcpServers, getSessionMeta } from '../options/mcp-servers.ts'
 import { applyOverrides } from '../options/overrides.ts'
 import { applyConfigState, applyModes, rememberAgentDefaults } from '../options/reported-options.ts'
@@ -36,7 +37,7 @@ export async function openConversation(session: ChatSession, options: ChatLaunch
   try {
     response = await startupRequest(session, opening.method, opening.params, opening.label)
   } catch (err) {
-    const isMissing = opening.label !== 'newSession' && recordOf(err)?.code === resourceNotFound
+    const isMissing = opening.label !== 'newSession' && recordOf(err)?.code === rpcCodes.resourceNotFound
     throw isMissing ? new LaunchConversationMissingError(messageOf(err)) : err
   } finally {
     session.suppressLoadReplay = false
@@ -55,8 +56,6 @@ export async function openConversation(session: ChatSession, options: ChatLaunch
   await applyOverrides(session, session.launchOverrides)
   becomeReady(session, isFresh ? 'initialized' : 'idle')
 }
-
-const resourceNotFound = -32002
 
 const aboutClient = (version: string): InitializeRequest => ({
   protocolVersion: PROTOCOL_VERSION,

@@ -1,5 +1,6 @@
 import { recordOf } from '#common/json/read.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
+import { rpcCodes } from '#common/json/rpc-codes.ts'
 import { mergeLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
 import { readLegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
 import { requireAgent } from '../agent/agent-calls.ts'
@@ -74,7 +75,6 @@ async function sendConfigOption(session: ChatSession, optionId: string, value: O
 }
 
 const legacyModelMethods = ['session/set_model', 'session/select_model']
-const methodNotFound = -32601
 
 /** Sets the model for agents that know no option for it. False when the agent knows none of the older ways either. */
 async function trySetLegacyModel(session: ChatSession, modelId: string): Promise<boolean> {
@@ -89,7 +89,7 @@ async function trySetLegacyModel(session: ChatSession, modelId: string): Promise
       applyConfigState(session, null, state ?? (known ? { ...known, currentModelId: modelId } : undefined))
       return true
     } catch (err) {
-      if (recordOf(err)?.code !== methodNotFound) {
+      if (recordOf(err)?.code !== rpcCodes.methodNotFound) {
         logger.warn('trySetLegacyModel: method failed', { method, modelId, err })
       }
     }

@@ -1,5 +1,6 @@
 import type { UsageSnapshot } from '#common/agents/usage.ts'
 import { recordOf } from '#common/json/read.ts'
+import { rpcCodes } from '#common/json/rpc-codes.ts'
 import { isOver } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
 import { within } from '../within.ts'
@@ -7,8 +8,6 @@ import { within } from '../within.ts'
 export type PlanUsageReading =
   | { kind: 'unsupported' | 'failed' | 'unreadable' | 'none' }
   | { kind: 'reading'; reading: UsageSnapshot }
-
-const methodNotFound = -32601
 
 /** Asks the agent how much of its account's plan is used. */
 export async function readPlanUsage(session: ChatSession): Promise<PlanUsageReading> {
@@ -24,7 +23,7 @@ export async function readPlanUsage(session: ChatSession): Promise<PlanUsageRead
     answer = await within(session.limits.planUsageMs, 'plan usage request', request)
   } catch (err) {
     logger.debug('plan usage request failed', { err })
-    if (recordOf(err)?.code !== methodNotFound) return { kind: 'failed' }
+    if (recordOf(err)?.code !== rpcCodes.methodNotFound) return { kind: 'failed' }
     session.planUsageUnsupported = true
     return { kind: 'unsupported' }
   }
