@@ -1,5 +1,9 @@
 import { hasTexts } from '#common/json/checks.ts'
 
+/** Of one prompt. */
+export const maxPromptAttachments = 20
+export const maxAttachmentBytes = 209_715_200
+
 /** A file that goes with a prompt. The bytes stay on disk; prompts carry only this reference. */
 export interface PromptAttachment {
   name: string

@@ -2,15 +2,15 @@ import { randomUUID } from 'node:crypto'
 import { constants, createReadStream, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { copyFile, link, lstat, mkdir, open, realpath, rename, rm, stat, symlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
-import type { InlineAttachment, PromptAttachment } from '#common/session/attachments.ts'
+import { maxAttachmentBytes, type InlineAttachment, type PromptAttachment } from '#common/session/attachments.ts'
 import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isPlainFolderName, safeAttachmentFileName } from './attachment-names.ts'
 import { AttachmentMissingError, AttachmentTooLargeError } from './attachment-records.ts'
 
-/** Every attachment lies alone in a folder of its own, so that it can keep its name and go without a trace. */
+export { maxAttachmentBytes }
 
-export const maxAttachmentBytes = 209_715_200
+/** Every attachment lies alone in a folder of its own, so that it can keep its name and go without a trace. */
 
 const privateFolder = { mode: 0o700 }
 const privateFile = { mode: 0o600, flag: 'wx' } as const

@@ -1,9 +1,7 @@
 import { statSync, type Stats } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import { CodedError } from '#common/server/coded-error.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
-
-export const maxPromptAttachments = 20
+import { maxPromptAttachments, type PromptAttachment } from '#common/session/attachments.ts'
 
 export class AttachmentMissingError extends CodedError {
   override name = 'AttachmentMissingError'

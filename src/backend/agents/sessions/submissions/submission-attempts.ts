@@ -1,8 +1,13 @@
 import { isRecord } from '#common/json/read.ts'
 import { isSessionId } from '#common/records/session-id.ts'
-import { isInlineAttachment, isPromptAttachment, type PromptAttachment } from '#common/session/attachments.ts'
+import {
+  isInlineAttachment,
+  isPromptAttachment,
+  maxPromptAttachments,
+  type PromptAttachment,
+} from '#common/session/attachments.ts'
 import { materializeInlineAttachment } from '../content/attachment-files.ts'
-import { maxPromptAttachments, presentAttachments, validateAttachments } from '../content/attachment-records.ts'
+import { presentAttachments, validateAttachments } from '../content/attachment-records.ts'
 
 /** `sending`: being typed now. `uncertain`: it may have arrived. `rejected`: it certainly has not. */
 export const submissionStates = ['sending', 'uncertain', 'rejected'] as const

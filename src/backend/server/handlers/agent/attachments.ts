@@ -4,9 +4,8 @@ import { isAbsolute } from 'node:path'
 import { Readable } from 'node:stream'
 import { isRecord } from '#common/json/read.ts'
 import { isAttachmentUpload, type AttachmentUpload } from '#common/records/attachment-upload.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
+import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
 import {
-  maxAttachmentBytes,
   sessionAttachmentFolder,
   storeAttachmentUpload,
   type AttachmentContent,

@@ -2,7 +2,7 @@ import { CodedError } from '#common/server/coded-error.ts'
 import { isRecord } from '#common/json/read.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { byteSize } from '#ui/session/byte-size.ts'
-import { maxAttachmentBytes } from './composer-attachment.ts'
+import { maxAttachmentBytes } from '#common/session/attachments.ts'
 
 export class AttachmentTooLargeError extends Error {
   override readonly name = 'AttachmentTooLargeError'

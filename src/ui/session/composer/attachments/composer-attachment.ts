@@ -17,11 +17,6 @@ export interface ComposerAttachment {
   pastedLink?: { link: string }
 }
 
-export const maxAttachments = 20
-
-/** The back end takes no larger file either. */
-export const maxAttachmentBytes = 209_715_200
-
 /** Links are sent as what they stand for, and not as files. */
 export const countAttachments = (attachments: readonly ComposerAttachment[]): number =>
   attachments.filter(({ pastedLink }) => !pastedLink).length

@@ -1,8 +1,9 @@
 import { baseName } from '#common/text/base-name.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/shell/toasts/toast.tsx'
+import { maxAttachmentBytes } from '#common/session/attachments.ts'
 import { describeAttachmentTooLarge } from './attachment-errors.ts'
-import { createId, isImage, maxAttachmentBytes, type ComposerAttachment } from './composer-attachment.ts'
+import { createId, isImage, type ComposerAttachment } from './composer-attachment.ts'
 import type { FileAccess } from './file-access.ts'
 import { describeFile } from './uploader.ts'
 

@@ -1,9 +1,9 @@
 import type { AttachmentUploadTarget } from '#common/records/attachment-upload.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
+import { maxPromptAttachments, type PromptAttachment } from '#common/session/attachments.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/shell/toasts/toast.tsx'
 import { describeAttachmentFailure } from './attachment-errors.ts'
-import { countAttachments, maxAttachments, type ComposerAttachment } from './composer-attachment.ts'
+import { countAttachments, type ComposerAttachment } from './composer-attachment.ts'
 import type { AttachmentUploader } from './uploader.ts'
 
 export interface UploadOptions {
@@ -32,12 +32,12 @@ export async function uploadPromptAttachments(
   { upload, onUpdate, attachLink, skipLimit = false }: UploadOptions,
 ): Promise<UploadedAttachments> {
   const count = countAttachments(attachments)
-  if (!skipLimit && count > maxAttachments) {
+  if (!skipLimit && count > maxPromptAttachments) {
     toast.error({
       title: translate('chat.sendFailed.title'),
-      message: translate('chat.sendFailed.tooManyAttachments', { count, max: maxAttachments }),
+      message: translate('chat.sendFailed.tooManyAttachments', { count, max: maxPromptAttachments }),
     })
-    throw new Error(`Too many attachments: ${count} (max ${maxAttachments})`)
+    throw new Error(`Too many attachments: ${count} (max ${maxPromptAttachments})`)
   }
 
   const updated = [...attachments]

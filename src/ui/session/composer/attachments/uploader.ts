@@ -1,9 +1,8 @@
 import type { AttachmentUploadTarget } from '#common/records/attachment-upload.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
+import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
 import { baseName } from '#common/text/base-name.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { AttachmentTooLargeError } from './attachment-errors.ts'
-import { maxAttachmentBytes } from './composer-attachment.ts'
 import type { FileAccess } from './file-access.ts'
 
 export interface FileDescription {

@@ -1,7 +1,6 @@
 import { findAppLinks, type AppLink } from '#common/prompts/app-links.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
+import { maxPromptAttachments, type PromptAttachment } from '#common/session/attachments.ts'
 import { runsInTerminal } from '../reconnect/resumable.ts'
-import { maxPromptAttachments } from '#backend/agents/sessions/content/attachment-records.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { writeReferenceSnapshot } from './reference-snapshots.ts'
 

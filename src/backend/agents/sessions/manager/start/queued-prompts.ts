@@ -1,7 +1,12 @@
 import { isRecord } from '#common/json/read.ts'
-import { isInlineAttachment, isPromptAttachment, type PromptAttachment } from '#common/session/attachments.ts'
+import {
+  isInlineAttachment,
+  isPromptAttachment,
+  maxPromptAttachments,
+  type PromptAttachment,
+} from '#common/session/attachments.ts'
 import type { StoredPendingPrompt } from '#common/session/pending-prompts.ts'
-import { maxPromptAttachments, presentAttachments } from '#backend/agents/sessions/content/attachment-records.ts'
+import { presentAttachments } from '#backend/agents/sessions/content/attachment-records.ts'
 import { materializeInlineAttachment } from '#backend/agents/sessions/content/attachment-files.ts'
 import type { TransferredPrompt } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
 import type { ManagerContext } from '../manager-context.ts'
