@@ -1,6 +1,6 @@
 import { Link, useNavigate, useParams } from '@tanstack/react-router'
 import { Archive, Ellipsis, Square, Trash2 } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { PageHeader, PageTitle } from '#ui/components/inputs/page-header.tsx'
 import {
@@ -10,13 +10,13 @@ import {
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
-import { useArchiveSession, useDeleteSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
+import { useArchiveSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
 import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
+import { useSessionDeletion } from '#ui/session/view/cards/session-deletion.tsx'
 import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
@@ -60,10 +60,9 @@ export function SessionPage() {
 function SessionHeader({ session }: { session: SessionRecord }) {
   const t = useTranslation()
   const { adapterName, id: sessionId, label, worktreePath } = session
-  const [isDeleting, setDeleting] = useState(false)
   const stop = useStopSession()
   const archive = useArchiveSession()
-  const deletion = useDeleteSession()
+  const deletion = useSessionDeletion(session)
   return (
     <PageHeader divider="subtle" edgeAbove className={styles.header}>
       <PageTitle className={styles.title}>{label}</PageTitle>
@@ -86,22 +85,13 @@ function SessionHeader({ session }: { session: SessionRecord }) {
             <Archive aria-hidden />
             {t('session.card.action.archive')}
           </DropdownMenuItem>
-          <DropdownMenuItem variant="destructive" onSelect={() => setDeleting(true)}>
+          <DropdownMenuItem variant="destructive" onSelect={deletion.requestDeletion}>
             <Trash2 aria-hidden />
             {t('session.card.action.delete')}
           </DropdownMenuItem>
         </DropdownMenuContent>
       </DropdownMenu>
-      <ConfirmDialog
-        open={isDeleting}
-        destructive
-        title={t('session.deleteConfirm.title')}
-        description={t('session.deleteConfirm.body')}
-        confirmLabel={t('common.delete')}
-        pending={deletion.isPending}
-        onConfirm={() => deletion.mutate({ sessionId }, { onSettled: () => setDeleting(false) })}
-        onClose={() => setDeleting(false)}
-      />
+      {deletion.dialog}
     </PageHeader>
   )
 }

@@ -1,16 +1,16 @@
 import { Archive, KeyRound, MessageSquarePlus, Play, Trash2 } from 'lucide-react'
-import { use, useState, type ReactNode } from 'react'
+import { use, type ReactNode } from 'react'
 import { parseLaunchFailureRecord } from '#common/records/launch-failure.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
-import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { formatOrbiterLaunchFailure } from '#ui/foundation/diagnostics/orbiter-report.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useArchiveSession, useDeleteSession, useReconnectSession, useRestartSession } from '../actions/lifecycle.ts'
+import { useArchiveSession, useReconnectSession, useRestartSession } from '../actions/lifecycle.ts'
 import { sessionCardActions, type SessionCardAction, type SessionCardFacts } from '../cards/card-facts.ts'
 import { useDiscardImport } from '../cards/discard-import.tsx'
+import { useSessionDeletion } from '../cards/session-deletion.tsx'
 import { SessionPaneContext } from '../session-pane.ts'
 import { makeRestartAction, type DormantAction, type DormantBar, type RestartHost } from './dormant-bar.ts'
 
@@ -37,14 +37,13 @@ export function useDormantBar(
   onRecover?: () => void,
 ): DormantBar & { dialog: ReactNode } {
   const t = useTranslation()
-  const { id: sessionId, lastError, worktreePath: cwd } = session
+  const { id: sessionId, lastError } = session
   const { onNewSessionFromSource } = use(SessionPaneContext)
-  const [isDeleting, setDeleting] = useState(false)
   const restart = useRestartSession()
   const resume = useReconnectSession(reconnect)
   const force = useReconnectSession(resumeAnyway)
   const archive = useArchiveSession()
-  const deletion = useDeleteSession()
+  const deletion = useSessionDeletion(session)
   const discard = useDiscardImport(session)
   const restartHost: RestartHost = {
     t,
@@ -59,7 +58,7 @@ export function useDormantBar(
     'start-new': { run: onNewSessionFromSource && (() => onNewSessionFromSource(session)) },
     archive: { run: () => archive.mutate({ sessionId }), pending: archive.isPending },
     discard: { run: discard.requestDiscard, pending: discard.isPending },
-    delete: { run: () => setDeleting(true), pending: deletion.isPending },
+    delete: { run: deletion.requestDeletion, pending: deletion.isPending },
   }
   const actions = sessionCardActions(facts).flatMap(({ id, variant }): DormantAction[] => {
     if (id === 'resume' || id === 'restart') return [makeRestartAction(restartHost, id, variant)]
@@ -69,7 +68,6 @@ export function useDormantBar(
   })
   const primary = actions.find(({ variant }) => variant === 'primary') ?? null
   const launchFailure = parseLaunchFailureRecord(lastError?.orbiter)
-  const closeDialog = () => setDeleting(false)
   return {
     primary,
     secondary: actions.filter((action) => action !== primary),
@@ -78,16 +76,7 @@ export function useDormantBar(
     dialog: (
       <>
         {discard.dialog}
-        <ConfirmDialog
-          open={isDeleting}
-          destructive
-          title={t('session.deleteConfirm.title')}
-          description={t('session.deleteConfirm.body')}
-          confirmLabel={t('common.delete')}
-          pending={deletion.isPending}
-          onConfirm={() => deletion.mutate({ sessionId, cwd }, { onSettled: closeDialog })}
-          onClose={closeDialog}
-        />
+        {deletion.dialog}
       </>
     ),
   }
