@@ -11,6 +11,7 @@ import {
   type LimitOutcome,
   type ResumeSource,
 } from '#common/session/record.ts'
+import { withoutUndefined } from '#common/json/without-undefined.ts'
 
 /** Why the last launch or stop of a session failed. */
 export interface StoredSessionError {
@@ -204,10 +205,4 @@ export function readTurnRetry(value: unknown): StoredTurnRetry | undefined {
 /** A member that is not well formed is dropped without the rest. */
 function optionalOrDropped<T extends z.ZodType>(schema: T) {
   return schema.optional().catch(undefined)
-}
-
-type Present<T> = { [Member in keyof T]: Exclude<T[Member], undefined> }
-
-function withoutUndefined<T extends object>(record: T): Present<T> {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Present<T>
 }

@@ -1,5 +1,6 @@
 import { readSubagentThreadLink, readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import type { ToolCallUpdate } from '#common/session/acp.ts'
+import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { ToolCallEntry } from '../entries.ts'
 import type { SessionStreamState } from '../stream-state.ts'
 import { isRunning } from '../tool-call-index.ts'
@@ -72,10 +73,6 @@ export function mergeToolCallUpdate(entry: ToolCallEntry, fields: ToolCallFields
 }
 
 const noArtifact = { input: { action: 'publish' }, result: null } as const
-
-function withoutUndefined<Facts extends object>(facts: Facts): Facts {
-  return Object.fromEntries(Object.entries(facts).filter(([, value]) => value !== undefined)) as Facts
-}
 
 const isUsableTitle = (title: string | undefined): title is string => title !== undefined && title.trim() !== ''
 
