@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { finiteNumberOf, isRecord, parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { acquireBackendDatabaseLock } from '#backend/storage/backend-lock.ts'
-import { isPidTaken, readBootId, readStartTicks } from '../start/process-facts.ts'
+import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
+import { readBootId, readStartTicks } from '../start/process-facts.ts'
 
 /** One way to offer WebGPU on this machine, and where launches note how it went. */
 export interface GpuVerdict {

@@ -3,7 +3,8 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { linuxStartIdentity } from '#backend/foundation/processes/identity.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { RunningProcess } from '#backend/storage/tables/running-processes.ts'
-import { isPidTaken, readBootId, readStartTicks } from './process-facts.ts'
+import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
+import { readBootId, readStartTicks } from './process-facts.ts'
 
 export interface OrphanCleanup {
   killed: number

@@ -10,15 +10,6 @@ export const readBootId = (): string | null => readText('/proc/sys/kernel/random
 export const readStartTicks = (pid: number): string | null =>
   parseProcStat(readText(`/proc/${pid}/stat`) ?? '')?.startTicks ?? null
 
-/** Somebody has the pid now. */
-export function isPidTaken(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (err) {
-    return (err as NodeJS.ErrnoException).code === 'EPERM'
-  }
-}
-
 function readText(path: string): string | null {
   try {
     return readFileSync(path, 'utf8')

@@ -1,5 +1,6 @@
 import { chmod, lstat, mkdir, realpath } from 'node:fs/promises'
-import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { isRealFolder } from '../runtimes/files.ts'
 import { isSha256 } from '../runtimes/manifest.ts'
 import { validateSocketPath, type SocketFolderSettings } from '../runtimes/socket-folders.ts'
@@ -14,10 +15,7 @@ export interface OrbiterPaths {
 
 const isWindows = process.platform === 'win32'
 
-function isInside(path: string, folder: string): boolean {
-  const rest = relative(folder, path)
-  return rest !== '' && rest !== '..' && !rest.startsWith(`..${sep}`) && !isAbsolute(rest)
-}
+const isInside = (path: string, folder: string) => relative(folder, path) !== '' && holdsPath(folder, path)
 
 /** Makes the folders that an Orbiter works in, closed to everybody else. */
 export async function prepareOrbiterPaths(paths: OrbiterPaths, sockets: SocketFolderSettings = {}): Promise<void> {

@@ -1,4 +1,4 @@
-import { userInfo } from 'node:os'
+import { findUserShell } from '#backend/foundation/processes/user-shell.ts'
 import { wrapHostLaunch } from '#backend/foundation/processes/host-launch.ts'
 import { isFlatpakSandbox } from '#backend/foundation/processes/process-table.ts'
 
@@ -41,15 +41,8 @@ export function buildTerminalLaunch(
 }
 
 /** The program that a terminal runs when it is not told another. */
-export function defaultShellPath(env: NodeJS.ProcessEnv = process.env): string {
-  if (process.platform === 'win32') return env.ComSpec || 'powershell.exe'
-  try {
-    return userInfo().shell || env.SHELL || '/bin/sh'
-  } catch {
-    // The user has no entry among the system's users, as in some containers.
-    return env.SHELL || '/bin/sh'
-  }
-}
+export const defaultShellPath = (env: NodeJS.ProcessEnv = process.env): string =>
+  process.platform === 'win32' ? env.ComSpec || 'powershell.exe' : findUserShell(env)
 
 const definedOnly = (env: ExtraEnv): Record<string, string> =>
   Object.fromEntries(Object.entries(env).filter((entry): entry is [string, string] => entry[1] !== undefined))

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { posix, win32 } from 'node:path'
+import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 
 export interface ShellLaunch {
   /** `argv[0]` is the program. */
@@ -30,11 +31,7 @@ export async function scrubShellLaunch(
   const rules = platform === 'win32' ? win32 : posix
   const realOf = (path: string) => realpath(path).catch(() => rules.resolve(path))
   const roots = [...new Set([rules.resolve(installRoot), await realOf(installRoot)])]
-  const isInside = (path: string) =>
-    roots.some((root) => {
-      const relative = rules.relative(root, rules.resolve(path))
-      return relative !== '..' && !relative.startsWith(`..${rules.sep}`) && !rules.isAbsolute(relative)
-    })
+  const isInside = (path: string) => roots.some((root) => holdsPath(root, rules.resolve(path), rules))
   const names = createReferenceTest(roots, platform)
 
   const kept: Record<string, string> = {}

@@ -1,6 +1,6 @@
-import { userInfo } from 'node:os'
 import { delimiter } from 'node:path'
 import { isatty } from 'node:tty'
+import { findUserShell } from '#backend/foundation/processes/user-shell.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { CapturedEnvironment, EnvironmentChanges } from './captured-environment.ts'
 import { parseEnvDump, type EnvironmentDump } from './environment-dump.ts'
@@ -67,7 +67,7 @@ export function createLoginShell({
   logger,
   environment,
   env = process.env,
-  shell = defaultShell(env),
+  shell = findUserShell(env),
   skip = process.platform === 'win32' || isatty(0),
   onPath,
   onEnvironment,
@@ -185,12 +185,3 @@ function describeCapture({ shell, status, stderr, error, ms, output }: CaptureRu
 }
 
 const splitPath = (path: string) => [...new Set(path.split(delimiter).filter(Boolean))]
-
-function defaultShell(env: NodeJS.ProcessEnv): string {
-  try {
-    return userInfo().shell || env.SHELL || '/bin/sh'
-  } catch {
-    // The user has no entry among the system's users, as in some containers.
-    return env.SHELL || '/bin/sh'
-  }
-}

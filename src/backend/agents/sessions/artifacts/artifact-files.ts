@@ -1,7 +1,8 @@
 import { constants } from 'node:fs'
 import { lstat, open, realpath, stat, type FileHandle } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
-import { basename, dirname, extname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
+import { basename, dirname, extname, isAbsolute, join, parse, resolve } from 'node:path'
+import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import { isReservedOnWindows } from '#backend/agents/sessions/content/attachment-names.ts'
 
@@ -98,9 +99,7 @@ export async function resolveArtifactFile(
   if (assetDirectory === null || !segments.every((segment) => isSafeName(segment, platform))) return null
   const filePath = await realpath(join(assetDirectory, ...segments)).catch(() => null)
   if (filePath === null) return null
-  const inside = relative(assetDirectory, filePath)
-  const isInside = inside !== '' && inside !== '..' && !inside.startsWith(`..${sep}`) && !isAbsolute(inside)
-  return isInside ? identify(filePath) : null
+  return filePath !== assetDirectory && holdsPath(assetDirectory, filePath) ? identify(filePath) : null
 }
 
 function isSafeName(segment: string, platform: NodeJS.Platform): boolean {

@@ -1,4 +1,5 @@
-import { isAbsolute, relative, sep } from 'node:path'
+import { isAbsolute, relative } from 'node:path'
+import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { FolderTrustRequest } from '#backend/agents/adapters/members/chat.ts'
 import { mayPreTrust } from '#backend/agents/sessions/submissions/folder-trust.ts'
@@ -13,14 +14,9 @@ export function grantsFolderTrust(
 ): boolean {
   const { worktreePath, ephemeralProbe, initializedAdapter: adapter, orvaneTrusted, services } = session
   if (ephemeralProbe || !isAbsolute(workspace) || !isAbsolute(cwd)) return false
-  if (relative(worktreePath, workspace) !== '' || !holds(worktreePath, cwd)) return false
+  if (relative(worktreePath, workspace) !== '' || !holdsPath(worktreePath, cwd)) return false
   const env = session.folderTrustEnv ?? rebuildLaunchEnv(session)
   const isMarked = orvaneTrusted || services.preTrusts?.(worktreePath) === true
   const isTrusted = (folder: string) => adapter.terminalFolderTrusted?.(env, folder) === true
   return mayPreTrust(worktreePath, isMarked ? [worktreePath] : [], isTrusted) && !refused(env, workspace)
-}
-
-function holds(folder: string, path: string): boolean {
-  const place = relative(folder, path)
-  return place !== '..' && !place.startsWith(`..${sep}`) && !isAbsolute(place)
 }

@@ -1,3 +1,4 @@
+import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { broadcastSession } from '../stream/broadcast-state.ts'
 
@@ -14,7 +15,7 @@ export function markAwaitingReattach(context: ManagerContext, candidates: readon
       const pids = owners.get(id)
       const record = orbiters?.getExisting(id)
       if (!pids || !record) continue
-      const seemsAlive = isPresent(pids.orbiterPid) && (pids.agentPid === null || isPresent(pids.agentPid))
+      const seemsAlive = isPidTaken(pids.orbiterPid) && (pids.agentPid === null || isPidTaken(pids.agentPid))
       if (orbiters!.isForeignIncarnation(record) || seemsAlive) memory.awaitingReattach.add(id)
     }
   } catch (err) {
@@ -30,13 +31,4 @@ export function markAwaitingReattach(context: ManagerContext, candidates: readon
 
 export function endAwaiting(context: ManagerContext, id: string): void {
   if (context.memory.awaitingReattach.delete(id) && !context.memory.isShuttingDown) broadcastSession(context, id)
-}
-
-/** Some process has the pid; whose it is shows when the session is taken up. */
-function isPresent(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (err) {
-    return (err as NodeJS.ErrnoException).code === 'EPERM'
-  }
 }
