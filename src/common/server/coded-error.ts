@@ -42,6 +42,10 @@ export class CodedError extends Error {
   }
 }
 
+/** Refuses what no version of the caller should have sent. */
+export const invalidRequest = (message: string): CodedError =>
+  new CodedError('invalid_request', message, { kind: 'invalid' })
+
 export function isCodedError(error: unknown): error is Error & { kind?: ErrorKind; toWire(): ErrorWire } {
   return error instanceof Error && 'toWire' in error && typeof error.toWire === 'function'
 }

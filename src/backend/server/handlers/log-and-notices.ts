@@ -1,6 +1,6 @@
+import { invalidRequest } from '#common/server/coded-error.ts'
 import type { BackendServices } from '../services.ts'
 import type { HandlerSet } from './handler-sets.ts'
-import { refuse } from './request-checks.ts'
 
 const maxNoticeIdLength = 1024
 
@@ -11,7 +11,7 @@ export const createLogAndNoticeHandlers = ({ logger, events }: Pick<BackendServi
     clearLog: () => logger.clear(),
     dismissNotice(noticeId) {
       const isId = typeof noticeId === 'string' && noticeId !== '' && noticeId.length <= maxNoticeIdLength
-      if (!isId) throw refuse('dismissNotice requires a non-empty notice id')
+      if (!isId) throw invalidRequest('dismissNotice requires a non-empty notice id')
       events.emit('notice-dismissed', { noticeId })
     },
   }) satisfies HandlerSet<'app'>

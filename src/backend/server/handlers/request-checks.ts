@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { isRecord, textOf } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
 import { isListOf } from '#common/json/checks.ts'
 
 // Each check answers why a request can't be served, or null.
@@ -58,22 +58,20 @@ export function validateDiscoveredConversation(input: unknown): string | null {
   return accountId === null || isId(accountId) ? null : 'The selected conversation account is invalid'
 }
 
-export const refuse = (message: string) => new CodedError('invalid_request', message, { kind: 'invalid' })
-
 /** Turns a refusal into the failure of the request. */
 export function requireValid(refusal: string | null): void {
-  if (refusal !== null) throw refuse(refusal)
+  if (refusal !== null) throw invalidRequest(refusal)
 }
 
 export function requireText(value: unknown, name: string): string {
-  if (typeof value !== 'string' || value === '') throw refuse(`${name} is required`)
+  if (typeof value !== 'string' || value === '') throw invalidRequest(`${name} is required`)
   return value
 }
 
 /** The argument as the schema describes it; refuses what doesn't fit. */
 export function readArgument<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
   const { data, error } = schema.safeParse(value)
-  if (error) throw refuse(z.prettifyError(error))
+  if (error) throw invalidRequest(z.prettifyError(error))
   return data
 }
 

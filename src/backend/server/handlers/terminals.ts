@@ -1,7 +1,7 @@
-import { isPromptAttachment } from '#common/session/attachments.ts'
 import { z } from 'zod'
+import { isPromptAttachment } from '#common/session/attachments.ts'
 import { isRecord } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { isTerminalActionRequest } from '#common/terminal/actions.ts'
 import { isTerminalAttachRequest, type TerminalViewRef } from '#common/terminal/views.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
@@ -97,5 +97,4 @@ function text(value: unknown): string {
   return value
 }
 
-const refuse = (name: string) =>
-  new CodedError('invalid_request', `${name} is missing or malformed`, { kind: 'invalid' })
+const refuse = (name: string) => invalidRequest(`${name} is missing or malformed`)

@@ -13,7 +13,7 @@ import type {
 import { approvalGrantScopes } from '#common/approvals/approval.ts'
 import type { ApprovalFacts } from '#common/approvals/facts.ts'
 import { choicesOf, grantScopesOf, severityOf } from '#common/approvals/rules.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { Inbox } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import { createKeyedRunQueue } from '#backend/agents/sessions/manager/registry/run-queue.ts'
@@ -283,25 +283,26 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
   }
 
   async function resolve(id: string, decision: string, grant?: string, choice?: string): Promise<ApprovalAnswer> {
-    if (decision !== 'approve' && decision !== 'deny') throw refuse(`"${decision}" is not an approval decision.`)
+    if (decision !== 'approve' && decision !== 'deny')
+      throw invalidRequest(`"${decision}" is not an approval decision.`)
     if (grant !== undefined) {
-      if (!isGrantScope(grant)) throw refuse(`"${grant}" is not an approval grant.`)
-      if (decision !== 'approve') throw refuse('Only an approve can approve requests like it in advance.')
+      if (!isGrantScope(grant)) throw invalidRequest(`"${grant}" is not an approval grant.`)
+      if (decision !== 'approve') throw invalidRequest('Only an approve can approve requests like it in advance.')
     }
     if (choice !== undefined) {
-      if (choice !== 'allow-command') throw refuse(`"${choice}" is not an approval choice.`)
-      if (decision !== 'approve') throw refuse('Only an approve can carry a choice.')
-      if (grant !== undefined) throw refuse('A choice and a grant cannot be combined.')
+      if (choice !== 'allow-command') throw invalidRequest(`"${choice}" is not an approval choice.`)
+      if (decision !== 'approve') throw invalidRequest('Only an approve can carry a choice.')
+      if (grant !== undefined) throw invalidRequest('A choice and a grant cannot be combined.')
     }
     if (beingDecided.has(id)) return { status: 'already-decided' }
     const asked = db.getApproval(id)
     if (!asked) return { status: 'expired', reason: goneReason }
     if (asked.status !== 'pending') return { status: 'already-decided' }
     if (grant && !grantScopesOf(asked.kind).includes(grant)) {
-      throw refuse(`This request cannot be approved in advance for ${grant}.`)
+      throw invalidRequest(`This request cannot be approved in advance for ${grant}.`)
     }
     if (choice && !choicesOf(asked.facts as ApprovalFacts).includes(choice)) {
-      throw refuse(`This request does not offer ${choice}.`)
+      throw invalidRequest(`This request does not offer ${choice}.`)
     }
 
     beingDecided.add(id)
@@ -435,5 +436,3 @@ const isGrantScope = (value: string): value is ApprovalGrantScope =>
 
 /** As it comes back from the database. */
 const plain = (value: unknown): unknown => JSON.parse(JSON.stringify(value ?? null))
-
-const refuse = (message: string) => new CodedError('invalid_request', message, { kind: 'invalid' })

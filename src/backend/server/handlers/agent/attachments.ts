@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { Readable } from 'node:stream'
+import { invalidRequest } from '#common/server/coded-error.ts'
 import { isRecord } from '#common/json/read.ts'
 import { isAttachmentUpload, type AttachmentUpload } from '#common/records/attachment-upload.ts'
 import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
@@ -14,7 +15,6 @@ import { AttachmentMissingError, AttachmentTooLargeError } from '#backend/agents
 import { SessionNotFoundError } from '#backend/agents/sessions/manager/session-errors.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
-import { refuse } from '#backend/server/handlers/request-checks.ts'
 
 type AttachmentServices = Pick<BackendServices, 'attachmentFolders' | 'db' | 'events' | 'taskAttachments' | 'terminal'>
 
@@ -23,12 +23,12 @@ export const createAttachmentHandlers = (services: AttachmentServices) =>
   ({
     uploadAttachment(input) {
       const content = isRecord(input) ? readContent(input.bytes) : undefined
-      if (!isAttachmentUpload(input) || !content) throw refuse('An upload names its file and where it belongs')
+      if (!isAttachmentUpload(input) || !content) throw invalidRequest('An upload names its file and where it belongs')
       return storeAttachment(services, input, content)
     },
     async uploadAttachmentFromPath(input) {
       if (!isAttachmentUpload(input) || typeof input.path !== 'string') {
-        throw refuse('An upload names its file and where it belongs')
+        throw invalidRequest('An upload names its file and where it belongs')
       }
       const { name, path } = input
       if (!isAbsolute(path)) throw new AttachmentMissingError(name, `path must be absolute: ${path}`)

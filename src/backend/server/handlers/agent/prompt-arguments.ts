@@ -1,6 +1,7 @@
 import { z } from 'zod'
+import { invalidRequest } from '#common/server/coded-error.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
-import { readArgument, readOptionalText, refuse, requireText } from '#backend/server/handlers/request-checks.ts'
+import { readArgument, readOptionalText, requireText } from '#backend/server/handlers/request-checks.ts'
 
 export const promptAttachments = z.array(z.object({ name: z.string(), mimeType: z.string(), path: z.string() }))
 
@@ -14,7 +15,7 @@ interface GivenPrompt {
 
 /** What every request that brings a prompt begins with. */
 export function readPrompt([sessionId, prompt, attachments, promptId, reviewItemIds]: readonly unknown[]): GivenPrompt {
-  if (typeof prompt !== 'string') throw refuse('prompt must be a text')
+  if (typeof prompt !== 'string') throw invalidRequest('prompt must be a text')
   return {
     sessionId: requireText(sessionId, 'sessionId'),
     prompt,

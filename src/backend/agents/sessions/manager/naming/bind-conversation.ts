@@ -1,5 +1,5 @@
 import { isRecord, textOf } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { isTextOrNull } from '#common/json/checks.ts'
 import { SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
 import type { ManagerContext } from '../manager-context.ts'
@@ -7,29 +7,27 @@ import { isUnconfirmedImport } from '../records/stored-record.ts'
 import { deleteStoredSession, forgetSession } from '../removal/stored-session.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 
-const refuse = (message: string) => new CodedError('invalid_request', message, { kind: 'invalid' })
-
 /** Goes on with a conversation that was begun in an agent program: one that runs there now, or a stored one. */
 export async function continueConversation(context: ManagerContext, input: unknown): Promise<unknown> {
   const { db, launching, observed, terminals } = context
   const { taskId, target, worktreeId, repoId, startedFrom } = isRecord(input) ? input : {}
   if (!isTextOrNull(taskId) || !isRecord(target)) {
-    throw refuse('A task and an explicit live or stored conversation are required.')
+    throw invalidRequest('A task and an explicit live or stored conversation are required.')
   }
-  if (taskId !== null && !db.getTask(taskId)) throw refuse(`No task: ${taskId}`)
+  if (taskId !== null && !db.getTask(taskId)) throw invalidRequest(`No task: ${taskId}`)
   if (target.kind === 'live') {
-    if (taskId === null) throw refuse('Select a task to bind this live conversation.')
+    if (taskId === null) throw invalidRequest('Select a task to bind this live conversation.')
     const sessionId = textOf(target.sessionId)
-    if (!sessionId) throw refuse('The selected live conversation has no Orvane session id.')
+    if (!sessionId) throw invalidRequest('The selected live conversation has no Orvane session id.')
     return observed.adopt(sessionId, taskId)
   }
   const { session } = target
   if (target.kind !== 'stored' || !isRecord(session)) {
-    throw refuse('An explicit live or stored conversation is required.')
+    throw invalidRequest('An explicit live or stored conversation is required.')
   }
   const { adapterId, sessionId, cwd, accountId, conversationScope } = session
   const isWhole = [adapterId, sessionId, cwd].every((member) => typeof member === 'string') && isTextOrNull(accountId)
-  if (!isWhole) throw refuse('The selected stored conversation is incomplete. Refresh the session list.')
+  if (!isWhole) throw invalidRequest('The selected stored conversation is incomplete. Refresh the session list.')
   const hasStore = launching.getAdapterMap().get(adapterId as string)?.conversationStore !== undefined
   if (hasStore && !textOf(conversationScope)) throw new SessionAccountUnknownError()
   return terminals.resumeDiscoveredSession({ ...session, taskId, worktreeId, repoId, startedFrom })

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { isSessionId } from '#common/records/session-id.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
@@ -48,7 +48,7 @@ export async function startPanelSession(
   }
   const { location, asker, callerId, sessionId: asked, attachments: uploads = [], ...launch } = request
   if (asked !== undefined && !isSessionId(asked)) {
-    throw new CodedError('invalid_request', 'A session id is a UUID', { kind: 'invalid' })
+    throw invalidRequest('A session id is a UUID')
   }
   const sessionId = asked ?? randomUUID()
   const isKnown = db.getSessionMetadata(sessionId) !== undefined

@@ -1,4 +1,4 @@
-import { CodedError } from '#common/server/coded-error.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { ExternalSessionError, SessionNotFoundError } from '../session-errors.ts'
 import { broadcastSession } from '../stream/broadcast-state.ts'
@@ -7,7 +7,7 @@ export async function renameSession(context: ManagerContext, id: string, name: s
   const { db, live } = context
   const customLabel = name.trim()
   if (customLabel === '') {
-    throw new CodedError('invalid_request', 'The session name cannot be empty.', { kind: 'invalid' })
+    throw invalidRequest('The session name cannot be empty.')
   }
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)

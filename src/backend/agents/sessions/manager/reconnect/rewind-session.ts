@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { z } from 'zod'
 import { textOf } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SequencedUpdate } from '#common/session/stream.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
@@ -41,7 +41,7 @@ export type RewindRequest = z.infer<typeof rewindRequest>
 export async function rewindSession(context: ManagerContext, id: string, request: unknown): Promise<void> {
   const { memory, operations } = context
   const { data } = rewindRequest.safeParse(request)
-  if (!data) throw invalidRequest()
+  if (!data) throw invalidRewind()
   const { promptId } = data
   if (memory.finishedRewinds.get(id) === promptId) return broadcastSession(context, id)
   const running = memory.rewinds.get(id)
@@ -96,9 +96,9 @@ function findCut(
     epoch: db.getSessionUpdateLogId(id),
     log: db.getSessionUpdates(id).map((entry, index) => ({ ...entry, seq: index + 1 })),
   }
-  if (current.epoch !== epoch) throw invalidRequest()
+  if (current.epoch !== epoch) throw invalidRewind()
   const cut = forkCutPoint(current.log, beforeSeq)
-  if (cut.kind === 'not-user-message') throw invalidRequest()
+  if (cut.kind === 'not-user-message') throw invalidRewind()
   if (cut.kind !== 'fork') throw refusal('REWIND_UNSUPPORTED')
   return cut
 }
@@ -161,7 +161,7 @@ export async function restoreKeptAttachments(
   const restored: PromptAttachment[] = []
   for (const index of kept) {
     const attachment = attachments[index]
-    if (!attachment) throw invalidRequest()
+    if (!attachment) throw invalidRewind()
     restored.push(await restore(attachment))
   }
   return restored
@@ -191,5 +191,5 @@ const messages: Record<RewindRefusal, string> = {
   REWIND_ATTACHMENT_GONE: 'A file of that message is gone.',
 }
 
+const invalidRewind = () => invalidRequest('Invalid rewind request')
 const refusal = (code: RewindRefusal) => new SessionRewindError(code, messages[code])
-const invalidRequest = () => new CodedError('invalid_request', 'Invalid rewind request', { kind: 'invalid' })

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isAbsolute } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { isSessionId } from '#common/records/session-id.ts'
-import { CodedError } from '#common/server/coded-error.ts'
+import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
@@ -43,7 +43,7 @@ export async function startSession(context: ManagerContext, request: StartSessio
 }
 
 function assertFree({ db, live, memory, operations }: ManagerContext, id: string): void {
-  if (!isSessionId(id)) throw new CodedError('invalid_request', 'A session id is a UUID', { kind: 'invalid' })
+  if (!isSessionId(id)) throw invalidRequest('A session id is a UUID')
   const isTaken = memory.starts.has(id) || live.has(id) || operations.isDeleted(id) || db.getSessionMetadata(id)
   if (isTaken) throw new CodedError('session_id_taken', `There is a session ${id} already`, { kind: 'conflict' })
 }
@@ -82,7 +82,7 @@ function withFolder({ places }: ManagerContext, request: StartSessionRequest): S
   const { repoId = '', worktreeId = '' } = request
   const worktreePath = request.worktreePath || places.worktreePathOf(repoId, worktreeId)
   if (worktreePath && isAbsolute(worktreePath)) return { ...request, worktreePath }
-  throw new CodedError('invalid_request', 'A session needs a folder to work in', { kind: 'invalid' })
+  throw invalidRequest('A session needs a folder to work in')
 }
 
 /** The row comes first: all else that is stored of a session hangs on it. */
