@@ -1,13 +1,14 @@
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { createSecrets, type KeyringEntry } from './secrets.ts'
 
 let folder: string
 beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'orvane-secrets-'))
-  return () => rmSync(folder, { recursive: true, force: true })
+  const temporary = temporaryFolder()
+  folder = temporary.path
+  return () => temporary.remove()
 })
 
 function createKeyring(): () => KeyringEntry {

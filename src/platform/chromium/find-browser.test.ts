@@ -1,13 +1,14 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { chooseProfileFolder, findBrowser } from './find-browser.ts'
 
 let home: string
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'orvane-browsers-'))
-  return () => rmSync(home, { recursive: true, force: true })
+  const temporary = temporaryFolder()
+  home = temporary.path
+  return () => temporary.remove()
 })
 
 function install(path: string, mode = 0o755): string {

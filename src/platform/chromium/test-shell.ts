@@ -1,6 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Page } from '../page.ts'
 import type { Shell } from '../shell.ts'
@@ -33,12 +31,12 @@ export interface TestShell {
 
 /** A shell with a folder of its own; every local address shows the page that belongs to its path. */
 export function createTestShell(pages: Record<string, string>): TestShell {
-  const folder = mkdtempSync(join(tmpdir(), 'orvane-shell-'))
+  const folder = temporaryFolder()
   const complaints: string[] = []
   const shell = createChromiumShell({
     version: '1.0.0',
     logger: createTestLogger(complaints),
-    argv: ['node', 'main.js', `--user-data-dir=${folder}`],
+    argv: ['node', 'main.js', `--user-data-dir=${folder.path}`],
     async servePage(pathname, response) {
       const page = pages[pathname]
       response.writeHead(page === undefined ? 404 : 200, { 'Content-Type': 'text/html; charset=utf-8' }).end(page)
@@ -49,7 +47,7 @@ export function createTestShell(pages: Record<string, string>): TestShell {
     complaints,
     async end() {
       await shell.stop()
-      rmSync(folder, { recursive: true, force: true })
+      folder.remove()
     },
   }
 }

@@ -2,12 +2,14 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { moveToTrashFolder } from './trash.ts'
 
 let home: string
 beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'orvane-trash-'))
-  return () => rmSync(home, { recursive: true, force: true })
+  const temporary = temporaryFolder()
+  home = temporary.path
+  return () => temporary.remove()
 })
 
 test('a thing in the trash can be put back: its name, place and time are noted', async () => {
