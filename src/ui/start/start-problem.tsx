@@ -3,7 +3,7 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { NoticeCard } from '#ui/session/view/cards/notice-card.tsx'
+import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { needsSignIn } from './starting-session.ts'
 
 interface StartProblemProps {

@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { NoticeCard } from './notice-card.tsx'
+import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 
 /** Nobody can tell whether the agent is at work. It goes once the agent says so itself. */
 export function ActivityUnconfirmedCard({ session }: { session: SessionRecord }) {

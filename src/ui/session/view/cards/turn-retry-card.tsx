@@ -15,8 +15,8 @@ import {
 } from '#ui/session/transcript/stream/turn-retry/card.ts'
 import { announceText } from '#ui/shell/hooks/announce-text.ts'
 import { useNextDeadlineNow } from '#ui/shell/hooks/use-next-deadline-now.ts'
+import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useKeepRetryingTurn, useRetryTurnNow, useStopTurnRetry } from '../actions/turns.ts'
-import { NoticeCard } from './notice-card.tsx'
 
 /** What becomes of a turn that failed for a reason that may pass; null when there is none. */
 export function useTurnRetryState(session: SessionRecord): { state: TurnRetryState | null; now: number } {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
-import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { mergeClassNames } from '../primitives/class-names.ts'
+import { iconClass, type IconComponent } from '../primitives/icons/icon-class.ts'
 import styles from './notice-card.module.css'
 
 export interface NoticeCardProps {
@@ -11,7 +11,7 @@ export interface NoticeCardProps {
   children?: ReactNode
 }
 
-/** Something that a person should know of a session, with what they can do about it. */
+/** Something that a person should know, with what they can do about it. An `Alert` is also read aloud at once. */
 export const NoticeCard = ({ tone, icon: Icon, title, actions, children }: NoticeCardProps) => (
   <div data-slot="notice-card" className={mergeClassNames(styles.card, styles[tone])}>
     <Icon className={iconClass('md', styles.icon)} />
