@@ -32,3 +32,8 @@ export function shortenPath(path: string, folder: string | undefined): string {
   const rest = path.slice(folder.length)
   return /^[\\/]./.test(rest) ? rest.slice(1) : path
 }
+
+const wholeRecord = (session: SessionRecord) => session
+
+export const useSessionRecord = (sessionId: string): SessionRecord | undefined =>
+  useSessionFacts(sessionId, wholeRecord)

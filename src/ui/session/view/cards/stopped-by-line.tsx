@@ -2,7 +2,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useSessionFacts } from '#ui/session/transcript/requests/session-record.ts'
+import { useSessionRecord } from '#ui/session/transcript/requests/session-record.ts'
 import { shortSessionId } from '../status/session-facts.ts'
 import styles from './stopped-by-line.module.css'
 
@@ -12,11 +12,9 @@ interface StoppedByLineProps {
   onOpenSession?: ((session: SessionRecord) => void) | undefined
 }
 
-const wholeRecord = (session: SessionRecord) => session
-
 export function StoppedByLine({ sessionId, onOpenSession }: StoppedByLineProps) {
   const t = useTranslation()
-  const stopper = useSessionFacts(sessionId, wholeRecord)
+  const stopper = useSessionRecord(sessionId)
   const label = stopper?.label || shortSessionId(sessionId)
   const canOpen = stopper?.taskId !== undefined && onOpenSession !== undefined
   return (

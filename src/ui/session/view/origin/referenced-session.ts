@@ -1,6 +1,6 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
-import { useSessionFacts } from '#ui/session/transcript/requests/session-record.ts'
+import { useSessionRecord } from '#ui/session/transcript/requests/session-record.ts'
 import { shortSessionId } from '../status/session-facts.ts'
 
 /** What a session's task is to the task of the session that started it. */
@@ -27,9 +27,7 @@ export interface ReferencedSession {
   session?: string
 }
 
-const wholeRecord = (session: SessionRecord) => session
-
 export function useReferencedSession(sessionId: string | undefined): ReferencedSession {
-  const record = useSessionFacts(sessionId ?? '', wholeRecord)
+  const record = useSessionRecord(sessionId ?? '')
   return { record, text: record?.label || shortSessionId(sessionId ?? '') }
 }

@@ -8,7 +8,7 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { shortSessionId } from '#ui/session/view/status/session-facts.ts'
-import { useSessionFacts } from '../session-record.ts'
+import { useSessionRecord } from '../session-record.ts'
 import styles from './prompt-origin-chip.module.css'
 
 type OriginOf<Kind extends SessionOrigin['kind']> = Extract<SessionOrigin, { kind: Kind }>
@@ -75,8 +75,6 @@ export function AutomationOriginChip({ item, showFrom }: { item: string; showFro
   )
 }
 
-const wholeRecord = (session: SessionRecord) => session
-
 export function SessionOriginChip({
   origin: { sessionId },
   onOpenSender,
@@ -86,7 +84,7 @@ export function SessionOriginChip({
   onOpenSender?: ((sender: SessionRecord) => void) | undefined
   showFrom: boolean
 }) {
-  const sender = useSessionFacts(sessionId, wholeRecord)
+  const sender = useSessionRecord(sessionId)
   const label = sender?.label || shortSessionId(sessionId)
   return (
     <span className={styles.chip}>
