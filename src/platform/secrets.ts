@@ -2,6 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Entry } from '@napi-rs/keyring'
+import { once } from '#common/collections/once.ts'
 import type { Secrets } from './services.ts'
 
 /** Where the operating system keeps our key; `Entry` of the keyring package fits. */
@@ -28,6 +29,7 @@ const fromKeyring = 1
 const fromFile = 2
 
 export function createSecrets({ folder, openKeyring = openSystemKeyring }: SecretsOptions): Secrets {
+  // A keyring may put a question to the person each time.
   const keyringKey = once(() => readKeyringKey(openKeyring))
   const fileKey = once(() => readFileKey(folder))
 
@@ -50,12 +52,6 @@ export function createSecrets({ folder, openKeyring = openSystemKeyring }: Secre
       return Buffer.concat([opening.update(sealed.subarray(tagEnd)), opening.final()]).toString('utf8')
     },
   }
-}
-
-/** Asked once: a keyring may put a question to the person. */
-function once<Value>(read: () => Value): () => Value {
-  let known: { value: Value } | undefined
-  return () => (known ??= { value: read() }).value
 }
 
 function readKeyringKey(openKeyring: () => KeyringEntry): Buffer | null {

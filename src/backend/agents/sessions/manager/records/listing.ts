@@ -1,3 +1,4 @@
+import { once } from '#common/collections/once.ts'
 import type { AdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionStarter } from '#backend/storage/tables/families.ts'
 import type { HeldLimitContinues } from '../limits/reset-waits.ts'
@@ -22,9 +23,4 @@ export function openListing({ db, launching, orbiters }: ManagerContext, size: '
     heldLimitContinues: once(() => db.listHeldLimitContinues()),
     hasOrbiterOwner: (id) => owners().has(id),
   }
-}
-
-function once<T>(read: () => T): () => T {
-  let answer: { value: T } | undefined
-  return () => (answer ??= { value: read() }).value
 }
