@@ -1,17 +1,33 @@
 import { getHostBridge } from './host-bridge.ts'
 
-let held = 0
+/** Counts who needs the page; `onChange` hears of the first and the last. */
+function createHolds(onChange: (isHeld: boolean) => void = () => {}) {
+  let held = 0
+  return {
+    isHeld: () => held > 0,
+    hold: (): (() => void) => {
+      if (held++ === 0) onChange(true)
+      let isReleased = false
+      return () => {
+        if (isReleased) return
+        isReleased = true
+        if (--held === 0) onChange(false)
+      }
+    },
+  }
+}
+
+const unsaved = createHolds((isHeld) => getHostBridge()?.window?.setUnsavedWork?.(isHeld))
+const underWay = createHolds()
 
 /**
  * For work that would be lost with the page: until what this answers is called, the desktop asks before it closes the
  * window.
  */
-export function holdUnsavedWork(): () => void {
-  if (held++ === 0) getHostBridge()?.window?.setUnsavedWork?.(true)
-  let isHeld = true
-  return () => {
-    if (!isHeld) return
-    isHeld = false
-    if (--held === 0) getHostBridge()?.window?.setUnsavedWork?.(false)
-  }
-}
+export const holdUnsavedWork = unsaved.hold
+
+/** For what is stored, but would have to be done again by the person: only the page itself waits for it. */
+export const holdWorkUnderWay = underWay.hold
+
+/** A page that would load itself anew should wait. */
+export const isPageNeeded = (): boolean => unsaved.isHeld() || underWay.isHeld()

@@ -4,6 +4,7 @@ import { pageVisibility } from '../cache/page-visibility.ts'
 import type { ServerConnection } from '../client/backend-client.ts'
 import { logFailure } from '../diagnostics/page-log.ts'
 import { useTranslation } from '../settings/locale.tsx'
+import { isPageNeeded } from '../unsaved-work.ts'
 import { createBuildReloadGuard } from './build-reload.ts'
 import { NoticeScreen } from './notice-screen.tsx'
 
@@ -26,10 +27,13 @@ export function followServerBuild({ onState, onServerBuild }: ServerConnection):
     },
     visibility: pageVisibility,
     isAttended: () => document.hasFocus(),
+    isNeeded: isPageNeeded,
     input: { isComposing: () => isComposing, lastInputAt: () => lastInputAt },
     storage: sessionStorage,
     async reload() {
       await rememberServerVersion()
+      // Somebody may have sent a prompt meanwhile.
+      if (isPageNeeded()) return false
       location.reload()
       return true
     },

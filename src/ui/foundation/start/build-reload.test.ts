@@ -14,7 +14,7 @@ function createPage({ pageBuild = 'old' as string | null, attended = true, input
   const stored = new Map<string, string>()
   const onVisible = new Set<() => void>()
   const lastInputAt = Date.now() - inputMsAgo
-  const page = { visible: true, composing: false, reloads: 0, reloadWorks: true }
+  const page = { visible: true, composing: false, needed: false, reloads: 0, reloadWorks: true }
   const show = () => {
     page.visible = true
     for (const listener of onVisible) listener()
@@ -34,6 +34,7 @@ function createPage({ pageBuild = 'old' as string | null, attended = true, input
       },
     },
     isAttended: () => attended,
+    isNeeded: () => page.needed,
     input: { isComposing: () => page.composing, lastInputAt: () => lastInputAt },
     storage: {
       getItem: (key) => stored.get(key) ?? null,
@@ -67,7 +68,7 @@ test.each([
   expect(page.reloads).toBe(reloads)
 })
 
-test('somebody who types or composes is not interrupted, and a hidden page waits until it is seen', async () => {
+test('somebody who types, composes or sends is not interrupted, and a hidden page waits until it is seen', async () => {
   const typing = createPage({ inputMsAgo: 1000 })
   typing.guard.serverBuild({ buildId: 'new' })
   await vi.advanceTimersByTimeAsync(1900)
@@ -78,6 +79,15 @@ test('somebody who types or composes is not interrupted, and a hidden page waits
   typing.composing = false
   await vi.advanceTimersByTimeAsync(3000)
   expect(typing.reloads).toBe(1)
+
+  const sending = createPage({ attended: false })
+  sending.needed = true
+  sending.guard.serverBuild({ buildId: 'new' })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(sending.reloads).toBe(0)
+  sending.needed = false
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(sending.reloads).toBe(1)
 
   const hidden = createPage({ inputMsAgo: 0 })
   hidden.visible = false

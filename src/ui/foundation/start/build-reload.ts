@@ -15,6 +15,8 @@ export interface BuildReloadOptions {
   visibility: PageVisibility
   /** Whether somebody is at the page. */
   isAttended: () => boolean
+  /** Something would be lost or cut short with the page. */
+  isNeeded: () => boolean
   input: { isComposing(): boolean; lastInputAt(): number }
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
   /** Answers whether the page is on its way out. */
@@ -40,6 +42,7 @@ export function createBuildReloadGuard({
   clock,
   visibility,
   isAttended,
+  isNeeded,
   input,
   storage,
   reload,
@@ -86,6 +89,7 @@ export function createBuildReloadGuard({
   }
 
   async function attempt() {
+    if (isNeeded()) return wait(quietMs)
     const marker = markerPrefix + target
     const before = storage.getItem(marker)
     const sinceReloadMs = before === null ? Infinity : clock.now() - Number(before)
@@ -102,7 +106,7 @@ export function createBuildReloadGuard({
     if (isDone) return
     if (before === null) storage.removeItem(marker)
     else storage.setItem(marker, before)
-    if (target !== null) wait(retryMs)
+    if (target !== null) wait(isNeeded() ? quietMs : retryMs)
   }
 
   return {

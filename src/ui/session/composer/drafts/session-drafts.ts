@@ -30,6 +30,8 @@ export interface PromptDraft {
   receiveText(text: string): void
   /** Resolves once what was stored is there. */
   readonly loaded: Promise<void>
+  /** Completes once the next page would find what is written here. */
+  save(): Promise<void>
   /** Negative while the back end lacks the last changes. */
   revision(): number
   /** The last changes are on their way; answers their revision. */
@@ -84,8 +86,8 @@ class StoredDraft implements PromptDraft {
   readonly #listeners = new ListenerSet<DraftChange>()
   /** By table, for what could not be stored: how to say that it is no longer at risk. */
   readonly #unstored = new Map<unknown, () => void>()
-  readonly #saveText: () => void
-  readonly #saveAttachments: () => void
+  readonly #saveText: () => Promise<void>
+  readonly #saveAttachments: () => Promise<void>
   #content = noContent
   #storableText = ''
   #savedAttachments = ''
@@ -158,6 +160,10 @@ class StoredDraft implements PromptDraft {
     this.#change({ text, attachments }, 'elsewhere')
   }
 
+  async save(): Promise<void> {
+    await Promise.all([this.#saveText(), this.#saveAttachments()])
+  }
+
   revision(): number {
     return this.#revision
   }
@@ -170,7 +176,7 @@ class StoredDraft implements PromptDraft {
   markWritten(revision: number): void {
     if (revision !== this.#revision) return
     this.#revision = Math.abs(revision)
-    this.#saveText()
+    void this.#saveText()
   }
 
   async #load(): Promise<void> {
@@ -201,7 +207,7 @@ class StoredDraft implements PromptDraft {
   #keepText(text: string): void {
     this.#storableText = text
     this.#revision = -++this.#changes
-    this.#saveText()
+    void this.#saveText()
   }
 
   /** Progress of an upload alone is not worth a write: the files' bytes go with it. */
@@ -210,7 +216,7 @@ class StoredDraft implements PromptDraft {
     const description = describeAttachments(attachments)
     if (description === this.#savedAttachments) return
     this.#savedAttachments = description
-    this.#saveAttachments()
+    void this.#saveAttachments()
   }
 
   #tellOthers(news: Partial<DraftContent>): void {

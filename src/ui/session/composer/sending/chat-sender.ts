@@ -5,6 +5,7 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { holdWorkUnderWay } from '#ui/foundation/unsaved-work.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import {
   composerAttachmentOf,
@@ -169,11 +170,13 @@ export class ChatSender {
   async #runAlone(send: () => Promise<void>): Promise<void> {
     if (this.#isSending) return
     this.#isSending = true
+    const release = holdWorkUnderWay()
     const gate = this.#context.view().sendGate?.()
     try {
       await (gate ? gate(send) : send())
     } finally {
       this.#isSending = false
+      release()
     }
   }
 
@@ -219,11 +222,14 @@ export class ChatSender {
       ...(records.length > 0 && { attachments: records }),
       ...(reviewItemIds.length > 0 && { reviewItemIds: [...reviewItemIds] }),
     }
+    const release = holdWorkUnderWay()
     // Not awaited: the person writes on meanwhile.
-    void send(request).then(
-      () => this.#confirm(promptId),
-      (error: unknown) => this.handleSendFailure(error, sending, promptId, route),
-    )
+    void send(request)
+      .then(
+        () => this.#confirm(promptId),
+        (error: unknown) => this.handleSendFailure(error, sending, promptId, route),
+      )
+      .finally(release)
     draft.write(withoutSent(draft.read(), written, attachments))
   }
 
@@ -296,9 +302,7 @@ export class ChatSender {
   #putBack(promptId: string, { text, attachments }: PromptContent): void {
     const { draft, sent } = this.#context
     draft.write({ text, attachments: attachments.length > 0 ? attachments : draft.read().attachments })
-    // What surely never arrived needs no memory; the draft has it.
-    if (sent.find(promptId)?.state === 'unconfirmed') sent.change(promptId, { isRestored: true })
-    else sent.remove(promptId)
+    sent.giveBack(promptId, draft.save())
   }
 
   /** Puts a prompt that was not sent into the composer. What stood there waits in its place. */
@@ -330,11 +334,13 @@ export class ChatSender {
   async recoverLeftBehind(): Promise<void> {
     const { sent, draft, view } = this.#context
     const { session } = view()
-    await draft.loaded
-    for (const prompt of await sent.readLeftBehind(session.id)) {
+    // At once with the draft, which may hold the same text: sent before this, it would come back.
+    const [leftBehind] = await Promise.all([sent.readLeftBehind(session.id), draft.loaded])
+    for (const prompt of leftBehind) {
       sent.put(prompt)
-      const wait = prompt.state === 'sending' ? prompt.sentAt + othersSendMs - Date.now() : 0
-      setTimeout(() => this.#recover(prompt.promptId), Math.max(0, wait))
+      const waitMs = prompt.state === 'sending' ? prompt.sentAt + othersSendMs - Date.now() : 0
+      if (waitMs > 0) setTimeout(() => this.#recover(prompt.promptId), waitMs)
+      else this.#recover(prompt.promptId)
     }
   }
 

@@ -40,6 +40,27 @@ test('a prompt of which nobody knows whether it arrived is sent again under its 
   expect(idOf(chat, 3)).not.toBe(idOf(chat, 2))
 })
 
+test.each([
+  { name: 'may have arrived', error: new ConnectionLostError(), after: true },
+  { name: 'was refused', error: new CodedError('account_locked', 'Locked'), after: undefined },
+])('a prompt that $name stays in the store until the draft that has it again is stored', async ({ error, after }) => {
+  const chat = await renderChat()
+  const answer = Promise.withResolvers<unknown>()
+  chat.sendPrompt.mockReturnValue(answer.promise)
+  await userEvent.keyboard('Deploy{Enter}')
+  const stored = () => createDraftsTable<SentPrompt>('sentPrompts').get(idOf(chat, 0))
+  await expect.poll(stored).toMatchObject({ state: 'sending' })
+
+  const saved = Promise.withResolvers<void>()
+  using _ = vi.spyOn(draftOf(chat), 'save').mockReturnValue(saved.promise)
+  answer.reject(error)
+  await expect.poll(() => textOf(chat)).toBe('Deploy')
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(await stored()).toMatchObject({ text: 'Deploy', isRestored: false })
+  saved.resolve()
+  await expect.poll(async () => (await stored())?.isRestored).toBe(after)
+})
+
 test('what was refused for sure is sent again as a new prompt', async () => {
   const chat = await renderChat()
   chat.sendPrompt.mockRejectedValueOnce(new CodedError('account_locked', 'Locked'))

@@ -49,10 +49,8 @@ export class SentPrompts {
   }
 
   put(prompt: SentPrompt): void {
-    const others = this.#prompts.filter(({ promptId }) => promptId !== prompt.promptId)
-    this.#set([...others, prompt])
-    // Once the back end has it, this page needs it only to show it.
-    this.#store(prompt.promptId, prompt.state === 'accepted' ? undefined : prompt)
+    this.#show(prompt)
+    this.#store(prompt.promptId)
   }
 
   change(promptId: string, changes: Partial<SentPrompt>): void {
@@ -62,8 +60,18 @@ export class SentPrompts {
 
   remove(promptId: string): void {
     if (!this.find(promptId)) return
-    this.#set(this.#prompts.filter((prompt) => prompt.promptId !== promptId))
-    this.#store(promptId, undefined)
+    this.#drop(promptId)
+    this.#store(promptId)
+  }
+
+  /** The composer has the prompt again. Until its draft is saved, a page that ends leaves the prompt to the next one. */
+  giveBack(promptId: string, draftSaved: Promise<void>): void {
+    const prompt = this.find(promptId)
+    if (!prompt) return
+    // What surely never arrived needs no memory.
+    if (prompt.state === 'unconfirmed') this.#show({ ...prompt, isRestored: true })
+    else this.#drop(promptId)
+    void draftSaved.then(() => this.#store(promptId))
   }
 
   /** The id that the content was sent under when nobody could tell what became of it, or a fresh one. */
@@ -100,13 +108,23 @@ export class SentPrompts {
     }
   }
 
+  #show(prompt: SentPrompt): void {
+    this.#set([...this.#prompts.filter(({ promptId }) => promptId !== prompt.promptId), prompt])
+  }
+
+  #drop(promptId: string): void {
+    this.#set(this.#prompts.filter((prompt) => prompt.promptId !== promptId))
+  }
+
   #set(prompts: readonly SentPrompt[]): void {
     this.#prompts = prompts
     this.#changed.call()
   }
 
-  #store(promptId: string, prompt: SentPrompt | undefined): void {
-    this.#table.put(promptId, prompt).catch((err: unknown) => {
+  #store(promptId: string): void {
+    const prompt = this.find(promptId)
+    // Once the back end has it, this page needs it only to show it.
+    this.#table.put(promptId, prompt?.state === 'accepted' ? undefined : prompt).catch((err: unknown) => {
       pageLog('drafts', 'storing a sent prompt failed', { promptId, err }, 'warn')
     })
   }
