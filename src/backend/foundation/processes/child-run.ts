@@ -81,7 +81,7 @@ export function runChild(program: string, args: readonly string[], options: Chil
     for (const name of ['stdout', 'stderr'] as const) {
       let bytes = 0
       child[name]?.on('data', (chunk: Buffer) => {
-        if (settled || bytes >= outputCapBytes) return
+        if (settled || bytes > outputCapBytes) return
         output[name].push(chunk.subarray(0, outputCapBytes - bytes))
         bytes += chunk.length
         if (bytes > outputCapBytes) end('output-cap', false)

@@ -49,8 +49,12 @@ test('runExecFile: a missing program and one that cannot be tried have no exit s
   expect(refused.stderr).toContain('null bytes')
 })
 
-test('runExecFile: too much output ends the program without calling it a time-out', async () => {
-  const result = await runExecFile('/bin/sh', shell('exec yes'))
+test.each([
+  { name: 'that comes without end', script: 'exec yes' },
+  // The last piece that fits fills the cap exactly, and the program goes on after it.
+  { name: 'in pieces that fill the cap', script: 'head -c 16777216 /dev/zero; sleep 0.5; echo more; exec sleep 20' },
+])('runExecFile: too much output $name ends the program without calling it a time-out', async ({ script }) => {
+  const result = await runExecFile('/bin/sh', shell(script))
   expect(result).toMatchObject({ exitCode: 1, noExitStatus: true })
   expect(result.timedOut).toBeUndefined()
   expect(result.stdout.length).toBe(16 * 1024 * 1024)

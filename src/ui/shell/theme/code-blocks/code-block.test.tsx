@@ -19,7 +19,7 @@ const colorOf = (text: string) => {
 test('another theme recolours highlighted code without drawing it anew', async () => {
   applyThemeVariables(document.documentElement, { baseClass: 'dark', vars: {} })
   await render(<CodeBlock code={'// why\nreturn 1'} language="ts" />)
-  await expect.poll(() => colorOf('return'), { timeout: 10_000 }).toBe('rgb(209, 146, 206)')
+  await expect.poll(() => colorOf('return')).toBe('rgb(209, 146, 206)')
   const comment = document.querySelector('code span')!
   expect(getComputedStyle(comment).fontStyle).toBe('italic')
   applyThemeVariables(document.documentElement, { baseClass: 'light', vars: {} })
