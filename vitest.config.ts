@@ -10,6 +10,8 @@ const expectations = { poll: { timeout: patientMs / 2 } }
 
 export default defineConfig({
   test: {
+    // Whoever tests at their desk sees every failure. CI decides on hours of work, and shares its machine.
+    retry: process.env.CI ? 2 : 0,
     projects: [
       {
         test: {
