@@ -8,10 +8,11 @@ const patientMs = 60_000
 /** Ends before its test does, and so says what it waited for. */
 const expectations = { poll: { timeout: patientMs / 2 } }
 
+/** Whoever tests at their desk sees every failure. CI decides on hours of work, and shares its machine. */
+const retry = process.env.CI ? 2 : 0
+
 export default defineConfig({
   test: {
-    // Whoever tests at their desk sees every failure. CI decides on hours of work, and shares its machine.
-    retry: process.env.CI ? 2 : 0,
     projects: [
       {
         test: {
@@ -21,6 +22,7 @@ export default defineConfig({
           testTimeout: patientMs,
           hookTimeout: patientMs,
           expect: expectations,
+          retry,
         },
       },
       {
@@ -33,6 +35,7 @@ export default defineConfig({
           testTimeout: patientMs,
           hookTimeout: patientMs,
           expect: expectations,
+          retry,
           browser: {
             enabled: true,
             headless: true,
