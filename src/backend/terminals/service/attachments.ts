@@ -4,7 +4,6 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import {
-  maxAttachmentBytes,
   stageAttachmentFile,
   storeAttachmentUpload,
   type AttachmentContent,
@@ -12,7 +11,7 @@ import {
 import { validateAttachments } from '#backend/agents/sessions/content/attachment-records.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
+import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
 import { quoteForShell } from './shell-quoting.ts'
 
 /** Where the folder is remembered for the next back end. */

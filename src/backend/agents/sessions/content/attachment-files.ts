@@ -8,8 +8,6 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isPlainFolderName, safeAttachmentFileName } from './attachment-names.ts'
 import { AttachmentMissingError, AttachmentTooLargeError } from './attachment-records.ts'
 
-export { maxAttachmentBytes }
-
 /** Every attachment lies alone in a folder of its own, so that it can keep its name and go without a trace. */
 
 const privateFolder = { mode: 0o700 }
