@@ -1,0 +1,109 @@
+// Lazy walks over long texts and lists. Filtering, mapping, flattening and skipping are the language's own:
+// `Iterator.from(items).filter(…)`, `.map(…)`, `.flatMap(…)`, `.drop(count)`.
+
+/** A slice points into its whole text. Beyond this length, pieces are copied, so that a few don't keep it all alive. */
+const copyThreshold = 1024 * 1024
+
+/** The pieces between delimiters. A text that ends with the delimiter has no empty last piece. */
+export class StringDelimiterIterator extends Iterator<string> {
+  readonly #data: string
+  readonly #delimiter: string
+  readonly #flatten: boolean
+  #index = 0
+
+  constructor(data: string, delimiter: string) {
+    super()
+    this.#data = data
+    this.#delimiter = delimiter
+    this.#flatten = data.length > copyThreshold
+  }
+
+  next(): IteratorResult<string, undefined> {
+    if (this.#index >= this.#data.length) return { done: true, value: undefined }
+    const found = this.#data.indexOf(this.#delimiter, this.#index)
+    const end = found === -1 ? this.#data.length : found
+    const piece = this.#data.slice(this.#index, end)
+    this.#index = end + this.#delimiter.length
+    // Slicing a joined text makes the engine write it out anew.
+    return { done: false, value: this.#flatten ? ` ${piece}`.slice(1) : piece }
+  }
+}
+
+/** The same over a stream of chunks, also where a delimiter lies across two of them. Leaving early ends the source. */
+export class AsyncIterableDelimiterIterator implements AsyncIterableIterator<string, undefined> {
+  readonly #source: AsyncIterator<string>
+  readonly #delimiter: string
+  #buffer = ''
+  #searchIndex = 0
+  #done = false
+
+  constructor(source: AsyncIterable<string>, delimiter: string) {
+    this.#source = source[Symbol.asyncIterator]()
+    this.#delimiter = delimiter
+  }
+
+  async next(): Promise<IteratorResult<string, undefined>> {
+    while (!this.#done) {
+      const start = this.#searchIndex
+      const end = this.#buffer.indexOf(this.#delimiter, start)
+      if (end !== -1) {
+        this.#searchIndex = end + this.#delimiter.length
+        return { done: false, value: this.#buffer.slice(start, end) }
+      }
+      const remainder = this.#buffer.slice(start)
+      const chunk = await this.#source.next()
+      if (chunk.done) {
+        this.#done = true
+        if (remainder) return { done: false, value: remainder }
+      } else {
+        this.#buffer = remainder + chunk.value
+        this.#searchIndex = 0
+      }
+    }
+    return { done: true, value: undefined }
+  }
+
+  async return(): Promise<IteratorResult<string, undefined>> {
+    this.#done = true
+    await this.#source.return?.()
+    return { done: true, value: undefined }
+  }
+
+  [Symbol.asyncIterator](): this {
+    return this
+  }
+}
+
+/** Groups of `size` items; the last may be shorter. */
+export function* chunk<T>(source: readonly T[], size: number): Generator<T[], undefined> {
+  for (let index = 0; index < source.length; index += size) yield source.slice(index, index + size)
+}
+
+/** Groups that fit a request or a command line. A text that is too long by itself is a group of one. */
+export function* chunkByStringLength(
+  source: readonly string[],
+  maxLength: number,
+  overheadPerItem = 0,
+): Generator<string[], undefined> {
+  let group: string[] = []
+  let length = 0
+  for (const item of source) {
+    const itemLength = item.length + overheadPerItem
+    if (group.length > 0 && length + itemLength > maxLength) {
+      yield group
+      group = []
+      length = 0
+    }
+    group.push(item)
+    length += itemLength
+  }
+  if (group.length > 0) yield group
+}
+
+/** What the mapper answers, without null and undefined. */
+export function* filterMap<T, R>(source: Iterable<T>, map: (item: T) => R | null | undefined): Generator<R, undefined> {
+  for (const item of source) {
+    const mapped = map(item)
+    if (mapped !== null && mapped !== undefined) yield mapped
+  }
+}
