@@ -1,0 +1,12 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const providerRequests = {
+  'providerRequest.noSession': "Unable to get required authentication session for '{provider}'",
+  'providerRequest.authenticationRequired': "'{provider}' authentication is required for this operation",
+  'providerRequest.credentialsInvalid': "Your '{provider}' credentials are either invalid or expired",
+  'providerRequest.credentialsLackAccess': "Your '{provider}' credentials do not have the required access",
+  'providerRequest.serverFailed': '{name} failed to respond and might be experiencing issues.',
+  'providerRequest.serviceFailed':
+    '{name} failed to respond and might be experiencing issues. Please visit the [{service} status page]({url}) for more information.',
+  'providerRequest.timedOut': '{name} request timed out',
+} as const satisfies MessageCatalog

@@ -1,0 +1,13 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { providerRequests as english } from '../en/provider-requests.ts'
+
+export const providerRequests: TranslationOf<typeof english> = {
+  'providerRequest.noSession': "No se pudo obtener la sesión de autenticación necesaria para '{provider}'",
+  'providerRequest.authenticationRequired': "Esta operación requiere autenticarse en '{provider}'",
+  'providerRequest.credentialsInvalid': "Tus credenciales de '{provider}' no son válidas o han caducado",
+  'providerRequest.credentialsLackAccess': "Tus credenciales de '{provider}' no tienen el acceso necesario",
+  'providerRequest.serverFailed': '{name} no ha respondido y puede que tenga problemas.',
+  'providerRequest.serviceFailed':
+    '{name} no ha respondido y puede que tenga problemas. Visita la [página de estado de {service}]({url}) para saber más.',
+  'providerRequest.timedOut': 'Se agotó el tiempo de la petición a {name}',
+}

@@ -1,0 +1,14 @@
+import type { MessageKey } from '#contract/messages/english.ts'
+import { translateToEnglish, type Translator, type ValuesOf } from '#contract/messages/translator.ts'
+
+// Errors are made deep inside every client, and a process has one person and so one language.
+let translate = translateToEnglish
+
+export function setMessageTranslator(translator: Translator): void {
+  translate = translator
+}
+
+/** A text of the provider layer in the person's language. */
+export function localizeMessage<Key extends MessageKey>(key: Key, ...values: ValuesOf<Key>): string {
+  return translate(key, ...values)
+}
