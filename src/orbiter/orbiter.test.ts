@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import { OrbiterConnection } from '#backend/terminals/orbiter-link/connection.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
-import { launchOf, replay, startOrbiter } from './running-orbiter.ts'
+import { launchOf, replay, startOrbiter } from './testing/running-orbiter.ts'
 
 test('one back end drives an Orbiter, others may ask who it is or stop it', async () => {
   await using orbiter = await startOrbiter()

@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { Entry } from '@napi-rs/keyring'
 import { once } from '#common/collections/once.ts'
 import type { Secrets } from './services.ts'
@@ -76,6 +77,7 @@ function readFileKey(folder: string): Buffer {
   } catch (err) {
     if ((err as NodeJS.ErrnoException).code !== 'EEXIST') throw err
   }
+  protectOwnFiles([file])
   const key = readFileSync(file)
   if (key.length !== keyBytes) throw new Error(`${file} is damaged. Remove it; what it guarded must be entered again.`)
   return key

@@ -1,5 +1,5 @@
 import { createHashHistory, createRoute, createRouter } from '@tanstack/react-router'
-import { rootRoute, type PageContext } from './foundation/root-layout.tsx'
+import { rootRoute, type PageContext } from './shell/root-layout.tsx'
 import { BootFallback } from './foundation/start/boot-fallback.tsx'
 import { NewSessionPage } from './start/new-session-page.tsx'
 import { SessionPage } from './start/session-page.tsx'

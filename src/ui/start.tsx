@@ -1,6 +1,6 @@
 // oxlint-disable-next-line no-restricted-imports -- the version's one home
 import { version } from '../../package.json'
-import { startPage } from './foundation/start/start-page.tsx'
+import { startPage } from './start-page.tsx'
 import './shell/theme/base.css'
 
 const element = document.querySelector('#root')

@@ -2,7 +2,7 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import { applySessionStreamFrame } from '#ui/session/transcript/stream/apply-frame.ts'
 import { steadyRows } from '#ui/session/transcript/stream/shown-rows.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
-import { call, end, fold, news, numbered, prompt, say } from '#ui/session/transcript/stream/test-updates.ts'
+import { call, end, fold, news, numbered, prompt, say } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import type { Bench } from './bench.ts'
 
 const rounds = 20

@@ -1,8 +1,8 @@
 import { createWriteStream } from 'node:fs'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { pipeline } from 'node:stream/promises'
-import { openTestSearch } from '#backend/storage/search/test-search.ts'
-import { agent, tool, toTranscript, user } from '#backend/storage/search/test-transcripts.ts'
+import { openTestSearch } from '#backend/storage/search/testing/test-search.ts'
+import { agent, tool, toTranscript, user } from '#backend/storage/search/testing/test-transcripts.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import type { Bench } from './bench.ts'
 

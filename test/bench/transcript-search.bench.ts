@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { openTranscriptIndex, transcriptIndexFileName } from '#backend/storage/search/index/index-database.ts'
 import { createTranscriptIndexStore } from '#backend/storage/search/index/index-store.ts'
-import { openTestSearch } from '#backend/storage/search/test-search.ts'
+import { openTestSearch } from '#backend/storage/search/testing/test-search.ts'
 import { openSqliteConnection } from '#backend/storage/sqlite.ts'
 import type { Bench, BenchRow } from './bench.ts'
 

@@ -1,4 +1,4 @@
-import { launchOf, startOrbiter } from '#orbiter/running-orbiter.ts'
+import { launchOf, startOrbiter } from '#orbiter/testing/running-orbiter.ts'
 import type { Soak } from './soak.ts'
 
 const lastNumber = 4000

@@ -1,5 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { openScriptedManager, scripted, type TestManager } from '#backend/agents/sessions/manager/scripted-manager.ts'
+import {
+  openScriptedManager,
+  scripted,
+  type TestManager,
+} from '#backend/agents/sessions/manager/testing/scripted-manager.ts'
 import { stop } from '#backend/agents/sessions/manager/stopping/stop-session.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import type { ScriptedAgent } from '#test/kit/scripted-agent.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { durableAcpClient } from '#backend/agents/sessions/acp/acp-client.ts'
-import type { AcpMessage } from '#backend/agents/sessions/acp/envelope.ts'
+import type { AcpMessage } from '#common/agents/rpc-envelope.ts'
 import { acquireBackendDatabaseLock, openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
 import { OrbiterConnection } from '#backend/terminals/orbiter-link/connection.ts'
 import { DurableOrbiterRpc } from '#backend/terminals/orbiter-link/durable-rpc.ts'

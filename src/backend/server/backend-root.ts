@@ -1,7 +1,10 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { RequestHandlers } from '#contract/requests/calls.ts'
+import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { acquireBackendDatabaseLock, openAppDatabase } from '#backend/storage/app-database.ts'
+import { insightsFileName } from '#backend/storage/insights/database/insights-database.ts'
+import { transcriptIndexFileName } from '#backend/storage/search/index/index-database.ts'
 import { buildApiHandlers } from './handlers/bind.ts'
 import { sweepChildProcesses } from './lifecycle/child-sweep.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
@@ -27,7 +30,7 @@ export function openBackendRoot(options: ServerRuntimeOptions): BackendRoot {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
   const databasePath = join(dataDir, 'app.db')
   const lock = acquireBackendDatabaseLock(databasePath)
-  const releases: (() => unknown)[] = [() => lock.release()]
+  const releases: (() => unknown)[] = [() => lock.release(), protectOwnFiles(listDatabaseFiles(dataDir))]
   const ends: (() => Promise<unknown>)[] = []
   const background = new AbortController()
   const started = Promise.withResolvers<void>()
@@ -80,3 +83,8 @@ export function openBackendRoot(options: ServerRuntimeOptions): BackendRoot {
     throw err
   }
 }
+
+const listDatabaseFiles = (dataDir: string) =>
+  ['app.db', insightsFileName, transcriptIndexFileName].flatMap((name) =>
+    ['', '-wal', '-shm', '-journal'].map((ending) => join(dataDir, name + ending)),
+  )

@@ -2,12 +2,12 @@ import { readFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { decodeErrorText } from '#common/server/coded-error.ts'
-import { noWindows, openTestScreen } from '#platform/chromium/test-screen.ts'
-import { createTestShell, evaluate } from '#platform/chromium/test-shell.ts'
+import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { createTestShell, evaluate } from '#platform/chromium/testing/test-shell.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { connectDesktopPages } from './desktop-pages.ts'
-import { openTestBackend } from './test-backend.ts'
+import { openTestBackend } from './testing/test-backend.ts'
 
 /** A window of this desktop with a back end of its own. */
 async function openWindow(isRemote: () => boolean = () => false) {

@@ -20,6 +20,7 @@ import { createTranscriptServices } from './agents/transcripts.ts'
 import type { GroupResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
+import { noTelemetry } from './stand-ins.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
@@ -61,7 +62,7 @@ export function createServices(context: ServiceContext) {
   void launching.programs.ready()
   onRelease(() => launching.installs.dispose())
 
-  const telemetry = undefined as Telemetry | undefined
+  const telemetry = noTelemetry
   const egress: { results: GroupResultHooks } = { results: {} }
 
   const orbiterInstallation = createOrbiters(context)
@@ -81,7 +82,7 @@ export function createServices(context: ServiceContext) {
     orbiters: orbiterInstallation,
     profileId: context.orbiterRuntime.installId,
     places: createStoredPlaces(db),
-    track: (event, data) => telemetry?.track(event, data),
+    track: (event, data) => telemetry.track(event, data),
   })
   onRelease(() => terminal.disposeTerminals())
   const submissions = createTerminalSubmissionRecovery({

@@ -17,7 +17,7 @@ import { createIssueWriteRefresher, createPullRequestWriteRefresher } from './pr
 import { reportLoggedError } from './reports/error-log-hook.ts'
 import type { Telemetry } from './services.ts'
 import { createSocketLinkHolders } from './sockets/link-holders.ts'
-import { openTestBackend } from './test-backend.ts'
+import { openTestBackend } from './testing/test-backend.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { createCommandRunTelemetry } from './watchers/command-runs.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'

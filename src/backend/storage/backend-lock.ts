@@ -1,5 +1,6 @@
 import { readlinkSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
+import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { isInMemory, openSqliteConnection, sqliteResultCode } from './sqlite.ts'
 
 /**
@@ -31,7 +32,8 @@ export function acquireBackendDatabaseLock(
   if (isInMemory(databasePath)) return { held: false, release: () => {} }
 
   const resolvedPath = resolveDatabasePath(databasePath)
-  const connection = openSqliteConnection(`${resolvedPath}.backend-lock`, { busyTimeoutMs: waitMs })
+  const lockPath = `${resolvedPath}.backend-lock`
+  const connection = openSqliteConnection(lockPath, { busyTimeoutMs: waitMs })
   try {
     connection.exec('PRAGMA journal_mode = DELETE; BEGIN EXCLUSIVE')
   } catch (err) {
@@ -39,10 +41,12 @@ export function acquireBackendDatabaseLock(
     const code = sqliteResultCode(err)
     throw code === sqliteBusy || code === sqliteLocked ? new BackendDatabaseOwnedError(resolvedPath) : err
   }
+  const unprotect = protectOwnFiles([lockPath])
   return {
     held: true,
     release() {
       if (connection.isOpen) connection.close()
+      unprotect()
     },
   }
 }

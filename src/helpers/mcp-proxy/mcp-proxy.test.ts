@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { entryFile } from '#backend/foundation/entries.ts'
-import { startTestBackEnd } from '#orbiter/mcp/test-back-end.ts'
+import { startTestBackEnd } from '#orbiter/mcp/testing/test-back-end.ts'
 import { startProgram } from '#test/kit/processes.ts'
 
 test('an agent on standard input and output talks to the server as one over HTTP would', async () => {

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { OrbiterConnection } from '#backend/terminals/orbiter-link/connection.ts'
 import type { OrbiterSettings } from '#common/orbiter/settings.ts'
-import { launchOf, replay, startOrbiter } from '../running-orbiter.ts'
+import { launchOf, replay, startOrbiter } from '../testing/running-orbiter.ts'
 
 const echo = launchOf('sh', '-c', 'while read -r line; do echo "heard $line"; done')
 
@@ -28,7 +28,7 @@ test('an agent goes on when the back end that started it is killed with its whol
   const script = 'read -r line; i=0; while [ $i -lt 300 ]; do i=$((i+1)); echo $i; sleep 0.001; done; read -r line'
   const backEnd = await startProgram({
     command: process.execPath,
-    args: [`${import.meta.dirname}/../doomed-back-end.ts`, JSON.stringify(launchOf('sh', '-c', script))],
+    args: [`${import.meta.dirname}/../testing/doomed-back-end.ts`, JSON.stringify(launchOf('sh', '-c', script))],
   })
   const settings = JSON.parse((await backEnd.waitForOutput(/\{.*\}/))[0]) as OrbiterSettings
   try {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openMcpForwarder } from './forwarder.ts'
-import { startTestBackEnd } from './test-back-end.ts'
+import { startTestBackEnd } from './testing/test-back-end.ts'
 
 /** An agent that opened a session with whatever back end is there. */
 async function openSession(port: number) {

@@ -7,7 +7,7 @@ import {
   type SpawnFrameType,
 } from '#common/orbiter/spawn-frames.ts'
 import { startProgram, waitUntil } from '#test/kit/processes.ts'
-import { orbiterCommand } from '../running-orbiter.ts'
+import { orbiterCommand } from '../testing/running-orbiter.ts'
 
 async function startServer() {
   const [command = '', ...args] = orbiterCommand

@@ -5,7 +5,7 @@ import { OrbiterConnection, type PtyReport } from '#backend/terminals/orbiter-li
 import { actionText } from '#common/orbiter/action-text.ts'
 import type { HostedAction, PtyActionResult, PtySnapshotReport } from '#common/orbiter/frames.ts'
 import { waitUntil } from '#test/kit/processes.ts'
-import { launchOf, startOrbiter } from '../running-orbiter.ts'
+import { launchOf, startOrbiter } from '../testing/running-orbiter.ts'
 
 const inTerminal = (...argv: string[]) => ({ ...launchOf(...argv), pty: { cols: 80, rows: 24 } })
 

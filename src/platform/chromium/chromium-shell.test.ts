@@ -4,8 +4,8 @@ import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { servedOrigin } from '../shell.ts'
 import type { PreventableEvent, ShellWindow } from '../window.ts'
-import { createTestShell, evaluate, type TestShell } from './test-shell.ts'
-import { noWindows, openTestScreen } from './test-screen.ts'
+import { createTestShell, evaluate, type TestShell } from './testing/test-shell.ts'
+import { noWindows, openTestScreen } from './testing/test-screen.ts'
 
 const exposeBridge = 'bridge.expose("bridge", bridge)'
 const pages = {

@@ -7,9 +7,9 @@ import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
-import { noWindows, openTestScreen } from './test-screen.ts'
+import { noWindows, openTestScreen } from './testing/test-screen.ts'
 
-const program = fileURLToPath(new URL('test-program.ts', import.meta.url))
+const program = fileURLToPath(new URL('testing/test-program.ts', import.meta.url))
 
 describe.skipIf(noWindows)(`a desktop program${noWindows ? ` (skipped: ${noWindows})` : ''}`, () => {
   let closeScreen: () => void

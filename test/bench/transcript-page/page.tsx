@@ -7,7 +7,7 @@ import { BackendClientProvider, type BackendClient } from '#ui/foundation/client
 import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
 import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
-import { call, end, fold, numbered, prompt, say } from '#ui/session/transcript/stream/test-updates.ts'
+import { call, end, fold, numbered, prompt, say } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import { useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import '#ui/shell/theme/base.css'
 

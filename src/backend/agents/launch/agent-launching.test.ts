@@ -5,7 +5,7 @@ import { customAgentsKey, type CustomAgentServer } from '#common/agents/custom-a
 import { connectAcpAgent } from '#backend/agents/sessions/acp/direct-connection.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
-import { openTestDatabase } from '#backend/storage/tables/test-database.ts'
+import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { createSecrets } from '#platform/secrets.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { startProgram } from '#test/kit/processes.ts'

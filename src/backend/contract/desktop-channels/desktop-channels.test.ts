@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { CodedError } from '#common/server/coded-error.ts'
 import { registerContractChannels } from './contract-channels.ts'
 import { registerInvokeHandler, slowInvokeMs, type InvokeOptions } from './invoke-handler.ts'
-import { createTestDesktop, type TestPage } from './test-desktop.ts'
+import { createTestDesktop, type TestPage } from './testing/test-desktop.ts'
 
 const table = {
   open: { access: 'open' },

@@ -4,7 +4,7 @@ import type { TerminalActionReceipt, TerminalActionRequest } from '#common/termi
 import type { TerminalAttachResult } from '#common/terminal/views.ts'
 import { createTerminalIpc } from './terminal-ipc.ts'
 import type { TerminalChannelService } from './terminal-traffic.ts'
-import { createTestDesktop } from './test-desktop.ts'
+import { createTestDesktop } from './testing/test-desktop.ts'
 
 type Ready = (admission?: string) => void
 

@@ -1,8 +1,8 @@
 import { spawn } from '@lydell/node-pty'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { TerminalAttachResult } from '#common/terminal/views.ts'
-import { noWindows, openTestScreen } from '#platform/chromium/test-screen.ts'
-import { createTestShell, evaluate } from '#platform/chromium/test-shell.ts'
+import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { createTestShell, evaluate } from '#platform/chromium/testing/test-shell.ts'
 import { createTerminalIpc } from './terminal-ipc.ts'
 import type { TerminalChannelService } from './terminal-traffic.ts'
 

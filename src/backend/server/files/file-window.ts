@@ -1,7 +1,7 @@
-import { open, stat } from 'node:fs/promises'
 import { basename, isAbsolute, normalize } from 'node:path'
 import { checkReadFileInput, type FileRange, type FileWindow } from '#contract/requests/file-bytes.ts'
-import { fileRefusal, toFileError } from './file-errors.ts'
+import { fileRefusal, openOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import { toFileError } from './file-errors.ts'
 import { expandHome } from './path-facts.ts'
 import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
 
@@ -13,11 +13,8 @@ export async function readFileWindow(path: string, range: FileRange): Promise<Fi
   checkReadFileInput(path, range)
   const resolved = normalize(expandHome(path))
   if (!isAbsolute(resolved)) throw fileRefusal(`readFile requires an absolute path, got: ${path}`)
-  // Opening a pipe or a device would wait for its other end.
-  const found = await stat(resolved).catch(refuse)
-  if (!found.isFile()) throw fileRefusal('Not a regular file')
 
-  const file = await open(resolved, 'r').catch(refuse)
+  const file = await openOutsideFile(resolved).catch(refuse)
   try {
     const { size, mtimeMs } = await file.stat()
     const start = Math.min(range.start, size)

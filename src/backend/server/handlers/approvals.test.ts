@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { SessionHistoryPage } from '#common/session/stream.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import { startTestServer } from '../test-backend.ts'
+import { startTestServer } from '../testing/test-backend.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 

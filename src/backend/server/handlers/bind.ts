@@ -1,5 +1,6 @@
 import { CodedError } from '#common/server/coded-error.ts'
 import {
+  argumentNames,
   requestMethods,
   type RequestGroupName,
   type RequestHandlers,
@@ -7,10 +8,13 @@ import {
 } from '#contract/requests/calls.ts'
 import { reportApiError } from '../reports/call-reports.ts'
 import type { BackendServices } from '../services.ts'
+import { applyArgumentSchemas } from './checked.ts'
 import { handlerSets, incompleteGroups, type HandlerSet } from './handler-sets.ts'
 import { chainResultHooks, type ResultHooks } from './result-hooks.ts'
 
 type AnyHandler = (...args: unknown[]) => unknown
+
+const requestEntries = new Map<string, RequestMethod['entry']>(requestMethods.map(({ name, entry }) => [name, entry]))
 
 /** Changes the answers of single methods on their way out. */
 export type GroupResultHooks = Partial<Record<RequestGroupName, ResultHooks>>
@@ -29,11 +33,11 @@ export function buildApiHandlers(
   for (const [group, factories] of Object.entries(sets)) {
     // Terminals answer many times a second, with nothing that a hook would change.
     const hooks = group === 'terminal' ? undefined : services.egress.results[group as RequestGroupName]
-    const hooked = factories.map((create) => chainResultHooks(create(services), hooks))
+    const hooked = factories.map((create) => chainResultHooks(checkArguments(group, create(services)), hooks))
     for (const [method, handler] of hooked.flatMap((set) => Object.entries(set))) {
       const name = `${group}.${method}`
       if (found.has(name)) throw new Error(`Two handler sets offer ${name}`)
-      found.set(name, handler as AnyHandler)
+      found.set(name, handler)
     }
   }
 
@@ -47,6 +51,14 @@ export function buildApiHandlers(
   }
   if (found.size > 0) throw new Error(`No request of the contract: ${[...found.keys()].join(', ')}`)
   return bound as unknown as RequestHandlers
+}
+
+function checkArguments(group: string, set: object): Record<string, AnyHandler> {
+  const handlers = Object.entries(set).map(([method, handler]) => {
+    const entry = requestEntries.get(`${group}.${method}`)
+    return [method, applyArgumentSchemas(handler as AnyHandler, entry ? argumentNames(entry) : [])] as const
+  })
+  return Object.fromEntries(handlers)
 }
 
 /** Reports a failure, and passes it on as it is. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MetricRequest } from '#common/insights/metrics.ts'
-import { startTestServer } from '../test-backend.ts'
+import { startTestServer } from '../testing/test-backend.ts'
 
 const day = 24 * 60 * 60 * 1000
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PutTaskDraftResult } from '#common/records/task-draft.ts'
-import { startTestServer } from '../test-backend.ts'
+import { startTestServer } from '../testing/test-backend.ts'
 
 test('devices write the draft of a task in turn, and hear of each other', async () => {
   const { signIn, root } = await startTestServer()

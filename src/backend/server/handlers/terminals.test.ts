@@ -8,7 +8,7 @@ import type { ListedTerminal } from '#common/terminal/calls.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { WebSocket } from 'ws'
-import { SocketView } from '../test-view.ts'
+import { SocketView } from '../testing/test-view.ts'
 
 const program = fileURLToPath(new URL('../../../server/server.ts', import.meta.url))
 

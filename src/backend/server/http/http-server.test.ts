@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { request } from 'node:http'
 import { expect, test, vi } from 'vitest'
 import { errorMarker, readErrorAnswer } from '#common/server/coded-error.ts'
-import { startTestServer, type ServedPage } from '../test-backend.ts'
+import { startTestServer, type ServedPage } from '../testing/test-backend.ts'
 
 test('an address signs one browser in, and its token opens what the page without one may not see', async () => {
   const { server } = await startTestServer()

@@ -1,6 +1,6 @@
 import { createHmac } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { openTestBackend } from '../test-backend.ts'
+import { openTestBackend } from '../testing/test-backend.ts'
 import { issueRemoteSessionToken, verifyRemoteSessionToken } from './remote-session-token.ts'
 
 const hourMs = 3_600_000

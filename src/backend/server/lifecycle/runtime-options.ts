@@ -1,3 +1,4 @@
+import { readMakerServices, type MakerServices } from '#backend/foundation/maker-services.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { createRuntimeSettings, type RuntimeSettings } from '#backend/terminals/runtimes/runtime-settings.ts'
 
@@ -35,6 +36,7 @@ export interface ServerRuntimeOptions {
   dataDir: string
   logger: ScopedLogger
   secrets: TextCipher
+  makerServices: MakerServices
   orbiterRuntime: RuntimeSettings
   installRoot?: string
   agentRuntime: { sourceRoot: string; packaged: boolean }
@@ -71,6 +73,7 @@ export function buildServerRuntimeOptions({
   const orbiterRuntime = createRuntimeSettings({ sourceFolder: runtimeRoot, dataDir, isSourceRun })
   return {
     dataDir,
+    makerServices: readMakerServices(process.env),
     orbiterRuntime,
     ...(installRoot !== undefined && { installRoot }),
     agentRuntime: { sourceRoot: orbiterRuntime.sourceRoot, packaged },

@@ -7,7 +7,7 @@ import { CodedError, decodeErrorText } from '#common/server/coded-error.ts'
 import { maxUnconfirmed, type PageMessage } from '#common/server/socket.ts'
 import { isTerminalAttachRequest, type TerminalAttachResult } from '#common/terminal/views.ts'
 import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
-import { startTestServer } from '../test-backend.ts'
+import { startTestServer } from '../testing/test-backend.ts'
 
 interface Heard {
   type: string

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { MetricAnswer, MetricRequest } from '#common/insights/metrics.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import { openTestInsights, type TestInsights } from './test-insights.ts'
-import { createTranscript, say, use } from './test-transcripts.ts'
+import { openTestInsights, type TestInsights } from './testing/test-insights.ts'
+import { createTranscript, say, use } from './testing/test-transcripts.ts'
 
 const minute = 60_000
 const hour = 60 * minute

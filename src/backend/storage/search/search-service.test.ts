@@ -5,8 +5,8 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import type { TranscriptSearchStatus } from '#common/transcript-search/records.ts'
 import { openSqliteConnection } from '#backend/storage/sqlite.ts'
 import { waitUntil } from '#test/kit/processes.ts'
-import { openTestSearch, type TestSearch } from './test-search.ts'
-import { agent, toTranscript, toUpdates, user, type TestLine } from './test-transcripts.ts'
+import { openTestSearch, type TestSearch } from './testing/test-search.ts'
+import { agent, toTranscript, toUpdates, user, type TestLine } from './testing/test-transcripts.ts'
 import { TranscriptFileNotHeldError } from './transcript-search.ts'
 
 const prompt = (text: string): SessionUpdate => ({ type: 'user_prompt', text })

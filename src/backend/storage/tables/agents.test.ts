@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AccountModelCatalog, AdapterCapabilities } from './adapter-capabilities.ts'
 import { readLaunchCatalog } from './launch-catalogs.ts'
-import { openTestDatabase } from './test-database.ts'
+import { openTestDatabase } from './testing/test-database.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openTestDatabase } from './test-database.ts'
+import { openTestDatabase } from './testing/test-database.ts'
 
 const run = { runId: 'run', provider: 'github', sourceRef: '#1', authDigest: 'me' }
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { holdsLocation, isOnWindowsDrive, locationKey } from './location-keys.ts'
-import { openTestDatabase } from './test-database.ts'
+import { openTestDatabase } from './testing/test-database.ts'
 import { trustedFolderFinder } from './trusted-folders.ts'
 
 test.each([

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openTestDatabase } from './test-database.ts'
+import { openTestDatabase } from './testing/test-database.ts'
 
 test('a view starts where it was put, with the order of the view that it copies', () => {
   using fixture = openTestDatabase()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { NewRelationship, RelationshipErrorCode } from './relationships.ts'
-import { openTestDatabase } from './test-database.ts'
+import { openTestDatabase } from './testing/test-database.ts'
 
 const link = (fromId: string, toId: string, kind: string | null = 'subtask', more = {}): NewRelationship => ({
   fromId,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { NewInboxItem } from './inbox-items.ts'
-import { openTestDatabase } from './test-database.ts'
+import { openTestDatabase } from './testing/test-database.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { LimitCutoff } from './session-facts.ts'
-import { openTestDatabase } from './test-database.ts'
+import { openTestDatabase } from './testing/test-database.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 const start = { adapterId: 'codex', createdAt: at, lastActiveAt: at }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { isCheckboxOnlyChange } from './note-changes.ts'
-import { openTestDatabase } from './test-database.ts'
+import { openTestDatabase } from './testing/test-database.ts'
 
 const user = { kind: 'user', sessionId: null }
 const agent = { kind: 'agent', sessionId: 's' }

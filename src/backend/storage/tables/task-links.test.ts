@@ -3,8 +3,8 @@ import type { PrWatchBaseline } from './link-facts.ts'
 import type { LinkSnapshot } from './links.ts'
 import { matchLinearSyncedIssues } from './linked-issues.ts'
 import type { PrLinkChange } from './task-links.ts'
-import { openTestDatabase } from './test-database.ts'
-import { testLinkRules } from './test-link-rules.ts'
+import { openTestDatabase } from './testing/test-database.ts'
+import { testLinkRules } from './testing/test-link-rules.ts'
 
 const issue = (number: number, repo = 'me/app') => `https://github.test/${repo}/issues/${number}`
 const pull = (number: number) => `https://github.test/me/app/pull/${number}`

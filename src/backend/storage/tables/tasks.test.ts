@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { WakeCondition } from './task-holds.ts'
 import type { NewTaskHold } from './tasks.ts'
-import { openTestDatabase } from './test-database.ts'
+import { openTestDatabase } from './testing/test-database.ts'
 
 const hold = { source: 'user', setAt: '2026-02-01T00:00:00.000Z', kind: 'on-hold' } as const
 

@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { CodedError } from '#common/server/coded-error.ts'
 import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
-import { storeAttachmentUpload, type AttachmentContent } from '#backend/agents/sessions/content/attachment-files.ts'
+import { storeAttachmentUpload, type AttachmentContent } from '#backend/storage/attachments/attachment-files.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { AttachmentFolders } from './attachment-folders.ts'
 

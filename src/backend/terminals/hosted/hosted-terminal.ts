@@ -1,4 +1,4 @@
-import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
+import type { NativeHookLaunchStatus } from '../orbiter-host/native-hook-launch.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { TerminalKind } from '#common/terminal/records.ts'
 import type { OrbiterConnection } from '../orbiter-link/connection.ts'

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { TerminalActionReceipt } from '#common/terminal/actions.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
-import { createTestInstallation } from '../orbiter-host/test-installation.ts'
-import { createTestTerminal } from './test-terminal.ts'
+import { createTestInstallation } from '../orbiter-host/testing/test-installation.ts'
+import { createTestTerminal } from './testing/test-terminal.ts'
 
 test('a shell goes on while nobody is connected, is taken up where it is, and leaves its last screen', async () => {
   await using rig = createTestInstallation()

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { isRecord, textOf } from '#common/json/read.ts'
-import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
+import type { NativeHookLaunchStatus } from './native-hook-launch.ts'
 import { acquireRuntimeLease, findOrbiterLease } from '../runtimes/lease-files.ts'
 import { findEntry, type RuntimeManifest } from '../runtimes/manifest.ts'
 import { verifyPublishedRuntime } from '../runtimes/published-runtime.ts'

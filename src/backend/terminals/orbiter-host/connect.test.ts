@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { WelcomeReport } from '#common/orbiter/frames.ts'
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
-import { scriptedOrbiter, welcome } from '../orbiter-link/scripted-orbiter.ts'
+import { scriptedOrbiter, welcome } from '../orbiter-link/testing/scripted-orbiter.ts'
 import { connectOrbiter, type ConnectOptions } from './connect.ts'
 import type { OrbiterAddress } from './liveness.ts'
-import { createTestHost, processes } from './test-host.ts'
+import { createTestHost, processes } from './testing/test-host.ts'
 
 const { alive, dead, unknown } = processes
 const capabilities = ['process-identity']

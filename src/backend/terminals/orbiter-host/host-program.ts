@@ -1,5 +1,5 @@
 import type { HostedLaunch } from '#common/orbiter/frames.ts'
-import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
+import type { NativeHookLaunchStatus } from './native-hook-launch.ts'
 import type { OrbiterHostBridge, OrbiterOwnerKind } from '#backend/storage/ledger/orbiter-sessions.ts'
 import { OrbiterSpawnError } from '../orbiter-link/errors.ts'
 import { acquireRuntimeLease, revalidateLease } from '../runtimes/lease-files.ts'

@@ -2,11 +2,11 @@ import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
-import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
+import type { NativeHookLaunchStatus } from './native-hook-launch.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { leaseIndexOf } from '../runtimes/lease-files.ts'
-import { createTestInstallation } from './test-installation.ts'
+import { createTestInstallation } from './testing/test-installation.ts'
 
 const session = { sessionId: 'session', adapterId: 'codex' }
 const gone = async (...pids: number[]) => (await Promise.all(pids.map(isProcessAlive))).every((isAlive) => !isAlive)
@@ -43,7 +43,7 @@ test('of two back ends that want the same agent one gets it, and the next when t
   const agentPid = binding.record.agent!.pid
   await binding.detach()
 
-  const script = fileURLToPath(new URL('rival-back-end.ts', import.meta.url))
+  const script = fileURLToPath(new URL('testing/rival-back-end.ts', import.meta.url))
   const start = () =>
     startProgram({ command: process.execPath, args: [script, rig.runtime.folder.path, session.sessionId] })
   await using first = await start()

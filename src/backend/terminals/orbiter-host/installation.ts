@@ -1,4 +1,4 @@
-import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
+import type { NativeHookLaunchStatus } from './native-hook-launch.ts'
 import { checkProcessLiveness, readOwnIdentity, type ProbeOptions } from '#backend/foundation/processes/identity.ts'
 import { isFlatpakSandbox } from '#backend/foundation/processes/process-table.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
+import type { NativeHookLaunchStatus } from './native-hook-launch.ts'
 import type { OrbiterOwnerKind } from '#backend/storage/ledger/orbiter-sessions.ts'
 import { logFolderName } from '../runtimes/session-folders.ts'
 import { createShellPool, type ShellPool } from '../runtimes/shell-pool.ts'

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { digestOfManifest } from '../runtimes/manifest.ts'
 import { stageRuntime } from '../runtimes/stage-runtime.ts'
-import { createTestRuntime } from '../runtimes/test-runtime.ts'
+import { createTestRuntime } from '../runtimes/testing/test-runtime.ts'
 import { prepareOrbiterPaths, validateOrbiterRuntime } from './orbiter-paths.ts'
 import {
   createSessionDirectories,

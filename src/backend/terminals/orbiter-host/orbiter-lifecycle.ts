@@ -1,4 +1,4 @@
-import type { NativeHookLaunchStatus } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
+import type { NativeHookLaunchStatus } from './native-hook-launch.ts'
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { OrbiterScope } from '#backend/storage/ledger/ledger-transaction.ts'
 import type { OrbiterLedgerStore } from '#backend/storage/ledger/orbiter-ledger.ts'

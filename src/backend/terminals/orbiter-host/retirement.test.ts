@@ -5,7 +5,7 @@ import type { HostScopeService } from './host-scope.ts'
 import type { RetireOptions } from './orbiter-lifecycle.ts'
 import { claimOwner } from './owner-claim.ts'
 import { createRetirement } from './retirement.ts'
-import { createTestHost, processes } from './test-host.ts'
+import { createTestHost, processes } from './testing/test-host.ts'
 
 const { self, alive, dead, unknown } = processes
 const stopped = { version: 3, state: { lifecycle: 'stopped' } }

@@ -7,7 +7,7 @@ import {
   OrbiterRecordTooLargeError,
   OrbiterRejectedError,
 } from './errors.ts'
-import { scriptedOrbiter, welcome } from './scripted-orbiter.ts'
+import { scriptedOrbiter, welcome } from './testing/scripted-orbiter.ts'
 
 const everything = Object.values(orbiterCapabilities)
 

@@ -1,15 +1,15 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { AcpMessage } from '#backend/agents/sessions/acp/envelope.ts'
+import type { AcpMessage } from '#common/agents/rpc-envelope.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { OrbiterReport } from '#common/orbiter/frames.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { OrbiterConnection } from './connection.ts'
 import { DurableOrbiterRpc, type DurableRpcHooks } from './durable-rpc.ts'
-import { loseTestLease, openTestLedger, scope } from './ledger-fixture.ts'
-import { scriptedOrbiter, welcome } from './scripted-orbiter.ts'
+import { loseTestLease, openTestLedger, scope } from './testing/ledger-fixture.ts'
+import { scriptedOrbiter, welcome } from './testing/scripted-orbiter.ts'
 import type { StagedBatch } from './staged-batch.ts'
 
 function openLedger() {

@@ -5,7 +5,7 @@ import {
   type AcpRequest,
   type AcpResponse,
   type JsonRpcId,
-} from '#backend/agents/sessions/acp/envelope.ts'
+} from '#common/agents/rpc-envelope.ts'
 import type { OrbiterScope } from '#backend/storage/ledger/ledger-transaction.ts'
 import type { OrbiterConversationStore } from '#backend/storage/ledger/orbiter-conversation.ts'
 import type { OrbiterDelivery, RequestDirection, RpcId } from '#backend/storage/ledger/request-ledger.ts'

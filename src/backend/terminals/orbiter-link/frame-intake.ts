@@ -1,9 +1,4 @@
-import {
-  parseAcpEnvelope,
-  type AcpMessage,
-  type AcpRequest,
-  type AcpResponse,
-} from '#backend/agents/sessions/acp/envelope.ts'
+import { parseAcpEnvelope, type AcpMessage, type AcpRequest, type AcpResponse } from '#common/agents/rpc-envelope.ts'
 import type { OrbiterScope } from '#backend/storage/ledger/ledger-transaction.ts'
 import type { OrbiterConversationStore, OrbiterLedgerChange } from '#backend/storage/ledger/orbiter-conversation.ts'
 import type { RpcId } from '#backend/storage/ledger/request-ledger.ts'

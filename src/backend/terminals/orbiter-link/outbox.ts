@@ -1,4 +1,4 @@
-import { parseAcpEnvelope } from '#backend/agents/sessions/acp/envelope.ts'
+import { parseAcpEnvelope } from '#common/agents/rpc-envelope.ts'
 import type { OrbiterScope } from '#backend/storage/ledger/ledger-transaction.ts'
 import type { OrbiterConversationStore } from '#backend/storage/ledger/orbiter-conversation.ts'
 import type { OrbiterDelivery } from '#backend/storage/ledger/request-ledger.ts'

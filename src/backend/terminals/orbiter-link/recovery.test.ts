@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { PendingPromptRow } from '#common/session/pending-prompts.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { loseTestLease, openTestLedger, scope } from './ledger-fixture.ts'
+import { loseTestLease, openTestLedger, scope } from './testing/ledger-fixture.ts'
 import { persistOrbiterRecovery, type RecoveryHost } from './recovery.ts'
 
 test('a session keeps its queue even when its state can no longer be stored', () => {

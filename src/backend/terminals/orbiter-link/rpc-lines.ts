@@ -1,5 +1,5 @@
 import { methods, RequestError } from '@agentclientprotocol/sdk/unstable'
-import type { JsonRpcId } from '#backend/agents/sessions/acp/envelope.ts'
+import type { JsonRpcId } from '#common/agents/rpc-envelope.ts'
 import type { OrbiterDelivery, RpcId } from '#backend/storage/ledger/request-ledger.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { rpcCodes } from '#common/json/rpc-codes.ts'

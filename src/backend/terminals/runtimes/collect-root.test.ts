@@ -7,7 +7,7 @@ import type { GarbageReport } from './garbage-report.ts'
 import { acquireRuntimeLease, leaseIndexOf, quarantineSuffix, type LeaseRequest } from './lease-files.ts'
 import { withRuntimeLock } from './runtime-lock.ts'
 import { stageRuntime } from './stage-runtime.ts'
-import { createTestRuntime } from './test-runtime.ts'
+import { createTestRuntime } from './testing/test-runtime.ts'
 
 const hourMs = 3_600_000
 const self = (await readOwnIdentity())!

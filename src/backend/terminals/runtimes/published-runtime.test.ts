@@ -20,7 +20,7 @@ import { digestOfManifest, type RuntimeEntry } from './manifest.ts'
 import { setCondemned, verifyPublishedRuntime } from './published-runtime.ts'
 import { stageFile } from './stage-file.ts'
 import { stageRuntime } from './stage-runtime.ts'
-import { createTestRuntime, type TestRuntime } from './test-runtime.ts'
+import { createTestRuntime, type TestRuntime } from './testing/test-runtime.ts'
 
 const stage = ({ sourceRoot, runtimeRoot, manifest }: TestRuntime) =>
   stageRuntime({ sourceRoot, runtimeRoot, manifest, packed: new Map() })

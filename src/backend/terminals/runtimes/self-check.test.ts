@@ -7,7 +7,7 @@ import { acquireRuntimeLease } from './lease-files.ts'
 import { digestOfManifest } from './manifest.ts'
 import { checkRuntime, prepareAlternativeRoot, type SelfCheckOptions } from './self-check.ts'
 import { createSourceManifests } from './source-manifests.ts'
-import { createTestRuntime, type TestRuntime } from './test-runtime.ts'
+import { createTestRuntime, type TestRuntime } from './testing/test-runtime.ts'
 
 const refused: ChildRun = {
   stdout: Buffer.alloc(0),

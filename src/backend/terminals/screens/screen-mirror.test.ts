@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { createRandom, createRandomOutput } from './random-output.ts'
+import { createRandom, createRandomOutput } from './testing/random-output.ts'
 import { createScreenMirror } from './screen-mirror.ts'
 import type { MirrorRange } from './screen-mirror.ts'
-import { createShownTerminal } from './shown-terminal.ts'
+import { createShownTerminal } from './testing/shown-terminal.ts'
 
 const all = ({ first, end }: MirrorRange) => ({ from: first, to: end })
 

@@ -7,8 +7,8 @@ import {
   stageAttachmentFile,
   storeAttachmentUpload,
   type AttachmentContent,
-} from '#backend/agents/sessions/content/attachment-files.ts'
-import { validateAttachments } from '#backend/agents/sessions/content/attachment-records.ts'
+} from '#backend/storage/attachments/attachment-files.ts'
+import { validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'

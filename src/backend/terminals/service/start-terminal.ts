@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
-import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
+import { describeStartFailure } from '../orbiter-host/start-failure.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
@@ -121,7 +121,7 @@ export function createTerminalStarting(options: TerminalStartingOptions): Termin
       }
       live.leave(terminal)
       if (!terminal.closing) {
-        const { code, orbiter } = toLaunchErrorWire(err)
+        const { code, orbiter } = describeStartFailure(err)
         const { stage, cause } = recordOf(orbiter) ?? {}
         const fields = { code, stage: textOf(stage) ?? null, cause: textOf(cause) ?? null }
         track('terminalStartFailed', { terminalKind, orbiter: true, ...fields })

@@ -8,7 +8,7 @@ import { OpenedOrbiter } from '../orbiter-host/opened-orbiter.ts'
 import { environmentForContext } from './environment.ts'
 import type { RecoveredCommandTerminal } from './persistent-shells.ts'
 import { resolveTerminalFolder, type FolderSources } from './terminal-folder.ts'
-import { createTestTerminals } from './test-service.ts'
+import { createTestTerminals } from './testing/test-service.ts'
 
 const shell = { command: 'sh', extraEnv: { PS1: '$ ', HISTFILE: undefined } }
 

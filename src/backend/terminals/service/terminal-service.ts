@@ -3,7 +3,7 @@ import type { TerminalViewOwner } from '#contract/desktop-channels/terminal-traf
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import type { AttachmentContent } from '#backend/agents/sessions/content/attachment-files.ts'
+import type { AttachmentContent } from '#backend/storage/attachments/attachment-files.ts'
 import type { ListedProcess } from '#common/orbiter/frames.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'

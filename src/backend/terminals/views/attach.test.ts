@@ -3,8 +3,8 @@ import { mkdtempDisposableSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { openLiveTerminal } from './live-views.ts'
-import type { LiveView } from './live-views.ts'
+import { openLiveTerminal } from './testing/live-views.ts'
+import type { LiveView } from './testing/live-views.ts'
 
 const hasVim = spawnSync('vim', ['--version']).status === 0
 const shows = (view: LiveView, text: string) =>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createScreenMirror } from '../screens/screen-mirror.ts'
-import { createShownTerminal } from '../screens/shown-terminal.ts'
+import { createShownTerminal } from '../screens/testing/shown-terminal.ts'
 import { TerminalOutputStore } from './output-store.ts'
 
 const size = { cols: 20, rows: 5 }

@@ -4,7 +4,7 @@ import type { PermissionAttention } from '#common/session/attention.ts'
 import { readPlanReviewMark } from '#common/session/plan-review-mark.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { ElicitationRequestUpdate, PermissionRequestUpdate, SessionUpdate } from '#common/session/updates.ts'
-import { clipText } from '#backend/agents/sessions/content/clip-text.ts'
+import { clipText } from '#common/text/clip-text.ts'
 import { toPermissionAttention, toolInputText } from '#backend/agents/sessions/tracking/pending-attention.ts'
 
 export type PlanToolCall = Extract<AcpSessionUpdate, { sessionUpdate: 'tool_call' }>

@@ -1,7 +1,7 @@
 import { Check, Link } from 'lucide-react'
 import { createContext, use, type ComponentProps, type ReactNode } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '../toasts/toast.tsx'
 import { IconButton } from '../primitives/button/icon-button.tsx'
 import { mergeClassNames } from '../primitives/class-names.ts'
 import { useCopiedFlag } from '../primitives/clipboard/use-copied-flag.ts'

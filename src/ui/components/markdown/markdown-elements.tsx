@@ -1,5 +1,5 @@
 import type { ComponentProps, MouseEvent, ReactNode } from 'react'
-import { CodeBlock } from '#ui/shell/theme/code-blocks/code-block.tsx'
+import { CodeBlock } from '../code-blocks/code-block.tsx'
 import { Formula } from './formula.tsx'
 import { MarkdownHeading } from './headings.tsx'
 import { MarkdownImage } from './markdown-image.tsx'

@@ -1,5 +1,5 @@
 import { Check, Copy } from 'lucide-react'
-import { announceText } from '#ui/shell/hooks/announce-text.ts'
+import { announceText } from '../primitives/announce-text.ts'
 import { Button, type ButtonSize } from '../primitives/button/button.tsx'
 import { useCopiedFlag } from '../primitives/clipboard/use-copied-flag.ts'
 

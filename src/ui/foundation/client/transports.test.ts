@@ -7,14 +7,14 @@ import { isTerminalAttachRequest, type TerminalAttachResult } from '#common/term
 import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
 import type { RequestHandlers } from '#contract/requests/calls.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
-import { openTestBackend, startTestServer } from '#backend/server/test-backend.ts'
+import { openTestBackend, startTestServer } from '#backend/server/testing/test-backend.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
-import { noWindows, openTestScreen } from '#platform/chromium/test-screen.ts'
-import { createTestShell, evaluate } from '#platform/chromium/test-shell.ts'
+import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { createTestShell, evaluate } from '#platform/chromium/testing/test-shell.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { build, type Rollup } from 'vite'
 import type { HttpTransport } from './http-transport.ts'
-import type { Foundation } from './test-page.ts'
+import type { Foundation } from './testing/test-page.ts'
 
 // Real back ends, and real windows. Functions that are handed to a window run there.
 

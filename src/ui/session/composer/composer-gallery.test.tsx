@@ -4,7 +4,7 @@ import '#ui/shell/theme/base.css'
 import { ContinueAsAccountControl } from './agent/continue-as.tsx'
 import { createId } from './attachments/composer-attachment.ts'
 import { rememberToken } from './suggestions/known-tokens.ts'
-import { renderChat } from './test-chat.tsx'
+import { renderChat } from './testing/test-chat.tsx'
 
 // The composer's states in both modes, to look at: .cache/screenshots/composer-….png
 

@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 import '#ui/shell/theme/base.css'
-import { prompt } from '../transcript/stream/test-updates.ts'
-import { renderChat, type TestChat } from './test-chat.tsx'
+import { prompt } from '../transcript/stream/testing/test-updates.ts'
+import { renderChat, type TestChat } from './testing/test-chat.tsx'
 
 afterEach(() => vi.restoreAllMocks())
 

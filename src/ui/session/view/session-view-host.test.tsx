@@ -7,7 +7,7 @@ import '#ui/shell/theme/base.css'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { TaskScope } from './external/move-conversation.ts'
 import { SessionViewHost } from './session-view-host.tsx'
-import { renderView, sessionOf } from './test-view.tsx'
+import { renderView, sessionOf } from './testing/test-view.tsx'
 
 const announced = (text: string) =>
   expect

@@ -5,7 +5,7 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import '#ui/shell/theme/base.css'
 import { SessionPaneContext } from './session-pane.ts'
 import { SessionViewHost } from './session-view-host.tsx'
-import { renderView, sessionOf } from './test-view.tsx'
+import { renderView, sessionOf } from './testing/test-view.tsx'
 
 const pane = { onNewSessionFromSource: vi.fn<(source: SessionRecord) => void>() }
 const draw = (session: SessionRecord) => (

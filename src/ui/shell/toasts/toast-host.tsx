@@ -7,8 +7,8 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useTheme } from '../theme/apply/theme-provider.tsx'
 import { restoreShellFocus } from '../hooks/shell-focus.ts'
-import { installCauseFormatter, toast } from './toast.tsx'
-import styles from './toasts.module.css'
+import { installCauseFormatter, toast } from '#ui/components/toasts/toast.tsx'
+import styles from '#ui/components/toasts/toasts.module.css'
 import { decorateTrustRefusalToast } from './trust-refusal.ts'
 
 /** From so many toasts on, one button dismisses them all. */

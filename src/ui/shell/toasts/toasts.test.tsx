@@ -8,9 +8,9 @@ import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/di
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import '../theme/base.css'
-import { toast } from './toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { ToastHost } from './toast-host.tsx'
-import { ToastItemList } from './toast-item-list.tsx'
+import { ToastItemList } from '#ui/components/toasts/toast-item-list.tsx'
 import { VoiceSuggestionToast } from './voice-suggestion-toast.tsx'
 
 beforeAll(() => page.viewport(1000, 700))

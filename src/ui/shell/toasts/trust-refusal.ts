@@ -3,7 +3,7 @@ import { isRecord } from '#common/json/read.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import type { ToastAction, ToastOptions } from './toast-options.ts'
+import type { ToastAction, ToastOptions } from '#ui/components/toasts/toast-options.ts'
 
 /** A place whose code nobody has allowed to run yet. */
 interface RefusedLocation {

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { toast } from './toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 
 export interface VoiceSuggestionToastProps {
   /** Hears of new words that dictation has learnt. Answers the function that stops it. */

@@ -1,6 +1,6 @@
 import { methods, RequestError } from '@agentclientprotocol/sdk/unstable'
 import type { JsonRecord } from '#common/json/read.ts'
-import { paramsOf } from './envelope.ts'
+import { paramsOf } from '#common/agents/rpc-envelope.ts'
 
 type Answer = unknown
 

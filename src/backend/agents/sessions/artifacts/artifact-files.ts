@@ -4,7 +4,7 @@ import { homedir, tmpdir } from 'node:os'
 import { basename, dirname, extname, isAbsolute, join, parse, resolve } from 'node:path'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
-import { isReservedOnWindows } from '#backend/agents/sessions/content/attachment-names.ts'
+import { isReservedOnWindows } from '#backend/storage/attachments/attachment-names.ts'
 
 /** The page that an agent made, and the folder from which it takes its other files. */
 export interface ArtifactScope {

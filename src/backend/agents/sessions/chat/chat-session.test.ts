@@ -4,7 +4,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { ChatSessionCallbacks } from './session-callbacks.ts'
-import { openBackEnd, settled, transcriptOf, type Road } from './test-session.ts'
+import { openBackEnd, settled, transcriptOf, type Road } from './testing/test-session.ts'
 
 describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   test('talks, asks, and writes files', async () => {

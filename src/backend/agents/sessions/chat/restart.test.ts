@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { openBackEnd, settled, transcriptOf } from './test-session.ts'
+import { openBackEnd, settled, transcriptOf } from './testing/test-session.ts'
 
 test.each(['lets go of', 'loses'])(
   'a back end that %s an agent finds it at work, and nothing is lost or said twice',

@@ -3,7 +3,7 @@ import type { AgentPrograms } from '#backend/agents/launch/discovery/program-loo
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
-import type { NativeHookLaunch, NativeHookRunRecord } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
+import type { NativeHookLaunch, NativeHookRunRecord } from '#backend/terminals/orbiter-host/native-hook-launch.ts'
 import type { ChatLimits } from './limits.ts'
 import type { OrbiterLifecycle } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { PublishedCodeChange } from './session-callbacks.ts'

@@ -17,7 +17,7 @@ import { AskUserQuestionTracer } from '#backend/agents/sessions/content/ask-user
 import type { AgentPromptSupport } from '#backend/agents/sessions/content/content-blocks.ts'
 import { ElicitationGate } from '#backend/agents/sessions/content/elicitation-gate.ts'
 import type { LegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
-import type { NativeHookRunRecord } from '#backend/agents/sessions/submissions/native-hook-launch.ts'
+import type { NativeHookRunRecord } from '#backend/terminals/orbiter-host/native-hook-launch.ts'
 import type { BackgroundToolCalls } from '#backend/agents/sessions/tracking/background-tool-calls.ts'
 import { BackgroundWorkTracker } from '#backend/agents/sessions/tracking/background-work.ts'
 import { HostTurnHold } from '#backend/agents/sessions/tracking/host-turn.ts'

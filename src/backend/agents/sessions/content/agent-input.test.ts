@@ -6,7 +6,7 @@ import { ElicitationGate } from './elicitation-gate.ts'
 import { elicitationAnswerContent, elicitationQuestions, type ElicitationSchema } from './elicitation.ts'
 import { readLegacyModelState } from './legacy-models.ts'
 import { sanitizeSessionUpdate } from './sanitize-update.ts'
-import { toolIdentityOf } from './tool-identity.ts'
+import { toolIdentityOf } from '#common/agents/tool-identity.ts'
 
 const titled = (...labels: string[]) => labels.map((title) => ({ const: title.toLowerCase(), title }))
 const schema: ElicitationSchema = {

@@ -10,9 +10,13 @@ import {
   removeStagedUpload,
   stageAttachmentFile,
   storeAttachmentUpload,
-} from './attachment-files.ts'
-import { safeAttachmentFileName } from './attachment-names.ts'
-import { AttachmentFormatOutdatedError, AttachmentTooLargeError, validateAttachments } from './attachment-records.ts'
+} from '#backend/storage/attachments/attachment-files.ts'
+import { safeAttachmentFileName } from '#backend/storage/attachments/attachment-names.ts'
+import {
+  AttachmentFormatOutdatedError,
+  AttachmentTooLargeError,
+  validateAttachments,
+} from '#backend/storage/attachments/attachment-records.ts'
 import { attachmentsToBlocks } from './content-blocks.ts'
 import { readSteeringAttachments } from './recovered-attachments.ts'
 

@@ -9,7 +9,7 @@ import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { connectAcpAgent } from '../acp/direct-connection.ts'
 import { renderContextItemsBlock } from '../context/context-items.ts'
 import { composePromptContext } from '../context/prompt-context.ts'
-import { stageAttachmentFile } from './attachment-files.ts'
+import { stageAttachmentFile } from '#backend/storage/attachments/attachment-files.ts'
 import { attachmentsToBlocks } from './content-blocks.ts'
 
 test('an agent gets the context, the text and the files of a prompt', async () => {

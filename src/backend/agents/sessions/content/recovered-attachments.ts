@@ -1,6 +1,6 @@
 import { isInlineAttachment, isPromptAttachment, type PromptAttachment } from '#common/session/attachments.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { materializeInlineAttachment } from './attachment-files.ts'
+import { materializeInlineAttachment } from '#backend/storage/attachments/attachment-files.ts'
 
 /**
  * Reads the attachments of a prompt that was being handed over when the back end went away. `flags.converted` is set

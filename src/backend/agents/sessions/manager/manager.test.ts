@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { openTestManager, scripted, transcript, type TestManager } from './test-manager.ts'
+import { openTestManager, scripted, transcript, type TestManager } from './testing/test-manager.ts'
 
 test.each(['child', 'Orbiter'] as const)(
   'a session whose agent is a %s goes on after restarts in the numbering of its transcript',

@@ -1,4 +1,4 @@
-import { clipText } from '../content/clip-text.ts'
+import { clipText } from '#common/text/clip-text.ts'
 import { sessionAddress } from './session-message.ts'
 
 export interface SnapshotMessage {

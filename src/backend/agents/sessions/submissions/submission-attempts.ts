@@ -6,8 +6,8 @@ import {
   maxPromptAttachments,
   type PromptAttachment,
 } from '#common/session/attachments.ts'
-import { materializeInlineAttachment } from '../content/attachment-files.ts'
-import { presentAttachments, validateAttachments } from '../content/attachment-records.ts'
+import { materializeInlineAttachment } from '#backend/storage/attachments/attachment-files.ts'
+import { presentAttachments, validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
 
 /** `sending`: being typed now. `uncertain`: it may have arrived. `rejected`: it certainly has not. */
 export const submissionStates = ['sending', 'uncertain', 'rejected'] as const

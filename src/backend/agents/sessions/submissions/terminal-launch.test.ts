@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
 import { classifyFoldersForPreTrust } from './folder-trust.ts'
 import { terminalInitialPromptRoute, type TerminalInitialPrompt } from './initial-prompt-route.ts'
-import { readNativeHookRun, trackNativeHookLaunch, type NativeHookLaunchStatus } from './native-hook-launch.ts'
+import {
+  readNativeHookRun,
+  trackNativeHookLaunch,
+  type NativeHookLaunchStatus,
+} from '#backend/terminals/orbiter-host/native-hook-launch.ts'
 import { emptyInputLine, trackTerminalInputLine } from './terminal-input-line.ts'
 
 const esc = '\u001b'

@@ -2,7 +2,7 @@ import { recordOf } from '#common/json/read.ts'
 import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import { clipText } from '../content/clip-text.ts'
+import { clipText } from '#common/text/clip-text.ts'
 
 /** What an agent said last in the turn that ends before `endIndex`: its text after the last tool call. */
 export function lastAgentReply(log: readonly { update: SessionUpdate }[], endIndex: number): string {

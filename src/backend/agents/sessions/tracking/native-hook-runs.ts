@@ -1,5 +1,5 @@
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
-import { clipText } from '../content/clip-text.ts'
+import { clipText } from '#common/text/clip-text.ts'
 
 /** One conversation of an agent program, as its hook events show it. Times are milliseconds. */
 export interface NativeHookRun {

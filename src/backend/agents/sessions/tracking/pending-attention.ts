@@ -2,7 +2,7 @@ import { toolDisplayTitle } from '#common/agents/tool-title.ts'
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
 import type { PermissionOption, ToolCallUpdate } from '#common/session/acp.ts'
 import type { AttentionItem, ExposedAttention, PermissionAttention } from '#common/session/attention.ts'
-import { clipText } from '../content/clip-text.ts'
+import { clipText } from '#common/text/clip-text.ts'
 
 const maxExposed = 5
 const maxTitleLength = 300

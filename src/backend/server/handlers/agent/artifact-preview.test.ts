@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { writeFiles } from '#test/kit/folders.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { openAgentPage } from './test-agent-page.ts'
+import { openAgentPage } from './testing/test-agent-page.ts'
 
 test('a page that an agent publishes is a link of its task, and can be looked at with its files', async () => {
   const { start, settled, ask, root, page, folder } = await openAgentPage()

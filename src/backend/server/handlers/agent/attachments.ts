@@ -10,8 +10,8 @@ import {
   sessionAttachmentFolder,
   storeAttachmentUpload,
   type AttachmentContent,
-} from '#backend/agents/sessions/content/attachment-files.ts'
-import { AttachmentMissingError, AttachmentTooLargeError } from '#backend/agents/sessions/content/attachment-records.ts'
+} from '#backend/storage/attachments/attachment-files.ts'
+import { AttachmentMissingError, AttachmentTooLargeError } from '#backend/storage/attachments/attachment-records.ts'
 import { SessionNotFoundError } from '#backend/agents/sessions/manager/session-errors.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { describeHookRequest, describeLoggedRequest } from './request-detail.ts'
-import { openAgentPage } from './test-agent-page.ts'
+import { openAgentPage } from './testing/test-agent-page.ts'
 
 test('a page sees what an agent asks for until it is answered', async () => {
   const { start, settled, ask, record, folder } = await openAgentPage()

@@ -3,7 +3,7 @@ import { toolDisplayTitle } from '#common/agents/tool-title.ts'
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
 import type { ToolCallUpdate } from '#common/session/acp.ts'
 import type { PendingRequestDetail } from '#common/session/pending-request-detail.ts'
-import { clipText } from '#backend/agents/sessions/content/clip-text.ts'
+import { clipText } from '#common/text/clip-text.ts'
 import { toolInputText } from '#backend/agents/sessions/tracking/pending-attention.ts'
 import {
   listOf,

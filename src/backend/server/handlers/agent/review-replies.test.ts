@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { openAgentPage } from './test-agent-page.ts'
+import { openAgentPage } from './testing/test-agent-page.ts'
 
 test('comments go with prompts, and replies in their threads reach the agent', async () => {
   const { start, settled, ask, request, root, agent } = await openAgentPage()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { StartSessionResult } from '#common/session/start-request.ts'
-import { openAgentPage } from './test-agent-page.ts'
+import { openAgentPage } from './testing/test-agent-page.ts'
 
 test('a page says what to start, but not on whose behalf', async () => {
   const { start, root } = await openAgentPage()

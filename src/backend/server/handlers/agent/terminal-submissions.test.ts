@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { openAgentPage } from './test-agent-page.ts'
+import { openAgentPage } from './testing/test-agent-page.ts'
 
 test('a prompt that may not have arrived is kept until a page lets go of it, or its session goes', async () => {
   const { ask, request, root, folder } = await openAgentPage()

@@ -3,7 +3,7 @@ import type { SessionHistoryPage } from '#common/session/stream.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { openAgentPage } from './test-agent-page.ts'
+import { openAgentPage } from './testing/test-agent-page.ts'
 
 test('an agent may say more than the protocol knows, and pages get it as it was said', async () => {
   const forecast = { sessionUpdate: 'forecast', sky: { clouds: 3 }, _meta: { 'other.example/unit': 'okta' } }

@@ -1,5 +1,5 @@
 import { finiteNumberOf, isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
-import { toolIdentityOf } from '#backend/agents/sessions/content/tool-identity.ts'
+import { toolIdentityOf } from '#common/agents/tool-identity.ts'
 import { commandShape, type CommandShape } from '../commands/command-shape.ts'
 import { commandSteps, commandSubject, type CommandStep } from '../commands/command-steps.ts'
 import { relativizeCommandPath, type PathContext } from '../commands/display-path.ts'

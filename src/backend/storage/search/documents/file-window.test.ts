@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { agent, testReader, toTranscript } from '../test-transcripts.ts'
+import { agent, testReader, toTranscript } from '../testing/test-transcripts.ts'
 import { parseFileWindowRequest, readTranscriptWindow, readWindowLines } from './file-window.ts'
 
 test.each([

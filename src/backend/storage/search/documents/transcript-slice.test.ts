@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { agent, testReader, tool, toTranscript, user, type TestLine } from '../test-transcripts.ts'
+import { agent, testReader, tool, toTranscript, user, type TestLine } from '../testing/test-transcripts.ts'
 import { readTranscriptFileSlice, type FileReadRequest } from './transcript-slice.ts'
 
 const { logger } = createRecordingLogger()

@@ -4,8 +4,8 @@ import { expect, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { testWorkerFile } from '../test-search.ts'
-import { toTranscript, user } from '../test-transcripts.ts'
+import { testWorkerFile } from '../testing/test-search.ts'
+import { toTranscript, user } from '../testing/test-transcripts.ts'
 import { createSearchWorker } from './worker-client.ts'
 
 test('what was read is stored once, unless its session was deleted meanwhile', async () => {

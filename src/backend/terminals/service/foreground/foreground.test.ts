@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { createTestTerminals } from '../test-service.ts'
+import { createTestTerminals } from '../testing/test-service.ts'
 import { foregroundJobOf, type ForegroundReading } from './foreground-job.ts'
 import { batchedForegroundReader, parseForegroundTable, type ForegroundLookup } from './process-table-reader.ts'
 import { watchShellReturn } from './shell-return.ts'

@@ -1,6 +1,6 @@
 import { baseName } from '#common/text/base-name.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { maxAttachmentBytes } from '#common/session/attachments.ts'
 import { describeAttachmentTooLarge } from './attachment-errors.ts'
 import { createId, isImage, type ComposerAttachment } from './composer-attachment.ts'

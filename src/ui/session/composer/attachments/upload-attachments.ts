@@ -1,7 +1,7 @@
 import type { AttachmentUploadTarget } from '#common/records/attachment-upload.ts'
 import { maxPromptAttachments, type PromptAttachment } from '#common/session/attachments.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { describeAttachmentFailure } from './attachment-errors.ts'
 import { countAttachments, type ComposerAttachment } from './composer-attachment.ts'
 import type { AttachmentUploader } from './uploader.ts'

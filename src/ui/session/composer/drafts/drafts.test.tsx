@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
-import { renderChat } from '../test-chat.tsx'
+import { renderChat } from '../testing/test-chat.tsx'
 import { createDraftsTable } from './drafts-database.ts'
 import { createSessionDraftStore, sessionDrafts } from './session-drafts.ts'
 

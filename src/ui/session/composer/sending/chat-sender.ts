@@ -17,7 +17,7 @@ import type { AttachmentUploader } from '../attachments/uploader.ts'
 import { uploadPromptAttachments, type UploadedAttachments } from '../attachments/upload-attachments.ts'
 import { mergeAttachments, mergeTexts } from '../drafts/merge-drafts.ts'
 import type { DraftContent, PromptDraft } from '../drafts/session-drafts.ts'
-import { toast, type ToastContext } from '#ui/shell/toasts/toast.tsx'
+import { toast, type ToastContext } from '#ui/components/toasts/toast.tsx'
 import { classifyFailedSend, keepWrittenSince, mayInterruptWith, retryOnce, withoutSent } from './send-rules.ts'
 import { promptFingerprint, type PromptContent, type SentPrompts } from './sent-prompts.ts'
 

@@ -4,10 +4,10 @@ import { page, userEvent } from 'vitest/browser'
 import '#ui/shell/theme/base.css'
 import { CodedError } from '#common/server/coded-error.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
-import { prompt } from '../../transcript/stream/test-updates.ts'
+import { prompt } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
 import { createDraftsTable } from '../drafts/drafts-database.ts'
-import { renderChat, type TestChat } from '../test-chat.tsx'
+import { renderChat, type TestChat } from '../testing/test-chat.tsx'
 import type { SentPrompt } from './sent-prompts.ts'
 
 beforeEach(() => void toast.dismiss())

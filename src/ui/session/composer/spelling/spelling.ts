@@ -1,6 +1,6 @@
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 
 /** The misspelled word under an open context menu. */
 export interface SpellCheckContext {

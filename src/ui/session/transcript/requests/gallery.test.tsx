@@ -6,7 +6,7 @@ import type { ApprovalFacts } from '#common/approvals/facts.ts'
 import '#ui/shell/theme/base.css'
 import type { ElicitationRequestEntry, TranscriptEntry } from '../stream/entries.ts'
 import { SessionApprovals } from './approvals/session-approvals.tsx'
-import { callOf, folder, requestOf, sessionId, TestPage, TestTranscript } from './test-transcript.tsx'
+import { callOf, folder, requestOf, sessionId, TestPage, TestTranscript } from './testing/test-transcript.tsx'
 
 // Every kind of row in both modes, to look at: .cache/screenshots/requests-….png
 

@@ -8,7 +8,7 @@ import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import '#ui/shell/theme/base.css'
 import type { ElicitationRequestEntry, TranscriptEntry } from '../stream/entries.ts'
 import { SessionApprovals } from './approvals/session-approvals.tsx'
-import { callOf, requestOf, sessionId, TestPage, TestTranscript } from './test-transcript.tsx'
+import { callOf, requestOf, sessionId, TestPage, TestTranscript } from './testing/test-transcript.tsx'
 import { CollapsibleSection } from './tools/collapsible-section.tsx'
 
 const command = { toolCallId: 'push', title: 'git push', kind: 'execute', rawInput: { command: 'git push' } } as const

@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import type { TranscriptEntry } from '../stream/entries.ts'
 import type { PositionMemory } from './list/transcript-scroller.ts'
-import { frames, numberedRows, openTranscript, viewOf } from './test-page.tsx'
+import { frames, numberedRows, openTranscript, viewOf } from './testing/test-page.tsx'
 
 interface Protocol {
   send(method: 'Input.dispatchMouseEvent', event: object): Promise<unknown>

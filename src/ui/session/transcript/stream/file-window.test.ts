@@ -4,7 +4,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { readTranscriptWindow, type TranscriptFileWindowState } from './file-window.ts'
-import { numbered, say } from './test-updates.ts'
+import { numbered, say } from './testing/test-updates.ts'
 
 /** A file of a hundred lines of ten bytes, of which each read brings five. */
 function openFile() {

@@ -6,7 +6,7 @@ import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { receiveSessionStreamFrame } from './receive-frame.ts'
 import type { TranscriptViewModel } from './stream-state.ts'
-import { call, end, inside, numbered, outline, prompt, say } from './test-updates.ts'
+import { call, end, inside, numbered, outline, prompt, say } from './testing/test-updates.ts'
 import { useEarlierPages, useSessionPages, useSubagentPanel, useSubagentToolCall } from './use-history-pages.ts'
 import { useSessionStream, useSessionTranscript } from './use-session-transcript.ts'
 

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import type { SessionStreamFrame } from '#common/session/stream.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import { openBackEnd, sessionId, settled } from '#backend/agents/sessions/chat/test-session.ts'
+import { openBackEnd, sessionId, settled } from '#backend/agents/sessions/chat/testing/test-session.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { Step } from '#test/kit/agent/script.ts'
 import { applySessionStreamFrame } from './apply-frame.ts'
 import { foldHistoryPage } from './history/fold-history.ts'
 import { shownRows } from './shown-rows.ts'
 import type { SessionStreamState } from './stream-state.ts'
-import { outline } from './test-updates.ts'
+import { outline } from './testing/test-updates.ts'
 
 /** Each is one turn of a real agent program. */
 const turns: Step[][] = [

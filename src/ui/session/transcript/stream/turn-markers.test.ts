@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { TranscriptEntry } from './entries.ts'
 import { replyProgressOf } from './reply-progress.ts'
-import { call, fold, inside, numbered, say } from './test-updates.ts'
+import { call, fold, inside, numbered, say } from './testing/test-updates.ts'
 import { latestTurnMarkers } from './turn-markers.ts'
 
 const row = (type: 'user' | 'assistant' | 'thought', id: string, time?: string, members = {}) =>

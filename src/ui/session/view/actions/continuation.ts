@@ -1,6 +1,6 @@
 import type { SessionStrategy } from '#common/session/state.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { failureData, isFailure, isQuiet } from '../failures/error-kinds.ts'
 import { strategySwitchUnavailableText } from '../failures/failure-texts.ts'
 import { useSessionAction, whatIsSet } from './session-action.ts'

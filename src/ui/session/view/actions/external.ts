@@ -1,7 +1,7 @@
 import type { ExternalSessionMove } from '#contract/requests/signatures.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { readSessionsAgain, useSessionAction } from './session-action.ts'
 
 /** Conversations that came, or come, from an agent program outside of Orvane. */

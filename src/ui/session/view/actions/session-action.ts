@@ -3,7 +3,7 @@ import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { isQuiet } from '../failures/error-kinds.ts'
 
 export interface ActionContext {

@@ -1,6 +1,6 @@
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { useSessionAction } from './session-action.ts'
 
 interface OfSession {

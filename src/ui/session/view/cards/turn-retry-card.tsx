@@ -13,7 +13,7 @@ import {
   turnRetryTitle,
   type TurnRetryState,
 } from '#ui/session/transcript/stream/turn-retry/card.ts'
-import { announceText } from '#ui/shell/hooks/announce-text.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { useNextDeadlineNow } from '#ui/shell/hooks/use-next-deadline-now.ts'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useKeepRetryingTurn, useRetryTurnNow, useStopTurnRetry } from '../actions/turns.ts'

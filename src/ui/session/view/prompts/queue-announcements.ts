@@ -3,7 +3,7 @@ import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TranscriptEntry, UserEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { QueuedPrompt } from '#ui/session/transcript/stream/stream-state.ts'
-import { announceText } from '#ui/shell/hooks/announce-text.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
 
 /** What is known of a session's queue after one look at it. */
 export interface QueueSnapshot {

@@ -1,5 +1,5 @@
 import { isPaletteToken } from '../colors/palettes.ts'
-import { syntaxVariablePrefix } from '../syntax/slots.ts'
+import { syntaxVariablePrefix } from '#ui/components/code-blocks/slots.ts'
 import { defaultSyntaxVariables } from '../syntax/syntax-table.ts'
 import { bootVariables, type BootColors } from './boot-blob.ts'
 

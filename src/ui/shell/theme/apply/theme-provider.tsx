@@ -10,6 +10,7 @@ import {
   type ReactNode,
 } from 'react'
 import { isRecord, parseJson } from '#common/json/read.ts'
+import { SlotFontsContext } from '#ui/components/code-blocks/slot-fonts.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
@@ -97,7 +98,11 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
     if (shown.theme.own) rememberTheme(shown.theme.own)
   }, [shown])
 
-  return <ThemeContext value={shown.theme}>{children}</ThemeContext>
+  return (
+    <ThemeContext value={shown.theme}>
+      <SlotFontsContext value={shown.theme.highlighter.style.syntax}>{children}</SlotFontsContext>
+    </ThemeContext>
+  )
 }
 
 /** Without the transitions that components have for hovering, each of which would fade on its own. */

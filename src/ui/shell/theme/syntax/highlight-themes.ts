@@ -1,6 +1,12 @@
 import type { ThemeRegistration } from 'shiki'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
-import { listSlotChain, syntaxSlots, syntaxSlotScopes, syntaxVariablePrefix, toVariableName } from './slots.ts'
+import {
+  listSlotChain,
+  syntaxSlots,
+  syntaxSlotScopes,
+  syntaxVariablePrefix,
+  toVariableName,
+} from '#ui/components/code-blocks/slots.ts'
 import { readSyntaxTokens, type SyntaxLayer } from './syntax-layer.ts'
 
 /** The look of one of the highlighter's named themes, in the words of our slots. */

@@ -1,4 +1,4 @@
-import { syntaxSlots, syntaxVariablePrefix, toVariableName } from './slots.ts'
+import { syntaxSlots, syntaxVariablePrefix, toVariableName } from '#ui/components/code-blocks/slots.ts'
 import { regularWeight, type SyntaxTable } from './syntax-table.ts'
 
 interface VariableStyle {

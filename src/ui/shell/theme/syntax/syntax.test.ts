@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { defaultSyntaxColors } from '#contract/syntax-colours/default-syntax-colors.ts'
-import { createCodeHighlighter, loadLanguage, type CodeLine } from './highlight-code.ts'
+import { createCodeHighlighter, loadLanguage, type CodeLine } from '#ui/components/code-blocks/highlight-code.ts'
 import { highlightStyleDeclarations, loadBaseSyntax, onBaseSyntaxLoaded } from './highlight-themes.ts'
 import { buildHighlighterTheme } from './highlighter-theme.ts'
 import { syntaxSlotOwners } from './slot-owners.ts'

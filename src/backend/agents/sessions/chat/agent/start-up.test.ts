@@ -4,7 +4,7 @@ import { OrbiterPeerGoneError } from '#backend/terminals/orbiter-link/errors.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import type { ChatSessionCallbacks } from '../session-callbacks.ts'
-import { openBackEnd, settled, transcriptOf, type Road } from '../test-session.ts'
+import { openBackEnd, settled, transcriptOf, type Road } from '../testing/test-session.ts'
 
 describe.each<Road>(['child', 'Orbiter'])('an agent in its %s', (road) => {
   test('goes on with a stored conversation, or with a copy of it', async () => {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AcpAgentSession } from '../agent-session.ts'
-import { openBackEnd } from '../test-session.ts'
+import { openBackEnd } from '../testing/test-session.ts'
 import { createOwnedHookEvents, type HookEvent, type OwnedHookNeighbours } from './owned-hook-events.ts'
 
 const native: AgentAdapter = {

@@ -8,7 +8,7 @@ import { noLaunchMcp, type LaunchMcp } from '#backend/agents/launch/launch-mcp.t
 import { createMcpListener } from '#backend/server/mcp/mcp-listener.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { WorkspaceMcp } from '../session-services.ts'
-import { openBackEnd, settled, type Road } from '../test-session.ts'
+import { openBackEnd, settled, type Road } from '../testing/test-session.ts'
 
 /** The workspace tools as far as agents reach them: who asked is kept. */
 function serveWorkspaceTools() {

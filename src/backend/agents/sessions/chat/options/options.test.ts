@@ -5,7 +5,7 @@ import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { promptOf, type ScriptedAgent } from '#test/kit/scripted-agent.ts'
 import type { ChatSessionCallbacks } from '../session-callbacks.ts'
-import { openBackEnd, settled, transcriptOf, type Road } from '../test-session.ts'
+import { openBackEnd, settled, transcriptOf, type Road } from '../testing/test-session.ts'
 
 const select = (id: string, values: string[], more: Partial<SessionConfigOption> = {}) => ({
   type: 'select' as const,

@@ -3,7 +3,7 @@ import type { OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbite
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { WorkspaceMcp } from '../session-services.ts'
-import { openBackEnd, settled, transcriptOf } from '../test-session.ts'
+import { openBackEnd, settled, transcriptOf } from '../testing/test-session.ts'
 import { pointReattachedMcpUpstream } from './mcp-forwarder.ts'
 import { orbiterStartupSession } from './orbiter-hosting.ts'
 

@@ -14,7 +14,7 @@ import {
   type AcpClientHandlers,
 } from '#backend/agents/sessions/acp/client-handlers.ts'
 import type { TransportHost } from '#backend/agents/sessions/acp/direct-transport.ts'
-import type { AcpMessage, AcpRequest, JsonRpcId } from '#backend/agents/sessions/acp/envelope.ts'
+import type { AcpMessage, AcpRequest, JsonRpcId } from '#common/agents/rpc-envelope.ts'
 
 /** The session, as the transport of a hosted agent calls back into it. */
 export interface OrbiterTransportHost<Entry> extends TransportHost<Entry> {

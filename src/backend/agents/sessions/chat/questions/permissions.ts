@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { JsonRecord } from '#common/json/read.ts'
 import type { PermissionOption, ToolCallUpdate } from '#common/session/acp.ts'
-import { toolIdentityOf } from '#backend/agents/sessions/content/tool-identity.ts'
+import { toolIdentityOf } from '#common/agents/tool-identity.ts'
 import { toPermissionAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
 import type { ChatSession } from '../state.ts'
 import { emitUpdate } from '../stream.ts'

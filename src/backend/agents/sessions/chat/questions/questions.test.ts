@@ -8,7 +8,7 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { AcpAgentSession } from '../agent-session.ts'
-import { openBackEnd, settled, transcriptOf, type Road } from '../test-session.ts'
+import { openBackEnd, settled, transcriptOf, type Road } from '../testing/test-session.ts'
 
 const planReviewMark = (update: SessionUpdate) =>
   update.type === 'session_update' ? readPlanReviewMark(update.update._meta) : undefined

@@ -9,7 +9,7 @@ import { holdBatch } from './prompt-queue.ts'
 import type { QueuedPromptEntry } from './queued-prompt.ts'
 import type { ChatSessionCallbacks } from '../session-callbacks.ts'
 import type { ChatSessionServices } from '../session-services.ts'
-import { openBackEnd, settled, transcriptOf } from '../test-session.ts'
+import { openBackEnd, settled, transcriptOf } from '../testing/test-session.ts'
 
 const hold = (session: AcpAgentSession, ...entries: QueuedPromptEntry[]) =>
   holdBatch(session, entries, { message: 'No' })

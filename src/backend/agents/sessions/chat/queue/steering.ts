@@ -2,7 +2,7 @@ import { methods, type SendRequestOptions } from '@agentclientprotocol/sdk/unsta
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { ContentBlock } from '#common/session/acp.ts'
 import { toRpcId } from '#backend/terminals/orbiter-link/rpc-lines.ts'
-import { OrbiterRpcError, type AcpRequest } from '#backend/agents/sessions/acp/envelope.ts'
+import { OrbiterRpcError, type AcpRequest } from '#common/agents/rpc-envelope.ts'
 import { Gate } from '../gate.ts'
 import { deliveredContextOf } from './injected-sources.ts'
 import { preparePrompt, type PreparedPrompt } from './prompt-content.ts'

@@ -7,7 +7,7 @@ import type { AcpClient } from '#backend/agents/sessions/acp/acp-client.ts'
 import { setState } from '../state-changes.ts'
 import { replayAcceptedSteeringUpdates } from '../queue/steering-window.ts'
 import { closeStream } from '../stream.ts'
-import { openBackEnd, settled, transcriptOf } from '../test-session.ts'
+import { openBackEnd, settled, transcriptOf } from '../testing/test-session.ts'
 
 const usage = { totalTokens: 9, inputTokens: 5, outputTokens: 3, cachedReadTokens: 1 }
 const unknown = { thought: null, cacheWrite: null }

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { openBackEnd, settled } from '../test-session.ts'
+import { openBackEnd, settled } from '../testing/test-session.ts'
 import { createSessionLivenessWatchdog, type WatchedSession } from './liveness-watchdog.ts'
 import { findOpenFiles, type ProcessFileSystem } from './open-files.ts'
 import { createOpenFileChecker } from './output-liveness.ts'

@@ -12,7 +12,7 @@ import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { AcpAgentSession } from '../agent-session.ts'
 import { createClient } from '../agent/agent-requests.ts'
 import type { ChatSessionCallbacks } from '../session-callbacks.ts'
-import { openBackEnd, settled, transcriptOf, type Road } from '../test-session.ts'
+import { openBackEnd, settled, transcriptOf, type Road } from '../testing/test-session.ts'
 import { createSessionLivenessWatchdog } from '../watchdog/liveness-watchdog.ts'
 
 const hostMethod = '_host/beats'

@@ -2,7 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { noInbox } from '../ports/session-inbox.ts'
-import { openTestManager, scripted, transcript, type TestManagerSetup } from '../test-manager.ts'
+import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
 import { deliverInboxPointer } from './inbox-delivery.ts'
 import { buildSharedContextBlock, buildTaskResourcesBlock } from './prompt-context.ts'
 

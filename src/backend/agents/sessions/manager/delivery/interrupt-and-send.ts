@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { PromptAttachment } from '#common/session/attachments.ts'
-import { validateAttachments } from '#backend/agents/sessions/content/attachment-records.ts'
+import { validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { attachReferenceSnapshots } from '../naming/references.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'

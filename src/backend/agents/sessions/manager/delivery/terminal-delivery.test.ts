@@ -7,7 +7,7 @@ import {
   type TerminalAgents,
   type TerminalAgentSession,
 } from '../ports/terminal-agents.ts'
-import { openTestManager, scripted } from '../test-manager.ts'
+import { openTestManager, scripted } from '../testing/test-manager.ts'
 import { holdFirstTerminalTurn } from './staged-prompts.ts'
 import { assertNoStagedPromptAhead } from './terminal-delivery.ts'
 

@@ -7,7 +7,7 @@ import { planReviewMeta } from '#common/session/plan-review-mark.ts'
 import { openSqliteConnection } from '#backend/storage/sqlite.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { openTestManager, scripted } from '../test-manager.ts'
+import { openTestManager, scripted } from '../testing/test-manager.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 const agent = (update: object): SessionUpdate => ({ type: 'session_update', update: update as AcpSessionUpdate })

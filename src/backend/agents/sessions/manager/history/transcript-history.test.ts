@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { TranscriptFiles, TranscriptRead } from '../ports/transcript-files.ts'
-import { openTestManager, scripted } from '../test-manager.ts'
+import { openTestManager, scripted } from '../testing/test-manager.ts'
 import { captureSourceIdentity } from './transcript-source.ts'
 
 const at = '2026-01-01T00:00:00.000Z'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { settings } from '#contract/settings/values.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { openTestManager, scripted, transcript, type TestManager } from '../test-manager.ts'
+import { openTestManager, scripted, transcript, type TestManager } from '../testing/test-manager.ts'
 import { turnRetryPrompt } from './repeated-turn.ts'
 
 const overloaded = { do: 'fail', message: 'Overloaded', data: { status: 529 } } as const

@@ -3,9 +3,9 @@ import { settings } from '#contract/settings/values.ts'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { openTestManager, scripted, transcript } from '../test-manager.ts'
+import { openTestManager, scripted, transcript } from '../testing/test-manager.ts'
 import { noInbox } from '../ports/session-inbox.ts'
-import { limitAccounts } from './test-limits.ts'
+import { limitAccounts } from './testing/test-limits.ts'
 
 const usedUp = { do: 'fail', message: 'You have hit your usage limit' } as const
 /** Long enough for the account to run out while the agent works. */

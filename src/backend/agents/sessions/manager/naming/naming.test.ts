@@ -6,7 +6,7 @@ import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { noTerminalAgents } from '../ports/terminal-agents.ts'
-import { openTestManager, scripted, transcript } from '../test-manager.ts'
+import { openTestManager, scripted, transcript } from '../testing/test-manager.ts'
 import { attachReferenceSnapshots } from './references.ts'
 
 const at = '2026-01-01T00:00:00.000Z'

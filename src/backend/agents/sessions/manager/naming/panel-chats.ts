@@ -10,7 +10,7 @@ import {
   copyStagedUploads,
   removeStagedUpload,
   sessionAttachmentFolder,
-} from '#backend/agents/sessions/content/attachment-files.ts'
+} from '#backend/storage/attachments/attachment-files.ts'
 import { parsePanelLocation } from '#backend/agents/sessions/context/panel-location.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { startSession } from '../start/start-session.ts'

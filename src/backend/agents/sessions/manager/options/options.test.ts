@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { openTestManager, scripted, type TestManagerSetup } from '../test-manager.ts'
+import { openTestManager, scripted, type TestManagerSetup } from '../testing/test-manager.ts'
 
 const select = (id: string, category: string | undefined, values: string[]) => ({
   type: 'select',

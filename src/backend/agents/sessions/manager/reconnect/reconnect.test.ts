@@ -3,7 +3,7 @@ import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { openTestManager, scripted, transcript, type TestManagerSetup } from '../test-manager.ts'
+import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
 import { reconnectStartsFresh } from './fresh-start.ts'
 
 async function openSession(setup?: TestManagerSetup, start = {}) {

@@ -3,7 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { nothingObserved } from '../ports/observed-conversations.ts'
-import { openTestManager, scripted } from '../test-manager.ts'
+import { openTestManager, scripted } from '../testing/test-manager.ts'
 import { refuseResumeOnlyPrompt } from './resume-only.ts'
 import { createSessionProjection, type SessionProjectionLookups } from './session-projection.ts'
 

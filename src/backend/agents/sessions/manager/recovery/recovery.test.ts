@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { isProcessAlive } from '#test/kit/processes.ts'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
-import { openTestManager, scripted, type TestManager } from '../test-manager.ts'
+import { openTestManager, scripted, type TestManager } from '../testing/test-manager.ts'
 import { killOrbiter } from './direct-kill.ts'
 
 const at = '2026-01-01T00:00:00.000Z'

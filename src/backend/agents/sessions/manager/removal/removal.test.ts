@@ -5,7 +5,7 @@ import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import type { SessionMetadataWrite } from '#backend/storage/tables/session-metadata.ts'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import { nothingObserved, type ObservedConversation } from '../ports/observed-conversations.ts'
-import { openTestManager, scripted, type TestManagerSetup } from '../test-manager.ts'
+import { openTestManager, scripted, type TestManagerSetup } from '../testing/test-manager.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 

@@ -1,5 +1,5 @@
 import { rm } from 'node:fs/promises'
-import { sessionAttachmentFolder } from '#backend/agents/sessions/content/attachment-files.ts'
+import { sessionAttachmentFolder } from '#backend/storage/attachments/attachment-files.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { forgetReattachHistory } from '../recovery/identity-failures.ts'

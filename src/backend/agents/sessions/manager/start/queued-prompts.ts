@@ -6,8 +6,8 @@ import {
   type PromptAttachment,
 } from '#common/session/attachments.ts'
 import type { StoredPendingPrompt } from '#common/session/pending-prompts.ts'
-import { presentAttachments } from '#backend/agents/sessions/content/attachment-records.ts'
-import { materializeInlineAttachment } from '#backend/agents/sessions/content/attachment-files.ts'
+import { presentAttachments } from '#backend/storage/attachments/attachment-records.ts'
+import { materializeInlineAttachment } from '#backend/storage/attachments/attachment-files.ts'
 import type { TransferredPrompt } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
 import type { ManagerContext } from '../manager-context.ts'
 import { recordUpdates } from '../stream/record-updates.ts'

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, renameSync, writeFileSync, rmSync } from 'node:f
 import { describe, expect, test, vi } from 'vitest'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import { openTestManager, scripted, transcript } from '../test-manager.ts'
+import { openTestManager, scripted, transcript } from '../testing/test-manager.ts'
 import { launchKindOf } from './launch-chat.ts'
 import { dropQueuedPrompts, restoreQueuedPrompts } from './queued-prompts.ts'
 import { chooseResumeAccount, hasConversation } from './resume-account.ts'

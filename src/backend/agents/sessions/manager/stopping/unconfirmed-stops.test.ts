@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
-import { openTestManager, scripted, transcript, type TestManager } from '../test-manager.ts'
+import { openTestManager, scripted, transcript, type TestManager } from '../testing/test-manager.ts'
 import { sweepUnconfirmedStops } from './unconfirmed-sweep.ts'
 
 const starts = ({ agent }: { agent: ReturnType<typeof openTestManager>['agent'] }) =>

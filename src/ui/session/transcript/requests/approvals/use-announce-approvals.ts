@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { PendingApproval } from '#common/approvals/approval.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { announceText } from '#ui/shell/hooks/announce-text.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { approvalOutcomeAnnouncement, approvalsArrivedAnnouncement } from './announcements.ts'
 import type { SettledApproval } from './decision-state.ts'
 

@@ -6,7 +6,7 @@ import { choicesOf, grantScopesOf, severityOf } from '#common/approvals/rules.ts
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { toast, type ToastOptions } from '#ui/shell/toasts/toast.tsx'
+import { toast, type ToastOptions } from '#ui/components/toasts/toast.tsx'
 import {
   applyAnswer,
   applyChanges,

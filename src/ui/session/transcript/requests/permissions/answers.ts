@@ -11,7 +11,7 @@ import type { RequestAnswer } from '#contract/requests/signatures.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { PermissionRequestEntry } from '#ui/session/transcript/stream/entries.ts'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 
 export const acpActionLabels = (t: Translator): PermissionLabels => ({
   allow: t('permission.allow'),

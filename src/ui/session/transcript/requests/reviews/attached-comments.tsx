@@ -5,7 +5,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { useShortPath } from '../session-record.ts'
 import styles from './attached-comments.module.css'
 

@@ -4,7 +4,7 @@ import type { ReviewItem, ReviewReply } from '#common/reviews/review-item.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { announceText } from '#ui/shell/hooks/announce-text.ts'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { reviewItemsQuery } from './review-items.ts'
 
 /** A comment of the person that the agent has answered, and whose answer they haven't read. */

@@ -4,7 +4,7 @@ import type { ReviewReplyInput } from '#contract/requests/signatures.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isDefiniteRefusal } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { reviewItemsQuery } from './review-items.ts'
 
 export type SendReviewReply = (reply: Omit<ReviewReplyInput, 'promptId'>) => Promise<boolean>

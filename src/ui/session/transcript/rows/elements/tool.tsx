@@ -9,7 +9,7 @@ import {
 } from '#ui/components/primitives/collapsible/collapsible.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { CodeBlock } from '#ui/shell/theme/code-blocks/code-block.tsx'
+import { CodeBlock } from '#ui/components/code-blocks/code-block.tsx'
 import styles from './tool.module.css'
 
 /**

@@ -1,7 +1,16 @@
 import { describe, expect, test } from 'vitest'
 import type { ToolCallEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { steadyRows } from '#ui/session/transcript/stream/shown-rows.ts'
-import { call, end, fold, inside, news, other, prompt, say } from '#ui/session/transcript/stream/test-updates.ts'
+import {
+  call,
+  end,
+  fold,
+  inside,
+  news,
+  other,
+  prompt,
+  say,
+} from '#ui/session/transcript/stream/testing/test-updates.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { buildTranscriptRows } from '../transcript-rows.ts'
 import { parseQuestions } from './questions.ts'

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { frames } from '../test-page.tsx'
+import { frames } from '../testing/test-page.tsx'
 import { lockUntilLoaded, observeRowSize } from './row-sizes.ts'
 
 const picture = (width: number, height: number) =>

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
-import { openTranscript, testClient, viewOf } from '../test-page.tsx'
+import { openTranscript, testClient, viewOf } from '../testing/test-page.tsx'
 import type { EditOffer } from '../transcript-scope.ts'
 
 const head = { sessionId: 'session', timestamp: '2026-03-01T10:00:00Z' }

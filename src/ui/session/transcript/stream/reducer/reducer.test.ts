@@ -2,7 +2,20 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { describeEntry, startOfLog } from '#backend/storage/session-log/entry-index.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { shownRows } from '../shown-rows.ts'
-import { call, echo, end, fold, inside, news, numbered, other, outline, prompt, say, think } from '../test-updates.ts'
+import {
+  call,
+  echo,
+  end,
+  fold,
+  inside,
+  news,
+  numbered,
+  other,
+  outline,
+  prompt,
+  say,
+  think,
+} from '../testing/test-updates.ts'
 import { reduceSessionStream } from './reduce.ts'
 
 const permission = (requestId: string, toolCallId = 'a'): SessionUpdate => ({

@@ -4,11 +4,9 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useTheme } from '#ui/shell/theme/apply/theme-provider.tsx'
-import { HighlightedLine } from '#ui/shell/theme/code-blocks/highlighted-code.tsx'
-import { useHighlightedCode } from '#ui/shell/theme/code-blocks/use-highlighted-code.ts'
-import type { CodeLine } from '#ui/shell/theme/syntax/highlight-code.ts'
-import type { HighlighterTheme } from '#ui/shell/theme/syntax/highlighter-theme.ts'
+import { HighlightedLine } from '#ui/components/code-blocks/highlighted-code.tsx'
+import { useHighlightedCode } from '#ui/components/code-blocks/use-highlighted-code.ts'
+import type { CodeLine } from '#ui/components/code-blocks/highlight-code.ts'
 import type { DiffHunk, DiffLine, FileChange } from './file-change.ts'
 import styles from './file-diff.module.css'
 import { markTokens } from './mark-tokens.ts'
@@ -31,7 +29,6 @@ export function FileDiff({ change, path, framed = false }: FileDiffProps) {
   const language = languageOf(change.path)
   const oldLines = useHighlightedCode(change.oldText, language)
   const newLines = useHighlightedCode(change.newText, language)
-  const { highlighter } = useTheme()
   const { shown, hidden } = isWhole ? { shown: change.hunks, hidden: 0 } : cutHunks(change.hunks, firstLines)
 
   return (
@@ -49,12 +46,7 @@ export function FileDiff({ change, path, framed = false }: FileDiffProps) {
           <code key={index}>
             {skipped > 0 && <UnchangedLines count={skipped} />}
             {lines.map((line, place) => (
-              <Line
-                key={place}
-                line={line}
-                code={(line.kind === 'removed' ? oldLines : newLines)[line.index]}
-                theme={highlighter}
-              />
+              <Line key={place} line={line} code={(line.kind === 'removed' ? oldLines : newLines)[line.index]} />
             ))}
           </code>
         ))}
@@ -92,11 +84,9 @@ const elements = { same: 'span', added: 'ins', removed: 'del' } as const
 const Line = memo(function Line({
   line: { kind, text, changed },
   code = [{ text, slot: 'foreground' }],
-  theme,
 }: {
   line: DiffLine
   code: CodeLine | undefined
-  theme: HighlighterTheme
 }) {
   const Element = elements[kind]
   return (
@@ -104,10 +94,10 @@ const Line = memo(function Line({
       {markTokens(code, changed).map(({ isMarked, tokens }, index) =>
         isMarked ? (
           <mark key={index}>
-            <HighlightedLine line={tokens} theme={theme} />
+            <HighlightedLine line={tokens} />
           </mark>
         ) : (
-          <HighlightedLine key={index} line={tokens} theme={theme} />
+          <HighlightedLine key={index} line={tokens} />
         ),
       )}
       {'\n'}

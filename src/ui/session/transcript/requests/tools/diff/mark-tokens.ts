@@ -1,4 +1,4 @@
-import type { CodeLine, CodeToken } from '#ui/shell/theme/syntax/highlight-code.ts'
+import type { CodeLine, CodeToken } from '#ui/components/code-blocks/highlight-code.ts'
 import type { TextRange } from './file-change.ts'
 
 export interface MarkedPart {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
-import { openTranscript, testClient, viewOf } from '#ui/session/transcript/rows/test-page.tsx'
+import { openTranscript, testClient, viewOf } from '#ui/session/transcript/rows/testing/test-page.tsx'
 
 const windowWithHost = window as { __native?: { bindingKind: string } }
 const withFile = (name: string): TranscriptEntry => ({

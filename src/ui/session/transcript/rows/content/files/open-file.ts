@@ -7,7 +7,7 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import type { FileCandidate } from './file-candidate.ts'
 
 /** What opens files outside of Orvane. */

@@ -4,7 +4,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { PanZoomViewer } from '#ui/shell/theme/code-blocks/pan-zoom-viewer.tsx'
+import { PanZoomViewer } from '#ui/components/code-blocks/pan-zoom-viewer.tsx'
 import styles from './image-viewer.module.css'
 
 export interface ViewerImage {

@@ -2,7 +2,7 @@ import { Download } from 'lucide-react'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { toast } from '#ui/shell/toasts/toast.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { canSaveImage, saveImage } from './save-image.ts'
 import styles from './message-image.module.css'
 

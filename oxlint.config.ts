@@ -1,0 +1,94 @@
+import { defineConfig, type OxlintOverride } from 'oxlint'
+
+interface Ban {
+  group: string[]
+  message: string
+}
+
+/** Lowest first. A folder imports from its own floor and those below; what it needs of a higher one is passed in. */
+const backendFloors = [
+  ['foundation'],
+  ['storage'],
+  ['terminals', 'git'],
+  ['agents', 'repos', 'providers', 'account'],
+  ['tasks', 'sync'],
+  ['tools'],
+  ['server'],
+]
+/** Every other folder of the pages is a screen, and stands above these. */
+const pageFloors = ['foundation', 'components', 'shell']
+
+const programs = ['#main/**', '#orbiter/**', '#helpers/**', '#server/**']
+const testHelpers: Ban = { group: ['**/testing/**', '#test/**'], message: 'Product code imports no test helpers.' }
+const farRelatives: Ban = { group: ['../../**'], message: 'Use a subpath import, such as #common/….' }
+const floorMessage = 'A lower floor gets what it needs of a higher one passed in.'
+
+const backendBan: Ban = {
+  group: ['#ui/**', '#main/**', '#platform/*/**'],
+  message: 'The back end receives its platform; it never imports pages, the shell or an implementation.',
+}
+const pagesBan: Ban = {
+  group: ['#backend/**', '#bridge/**', '#platform/**', ...programs, 'node:*'],
+  message: 'Pages import contract, common and ui.',
+}
+
+/** A later override replaces the rule of an earlier one, so each names all of its bans. */
+const restrict = (files: string[], ...bans: Ban[]): OxlintOverride => ({
+  files,
+  rules: { 'no-restricted-imports': ['error', { patterns: [...bans, testHelpers, farRelatives] }] },
+})
+
+const backendFloorRules = backendFloors.slice(0, -1).flatMap((folders, floor) => {
+  const above = backendFloors.slice(floor + 1).flat()
+  const byAlias: Ban = { group: above.map((folder) => `#backend/${folder}/**`), message: floorMessage }
+  const byPath: Ban = { group: above.map((folder) => `../${folder}/**`), message: floorMessage }
+  const files = (pattern: string) => folders.map((folder) => `src/backend/${folder}/${pattern}`)
+  // Only from the top of a folder does `../` lead to another floor.
+  return [restrict(files('**'), backendBan, byAlias), restrict(files('*'), backendBan, byAlias, byPath)]
+})
+
+const pageFloorRules = pageFloors.flatMap((folder, floor) => {
+  const allowed = pageFloors.slice(0, floor + 1)
+  const byAlias: Ban = { group: ['#ui/**', ...allowed.map((name) => `!#ui/${name}/**`)], message: floorMessage }
+  const byPath: Ban = { group: ['../**'], message: 'Use a subpath import, such as #ui/foundation/….' }
+  return [
+    restrict([`src/ui/${folder}/**`], pagesBan, byAlias),
+    restrict([`src/ui/${folder}/*`], pagesBan, byAlias, byPath),
+  ]
+})
+
+export default defineConfig({
+  plugins: ['typescript', 'unicorn', 'oxc', 'import', 'react', 'vitest'],
+  categories: { correctness: 'error' },
+  ignorePatterns: ['dist', 'node_modules'],
+  rules: {
+    'import/no-cycle': 'error',
+    'typescript/no-floating-promises': 'error',
+    'typescript/no-misused-promises': ['error', { checksVoidReturn: false }],
+    'typescript/no-explicit-any': 'error',
+    'typescript/await-thenable': 'error',
+    'no-unused-vars': [
+      'error',
+      { argsIgnorePattern: '^_', varsIgnorePattern: '^_', caughtErrorsIgnorePattern: '^_', ignoreRestSiblings: true },
+    ],
+    'no-control-regex': 'off',
+    eqeqeq: ['error', 'smart'],
+  },
+  overrides: [
+    { files: ['src/**'], rules: { 'no-restricted-imports': ['error', { patterns: [testHelpers] }] } },
+    restrict(['src/backend/**'], backendBan),
+    ...backendFloorRules,
+    restrict(['src/common/**', 'src/backend/contract/**'], {
+      group: ['#backend/**', '#platform/**', '#ui/**', '#bridge/**', ...programs, 'node:*'],
+      message: 'common and contract run everywhere and import only each other.',
+    }),
+    restrict(['src/bridge/**'], {
+      group: ['#backend/**', '#ui/**', ...programs, 'node:*'],
+      message: 'Bridge scripts run in pages: they import contract and common.',
+    }),
+    restrict(['src/ui/**'], pagesBan),
+    ...pageFloorRules,
+    { files: ['**/*.test.ts', '**/*.test.tsx', '**/testing/**'], rules: { 'no-restricted-imports': 'off' } },
+    { files: ['src/backend/agents/sessions/{manager,chat}/**'], rules: { 'import/no-cycle': 'off' } },
+  ],
+})

@@ -1,0 +1,243 @@
+import { join } from 'node:path'
+import { expect, onTestFinished } from 'vitest'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { ownLoginsOnly } from '#backend/agents/launch/accounts.ts'
+import { nothingCached } from '#backend/agents/launch/capabilities.ts'
+import { noLaunchMcp } from '#backend/agents/launch/launch-mcp.ts'
+import { noOrganisation } from '#backend/agents/launch/organisation-caps.ts'
+import { noQuotaHolds } from '#backend/agents/launch/quota-holds.ts'
+import { createRememberedSignIns } from '#backend/agents/launch/sign-ins.ts'
+import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/scoped-logger.ts'
+import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { startOrbiter, type RunningOrbiter } from '#orbiter/testing/running-orbiter.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { scriptedAgent, type ScriptedAgent } from '#test/kit/scripted-agent.ts'
+import { AcpAgentSession } from '../agent-session.ts'
+import type { OpenOrbiterAgent, OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
+import type { ChatSessionCallbacks } from '../session-callbacks.ts'
+import type { ChatLaunchOptions, RestoredSession } from '../session-launch.ts'
+import type { ChatSessionServices } from '../session-services.ts'
+
+/** For tests: a back end with a database and a scripted agent, and as much of a session manager as a session needs. */
+export interface TestBackEnd {
+  database: AppDatabase
+  agent: ScriptedAgent
+  adapter: AgentAdapter
+  folder: string
+  lines: RecordedLine[]
+  /** A session whose object takes over what is stored of it. */
+  create: (options?: TestSessionOptions) => AcpAgentSession
+  /** The same with its agent started. */
+  start: (options?: TestSessionOptions & ChatLaunchOptions) => Promise<AcpAgentSession>
+  /** The stored log. */
+  log: () => SessionUpdate[]
+}
+
+export interface TestSessionOptions {
+  callbacks?: Partial<ChatSessionCallbacks>
+  services?: Partial<ChatSessionServices>
+  restored?: RestoredSession
+}
+
+export const sessionId = 'session'
+
+export type Road = 'child' | 'Orbiter'
+
+export function openBackEnd({
+  road = 'child',
+  script,
+  adapter: members,
+}: { road?: Road; script?: Parameters<typeof scriptedAgent>[0]; adapter?: Partial<AgentAdapter> } = {}): TestBackEnd {
+  const folder = temporaryFolder()
+  const agent = scriptedAgent({ opened: [], ...script })
+  const database = openAppDatabase(join(folder.path, 'app.db'))
+  const { logger, lines } = createRecordingLogger()
+  const orbiters = road === 'Orbiter' ? createTestOrbiters(database) : undefined
+  const sessions: AcpAgentSession[] = []
+  onTestFinished(async () => {
+    for (const session of sessions) await session.terminate({ immediate: true, silent: true }).catch(() => {})
+    await orbiters?.[Symbol.asyncDispose]()
+    agent[Symbol.dispose]()
+    database.close()
+    folder.remove()
+  })
+  const adapter: AgentAdapter = {
+    id: 'scripted',
+    name: 'Scripted agent',
+    command: agent.command,
+    args: agent.args,
+    ...members,
+  }
+  const launching: Omit<ChatSessionServices, 'logger' | 'database'> = {
+    launchCommands: {
+      buildLaunchCommand: () => ({ command: agent.command, args: agent.args, env: {} }),
+      buildAgentEnv: () => ({ PATH: process.env.PATH ?? '' }),
+    },
+    programs: { ready: () => Promise.resolve() },
+    accounts: ownLoginsOnly,
+    signIns: createRememberedSignIns(),
+    capabilities: nothingCached,
+    organisation: noOrganisation,
+    quotaHolds: noQuotaHolds,
+    launchMcp: noLaunchMcp,
+    version: '1.0.0',
+  }
+
+  const create: TestBackEnd['create'] = ({ callbacks, services, restored } = {}) => {
+    const queuedPrompts = database.getSessionPendingPrompts(sessionId)
+    const session = new AcpAgentSession({
+      id: sessionId,
+      descriptor: {
+        adapterId: adapter.id,
+        adapterName: adapter.name,
+        worktreePath: folder.path,
+        repoId: 'repo',
+        repoRootPath: folder.path,
+        worktreeId: 'worktree',
+        orvaneTrusted: true,
+        accountId: null,
+        additionalDirectories: [],
+        adapterConfig: adapter,
+      },
+      services: { ...launching, logger, database, ...(orbiters && { orbiters }), ...services },
+      restored: { updates: database.getSessionUpdates(sessionId), queuedPrompts, ...restored },
+      callbacks: {
+        onStateChange: () => {},
+        ...callbacks,
+        onUpdate(id, update, stamp) {
+          if (!stamp.stored) database.appendSessionUpdate(id, update, stamp.at)
+          // Pages find their place by this number, live and in the stored log alike.
+          expect.soft(database.getSessionUpdates(id)[stamp.seq - 1]?.update).toEqual(update)
+          callbacks?.onUpdate?.(id, update, stamp)
+        },
+      },
+    })
+    sessions.push(session)
+    return session
+  }
+
+  return {
+    database,
+    agent,
+    adapter,
+    folder: folder.path,
+    lines,
+    create,
+    async start(options = {}) {
+      const session = create(options)
+      await session.initialize(adapter, options)
+      return session
+    },
+    log: () => database.getSessionUpdates(sessionId).map(({ update }) => update),
+  }
+}
+
+/** The log as a person would read it: one line for each entry, streamed text joined. */
+export function transcriptOf(updates: readonly SessionUpdate[]): string[] {
+  const lines: string[] = []
+  let isSpeaking = false
+  for (const update of updates) {
+    const isSpeech = update.type === 'session_update' && update.update.sessionUpdate === 'agent_message_chunk'
+    const text = describeUpdate(update)
+    if (isSpeech && isSpeaking) lines.push(`${lines.pop()}${text}`)
+    else lines.push(isSpeech ? `agent: ${text}` : text)
+    isSpeaking = isSpeech
+  }
+  return lines
+}
+
+function describeUpdate(update: SessionUpdate): string {
+  switch (update.type) {
+    case 'user_prompt':
+      return `${update.steered ? 'steered' : 'user'}: ${update.text}`
+    case 'prompt_queued':
+      return `queued: ${update.text}`
+    case 'prompt_dropped':
+      return `dropped: ${update.reason}`
+    case 'prompts_held':
+      return `held: ${update.promptIds.length}`
+    case 'turn_complete':
+      return `ended: ${update.stopReason}`
+    case 'turn_closed':
+      return `closed ${update.scope}: ${update.outcome}`
+    case 'error':
+      return `error: ${update.message}`
+    case 'permission_resolved':
+      return `permission: ${update.optionId ?? update.outcome}`
+    case 'status':
+      return `status: ${update.notice?.kind ?? update.message}`
+    case 'session_update': {
+      const { update: own } = update
+      if (own.sessionUpdate === 'agent_message_chunk') return own.content.type === 'text' ? own.content.text : ''
+      const status = 'status' in own ? ` ${String(own.status)}` : ''
+      return `${own.sessionUpdate}${status}`
+    }
+    default:
+      return update.type
+  }
+}
+
+export const settled = (session: AcpAgentSession, ...states: AcpAgentSession['state'][]) =>
+  waitUntil(() => states.includes(session.state), { what: `${states.join(' or ')} instead of ${session.state}` })
+
+/** Real Orbiters, each of which a new back end can take over. */
+function createTestOrbiters(database: AppDatabase) {
+  let orbiter: RunningOrbiter | undefined
+  let owner = { pid: process.pid, startIdentity: 'linux:test:1', token: 'none', acquiredAt: '' }
+  const incarnationId = 'incarnation'
+
+  return {
+    async open(request: OpenOrbiterAgent): Promise<OrbiterAgentBinding> {
+      const { launch, recovery } = request
+      const now = new Date().toISOString()
+      const isNew = launch !== undefined
+      if (isNew) {
+        orbiter = await startOrbiter()
+        database.deleteOrbiterSession(sessionId, incarnationId)
+        database.insertOrbiterSession({
+          sessionId,
+          incarnationId,
+          endpoint: orbiter.settings.endpoint,
+          bearerToken: orbiter.settings.token,
+          installId: 'install',
+          orbiter: { pid: orbiter.pid, startIdentity: 'linux:test:1' },
+          runtimeRefs: [],
+          recovery: recovery ?? { version: 1, state: {} },
+          now,
+        })
+      }
+      const expectedOwner = isNew ? undefined : owner
+      owner = { ...owner, token: crypto.randomUUID(), acquiredAt: now }
+      database.acquireOrbiterOwnerLease({ sessionId, incarnationId, owner, expectedOwner })
+      let connection = await orbiter!.connect()
+      if (launch) {
+        request.assertLaunchCurrent?.(launch)
+        const { command, args, env, cwd } = launch
+        await connection.spawn({ argv: [command, ...args], env, cwd })
+      }
+      return {
+        get connection() {
+          return connection
+        },
+        db: database,
+        scope: { sessionId, incarnationId, ownerToken: owner.token },
+        record: database.getOrbiterSession(sessionId)!,
+        foreignIncarnation: false,
+        mcpPort: connection.welcome.mcpPort ?? 0,
+        mcpToken: 'token-of-the-tools',
+        mcpHandoverKeepsPairs: true,
+        setMcpUpstream: (port) => connection.setMcpUpstream(port),
+        detach: async () => connection.close(),
+        stop: () => connection.stop(),
+        async redial() {
+          connection = await orbiter!.connect()
+        },
+      }
+    },
+    async [Symbol.asyncDispose]() {
+      await orbiter?.[Symbol.asyncDispose]()
+    },
+  }
+}

@@ -1,0 +1,122 @@
+import { join } from 'node:path'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/scoped-logger.ts'
+import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
+import {
+  createTestInstallation,
+  openTestInstallation,
+  type TestInstallation,
+} from '#backend/terminals/orbiter-host/testing/test-installation.ts'
+import type { SessionStreamFrame } from '#common/session/stream.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { scriptedAgent, type ScriptedAgent } from '#test/kit/scripted-agent.ts'
+import { bindOperations, type AgentSessionManager } from '../agent-session-manager.ts'
+import { createManagerContext, type ManagerOptions } from '../create-manager.ts'
+import type { ManagerContext } from '../manager-context.ts'
+
+/** A session manager with its own database, for which a scripted agent works: for tests, and for long fault runs. */
+export interface TestManager {
+  manager: AgentSessionManager
+  context: ManagerContext
+  db: AppDatabase
+  /** What went to the readers of transcripts, oldest first. */
+  frames: SessionStreamFrame[]
+  lines: RecordedLine[]
+  /** Completes when the session's record says so. */
+  settled: (id: string, ...states: string[]) => Promise<unknown>
+  /** Another back end on the same data. With `kill` the first one gets no chance to say goodbye to its agents. */
+  restart: (how?: 'kill' | 'quit') => Promise<TestManager>
+}
+
+export interface TestManagerSetup {
+  script?: Parameters<typeof scriptedAgent>[0]
+  adapter?: Partial<AgentAdapter>
+  /** Where agents run: as children of the back end, or in Orbiters that outlive it. */
+  road?: 'child' | 'Orbiter'
+  options?: Partial<ManagerOptions>
+}
+
+export const scripted = 'scripted'
+
+/** `onEnd` takes what is to be done once the manager is no longer needed, the latest first. */
+export function openScriptedManager(
+  setup: TestManagerSetup,
+  onEnd: (end: () => Promise<void> | void) => void,
+): TestManager & { agent: ScriptedAgent; folder: string } {
+  const agent = scriptedAgent({ opened: [], ...setup.script })
+  const folder = temporaryFolder()
+  const installation = setup.road === 'Orbiter' ? createTestInstallation() : undefined
+  const db = installation?.db ?? openAppDatabase(join(folder.path, 'app.db'))
+  onEnd(async () => {
+    agent[Symbol.dispose]()
+    await installation?.[Symbol.asyncDispose]()
+    if (!db.isClosed()) db.close()
+    folder.remove()
+  })
+  const back = openBackEnd({ setup, agent, folder: folder.path, installation, onEnd }, db, installation?.installation)
+  return { ...back, agent, folder: folder.path }
+}
+
+interface Machine {
+  setup: TestManagerSetup
+  agent: ScriptedAgent
+  folder: string
+  installation: TestInstallation | undefined
+  onEnd: (end: () => Promise<void> | void) => void
+}
+
+function openBackEnd(machine: Machine, db: AppDatabase, orbiters: ManagerOptions['orbiters']): TestManager {
+  const { setup, agent, folder, installation, onEnd } = machine
+  const { logger, lines } = createRecordingLogger()
+  const events = new BackendEventEmitter({ logger })
+  const frames: SessionStreamFrame[] = []
+  events.on('session-update', (frame) => frames.push(frame))
+  const adapter: AgentAdapter = {
+    id: scripted,
+    name: 'Scripted agent',
+    command: agent.command,
+    args: agent.args,
+    ...setup.adapter,
+  }
+  const cipher = { encrypt: (text: string) => text, decrypt: (text: string) => text }
+  const launching = createAgentLaunching({ db, events, logger, cipher: cipher as never, builtIn: [adapter] })
+  const context = createManagerContext({
+    db,
+    events,
+    logger,
+    launching,
+    chat: { ...launching, logger, database: db, version: '1.0.0', ...(orbiters && { orbiters }) },
+    ...(orbiters && { orbiters }),
+    attachmentRootOf: (taskId) => join(folder, 'attachments', taskId ?? 'none'),
+    ...setup.options,
+  })
+  const manager = bindOperations(context)
+  onEnd(() => (db.isClosed() ? undefined : manager.terminateAll()))
+
+  return {
+    manager,
+    context,
+    db,
+    frames,
+    lines,
+    settled: (id, ...states) =>
+      waitUntil(() => states.includes(manager.findSessionRecord(id)?.state ?? 'none'), {
+        what: `${states.join(' or ')} instead of ${manager.findSessionRecord(id)?.state}`,
+      }),
+    async restart(how = 'quit') {
+      manager.beginShutdown()
+      if (how === 'quit') await manager.detachOrbitersForShutdown()
+      // Whatever this back end would still write finds the database closed, as after its death.
+      else for (const session of context.live.acp.values()) session.orbiterBinding?.connection.close()
+      manager.terminateAll()
+      db.close()
+      if (!installation) return openBackEnd(machine, openAppDatabase(join(folder, 'app.db')), undefined)
+      const next = openTestInstallation(installation.runtime.folder.path, { logger })
+      onEnd(() => next.db.close())
+      return openBackEnd(machine, next.db, next.installation)
+    },
+  }
+}

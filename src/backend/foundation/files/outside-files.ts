@@ -1,0 +1,83 @@
+import { constants, statSync, type BigIntStats } from 'node:fs'
+import { open, realpath, stat, type FileHandle } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { CodedError } from '#common/server/coded-error.ts'
+import { unlessMissing } from './error-codes.ts'
+import { listOwnFiles } from './own-files.ts'
+
+/** A file that is there, but of no use for what was asked. */
+export const fileRefusal = (message: string) => new CodedError('file_refused', message, { kind: 'invalid' })
+
+const ownFileRefusal = (path: string) =>
+  new CodedError('file_refused', `${path} is one of Orvane's own data files, and can't be opened while Orvane runs.`, {
+    kind: 'forbidden',
+  })
+
+/** Handles of our own files, opened because a path changed between check and open. Closing one would drop the locks. */
+const neverClosed: FileHandle[] = []
+
+/**
+ * Opens a path that came from a page, an agent, a tool or a repository. It must be a regular file, because opening a pipe
+ * waits for its other end and a device never ends. And it must be none of our own files, under whatever name: closing any
+ * descriptor of a database drops all locks that this process holds on it.
+ *
+ * `write` creates a missing file and truncates none. Failures of the file system pass as they are.
+ */
+export async function openOutsideFile(path: string, access: 'read' | 'write' = 'read'): Promise<FileHandle> {
+  const found = await (access === 'read' ? stat(path, { bigint: true }) : unlessMissing(stat(path, { bigint: true })))
+  if (!found) await refuseOwnName(path)
+  else if (!found.isFile()) throw fileRefusal('Not a regular file')
+  else if (isOwnFile(found)) throw ownFileRefusal(path)
+
+  const flags = access === 'read' ? constants.O_RDONLY : constants.O_WRONLY | constants.O_CREAT
+  const file = await open(path, flags | (constants.O_NONBLOCK ?? 0))
+  const opened = await file.stat({ bigint: true })
+  if (opened.isFile() && ((found && isSameFile(found, opened)) || !isOwnFile(opened))) return file
+  if (opened.isFile()) {
+    neverClosed.push(file)
+    throw ownFileRefusal(path)
+  }
+  await file.close()
+  throw fileRefusal('Not a regular file')
+}
+
+/** The whole content, by the rules of `openOutsideFile`. A larger file is refused with the code `file_too_large`. */
+export async function readOutsideFile(path: string, { maxBytes }: { maxBytes: number }): Promise<Buffer> {
+  await using file = await openOutsideFile(path)
+  const tooLarge = () =>
+    new CodedError('file_too_large', `${path} is larger than ${maxBytes} bytes.`, { kind: 'too-large' })
+  if ((await file.stat()).size > maxBytes) throw tooLarge()
+  // The file may grow meanwhile, and those of `/proc` report no size at all.
+  const content = Buffer.concat(await file.createReadStream({ end: maxBytes, autoClose: false }).toArray())
+  if (content.length > maxBytes) throw tooLarge()
+  return content
+}
+
+/** Replaces the content in place, by the rules of `openOutsideFile`. */
+export async function writeOutsideFile(path: string, content: string | Uint8Array): Promise<void> {
+  await using file = await openOutsideFile(path, 'write')
+  await file.truncate()
+  await file.writeFile(content)
+}
+
+/** For a path that is renamed over, removed or copied without being opened here. */
+export async function refuseOwnFile(path: string): Promise<void> {
+  const found = await unlessMissing(stat(path, { bigint: true }))
+  if (!found) await refuseOwnName(path)
+  else if (isOwnFile(found)) throw ownFileRefusal(path)
+}
+
+/** A database takes a journal that somebody else created beside it for its own. */
+async function refuseOwnName(path: string): Promise<void> {
+  const folder = await unlessMissing(realpath(dirname(path)))
+  if (folder && listOwnFiles().includes(join(folder, basename(path)))) throw ownFileRefusal(path)
+}
+
+const isSameFile = (one: BigIntStats, other: BigIntStats) => one.ino === other.ino && one.dev === other.dev
+
+function isOwnFile(found: BigIntStats): boolean {
+  return listOwnFiles().some((path) => {
+    const own = statSync(path, { bigint: true, throwIfNoEntry: false })
+    return own !== undefined && isSameFile(own, found)
+  })
+}

@@ -1,0 +1,24 @@
+/** The environment variable that sets each address. No page and no agent can change one, because tokens go there. */
+const addressVariables = {
+  account: 'ORVANE_ACCOUNT_URL',
+  aiProxy: 'ORVANE_AI_PROXY_URL',
+  relay: 'ORVANE_RELAY_URL',
+  updateFeed: 'ORVANE_UPDATE_FEED_URL',
+  featureFlags: 'ORVANE_FEATURE_FLAGS_URL',
+  crashReports: 'ORVANE_CRASH_REPORTS_URL',
+  themeGallery: 'ORVANE_THEME_GALLERY_URL',
+  fileHost: 'ORVANE_FILE_HOST_URL',
+  /** A path on this machine. */
+  qm: 'QM_BINARY',
+} as const
+
+/** The addresses of the maker's online services. Each is empty by default, and whatever needs an empty one is absent. */
+export type MakerServices = Readonly<Record<keyof typeof addressVariables, string>>
+
+export function readMakerServices(env: NodeJS.ProcessEnv): MakerServices {
+  const addresses = Object.entries(addressVariables).map(([service, variable]) => [
+    service,
+    env[variable]?.trim().replace(/\/+$/, '') ?? '',
+  ])
+  return Object.fromEntries(addresses) as MakerServices
+}

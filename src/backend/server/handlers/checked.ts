@@ -1,0 +1,52 @@
+import { z } from 'zod'
+import { invalidRequest } from '#common/server/coded-error.ts'
+
+type Inputs<Schemas> = { [Index in keyof Schemas]: z.input<Schemas[Index]> }
+type Outputs<Schemas> = { [Index in keyof Schemas]: z.output<Schemas[Index]> }
+
+const argumentSchemas = new WeakMap<object, readonly z.ZodType[]>()
+
+/**
+ * A handler with one schema for each of its arguments. The binder parses what a page sent before the handler runs, and
+ * the compiler checks that the schemas take all that the method's signature allows.
+ */
+export function checked<const Schemas extends z.ZodType[], Answer>(
+  schemas: Schemas,
+  handler: (...args: Outputs<Schemas>) => Answer,
+): (...args: Inputs<Schemas>) => Answer {
+  // A function of its own: a service's method may stand behind several requests, each with its schemas.
+  const serve = (...args: unknown[]) => handler(...(args as Outputs<Schemas>))
+  argumentSchemas.set(serve, schemas)
+  return serve
+}
+
+/** The binder's half of `checked`. A handler without schemas checks for itself. */
+export function applyArgumentSchemas(
+  handler: (...args: unknown[]) => unknown,
+  argumentNames: readonly string[],
+): (...args: unknown[]) => unknown {
+  const schemas = argumentSchemas.get(handler)
+  if (!schemas) return handler
+  return (...args) => handler(...schemas.map((schema, at) => parseArgument(schema, args[at], argumentNames[at])))
+}
+
+function parseArgument(schema: z.ZodType, value: unknown, name: string | undefined): unknown {
+  const { data, error } = schema.safeParse(value)
+  if (!error) return data
+  const { path, message } = error.issues[0]!
+  const place = z.core.toDotPath(name ? [name, ...path] : path)
+  throw invalidRequest(`The request is not valid${place && ` in ${place}`}. ${message}.`)
+}
+
+/** A text that names something: an id, a path, a branch. Neither the database nor the disk takes a NUL in one. */
+export const id = z
+  .string()
+  .min(1)
+  .refine((text) => !text.includes('\0'), 'It holds a NUL character')
+
+/** An argument that may be left out. JSON has no `undefined`, so over HTTP it arrives as null. */
+export const optional = <Schema extends z.ZodType>(schema: Schema) =>
+  schema.nullish().transform((value) => value ?? undefined)
+
+/** An argument whose null means something; one that is left out counts as null. */
+export const orNull = <Schema extends z.ZodType>(schema: Schema) => schema.nullish().transform((value) => value ?? null)

@@ -1,0 +1,8 @@
+/**
+ * What stands where a service is still to be built. Ports and callbacks are required, so whoever has nothing to pass yet
+ * passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
+ */
+import type { Telemetry } from './services.ts'
+
+/** Nothing collects usage events. */
+export const noTelemetry: Telemetry = { track() {} }

@@ -1,0 +1,63 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import '#ui/shell/theme/base.css'
+import { applyThemeVariables } from '#ui/shell/theme/apply/apply-theme.ts'
+import { CodeBlockContext } from './code-block-context.ts'
+import { CodeBlock, CodeBlockCopyButton } from './code-block.tsx'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  document.documentElement.removeAttribute('class')
+  document.documentElement.removeAttribute('style')
+})
+
+const colorOf = (text: string) => {
+  const token = [...document.querySelectorAll('code span')].find((span) => span.textContent === text)
+  return token && getComputedStyle(token).color
+}
+
+test('another theme recolours highlighted code without drawing it anew', async () => {
+  applyThemeVariables(document.documentElement, { baseClass: 'dark', vars: {} })
+  await render(<CodeBlock code={'// why\nreturn 1'} language="ts" />)
+  await expect.poll(() => colorOf('return')).toBe('rgb(209, 146, 206)')
+  const comment = document.querySelector('code span')!
+  expect(getComputedStyle(comment).fontStyle).toBe('italic')
+  applyThemeVariables(document.documentElement, { baseClass: 'light', vars: {} })
+  expect(colorOf('return')).toBe('rgb(149, 52, 144)')
+  expect(comment.isConnected).toBe(true)
+  expect(document.querySelector('code')!.textContent).toBe('// why\nreturn 1')
+})
+
+test('long lines wrap when asked to', async () => {
+  const screen = await render(<CodeBlock code={'word '.repeat(400)} language="klingon" />)
+  const code = document.querySelector('pre')!
+  expect(code.scrollWidth).toBeGreaterThan(code.clientWidth)
+  await screen.getByRole('button', { name: 'Wrap long lines' }).click()
+  expect(code.scrollWidth).toBe(code.clientWidth)
+  await expect
+    .element(screen.getByRole('button', { name: 'Disable line wrap' }))
+    .toHaveAttribute('aria-pressed', 'true')
+})
+
+test('the copy button says what became of the copy', async () => {
+  const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  const heard: string[] = []
+  const screen = await render(
+    <CodeBlockContext value={{ code: 'all', wrapped: false, toggleWrap: () => {} }}>
+      <CodeBlockCopyButton
+        timeout={300}
+        onCopy={() => heard.push('copied')}
+        onError={(error) => heard.push(error.message)}
+      />
+    </CodeBlockContext>,
+  )
+  const button = screen.getByRole('button')
+  await button.click()
+  await expect.element(button).toHaveAccessibleName('Copied')
+  expect(write).toHaveBeenCalledWith('all')
+  await expect.element(button).toHaveAccessibleName('Copy code')
+  write.mockRejectedValue(new Error('refused'))
+  await button.click()
+  await expect.poll(() => heard).toEqual(['copied', 'Copy failed'])
+  await expect.element(button).toHaveAccessibleName('Copy code')
+})

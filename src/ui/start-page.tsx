@@ -1,0 +1,91 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { RouterProvider, type AnyRouter } from '@tanstack/react-router'
+import { StrictMode } from 'react'
+import { createRoot } from 'react-dom/client'
+import { createPageQueryClient } from './foundation/cache/query-client.ts'
+import type { BackendClient } from './foundation/client/backend-client.ts'
+import { redirectToConnectSite } from './foundation/client/connect-site.ts'
+import { selectBackendTransport, stampStartCalls } from './foundation/client/select-transport.ts'
+import { exchangeUrlAuthParams } from './foundation/client/session-token.ts'
+import { captureComponentError } from './foundation/diagnostics/component-errors.ts'
+import { installWindowErrorLogging, sendErrorRecordsTo } from './foundation/diagnostics/error-records.ts'
+import { pageLog } from './foundation/diagnostics/page-log.ts'
+import { installQueryLog } from './foundation/diagnostics/query-log.ts'
+import { logStartupResourceSummary, navigationTimingSummary } from './foundation/diagnostics/timings.ts'
+import { installUpdateLoopSampling } from './foundation/diagnostics/update-loops.ts'
+import type { PageContext } from './shell/root-layout.tsx'
+import { loadAuthenticatedModule } from './foundation/start/authenticated-module.ts'
+import { followServerBuild } from './foundation/start/build-mismatch.tsx'
+import { refreshAccountAtStart } from './foundation/start/first-reads.ts'
+import { installStalePageReload } from './foundation/start/stale-page.ts'
+
+/** The module that holds the pages themselves. */
+export interface PagesModule {
+  createPageRouter: (context: PageContext) => AnyRouter
+}
+
+export interface StartPageOptions {
+  element: Element
+  appVersion: string
+  loadPages: () => Promise<PagesModule>
+}
+
+/** Joins the page to its back end, then shows what its address names. Until then the entry document's picture stays. */
+export async function startPage({ element, appVersion, loadPages }: StartPageOptions): Promise<void> {
+  installWindowErrorLogging()
+  installUpdateLoopSampling()
+  installStalePageReload()
+  pageLog('startup', 'renderer navigation timing', navigationTimingSummary)
+
+  const pages = loadAuthenticatedModule('page', 'route', { label: 'routes', load: loadPages })
+  // It is awaited below, after steps that may take longer than it does to fail.
+  pages.catch(() => {})
+  await exchangeUrlAuthParams()
+  // The relay and its site are still to come.
+  if (await redirectToConnectSite(undefined)) return
+
+  // Windows that are bound to another machine will say how.
+  const client = stampStartCalls(selectBackendTransport(), async () => undefined)
+  const queryClient = createPageQueryClient()
+  sendErrorRecordsTo(client)
+  installQueryLog(queryClient)
+  if (client.connection) followServerBuild(client.connection)
+
+  // What is read before the bridge stands would miss its changes.
+  const [{ createPageRouter }] = await Promise.all([pages, startPageEventBridge(client, queryClient)])
+  refreshAccountAtStart({ client, queryClient })
+
+  const root = createRoot(element, { onCaughtError: captureError, onUncaughtError: captureError })
+  root.render(
+    <StrictMode>
+      <RouterProvider router={createPageRouter({ client, queryClient, appVersion })} />
+    </StrictMode>,
+  )
+  requestIdleCallback(logStartupResourceSummary)
+}
+
+function captureError(error: unknown, info: { componentStack?: string | undefined }) {
+  console.error(error)
+  captureComponentError(error, info)
+}
+
+let isBridgeStarted = false
+
+async function startPageEventBridge(client: BackendClient, queryClient: QueryClient): Promise<void> {
+  if (isBridgeStarted) return
+  isBridgeStarted = true
+  try {
+    const [{ startEventBridge }, { sessionStreams }] = await Promise.all([
+      import('./foundation/events/event-bridge.ts'),
+      import('#ui/session/transcript/stream/session-streams.ts'),
+    ])
+    pageLog('startup', 'renderer event bridge start')
+    startEventBridge({ client, queryClient, streams: sessionStreams })
+    pageLog('startup', 'renderer event bridge ready')
+  } catch (err) {
+    // The page can do without it for a while, but the failure must not go unseen.
+    setTimeout(() => {
+      throw err
+    })
+  }
+}
