@@ -1,0 +1,16 @@
+import { isRecord } from '#common/json/read.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+
+/** What git printed when it failed, found in the failure itself or in the one that it wraps. */
+export function failureOutput(failure: unknown): { stdout: string; stderr: string } {
+  if (!isRecord(failure)) return { stdout: '', stderr: '' }
+  const { stdout, stderr, original } = failure
+  if (typeof stdout !== 'string' && typeof stderr !== 'string') return failureOutput(original)
+  return { stdout: typeof stdout === 'string' ? stdout : '', stderr: typeof stderr === 'string' ? stderr : '' }
+}
+
+/** Both outputs, since git reports conflicts on the one and most failures on the other; else the message. */
+export function failureText(failure: unknown): string {
+  const { stdout, stderr } = failureOutput(failure)
+  return stdout || stderr ? `${stderr}\n${stdout}` : errorMessage(failure)
+}

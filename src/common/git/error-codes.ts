@@ -1,0 +1,75 @@
+/** The codes by which pages, tasks and tools tell one failed git operation from another. */
+export type GitErrorCode =
+  | 'COMMAND_FAILED'
+  | 'GIT_NOT_FOUND'
+  | 'NOT_A_REPO'
+  | 'PATH_NOT_FOUND'
+  /** `data` is a `RepoUntrustedData`. */
+  | 'REPO_UNTRUSTED'
+  | 'REPO_HAS_NO_COMMITS'
+  | 'CANCELLED'
+  | 'MERGE_CONFLICT'
+  | 'LOCAL_CHANGES'
+  /** `data` is a `HookOutput`. */
+  | 'COMMIT_HOOK_FAILED'
+  | 'HEAD_CHANGED'
+  | 'INDEX_CHANGED'
+  | 'INDEX_LOCKED'
+  /** A file changed on disk between reading and saving it. */
+  | 'STALE_EDIT'
+  /** `data` is a `TrashFailedData`. */
+  | 'TRASH_FAILED'
+  | 'BRANCH_NOT_MERGED'
+  | 'BRANCH_IN_USE'
+  | 'AUTH_FAILURE'
+  | 'REMOTE_UNREACHABLE'
+  | 'PULL_DIVERGED'
+  | 'PUSH_LEASE_REJECTED'
+  /** `data` is a `PushForceRequiredData`. */
+  | 'PUSH_FORCE_REQUIRED'
+  | 'PUSH_NO_UPSTREAM'
+  | 'WORKTREE_PATH_EXISTS'
+  /** `data` is a `WorktreeLockedData`. */
+  | 'WORKTREE_LOCKED'
+  | 'WORKTREE_DIR_BUSY'
+  | 'WORKTREE_DIR_PERMISSION_DENIED'
+  | 'STATE_CHANGED_SINCE_SNAPSHOT'
+  | 'SERVE_MODE_SIGNING_DISABLED'
+  | 'SIGNING_CALLER_ID_MISSING'
+  | 'SIGNING_FORMAT_UNSUPPORTED'
+  /** `data` holds the `reason`. */
+  | 'GPG_FAILED'
+  | 'GPG_CANCELLED'
+
+/** An entry of the catalogue that the person would have to trust. */
+export interface UntrustedLocation {
+  kind: 'repo' | 'folder'
+  id: string
+}
+
+export interface RepoUntrustedData {
+  path?: string
+  locations: readonly UntrustedLocation[]
+}
+
+export interface HookOutput {
+  output: string
+  /** The start of the output was cut off. */
+  truncated: boolean
+}
+
+export interface TrashFailedData {
+  /** The paths, as they were asked for, that are not done yet. */
+  remaining: string[]
+}
+
+export interface PushForceRequiredData {
+  branch: string
+  ahead: number
+  behind: number
+}
+
+export interface WorktreeLockedData {
+  path: string
+  lockReason?: string
+}

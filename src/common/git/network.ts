@@ -1,0 +1,32 @@
+/** Only a fetch that the person started may ask them for a password. */
+export type FetchIntent = 'user' | 'unattended'
+
+/** The remote branch is replaced only while it still points at `expectedUpstreamSha`. */
+export interface PushLease {
+  branch: string
+  remote: string
+  remoteBranch: string
+  expectedUpstreamSha: string
+}
+
+export interface PushOptions {
+  /** The checked-out one by default. */
+  branch?: string
+  /** Allows rewriting the remote branch, as far as it is known here. */
+  force?: boolean
+  /** `localSha` is pushed in place of the branch's tip. */
+  lease?: PushLease & { localSha?: string }
+  /** A branch without a live upstream goes to its publish target, which becomes its upstream. */
+  publish?: boolean
+}
+
+export interface PublishTarget {
+  remote: string
+  branch: string
+}
+
+export interface RepoFetchOutcome {
+  repoId: string
+  ok: boolean
+  reason?: string
+}

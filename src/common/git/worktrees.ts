@@ -1,0 +1,75 @@
+/** One worktree as git lists it. */
+export interface WorktreeEntry {
+  /** The same for one repository and path, for good: rows, tasks and tools key on it. */
+  id: string
+  repoId: string
+  path: string
+  /** Null while the head is detached. */
+  branch: string | null
+  /** Empty when unknown. */
+  head: string
+  isMainWorktree: boolean
+  bare: boolean
+}
+
+export interface WorktreeLockState {
+  locked: boolean
+  reason: string | null
+}
+
+/** A worktree on a new branch. */
+export interface WorktreeCreateRequest {
+  path: string
+  branch: string
+  baseBranch?: string
+  /** The start point does not become the upstream. */
+  noTrack?: boolean
+}
+
+/** A worktree on a branch that exists, here or on a remote. */
+export interface WorktreeFromBranchRequest {
+  path: string
+  branch: string
+  commitish?: string
+  mode?: 'adopt-or-create-existing' | 'create-from-remote'
+}
+
+export interface WorktreeCreateAnswer {
+  worktrees: WorktreeEntry[]
+  /** A worktree that was at the path already was taken over. */
+  adopted: boolean
+}
+
+export interface WorktreeRecreateAnswer extends WorktreeCreateAnswer {
+  /** The branch and its last commit were gone, so it was made anew. */
+  branchRecreated: boolean
+  /** Where the new branch starts; null for the current head. */
+  branchBase?: string | null
+}
+
+/** The fork that a pull request comes from. */
+export interface HeadRepository {
+  owner: string
+  cloneHttps?: string | null
+  cloneSsh?: string | null
+}
+
+export interface PrLaunchInput {
+  repoPath: string
+  repoId: string
+  headBranch: string
+  headRepo?: HeadRepository | null
+}
+
+/** The worktree that has a pull request's branch checked out. */
+export interface PrLaunchState {
+  worktreeId: string
+  worktreePath: string
+  clean: boolean
+  atRemoteHead: boolean
+  modifiedCount: number
+  untrackedCount: number
+  /** Handed back with the choice to replace the worktree, which is refused when the state has changed since. */
+  snapshotId: string
+  fetchOk: boolean
+}
