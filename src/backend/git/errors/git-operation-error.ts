@@ -1,3 +1,4 @@
+import { toError } from '#common/async/cancellation.ts'
 import { formatEnglish, localize, type MessageFormatter } from './messages.ts'
 
 export interface GitCommandLine {
@@ -19,7 +20,7 @@ export abstract class GitOperationError<Details extends GitOperationDetails = Gi
   constructor(details: Details, original?: unknown) {
     super()
     this.name = new.target.name
-    if (original !== undefined) this.original = original instanceof Error ? original : new Error(String(original))
+    if (original !== undefined) this.original = toError(original)
     this.#details = details
     this.message = this.describe(formatEnglish)
     Error.captureStackTrace(this, new.target)

@@ -89,3 +89,20 @@ export class ReferenceUpdateError extends GitOperationError<
     return format(textFor(action === 'delete' ? deleteReferenceTexts : updateReferenceTexts, reason), ref)
   }
 }
+
+const showTexts = {
+  invalidObject: "Unable to show '{0}' at '{1}' because the object does not exist",
+  invalidRevision: "Unable to show '{0}' at '{1}' because the revision is invalid",
+  notInRevision: "Unable to show '{0}' because it is not in '{1}'",
+  notFound: "Unable to show '{0}' at '{1}' because it does not exist",
+  other: "Unable to show '{0}' at '{1}'",
+}
+
+/** A file could not be read at a revision. */
+export class ShowError extends GitOperationError<
+  GitOperationDetails<ReasonOf<typeof showTexts>> & { path: string; rev: string }
+> {
+  protected describe(format: MessageFormatter): string {
+    return format(textFor(showTexts, this.details.reason), this.details.path, this.details.rev)
+  }
+}
