@@ -1,5 +1,5 @@
 /** What the API classes of all git hosts and trackers answer, before an integration makes models of it. */
-import type { ProviderReadMetadata } from './read-metadata.ts'
+import type { ProviderReadMetadata } from './reads/read-metadata.ts'
 
 /**
  * A page has the key `endCursor` or the key `nextPage`, never both. Readers choose by the presence of the key, so a

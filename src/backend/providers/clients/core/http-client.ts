@@ -1,0 +1,88 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { finished } from 'node:stream'
+import { EnvHttpProxyAgent, type Dispatcher } from 'undici'
+import { privateNetworkFetch } from '#backend/foundation/utilities/private-network.ts'
+import { createTimeoutController, type Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
+import { ProviderTimeoutError } from './errors.ts'
+
+/** The one way from the provider layer to the network. */
+export interface HttpClient {
+  /** Follows the proxy variables. A request, with the reading of its answer, ends in time or with a time-out error. */
+  fetch: Fetch
+  /** With the flag set, the requests of `run`, and no others, accept certificates that nobody vouches for. */
+  wrapForForcedInsecureSSL<T>(ignoreSslErrors: boolean, run: () => Promise<T>): Promise<T>
+}
+
+export interface HttpClientOptions {
+  /** Read for `HTTPS_PROXY`, `HTTP_PROXY` and `NO_PROXY`. */
+  env: NodeJS.ProcessEnv
+  timeoutMs?: number
+  /** The authorities to trust, in place of the system's. */
+  ca?: string
+}
+
+const requestTimeoutMs = 30_000
+
+export function createHttpClient({
+  env,
+  timeoutMs = requestTimeoutMs,
+  ca,
+}: HttpClientOptions): HttpClient & AsyncDisposable {
+  const skipsCertificateCheck = new AsyncLocalStorage<boolean>()
+  const agents = { checked: createAgent(env, { ca }), unchecked: createAgent(env, { rejectUnauthorized: false }) }
+  const runningLimits = new Set<{ dispose(): void }>()
+
+  const fetchInTime: Fetch = async (input, init) => {
+    const dispatcher = skipsCertificateCheck.getStore() ? agents.unchecked : agents.checked
+    const ownSignal = init?.signal ?? (input instanceof Request ? input.signal : undefined)
+    const { host } = new URL(input instanceof Request ? input.url : input)
+    const explainAbort = () => (ownSignal?.aborted ? ownSignal.reason : new ProviderTimeoutError(host, timeoutMs))
+    const send: Fetch = (target, options) =>
+      fetch(target, { ...options, signal: withReason(options?.signal, explainAbort), dispatcher } as RequestInit)
+
+    const limit = createTimeoutController(privateNetworkFetch(send), timeoutMs)
+    runningLimits.add(limit)
+    const endLimit = () => {
+      limit.dispose()
+      runningLimits.delete(limit)
+    }
+    try {
+      const response = await limit.fetch(input, init)
+      if (response.body) finished(response.body as unknown as NodeJS.ReadableStream, endLimit)
+      else endLimit()
+      return response
+    } catch (err) {
+      endLimit()
+      throw err
+    }
+  }
+
+  return {
+    fetch: fetchInTime,
+    wrapForForcedInsecureSSL: (ignoreSslErrors, run) => skipsCertificateCheck.run(ignoreSslErrors, run),
+    async [Symbol.asyncDispose]() {
+      for (const limit of runningLimits) limit.dispose()
+      await Promise.all([agents.checked.destroy(), agents.unchecked.destroy()])
+    },
+  }
+}
+
+function createAgent(env: NodeJS.ProcessEnv, tls: { ca?: string; rejectUnauthorized?: boolean }): Dispatcher {
+  const variable = (name: string) => env[name.toLowerCase()] ?? env[name] ?? ''
+  return new EnvHttpProxyAgent({
+    httpProxy: variable('HTTP_PROXY'),
+    httpsProxy: variable('HTTPS_PROXY'),
+    noProxy: variable('NO_PROXY'),
+    // `connect` is for a direct connection, `requestTls` for one through a proxy's tunnel.
+    connect: tls,
+    requestTls: tls,
+  })
+}
+
+/** A signal's reason is what both the request and the reading of its body fail with. */
+function withReason(signal: AbortSignal | null | undefined, reason: () => unknown): AbortSignal {
+  const controller = new AbortController()
+  if (signal?.aborted) controller.abort(reason())
+  else signal?.addEventListener('abort', () => controller.abort(reason()), { once: true })
+  return controller.signal
+}

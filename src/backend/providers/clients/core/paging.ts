@@ -1,0 +1,27 @@
+import { parseJson, recordOf } from '#common/json/read.ts'
+import { ProviderUnsupportedSortError } from './errors.ts'
+
+export const isPositiveInteger = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0
+
+export function assertPositiveInteger(name: string, value: unknown, method: string): asserts value is number {
+  if (!isPositiveInteger(value)) throw new Error(`${method}: ${name} must be a positive integer`)
+}
+
+export function clampPageSize(requested: number | undefined, fallback: number, max: number): number {
+  return requested !== undefined && requested >= 1 ? Math.min(Math.trunc(requested), max) : fallback
+}
+
+/** The size travels with the page number, since another size would make the number mean other rows. */
+export const encodeRestPageCursor = (page: number, pageSize: number): string => JSON.stringify({ page, pageSize })
+
+export function decodeRestPageCursor(cursor: string | undefined): { page: number; pageSize: number } | undefined {
+  const { page, pageSize } = recordOf(parseJson(cursor ?? '')) ?? {}
+  return isPositiveInteger(page) && isPositiveInteger(pageSize) ? { page, pageSize } : undefined
+}
+
+/** A host's own words for a sort. `sortScope` names the table in the error for a sort that it lacks. */
+export function lookupSortTable<Value>(sortScope: string, table: Partial<Record<string, Value>>, sort: string): Value {
+  const value = Object.hasOwn(table, sort) ? table[sort] : undefined
+  if (value === undefined) throw new ProviderUnsupportedSortError(sortScope, sort, Object.keys(table))
+  return value
+}

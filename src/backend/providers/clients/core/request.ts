@@ -1,0 +1,100 @@
+import { CancellationError, throwIfCancelled, toError } from '#common/async/cancellation.ts'
+import { captureReadProvenance, stampReadProvenance } from '#common/providers/models/read-provenance.ts'
+import type { Credential } from './authorization.ts'
+import { ProviderFetchError, UnexpectedResponseBodyError } from './errors.ts'
+import type { HttpClient } from './http-client.ts'
+import {
+  readProviderErrorMessage,
+  readProviderResponseBody,
+  toProviderResponse,
+  type ProviderResponse,
+  type ResponseBody,
+} from './response.ts'
+
+export interface ProviderRequest {
+  url: string
+  method?: string
+  headers?: Record<string, string>
+  body?: string
+  signal?: AbortSignal
+}
+
+/** Sends one request. The body of its answer carries the read provenance. */
+export type ProviderRequestFunction = <Body = unknown>(request: ProviderRequest) => Promise<ProviderResponse<Body>>
+
+/** The second argument of every method of a provider API class. */
+export interface ProviderRequestOptions extends Omit<Credential, 'appKey'> {
+  /** The API base of a self-hosted server or an Azure DevOps collection; absent for the cloud service. */
+  baseUrl?: string
+  signal?: AbortSignal
+}
+
+/** What a provider API class is built with: the way to send, and the options for calls that bring none. */
+export interface ProviderApiConfig extends Omit<ProviderRequestOptions, 'signal'> {
+  request: ProviderRequestFunction
+}
+
+/** The options of a call over the configured ones. */
+export function resolveRequestOptions(config: ProviderApiConfig, options: ProviderRequestOptions = {}) {
+  return {
+    token: options.token ?? config.token,
+    isPAT: options.isPAT ?? config.isPAT ?? false,
+    basicCredentials: options.basicCredentials ?? config.basicCredentials,
+    baseUrl: options.baseUrl ?? config.baseUrl,
+    signal: options.signal,
+  }
+}
+
+/** Without a trailing slash. */
+export function providerApiBaseUrl(config: ProviderApiConfig, options: ProviderRequestOptions, publicUrl: string) {
+  return (options.baseUrl ?? config.baseUrl ?? publicUrl).replace(/\/+$/, '')
+}
+
+const failedRequests = new WeakMap<Error, { method: string; path: string }>()
+
+/** The request that raised an error; nothing for an error from elsewhere, such as a mapper. */
+export const requestOfFailure = (error: unknown) => (error instanceof Error ? failedRequests.get(error) : undefined)
+
+export function createProviderRequest({ fetch }: Pick<HttpClient, 'fetch'>): ProviderRequestFunction {
+  return async <Body>({ url, method = 'GET', headers, body, signal }: ProviderRequest) => {
+    throwIfCancelled(signal)
+    const capture = captureReadProvenance()
+    try {
+      const response = await judgeProviderResponse(url, await fetch(url, { method, headers, body, signal }), signal)
+      stampReadProvenance(response.body, capture)
+      return response as ProviderResponse<Body>
+    } catch (thrown) {
+      const error = toError(thrown)
+      if (signal?.aborted) throw toCancellation(error)
+      failedRequests.set(error, { method, path: URL.parse(url)?.pathname ?? '' })
+      throw error
+    }
+  }
+}
+
+export const toCancellation = (abort: Error): CancellationError =>
+  abort instanceof CancellationError ? abort : new CancellationError(abort, 'aborted')
+
+/** Answers data or throws. A bad status is reported before a bad body. */
+export async function judgeProviderResponse(
+  url: string,
+  response: Response,
+  signal?: AbortSignal,
+): Promise<ProviderResponse> {
+  const contentType = response.headers.get('content-type') ?? ''
+  const read = await readProviderResponseBody(response, contentType).catch((error: unknown): ResponseBody => {
+    if (response.ok || signal?.aborted) throw error
+    return { kind: 'unreadable', body: null, error }
+  })
+  const answer = toProviderResponse(response, read.body)
+
+  if (!response.ok) {
+    const message = read.kind === 'data' ? readProviderErrorMessage(read.body) : undefined
+    throw new ProviderFetchError('Provider', answer, message === undefined ? undefined : [{ message }])
+  }
+  if (read.kind === 'unreadable') throw Object.assign(toError(read.error), { response: answer })
+  if (read.kind !== 'data' && read.body.trim()) {
+    throw new UnexpectedResponseBodyError(url, contentType, { ...answer, body: read.body }, read.kind)
+  }
+  return answer
+}

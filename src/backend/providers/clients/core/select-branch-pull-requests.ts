@@ -1,0 +1,29 @@
+export interface BranchPullRequests<PullRequest> {
+  pullRequests: PullRequest[]
+  /** The branch has more, or may have. */
+  truncated: boolean
+}
+
+/** The pull requests whose head is a branch, last updated first, out of what a host answered for the branch's name. */
+export function selectBranchPullRequests<Node, PullRequest>(
+  nodes: readonly Node[],
+  options: {
+    matchesHead(node: Node): boolean
+    /** Milliseconds since the epoch. */
+    updatedAt(node: Node): number
+    map(node: Node): PullRequest
+    limit: number
+    hasMore: boolean
+  },
+): BranchPullRequests<PullRequest> {
+  const matching = nodes.filter((node) => options.matchesHead(node))
+  matching.sort((a, b) => options.updatedAt(b) - options.updatedAt(a))
+  return {
+    pullRequests: matching.slice(0, options.limit).map((node) => options.map(node)),
+    truncated: options.hasMore || matching.length > options.limit,
+  }
+}
+
+/** Hosts ignore case in the names of people, owners and repositories. */
+export const namesEqual = (a: string | null | undefined, b: string | null | undefined): boolean =>
+  typeof a === 'string' && a.toLowerCase() === b?.toLowerCase()
