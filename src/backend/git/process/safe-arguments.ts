@@ -1,0 +1,25 @@
+import { chunkByStringLength } from '#common/collections/iterators.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
+
+/** Windows allows 32,767 characters, and the program and its global options count too. */
+const commandLineLimit = 30_000
+/** Two quotes and a blank. */
+const lengthPerArgument = 3
+
+/**
+ * For every name, revision and address that follows a subcommand bare. With a leading dash git would take it for an
+ * option, and `--upload-pack=` runs a program, `--output=` writes a file.
+ */
+export function refuseOptionLike(...values: (string | null | undefined)[]): void {
+  const option = values.find((value) => value?.startsWith('-'))
+  if (option) throw invalidRequest(`"${option}" is not a name that git can take: it begins with a dash.`)
+}
+
+/** As a pattern, `app/[x].ts` would also mean `app/x.ts`. Unlike `--literal-pathspecs`, this does not reach hooks. */
+export const literalPathspec = (path: string): string => `:(literal)${path}`
+
+/** Literal pathspecs, in batches that fit one command line behind the given arguments. */
+export function pathspecBatches(paths: readonly string[], baseArguments: readonly string[] = []): string[][] {
+  const taken = baseArguments.reduce((length, arg) => length + arg.length + lengthPerArgument, 0)
+  return [...chunkByStringLength(paths.map(literalPathspec), commandLineLimit - taken, lengthPerArgument)]
+}
