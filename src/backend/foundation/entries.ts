@@ -11,6 +11,7 @@ export const entries = {
   orbiter: 'orbiter/main.ts',
   'mcp-proxy': 'helpers/mcp-proxy/mcp-proxy.ts',
   'transcript-search': 'backend/storage/search/worker/main.ts',
+  'tracked-snapshot': 'backend/repos/paths/snapshot-worker.ts',
 } as const satisfies Record<string, string>
 
 export type EntryName = keyof typeof entries

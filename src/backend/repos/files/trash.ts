@@ -1,0 +1,30 @@
+import type { TrashFailedData } from '#common/git/error-codes.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
+import { GitCommandError } from '../errors/git-command-error.ts'
+
+/** Moves a file or folder to the trash of the desktop. A server has none. */
+export type Trash = (path: string) => Promise<void>
+
+/**
+ * Goes through the entries in order, up to the first that the trash refuses. `targets` are what an entry has on disk.
+ * The caller finishes its work on the completed ones before it raises the failure.
+ */
+export async function moveToTrash(
+  trash: Trash,
+  entries: readonly { path: string; targets: readonly string[] }[],
+): Promise<{ completed: number; failure?: GitCommandError }> {
+  for (const [completed, { path, targets }] of entries.entries()) {
+    try {
+      for (const target of targets) {
+        await refuseOwnFile(target)
+        await trash(target)
+      }
+    } catch (cause) {
+      const data: TrashFailedData = { remaining: entries.slice(completed).map((entry) => entry.path) }
+      const message = `Unable to move ${path} to the trash: ${errorMessage(cause)}`
+      return { completed, failure: new GitCommandError('TRASH_FAILED', message, { data, cause }) }
+    }
+  }
+  return { completed: entries.length }
+}
