@@ -1,3 +1,5 @@
+import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
+import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { ApprovalChange } from '#common/approvals/approval.ts'
 import type { SessionEventPayloads } from '#common/session/events.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
@@ -35,7 +37,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'setting-apply-request': unknown
   'ui-request': unknown
   'browser-request': unknown
-  'worktrees-changed': { repoPath: string; worktrees: readonly unknown[] }
+  'worktrees-changed': { repoPath: string; worktrees: readonly WorktreeEntry[] }
   'worktree-inventory-inspected': unknown
   'projects-changed': unknown
   'dashboard-views-changed': unknown
@@ -105,7 +107,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'snippet-run-changed': unknown
   'command-ready': { runId: string }
   'commands-executed': unknown
-  'gpg-passphrase-requested': unknown
+  'gpg-passphrase-requested': PassphraseRequestedEvent
   'gpg-passphrase-cancelled': { sessionId: string; originatorId: string; reason: string }
   'terminal-output': unknown
   'terminal-output-v2': TerminalOutputFrame

@@ -1,0 +1,46 @@
+import { unansweredSignInMark } from '#common/git/askpass.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { failureOutput } from '#backend/git/errors/failure-output.ts'
+import { GitCommandError } from './git-command-error.ts'
+
+export function recognizeCredentialPromptFailure(text: string): GitCommandError | undefined {
+  const asked = /could not read (?:Username|Password)(?: for '([^']*)')?/.exec(text)
+  if (!asked && !text.includes('terminal prompts disabled')) return undefined
+  const host = asked?.[1] ? ` for ${asked[1]}` : ''
+  return new GitCommandError(
+    'AUTH_FAILURE',
+    `Authentication required${host}: git has no saved credentials for this remote and Orvane cannot prompt for them. Sign in with a git credential helper (e.g. \`gh auth login\`, or the macOS keychain helper) or use an SSH url, then try again.`,
+    { stderr: text },
+  )
+}
+
+export function recognizeUnansweredSignIn(error: unknown): GitCommandError | undefined {
+  const stderr = failureOutput(error).stderr || errorMessage(error)
+  if (!stderr.includes(unansweredSignInMark)) return undefined
+  return new GitCommandError(
+    'AUTH_FAILURE',
+    'Unable to answer this sign-in: the server, or a jump server on the way to it, asked for a password or a one-time code Orvane has no answer for, so Orvane stopped the sign-in before an empty answer could count against the account. Automatic fetches that would ask it again pause for 30 minutes, longer each time it happens again, or until a fetch, pull or push with that remote, or a fetch of all remotes, succeeds. Set up key sign-in for that server, then try again.',
+    { stderr },
+  )
+}
+
+const refusedCredentials =
+  /Authentication failed for|Permission denied \((?:publickey|password|keyboard-interactive)|returned error: 401/
+
+/** Credentials that were missing, unanswerable or refused. */
+export function recognizeAuthFailure(stderr: string): GitCommandError | undefined {
+  const recognized = recognizeUnansweredSignIn({ stderr }) ?? recognizeCredentialPromptFailure(stderr)
+  if (recognized || !refusedCredentials.test(stderr)) return recognized
+  const message = 'The remote refused the credentials. Check the saved password, token or SSH key, then try again.'
+  return new GitCommandError('AUTH_FAILURE', message, { stderr })
+}
+
+const markedFailures = new WeakSet<object>()
+
+/** Marks the failure of a fetch that asked for a password: doing it again unasked would ask again. */
+export function markAsSignInFailure<Failure extends object>(failure: Failure): Failure {
+  markedFailures.add(failure)
+  return failure
+}
+
+export const isSignInFailure = (failure: unknown): boolean => markedFailures.has(failure as object)

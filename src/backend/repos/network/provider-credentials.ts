@@ -1,0 +1,51 @@
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { configEnvironment, type Environment } from '../facade/config-environment.ts'
+
+/** The credential of a connected git host: a whole HTTP header line, and the start of the addresses that may get it. */
+export type ProviderCredentialLookup = (remoteUrl: string) => Promise<{ header: string; urlScope: string } | undefined>
+
+/** Only HTTPS, and never with a user name: such an address brings its own sign-in. */
+function normalizeAddress(address: string): string | undefined {
+  const url = URL.parse(address)
+  return url?.protocol === 'https:' && !url.username && !url.password
+    ? url.origin + url.pathname.replace(/\/+$/, '')
+    : undefined
+}
+
+/** By whole path segments, as git matches `http.<address>` keys. */
+const holdsAddress = (scope: string, address: string): boolean =>
+  `${address}/`.toLowerCase().startsWith(`${scope}/`.toLowerCase())
+
+/** The environment that gives each remote its provider's header for one run of git; undefined when none has one. */
+export async function providerCredentialEnv(
+  lookup: ProviderCredentialLookup,
+  remotes: readonly string[],
+  log: ScopedLogger,
+  baseEnv?: Environment,
+): Promise<Record<string, string> | undefined> {
+  const addresses = [...new Set(remotes.flatMap((remote) => normalizeAddress(remote) ?? []))]
+  const headers = await Promise.all(
+    addresses.map(async (remote) => {
+      const credential = await lookup(remote).catch((err: unknown) =>
+        log.warn('provider git credential lookup failed', { remote, err }),
+      )
+      const scope = credential && normalizeAddress(credential.urlScope)
+      return scope && holdsAddress(scope, remote) ? credential.header : undefined
+    }),
+  )
+  const withHeader = addresses.filter((_, at) => headers[at])
+  if (withHeader.length === 0) return undefined
+
+  const entries = addresses.flatMap((address, at): [string, string][] => {
+    const key = `http.${address}.extraHeader`
+    const header = headers[at]
+    // The empty value clears the headers that the configuration, or an enclosing address, would send there.
+    if (header)
+      return [
+        [key, ''],
+        [key, header],
+      ]
+    return withHeader.some((scope) => holdsAddress(scope, address)) ? [[key, '']] : []
+  })
+  return configEnvironment(entries, baseEnv)
+}

@@ -1,0 +1,71 @@
+import { hash, randomUUID } from 'node:crypto'
+import { link, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { isRecord, parseJson } from '#common/json/read.ts'
+import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
+import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
+
+/** Readable, and still distinct for branches that differ only in case or punctuation. */
+const lockPathOf = (stateFolder: string, branch: string): string =>
+  join(
+    stateFolder,
+    'orvane',
+    'sync',
+    'locks',
+    `${branch.replace(/[^\w-]+/g, '_').slice(0, 60)}-${hash('sha1', branch).slice(0, 12)}`,
+  )
+
+/** Keeps every other process, and this one, from syncing the branch until `releaseSyncLock`. */
+export async function acquireSyncLock(stateFolder: string, branch: string): Promise<void> {
+  const path = lockPathOf(stateFolder, branch)
+  await mkdir(dirname(path), { recursive: true })
+  await acquire(path)
+}
+
+export const releaseSyncLock = (stateFolder: string, branch: string): Promise<void> =>
+  rm(lockPathOf(stateFolder, branch), { force: true })
+
+async function acquire(path: string): Promise<void> {
+  // Published whole by a link: a lock that existed before its content would be taken over as unreadable.
+  const finished = `${path}.${randomUUID()}.tmp`
+  await writeFile(finished, JSON.stringify({ pid: process.pid, timestamp: Date.now() }), { flag: 'wx' })
+  try {
+    while (!(await publish(finished, path)) && !(await takeOver(finished, path)));
+  } finally {
+    await rm(finished, { force: true })
+  }
+}
+
+const publish = (finished: string, path: string): Promise<boolean> =>
+  link(finished, path).then(
+    () => true,
+    (err: unknown) => {
+      if (codeOf(err) !== 'EEXIST') throw err
+      return false
+    },
+  )
+
+/** False when the lock was released meanwhile. */
+async function takeOver(finished: string, path: string): Promise<boolean> {
+  if (!(await isAbandoned(path))) return false
+  // Two that both saw the dead owner must not both replace it, so the takeover has a lock of its own.
+  const guard = `${path}.takeover`
+  await acquire(guard)
+  try {
+    if (!(await isAbandoned(path))) return false
+    await rename(finished, path)
+    return true
+  } finally {
+    await rm(guard, { force: true })
+  }
+}
+
+/** Fails while the owner lives; false when there is no lock. */
+async function isAbandoned(path: string): Promise<boolean> {
+  const content = await readFile(path, 'utf8').catch((err: unknown) => (isMissing(err) ? undefined : ''))
+  if (content === undefined) return false
+  const owner = parseJson(content)
+  const pid = isRecord(owner) && Number.isSafeInteger(owner.pid) ? Number(owner.pid) : 0
+  if (pid > 0 && isPidTaken(pid)) throw new Error(`Sync operation already in progress (pid ${pid})`)
+  return true
+}

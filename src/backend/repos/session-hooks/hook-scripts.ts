@@ -1,0 +1,80 @@
+// These scripts outlive the back end that wrote them, so they use nothing but `sh` and git.
+
+/** A session's hooks folder replaces the person's own, so a hook that is missing here would silently stop running. */
+export const gitHookNames = [
+  'applypatch-msg',
+  'pre-applypatch',
+  'post-applypatch',
+  'pre-commit',
+  'pre-merge-commit',
+  'prepare-commit-msg',
+  'commit-msg',
+  'post-commit',
+  'pre-rebase',
+  'post-checkout',
+  'post-merge',
+  'pre-push',
+  'pre-receive',
+  'update',
+  'proc-receive',
+  'post-receive',
+  'post-update',
+  'reference-transaction',
+  'push-to-checkout',
+  'pre-auto-gc',
+  'post-rewrite',
+  'sendemail-validate',
+  'fsmonitor-watchman',
+  'p4-changelist',
+  'p4-prepare-changelist',
+  'p4-post-changelist',
+  'p4-pre-submit',
+  'post-index-change',
+] as const
+
+export const shellQuote = (text: string): string => `'${text.replaceAll("'", `'\\''`)}'`
+
+/** Gets the arguments of `post-checkout`. `breadcrumbs.ts` reads what it writes. It never fails a checkout. */
+export const breadcrumbScript = `#!/bin/sh
+# Tells Orvane which session checked a worktree out.
+[ "$3" = 1 ] && [ -n "$ORVANE_SESSION_ID" ] && [ -n "$ORVANE_BREADCRUMB_DIR" ] || exit 0
+{
+  top=$(git rev-parse --show-toplevel) &&
+    name=$(printf '%s' "$top" | git hash-object --stdin) &&
+    mkdir -p "$ORVANE_BREADCRUMB_DIR" &&
+    printf '%s\\n%s' "$ORVANE_SESSION_ID" "$top" >"$ORVANE_BREADCRUMB_DIR/.$name.$$" &&
+    mv -f "$ORVANE_BREADCRUMB_DIR/.$name.$$" "$ORVANE_BREADCRUMB_DIR/$name"
+} 2>/dev/null
+exit 0
+`
+
+/** Runs the person's own hook of that name, after the line `first`. */
+export function hookWrapperScript(name: string, first = ''): string {
+  return `#!/bin/sh
+# Written by Orvane for one agent session. Runs the repository's own ${name} hook.
+${first}
+self=$(CDPATH= cd -- "$(dirname -- "$0")" 2>/dev/null && pwd -P)
+hooks=$ORVANE_ORIGINAL_HOOKS_PATH
+[ -n "$hooks" ] || hooks=$(GIT_CONFIG_COUNT= git rev-parse --git-path hooks 2>/dev/null)
+[ -n "$hooks" ] || exit 0
+case $hooks in
+  /* | [A-Za-z]:[/\\\\]*) ;;
+  *) top=$(git rev-parse --show-toplevel 2>/dev/null) && [ -n "$top" ] && hooks=$top/$hooks ;;
+esac
+hooks=$(CDPATH= cd -- "$hooks" 2>/dev/null && pwd -P) || exit 0
+[ "$hooks" != "$self" ] && [ -f "$hooks/${name}" ] && [ -x "$hooks/${name}" ] || exit 0
+# Tools in the hook are to see the person's own core.hooksPath.
+case $GIT_CONFIG_COUNT in
+  '' | 0* | *[!0-9]*) ;;
+  *)
+    last=$((GIT_CONFIG_COUNT - 1))
+    eval "key=\\$GIT_CONFIG_KEY_$last"
+    if [ "$key" = core.hooksPath ]; then
+      unset "GIT_CONFIG_KEY_$last" "GIT_CONFIG_VALUE_$last"
+      if [ "$last" = 0 ]; then unset GIT_CONFIG_COUNT; else GIT_CONFIG_COUNT=$last; fi
+    fi
+    ;;
+esac
+exec "$hooks/${name}" "$@"
+`
+}

@@ -1,0 +1,134 @@
+import { readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { configEnvironment, type Environment } from '../facade/config-environment.ts'
+import { ensureScript } from '../files/ensure-script.ts'
+import { pruneBreadcrumbs } from './breadcrumbs.ts'
+import { breadcrumbScript, gitHookNames, hookWrapperScript, shellQuote } from './hook-scripts.ts'
+
+interface HookedSession {
+  sessionId: string
+  repoId: string
+  worktreeId: string
+  taskId?: string | null
+  worktreePath: string
+}
+
+interface HookFolders {
+  sessionHooksRoot: string
+  breadcrumbDir: string
+  /** In the shared worktree hooks folder; every session's `post-checkout` runs it. */
+  breadcrumbScriptPath: string
+  log: ScopedLogger
+}
+
+interface HookProbes {
+  readOriginalHooksPath: (worktreePath: string) => Promise<string | undefined>
+  supportsConfigHooks: (worktreePath: string) => Promise<boolean>
+}
+
+type HookPlan = Omit<HookedSession, 'worktreePath'> & { breadcrumbDir: string; baseEnv: Environment } & (
+    | { mode: 'config-hook'; command: string }
+    | { mode: 'hooks-dir'; hooksDir: string; originalHooksPath: string | undefined }
+  )
+
+/** Makes an agent's own git leave a breadcrumb for each checkout, through its environment alone. */
+export interface SessionGitHooks {
+  acpWorktreeHooks: HookFolders
+  /** What to add to the environment of an agent, in a terminal or a chat; empty where hooks cannot be installed. */
+  terminalWorktreeHookEnv(session: HookedSession, baseEnv: Environment): Promise<Record<string, string>>
+}
+
+const configHookName = 'orvane-breadcrumb'
+
+export function createSessionGitHooks({
+  dataDir,
+  log,
+  sessionIdsThatMayStillRun,
+  ...probes
+}: HookProbes & {
+  dataDir: string
+  log: ScopedLogger
+  sessionIdsThatMayStillRun: () => Iterable<string>
+}): SessionGitHooks {
+  const folders: HookFolders = {
+    sessionHooksRoot: join(dataDir, 'git-hooks', 'sessions'),
+    breadcrumbDir: join(dataDir, 'git-hooks', 'breadcrumbs'),
+    breadcrumbScriptPath: join(dataDir, 'git-hooks', 'shared', 'leave-breadcrumb'),
+    log,
+  }
+
+  async function pruneSessionFolders(): Promise<void> {
+    const names = (await unlessMissing(readdir(folders.sessionHooksRoot))) ?? []
+    if (names.length === 0) return
+    const kept = new Set(sessionIdsThatMayStillRun())
+    for (const name of names)
+      if (!kept.has(name)) await rm(join(folders.sessionHooksRoot, name), { recursive: true, force: true })
+  }
+
+  const prepared = Promise.all([
+    ensureScript(folders.breadcrumbScriptPath, breadcrumbScript).catch((err: unknown) =>
+      log.warn('failed to repair the shared worktree hooks dir', { err }),
+    ),
+    pruneSessionFolders().catch((err: unknown) => log.warn('failed to prune the session hooks dirs', { err })),
+    pruneBreadcrumbs(folders.breadcrumbDir),
+  ])
+
+  return {
+    acpWorktreeHooks: folders,
+    async terminalWorktreeHookEnv(session, baseEnv) {
+      // Or the pruning could remove the folder of a session that starts right now.
+      await prepared
+      const plan = await planSessionHooks({ ...session, baseEnv }, folders, probes)
+      return plan ? sessionHookEnv(plan) : {}
+    },
+  }
+}
+
+async function planSessionHooks(
+  { worktreePath, ...session }: HookedSession & { baseEnv: Environment },
+  { sessionHooksRoot, breadcrumbDir, breadcrumbScriptPath, log }: HookFolders,
+  probes: HookProbes,
+): Promise<HookPlan | undefined> {
+  const { sessionId } = session
+  const command = `sh ${shellQuote(breadcrumbScriptPath)}`
+  if (await probes.supportsConfigHooks(worktreePath).catch(() => false))
+    return { ...session, breadcrumbDir, mode: 'config-hook', command }
+
+  if (!/^[\w-][\w.-]*$/.test(sessionId)) {
+    log.warn('session id is not a safe path segment; worktree attribution skipped', { sessionId })
+    return undefined
+  }
+  const hooksDir = join(sessionHooksRoot, sessionId)
+  const scriptOf = (name: string) =>
+    hookWrapperScript(name, name === 'post-checkout' ? `${command} "$@" 2>/dev/null` : '')
+  try {
+    await Promise.all(gitHookNames.map((name) => ensureScript(join(hooksDir, name), scriptOf(name))))
+  } catch (err) {
+    log.warn('failed to materialize session hooks; worktree attribution skipped', { sessionId, err })
+    return undefined
+  }
+  const originalHooksPath = await probes.readOriginalHooksPath(worktreePath).catch(() => undefined)
+  return { ...session, breadcrumbDir, mode: 'hooks-dir', hooksDir, originalHooksPath }
+}
+
+function sessionHookEnv(plan: HookPlan): Record<string, string> {
+  const entries: [string, string][] =
+    plan.mode === 'hooks-dir'
+      ? [['core.hooksPath', plan.hooksDir]]
+      : [
+          [`hook.${configHookName}.command`, plan.command],
+          [`hook.${configHookName}.event`, 'post-checkout'],
+          [`hook.${configHookName}.parallel`, 'true'],
+        ]
+  return {
+    ORVANE_SESSION_ID: plan.sessionId,
+    ORVANE_REPO_ID: plan.repoId,
+    ORVANE_WORKTREE_ID: plan.worktreeId,
+    ...(plan.taskId && { ORVANE_TASK_ID: plan.taskId }),
+    ORVANE_BREADCRUMB_DIR: plan.breadcrumbDir,
+    ...(plan.mode === 'hooks-dir' && plan.originalHooksPath && { ORVANE_ORIGINAL_HOOKS_PATH: plan.originalHooksPath }),
+    ...configEnvironment(entries, plan.baseEnv),
+  }
+}

@@ -1,0 +1,53 @@
+import type { PassphraseRequest } from '#common/git/signing.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { GpgCancelledError } from '../errors/signing-errors.ts'
+
+/** Carries the question for a passphrase to the pages, and their answer back. */
+export interface PassphrasePrompt {
+  /** Null when the person declined. The signal withdraws the prompt. */
+  open(
+    sessionId: string,
+    originatorId: string,
+    request: PassphraseRequest,
+    signal?: AbortSignal,
+  ): Promise<string | null>
+  /** A prompt that is not open is ignored. */
+  resolve(sessionId: string, passphrase: string | null): void
+}
+
+const promptTimeLimitMs = 5 * 60_000
+
+export function createPassphrasePrompt(events: BackendEventEmitter): PassphrasePrompt {
+  const prompts = new Map<string, (passphrase: string | null) => void>()
+
+  return {
+    open: (sessionId, originatorId, request, signal) =>
+      new Promise((resolve, reject) => {
+        const close = () => {
+          prompts.delete(sessionId)
+          clearTimeout(timer)
+          signal?.removeEventListener('abort', cancel)
+        }
+        const withdraw = (reason: string, message?: string) => {
+          close()
+          events.emit('gpg-passphrase-cancelled', { sessionId, originatorId, reason })
+          reject(new GpgCancelledError(message))
+        }
+        const cancel = () => withdraw('cancelled')
+        if (signal?.aborted) return reject(new GpgCancelledError())
+
+        const timer = setTimeout(
+          () => withdraw('timeout', 'GPG passphrase prompt timed out'),
+          promptTimeLimitMs,
+        ).unref()
+        signal?.addEventListener('abort', cancel)
+        prompts.set(sessionId, (passphrase) => {
+          close()
+          resolve(passphrase)
+        })
+        events.emit('gpg-passphrase-requested', { sessionId, originatorId, ...request })
+      }),
+
+    resolve: (sessionId, passphrase) => prompts.get(sessionId)?.(passphrase),
+  }
+}
