@@ -8,4 +8,8 @@ try {
 } catch {
   // The start only takes a little longer.
 }
-await import('./main.ts')
+// Once the main program logs what nobody caught, a failed start would no longer end the process by itself.
+await import('./main.ts').catch((err: unknown) => {
+  console.error(err)
+  process.exit(1)
+})

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { probeLogFile } from '#backend/foundation/logging/log-file.ts'
 import { configureLogFile } from '#backend/foundation/logging/log.ts'
 import { sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
+import { installUncaughtErrorFilter } from '#backend/server/lifecycle/uncaught-errors.ts'
 import { serveStaticUi } from '#backend/server/http/static-ui.ts'
 import { installLoggerErrorHook } from '#backend/server/reports/error-log-hook.ts'
 import { createChromiumShell } from '#platform/chromium/chromium-shell.ts'
@@ -24,6 +25,7 @@ const log = configureLogFile(
 )
 installLoggerErrorHook(log)
 const { logger } = log
+installUncaughtErrorFilter(logger)
 const marks = createStartMarks(logger.child('start'))
 const shell = createChromiumShell({
   version,

@@ -1,9 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { settings } from '#contract/settings/values.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { openBackendRoot } from '#backend/server/backend-root.ts'
+import { isStartRefusal, openBackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
-import { buildServerRuntimeOptions, sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
+import {
+  buildServerRuntimeOptions,
+  sourceChannel,
+  type ServerRuntimeOptions,
+} from '#backend/server/lifecycle/runtime-options.ts'
 import type { Shell } from '#platform/shell.ts'
 import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server/built-files.ts'
 import { createDesktop } from './desktop.ts'
@@ -35,7 +39,8 @@ export async function runDesktop(options: RunDesktopOptions): Promise<{ showWind
   const state = createShellState()
 
   const { tokenEncryptor } = await createTokenEncryptor({ safeStorage: shell.secrets, mark, flushMarks })
-  const root = openBackendRoot(
+  const root = await openOrExit(
+    options,
     buildServerRuntimeOptions({
       runtimeRoot: runtimeFolder,
       dataDir,
@@ -111,5 +116,16 @@ export async function runDesktop(options: RunDesktopOptions): Promise<{ showWind
       if (window) windows.bringToFront(window)
       else windows.open()
     },
+  }
+}
+
+async function openOrExit({ shell }: RunDesktopOptions, runtime: ServerRuntimeOptions) {
+  try {
+    return openBackendRoot(runtime)
+  } catch (err) {
+    if (!isStartRefusal(err)) throw err
+    console.error(err.message)
+    await shell.app.exit(1)
+    throw err
   }
 }

@@ -40,12 +40,14 @@ export class Orbiter {
   #link: BackEndLink | null = null
   #program: HostedProgram | null = null
   #spawning: Promise<OrbiterReport> | null = null
+  #launchToken: string | undefined
   #isStopping = false
   #cancelFarewell = callAfter(firstVisitMs, () => this.stop())
 
   /** Completes when the endpoint takes connections. */
   static async open(settings: OrbiterSettings): Promise<Orbiter> {
-    const orbiter = new Orbiter(settings, await openMcpForwarder())
+    const mcp = await openMcpForwarder({ orbiterToken: settings.token, launchToken: () => orbiter.#launchToken })
+    const orbiter: Orbiter = new Orbiter(settings, mcp)
     await new Promise<void>((resolve, reject) =>
       orbiter.#server.once('error', reject).listen(settings.endpoint, resolve),
     )
@@ -147,6 +149,7 @@ export class Orbiter {
     if (this.#program || this.#spawning || this.#isStopping) {
       return { t: 'spawn_result', error: 'This Orbiter takes no further program' }
     }
+    this.#launchToken = launch.env.MCP_TOKEN
     this.#spawning = this.#start(launch)
     const report = await this.#spawning
     this.#spawning = null

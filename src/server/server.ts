@@ -1,12 +1,12 @@
 import { join } from 'node:path'
 import { probeLogFile } from '#backend/foundation/logging/log-file.ts'
 import { configureLogFile } from '#backend/foundation/logging/log.ts'
-import { openBackendRoot } from '#backend/server/backend-root.ts'
+import { isStartRefusal, openBackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
 import { createIdleWatchdog } from '#backend/server/http/idle-watchdog.ts'
 import { buildServerRuntimeOptions, sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
+import { installUncaughtErrorFilter } from '#backend/server/lifecycle/uncaught-errors.ts'
 import { installLoggerErrorHook } from '#backend/server/reports/error-log-hook.ts'
-import { BackendDatabaseOwnedError } from '#backend/storage/app-database.ts'
 import { createSecrets } from '#platform/secrets.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 import { pagesFolder, readBuildId, runtimeFolder } from './built-files.ts'
@@ -28,6 +28,7 @@ async function serve(): Promise<void> {
   )
   installLoggerErrorHook(log)
   const { logger } = log
+  installUncaughtErrorFilter(logger)
 
   let server: BackendServer | undefined
   const root = openBackendRoot(
@@ -84,8 +85,8 @@ async function serve(): Promise<void> {
 }
 
 await serve().catch((err: unknown) => {
-  if (!(err instanceof ServerOptionsError || err instanceof BackendDatabaseOwnedError || isPortInUse(err))) throw err
-  console.error(isPortInUse(err) ? 'That port is in use. Name another one with --port.' : (err as Error).message)
+  if (isPortInUse(err)) console.error('That port is in use. Name another one with --port.')
+  else console.error(err instanceof ServerOptionsError || isStartRefusal(err) ? err.message : err)
   process.exit(1)
 })
 

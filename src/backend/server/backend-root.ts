@@ -2,9 +2,14 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { RequestHandlers } from '#contract/requests/calls.ts'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
-import { acquireBackendDatabaseLock, openAppDatabase } from '#backend/storage/app-database.ts'
+import {
+  acquireBackendDatabaseLock,
+  BackendDatabaseOwnedError,
+  openAppDatabase,
+} from '#backend/storage/app-database.ts'
 import { insightsFileName } from '#backend/storage/insights/database/insights-database.ts'
 import { transcriptIndexFileName } from '#backend/storage/search/index/index-database.ts'
+import { DataFolderError, explainOpenFailure } from '#backend/storage/storage-failures.ts'
 import { buildApiHandlers } from './handlers/bind.ts'
 import { sweepChildProcesses } from './lifecycle/child-sweep.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
@@ -24,11 +29,27 @@ export interface BackendRoot extends BackendServices {
   shutdown(options?: ShutdownOptions): Promise<void>
 }
 
-/** Throws `BackendDatabaseOwnedError` when another back end works in this data folder. */
+/**
+ * Throws `BackendDatabaseOwnedError` when another back end works in this data folder, and `DataFolderError` when the folder
+ * or its database can't be used.
+ */
 export function openBackendRoot(options: ServerRuntimeOptions): BackendRoot {
+  const { dataDir } = options
+  const databasePath = join(dataDir, 'app.db')
+  try {
+    return composeBackendRoot(options, databasePath)
+  } catch (err) {
+    throw explainOpenFailure(err, { dataDir, databasePath })
+  }
+}
+
+/** A failed start that the person can mend; its message tells how. */
+export const isStartRefusal = (err: unknown): err is Error =>
+  err instanceof BackendDatabaseOwnedError || err instanceof DataFolderError
+
+function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string): BackendRoot {
   const { dataDir, logger } = options
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
-  const databasePath = join(dataDir, 'app.db')
   const lock = acquireBackendDatabaseLock(databasePath)
   const releases: (() => unknown)[] = [() => lock.release(), protectOwnFiles(listDatabaseFiles(dataDir))]
   const ends: (() => Promise<unknown>)[] = []

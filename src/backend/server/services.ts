@@ -37,7 +37,10 @@ export interface ServiceContext extends ServerRuntimeOptions {
   started: Promise<void>
   /** Aborted when the back end shuts down: for jobs that run beside requests. */
   background: AbortSignal
-  /** For services whose end takes time. It begins while agents are let go of, and nothing is released before it is over. */
+  /**
+   * For services whose end takes time. The end begins while agents are let go of, and the shutdown settles when it is over.
+   * The releases don't wait for it, so it must do without the database.
+   */
   onShutdown: (end: () => Promise<unknown>) => void
   /** Runs last, the latest first. */
   onRelease: (release: () => unknown) => void

@@ -1,7 +1,7 @@
-import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { LocalFile } from '#contract/desktop-channels/host-bridge.ts'
 import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
+import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { Page } from '#platform/page.ts'
 import type { Shell } from '#platform/shell.ts'
 import type { NativeChannels } from './channels.ts'
@@ -36,8 +36,8 @@ export function createFileChoices(shell: Pick<Shell, 'dialog' | 'onWindowCreated
     'native:dialog:open-file': choose(false),
     'native:local:read-file': async (page, path): Promise<LocalFile> => {
       if (typeof path !== 'string' || !chosen.get(page)?.has(path)) throw new Error('This file was not chosen here')
-      if (!(await stat(path)).isFile()) throw new Error(`Not a regular file: ${path}`)
-      return { bytes: await readFile(path), name: basename(path), mimeType: mimeTypeOf(path) }
+      await using file = await openOutsideFile(path)
+      return { bytes: await file.readFile(), name: basename(path), mimeType: mimeTypeOf(path) }
     },
   }
   return { allow, channels }

@@ -1,13 +1,14 @@
 import type { IncomingHttpHeaders, IncomingMessage, Server, ServerResponse } from 'node:http'
-import { MessageBuffer, MessageTooLargeError } from '#backend/foundation/files/line-buffer.ts'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { log } from '../log.ts'
+import { bringsAgentToken, type AgentTokens } from './agent-tokens.ts'
 import type { Upstream } from './upstream.ts'
 
 // An import would load the WebSocket client with it, which takes more memory than the whole Orbiter.
 const { createServer, request: ask } = process.getBuiltinModule('node:http')
 
-const maxBodyBytes = 64 * 1024 * 1024
+/** Of all requests together that are held at one time, as they are while no back end runs. */
+const maxHeldBytes = 64 * 1024 * 1024
 const sessionHeader = 'mcp-session-id'
 const versionHeader = 'mcp-protocol-version'
 /** They tell about one connection, and ours to the back end is another. */
@@ -32,13 +33,19 @@ interface SessionPair {
   reopening?: Promise<void>
 }
 
-export function createForwardingServer(upstream: Upstream): Server {
+export function createForwardingServer(upstream: Upstream, tokens: AgentTokens): Server {
   const pairs = new Map<string, SessionPair>()
+  const held = { bytes: 0 }
   return createServer((request, response) => {
-    void forward({ request, response, upstream, pairs }).catch((err: unknown) => {
+    // Before the body is read: every program on this machine reaches this port.
+    if (!bringsAgentToken(request.headers.authorization, tokens)) {
+      response.writeHead(401, { connection: 'close' }).end()
+      return
+    }
+    void forward({ request, response, upstream, pairs, held }).catch((err: unknown) => {
       if (response.destroyed) return
-      if (!(err instanceof MessageTooLargeError)) log('could not forward an MCP request', err)
-      if (!response.headersSent) response.writeHead(err instanceof MessageTooLargeError ? 413 : 502)
+      if (!(err instanceof HeldTooMuchError)) log('could not forward an MCP request', err)
+      if (!response.headersSent) response.writeHead(err instanceof HeldTooMuchError ? 413 : 502)
       response.end()
     })
   })
@@ -49,12 +56,14 @@ interface Exchange {
   response: ServerResponse
   upstream: Upstream
   pairs: Map<string, SessionPair>
+  held: { bytes: number }
 }
 
-async function forward({ request, response, upstream, pairs }: Exchange): Promise<void> {
+async function forward(exchange: Exchange): Promise<void> {
+  const { request, response, upstream, pairs } = exchange
   const gone = new AbortController()
   response.once('close', () => gone.abort())
-  const body = await readBody(request)
+  const body = await readBody(exchange)
   const id = request.headers[sessionHeader]
   const pair = typeof id === 'string' ? pairs.get(id) : undefined
 
@@ -153,11 +162,22 @@ function lostAnswer(body: Uint8Array): string | null {
   return JSON.stringify({ jsonrpc: '2.0', id: call.id, error: { code: -32_000, message } })
 }
 
-async function readBody(request: IncomingMessage): Promise<Uint8Array> {
-  const body = new MessageBuffer(maxBodyBytes)
-  for await (const chunk of request) body.append(chunk as Buffer)
-  return body.take()
+/** The body counts as held until its exchange is over. */
+async function readBody({ request, response, held }: Exchange): Promise<Uint8Array> {
+  const chunks: Buffer[] = []
+  let size = 0
+  response.once('close', () => void (held.bytes -= size))
+  for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
+    if (response.closed) throw new Error('The agent gave the request up')
+    if (held.bytes + chunk.length > maxHeldBytes) throw new HeldTooMuchError()
+    size += chunk.length
+    held.bytes += chunk.length
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
 }
+
+class HeldTooMuchError extends Error {}
 
 const withoutOwn = (headers: IncomingHttpHeaders) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !ownHeaders.includes(name)))

@@ -1,6 +1,9 @@
+import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { openMcpForwarder } from './forwarder.ts'
 import { startTestBackEnd } from './testing/test-back-end.ts'
+
+const tokens = { orbiterToken: 'orbiter', launchToken: () => 'right' }
 
 /** An agent that opened a session with whatever back end is there. */
 async function openSession(port: number) {
@@ -27,7 +30,7 @@ async function openSession(port: number) {
 }
 
 test('an agent keeps its MCP session while back ends are replaced', async () => {
-  const forwarder = await openMcpForwarder()
+  const forwarder = await openMcpForwarder(tokens)
   await using first = await startTestBackEnd('first')
   forwarder.setUpstream(first.port)
   const agent = await openSession(forwarder.port)
@@ -44,7 +47,6 @@ test('an agent keeps its MCP session while back ends are replaced', async () => 
   await second.kill()
   const unheard = agent.call('tools/call')
   await using third = await startTestBackEnd('third')
-  await new Promise((resolve) => setTimeout(resolve, 50))
   forwarder.setUpstream(third.port)
   expect(await unheard).toMatchObject({ result: { by: 'third' } })
 })
@@ -52,7 +54,7 @@ test('an agent keeps its MCP session while back ends are replaced', async () => 
 test.each(['never', 'break'])(
   'a call that a back end left behind ("%s") is answered and never repeated',
   async (method) => {
-    const forwarder = await openMcpForwarder()
+    const forwarder = await openMcpForwarder(tokens)
     await using first = await startTestBackEnd('first')
     forwarder.setUpstream(first.port)
     const agent = await openSession(forwarder.port)
@@ -68,3 +70,18 @@ test.each(['never', 'break'])(
     expect(second.heard).toEqual([])
   },
 )
+
+test('without a back end, nothing is held for strangers, and only so much for the agent', async () => {
+  const forwarder = await openMcpForwarder(tokens)
+  const post = async (token: string, body: string) => {
+    const headers = { authorization: `Bearer ${token}` }
+    return (await fetch(`http://127.0.0.1:${forwarder.port}/mcp`, { method: 'POST', headers, body })).status
+  }
+  expect(await post('wrong', '{}')).toBe(401)
+  expect(await post('orbiter', '{}')).toBe(401)
+
+  const chatToken = createHash('sha256').update('orvane-mcp-token:orbiter').digest('hex')
+  const large = JSON.stringify({ method: 'initialize', id: 1, padding: 'x'.repeat(40 * 1024 * 1024) })
+  const both = [post(chatToken, large), post('right', large)].map((status) => status.catch(() => 413))
+  expect(await Promise.race(both)).toBe(413)
+})

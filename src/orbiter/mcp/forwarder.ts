@@ -1,4 +1,5 @@
 import { createServer, type AddressInfo } from 'node:net'
+import type { AgentTokens } from './agent-tokens.ts'
 import { Upstream } from './upstream.ts'
 
 /** The agent's own way to the workspace tools: its port stays while back ends come and go. */
@@ -8,11 +9,11 @@ export interface McpForwarder {
   setUpstream(port: number | null): void
 }
 
-export async function openMcpForwarder(): Promise<McpForwarder> {
+export async function openMcpForwarder(tokens: AgentTokens): Promise<McpForwarder> {
   const upstream = new Upstream()
   // Most Orbiters never see an MCP request, and the memory for HTTP is not little.
   let http: ReturnType<typeof openHttp> | undefined
-  const openHttp = async () => (await import('./forward-requests.ts')).createForwardingServer(upstream)
+  const openHttp = async () => (await import('./forward-requests.ts')).createForwardingServer(upstream, tokens)
 
   const listener = createServer({ pauseOnConnect: true }, async (socket) => {
     const server = await (http ??= openHttp())

@@ -14,7 +14,7 @@ test('no two methods share a verb and a path, and every path is lower case under
 
 test('the compiler knows every method and its arguments', () => {
   expectTypeOf<Exclude<keyof RequestSignatures, RequestName>>().toBeNever()
-  expectTypeOf<RequestClient['agent']['stopSession']>().parameters.toEqualTypeOf<[string, unknown?]>()
+  expectTypeOf<RequestClient['agent']['pasteReference']>().parameters.toEqualTypeOf<[string, string]>()
   expectTypeOf<RequestClient['agent']['setSessionMode']>().parameters.toEqualTypeOf<[string, string]>()
   expectTypeOf<RequestClient['app']['getSettings']>().parameters.toEqualTypeOf<[]>()
   expectTypeOf<RequestClient['tunnel']['getPushStatus']>().returns.resolves.toEqualTypeOf<{ subscribed: boolean }>()

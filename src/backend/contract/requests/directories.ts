@@ -22,3 +22,11 @@ export interface DirectoryListing {
 }
 
 export const isFolder = ({ type }: DirectoryEntry): boolean => (type & entryKinds.directory) !== 0
+
+export interface PathFacts {
+  /** As it was asked for. */
+  path: string
+  resolvedPath: string
+  exists: boolean
+  kind?: 'file' | 'folder' | 'other'
+}

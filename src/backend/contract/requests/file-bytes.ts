@@ -1,3 +1,4 @@
+import { invalidRequest } from '#common/server/coded-error.ts'
 import { isRecord } from '#common/json/read.ts'
 import { type AttachmentUpload, isAttachmentUpload } from '#common/records/attachment-upload.ts'
 import { isCount } from '#common/json/checks.ts'
@@ -34,7 +35,7 @@ export function encodeFileDescription({ name, mimeType, totalBytes, start, end, 
 /** Refuses a malformed read before it is sent. */
 export function checkReadFileInput(path: unknown, range: unknown): asserts range is FileRange {
   const valid = isRecord(range) && isCount(range.start) && isCount(range.maxBytes)
-  if (typeof path !== 'string' || !valid) throw new TypeError('readFile: invalid input')
+  if (typeof path !== 'string' || !valid) throw invalidRequest('readFile: invalid input')
 }
 
 export function readFileAnswer(header: string | null, bytes: Uint8Array<ArrayBuffer>): FileWindow {

@@ -54,27 +54,29 @@ import type {
   TerminalViewRef,
 } from '#common/terminal/views.ts'
 import type { UsageEventName } from '#contract/usage-events.ts'
-import type { DirectoryListing } from './directories.ts'
+import type { DirectoryListing, PathFacts } from './directories.ts'
 import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
+import type { SessionSignatures } from './signatures/sessions.ts'
 
 /**
  * What a method takes and answers, by its dotted name; handlers and clients are checked against it. A method without a
- * line here takes the arguments that its table names (see `ArgumentTypes`) and answers `unknown`. Whoever builds its
- * handler or calls it, and knows more, adds the line.
+ * line here takes the arguments that its table names (see `ArgumentTypes`) and answers `unknown`. No handler
+ * can be written for it: whoever builds one adds the line, in the file of its area under `signatures`.
  *
  * Over HTTP an argument of a GET arrives as text, and a missing one as null: types of such arguments say so.
  */
-export interface RequestSignatures {
+export interface RequestSignatures extends SessionSignatures {
   'agent.startSession': (request: FromPage<StartSessionRequest>) => StartSessionResult
   'agent.startPanelSession': (request: StartSessionRequest & { location?: unknown }) => StartSessionResult
-  'agent.sendPrompt': (...args: [...PromptArguments, delivery?: unknown]) => unknown
+  'agent.sendPrompt': (...args: [...PromptArguments, delivery?: string]) => void
   'agent.answerRequest': (sessionId: string, requestId: string, answer: RequestAnswer) => 'answered' | 'already-decided'
   /** Null once it is answered. */
   'agent.getPendingRequestDetail': (sessionId: string, requestId: string) => PendingRequestDetail | null
   'agent.listAdapters': () => AgentListEntry[]
+  'agent.checkAdapters': () => AgentListEntry[]
   'agent.listSessions': () => SessionRecord[]
   'agent.listTaskSessions': (taskId: string) => SessionRecord[]
-  'agent.interruptAndSend': (...args: PromptArguments) => unknown
+  'agent.interruptAndSend': (...args: PromptArguments) => void
   'agent.sendReviewReply': (input: ReviewReplyInput) => void
   'agent.stopSubagent': (
     sessionId: string,
@@ -151,6 +153,11 @@ export interface RequestSignatures {
   'app.updateReviewItemBody': (taskId: string, id: string, body: string) => ReviewItem
   /** Items that were sent can be attached again when they are taken back from the prompt that they went with. */
   'app.attachReviewItems': (taskId: string, ids: string[], sessionId: string, reclaimPromptId?: string) => void
+  'app.deleteReviewItems': (taskId: string, ids: string[]) => void
+  'app.detachReviewItems': (taskId: string, ids: string[]) => void
+  'app.resolveReviewItems': (taskId: string, ids: string[]) => void
+  'app.reopenReviewItems': (taskId: string, ids: string[]) => void
+  'app.markReviewItemUnread': (taskId: string, id: string) => void
   /** Replies up to this time, in milliseconds. */
   'app.markReviewItemsRead': (taskId: string, ids: string[], upTo: number) => void
   /** Null without a draft. */
@@ -172,6 +179,9 @@ export interface RequestSignatures {
   'app.getHomeDirectory': () => string
   /** Without a path, the person's home folder. */
   'app.listDirectory': (path?: string | null) => DirectoryListing
+  /** Relative paths begin in `baseDir`, or in the person's home folder. */
+  'app.statPaths': (paths: string[], baseDir?: string) => PathFacts[]
+  'app.recordRendererError': (payload: unknown) => void
   'app.track': (event: UsageEventName, data?: Record<string, unknown>) => void
   'app.mergeOnboardingHostProjection': (projection: unknown) => {
     daemonId: string

@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
+import { appendFileSync, chmodSync, mkdirSync, renameSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { appendFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { errorMessage } from '#common/text/error-message.ts'
@@ -7,6 +7,8 @@ import type { LogFileProbe } from './logger.ts'
 export const maxLogFileBytes = 10_485_760
 /** Small enough to keep the file close to its limit, large enough that a burst costs few writes. */
 const maxBatchChars = 262_144
+/** Logs tell what a person works on. The log is also the first thing to make its data folder. */
+const privateFile = { mode: 0o600 }
 
 /** A text file that is moved aside when it is full; one earlier copy is kept. */
 export interface LogFile {
@@ -24,8 +26,10 @@ export const rotatedLogPath = (filePath: string) => `${filePath}.old`
 /** Creates the folder when it is missing, and tells whether the log can be written there. */
 export function probeLogFile(filePath: string): LogFileProbe {
   try {
-    mkdirSync(dirname(filePath), { recursive: true })
-    appendFileSync(filePath, '')
+    mkdirSync(dirname(filePath), { recursive: true, mode: 0o700 })
+    appendFileSync(filePath, '', privateFile)
+    // Earlier versions made it readable for all.
+    attempt(() => chmodSync(filePath, privateFile.mode))
     return { writable: true }
   } catch (err) {
     return { writable: false, reason: errorMessage(err) }
@@ -51,7 +55,7 @@ export function createLogFile(filePath: string): LogFile {
       const batch = Buffer.from(takeBatch())
       attempt(() => makeRoomFor(batch.length))
       bytesInFlight = batch.length
-      await appendFile(filePath, batch).catch(() => {})
+      await appendFile(filePath, batch, privateFile).catch(() => {})
       bytesInFlight = 0
     }
     writing = false
@@ -74,7 +78,7 @@ export function createLogFile(filePath: string): LogFile {
     },
     appendNow(line) {
       attempt(() => makeRoomFor(Buffer.byteLength(line)))
-      attempt(() => appendFileSync(filePath, line))
+      attempt(() => appendFileSync(filePath, line, privateFile))
     },
     isWriting: () => writing,
     clear() {

@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { entryKinds, type DirectoryEntry, type DirectoryListing } from '#contract/requests/directories.ts'
-import { fileRefusal } from './file-errors.ts'
+import { fileRefusal } from '#backend/foundation/files/outside-files.ts'
 import { expandHome } from './path-facts.ts'
 
 /** More than anybody looks through. */

@@ -1,14 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { resolve } from 'node:path'
-
-export interface PathFacts {
-  /** As it was asked for. */
-  path: string
-  resolvedPath: string
-  exists: boolean
-  kind?: 'file' | 'folder' | 'other'
-}
+import type { PathFacts } from '#contract/requests/directories.ts'
 
 /** Looks at several paths at once; relative ones begin in the folder. */
 export const statPaths = (paths: readonly string[], folder: string): Promise<PathFacts[]> =>

@@ -1,19 +1,15 @@
 import type { BackendServices } from '../services.ts'
+import { checked, id, optionalText } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
-import { readOptionalText, requireText } from './request-checks.ts'
 
 /** What agents may not do alone, and what wakes them. */
 export const createApprovalHandlers = ({ approvals, inbox }: Pick<BackendServices, 'approvals' | 'inbox'>) =>
   ({
     listPendingApprovals: () => approvals.listPending(),
-    resolveApproval: (approvalId, decision, grant, choice) =>
-      approvals.resolve(
-        requireText(approvalId, 'approvalId'),
-        requireText(decision, 'decision'),
-        readOptionalText(grant),
-        readOptionalText(choice),
-      ),
+    resolveApproval: checked([id, id, optionalText, optionalText], (approvalId, decision, grant, choice) =>
+      approvals.resolve(approvalId, decision, grant, choice),
+    ),
     listApprovalGrants: () => approvals.listAlways(),
-    revokeApprovalGrant: (grantId) => approvals.revoke(requireText(grantId, 'grantId')),
-    resumeInboxWakes: (sessionId) => inbox.resumeWakes(requireText(sessionId, 'sessionId')),
+    revokeApprovalGrant: checked([id], (grantId) => approvals.revoke(grantId)),
+    resumeInboxWakes: checked([id], (sessionId) => inbox.resumeWakes(sessionId)),
   }) satisfies HandlerSet<'agent'>

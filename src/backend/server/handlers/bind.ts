@@ -6,6 +6,7 @@ import {
   type RequestHandlers,
   type RequestMethod,
 } from '#contract/requests/calls.ts'
+import { isOutOfSpace, outOfSpaceError } from '#backend/storage/storage-failures.ts'
 import { reportApiError } from '../reports/call-reports.ts'
 import type { BackendServices } from '../services.ts'
 import { applyArgumentSchemas } from './checked.ts'
@@ -61,12 +62,13 @@ function checkArguments(group: string, set: object): Record<string, AnyHandler> 
   return Object.fromEntries(handlers)
 }
 
-/** Reports a failure, and passes it on as it is. */
+/** Reports a failure, and passes it on as it is. A full disk is no fault of ours, and gets its sentence. */
 function reportFailures(method: RequestMethod, handler: AnyHandler): AnyHandler {
   return async (...args) => {
     try {
       return await handler(...args)
     } catch (err) {
+      if (isOutOfSpace(err)) throw outOfSpaceError(err)
       reportApiError(method, err, args)
       throw err
     }

@@ -33,6 +33,7 @@ export function applyArgumentSchemas(
 function parseArgument(schema: z.ZodType, value: unknown, name: string | undefined): unknown {
   const { data, error } = schema.safeParse(value)
   if (!error) return data
+  if (name && value == null) throw invalidRequest(`${name} is required`)
   const { path, message } = error.issues[0]!
   const place = z.core.toDotPath(name ? [name, ...path] : path)
   throw invalidRequest(`The request is not valid${place && ` in ${place}`}. ${message}.`)
@@ -50,3 +51,12 @@ export const optional = <Schema extends z.ZodType>(schema: Schema) =>
 
 /** An argument whose null means something; one that is left out counts as null. */
 export const orNull = <Schema extends z.ZodType>(schema: Schema) => schema.nullish().transform((value) => value ?? null)
+
+/** A text that may be left out. A form or a query sends an empty one for that. */
+export const optionalText = z
+  .string()
+  .nullish()
+  .transform((text) => text || undefined)
+
+/** A switch that is off when it is left out. */
+export const flag = z.boolean().nullish().transform(Boolean)

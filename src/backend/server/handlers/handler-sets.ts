@@ -1,4 +1,5 @@
 import type { RequestGroupName, RequestHandlers } from '#contract/requests/calls.ts'
+import type { RequestSignatures } from '#contract/requests/signatures.ts'
 import { createAnswerHandlers } from './agent/answers.ts'
 import { createAttachmentHandlers } from './agent/attachments.ts'
 import { createHistoryHandlers } from './agent/history.ts'
@@ -22,8 +23,12 @@ import { createSettingsHandlers } from './settings.ts'
 import { createTaskDraftHandlers } from './task-drafts.ts'
 import { createTerminalHandlers } from './terminals.ts'
 
-/** Some methods of one group of the request contract. */
-export type HandlerSet<Group extends RequestGroupName> = Partial<RequestHandlers[Group]>
+/** Some methods of one group of the request contract. A method without a signature can't be served. */
+export type HandlerSet<Group extends RequestGroupName> = {
+  readonly [Method in keyof RequestHandlers[Group] & string]?: `${Group}.${Method}` extends keyof RequestSignatures
+    ? RequestHandlers[Group][Method]
+    : never
+}
 
 /**
  * Who answers the requests of pages. Desktop windows and served pages reach the same handlers.
@@ -31,10 +36,10 @@ export type HandlerSet<Group extends RequestGroupName> = Partial<RequestHandlers
  * To add some, write in a file of this folder (those of agents and their sessions lie in `agent`)
  *
  *     export const createNAMEHandlers = ({ db, events }: Pick<BackendServices, 'db' | 'events'>) =>
- *       ({ getSettings: () => …, setSetting(key, value) { … } }) satisfies HandlerSet<'app'>
+ *       ({ getSettings: () => …, clearSetting: checked([id], (key) => …) }) satisfies HandlerSet<'app'>
  *
- * and name it here under its group. The methods' arguments and answers are those of the contract; a method that has no
- * line in `RequestSignatures` yet gets one. Handlers check what their arguments hold: over HTTP anything can come.
+ * and name it here under its group. Arguments and answers are those of the method's line in `RequestSignatures`. Over
+ * HTTP anything can come, so `checked` gives each argument a schema, unless the service words its own refusals.
  * `currentRequestContext()` tells who is calling. A refusal that a page should recognise is a `CodedError`.
  *
  * No two sets of a group may offer the same method.

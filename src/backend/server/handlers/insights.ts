@@ -1,6 +1,6 @@
 import type { BackendServices } from '../services.ts'
+import { checked, id } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
-import { requireText } from './request-checks.ts'
 
 /** Figures of what agents did. The service itself checks the requests for them, because tools send some, too. */
 export const createInsightsHandlers = ({ insights }: Pick<BackendServices, 'insights'>) =>
@@ -8,8 +8,8 @@ export const createInsightsHandlers = ({ insights }: Pick<BackendServices, 'insi
     status: () => insights.status(),
     listMetrics: () => insights.listMetrics(),
     metric: (request) => insights.metric(request),
-    taskRelations: (taskId) => insights.taskRelations(requireText(taskId, 'taskId')) ?? null,
-    sessionLinks: (sessionId) => insights.sessionLinks(requireText(sessionId, 'sessionId')) ?? null,
+    taskRelations: checked([id], (taskId) => insights.taskRelations(taskId) ?? null),
+    sessionLinks: checked([id], (sessionId) => insights.sessionLinks(sessionId) ?? null),
     recordActionFired: (action) => insights.recordActionFired(action),
     refresh: () => insights.refresh(),
     clear: () => insights.clear(),

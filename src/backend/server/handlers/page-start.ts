@@ -1,5 +1,5 @@
-import { homedir } from 'node:os'
 import { z } from 'zod'
+import { homedir } from 'node:os'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { cleanUsageData, isUsageEventName } from '#contract/usage-events.ts'
 import { statPaths } from '../files/path-facts.ts'
@@ -7,8 +7,8 @@ import { readFileWindow } from '../files/file-window.ts'
 import { listDirectory } from '../files/list-directory.ts'
 import { currentRequestContext } from '../request-context.ts'
 import type { BackendServices } from '../services.ts'
+import { checked, optionalText } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
-import { readArgument, readOptionalText } from './request-checks.ts'
 
 const maxPageTextLength = 20_000
 const maxStattedPaths = 1_000
@@ -19,11 +19,12 @@ export const createPageStartHandlers = ({ logger, telemetry }: Pick<BackendServi
   return {
     getConnectionRole: () => currentRequestContext().role,
     getHomeDirectory: () => homedir(),
-    listDirectory,
+    listDirectory: checked([optionalText], listDirectory),
     readFile: readFileWindow,
     readFileForPreview: readFileWindow,
-    statPaths: (paths, baseDir) =>
-      statPaths(readArgument(z.array(z.string()).max(maxStattedPaths), paths), readOptionalText(baseDir) ?? homedir()),
+    statPaths: checked([z.array(z.string()).max(maxStattedPaths), optionalText], (paths, baseDir) =>
+      statPaths(paths, baseDir ?? homedir()),
+    ),
     recordRendererError(payload) {
       const { level, message, stack, url, source } = recordOf(payload) ?? {}
       const read = (text: unknown) => textOf(text)?.slice(0, maxPageTextLength)
@@ -34,7 +35,7 @@ export const createPageStartHandlers = ({ logger, telemetry }: Pick<BackendServi
       })
     },
     track(event, data) {
-      if (isUsageEventName(event)) telemetry?.track(event, cleanUsageData(data))
+      if (isUsageEventName(event)) telemetry.track(event, cleanUsageData(data))
     },
   } satisfies HandlerSet<'app'>
 }

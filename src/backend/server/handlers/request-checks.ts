@@ -1,4 +1,3 @@
-import { z } from 'zod'
 import { isRecord, textOf } from '#common/json/read.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { isListOf } from '#common/json/checks.ts'
@@ -62,20 +61,6 @@ export function validateDiscoveredConversation(input: unknown): string | null {
 export function requireValid(refusal: string | null): void {
   if (refusal !== null) throw invalidRequest(refusal)
 }
-
-export function requireText(value: unknown, name: string): string {
-  if (typeof value !== 'string' || value === '') throw invalidRequest(`${name} is required`)
-  return value
-}
-
-/** The argument as the schema describes it; refuses what doesn't fit. */
-export function readArgument<Schema extends z.ZodType>(schema: Schema, value: unknown): z.infer<Schema> {
-  const { data, error } = schema.safeParse(value)
-  if (error) throw invalidRequest(z.prettifyError(error))
-  return data
-}
-
-export const readOptionalText = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
 
 const isResumeSource = (source: unknown) =>
   isRecord(source) &&

@@ -1,18 +1,27 @@
+import { z } from 'zod'
 import type { BackendServices } from '../services.ts'
+import { checked, id, optionalText } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
-/** The comments on a task's changes and notes. The store checks what it is given. */
+/** The comments on a task's changes and notes. The store words the refusals of a new item. */
 export const createReviewItemHandlers = ({ reviewItems }: Pick<BackendServices, 'reviewItems'>) =>
   ({
-    listReviewItems: (taskId) => reviewItems.list(taskId),
+    listReviewItems: checked([id], (taskId) => reviewItems.list(taskId)),
     createReviewItem: (input) => reviewItems.create(input),
-    updateReviewItemBody: (taskId, id, body) => reviewItems.updateBody(taskId, id, body),
-    deleteReviewItems: (taskId, ids) => reviewItems.remove(taskId, ids),
-    attachReviewItems: (taskId, ids, sessionId, reclaimPromptId) =>
-      reviewItems.attach(taskId, ids, sessionId, reclaimPromptId),
-    detachReviewItems: (taskId, ids) => reviewItems.detach(taskId, ids),
-    resolveReviewItems: (taskId, ids) => reviewItems.resolve(taskId, ids),
-    reopenReviewItems: (taskId, ids) => reviewItems.reopen(taskId, ids),
-    markReviewItemsRead: (taskId, ids, upTo) => reviewItems.markRead(taskId, ids, upTo),
-    markReviewItemUnread: (taskId, id) => reviewItems.markUnread(taskId, id),
+    updateReviewItemBody: checked([id, id, z.string()], (taskId, itemId, body) =>
+      reviewItems.updateBody(taskId, itemId, body),
+    ),
+    deleteReviewItems: checked([id, ids], (taskId, itemIds) => reviewItems.remove(taskId, itemIds)),
+    attachReviewItems: checked([id, ids, id, optionalText], (taskId, itemIds, sessionId, reclaimPromptId) =>
+      reviewItems.attach(taskId, itemIds, sessionId, reclaimPromptId),
+    ),
+    detachReviewItems: checked([id, ids], (taskId, itemIds) => reviewItems.detach(taskId, itemIds)),
+    resolveReviewItems: checked([id, ids], (taskId, itemIds) => reviewItems.resolve(taskId, itemIds)),
+    reopenReviewItems: checked([id, ids], (taskId, itemIds) => reviewItems.reopen(taskId, itemIds)),
+    markReviewItemsRead: checked([id, ids, z.number()], (taskId, itemIds, upTo) =>
+      reviewItems.markRead(taskId, itemIds, upTo),
+    ),
+    markReviewItemUnread: checked([id, id], (taskId, itemId) => reviewItems.markUnread(taskId, itemId)),
   }) satisfies HandlerSet<'app'>
+
+const ids = z.array(id)

@@ -1,57 +1,49 @@
 import { z } from 'zod'
-import { isPromptAttachment } from '#common/session/attachments.ts'
-import { isRecord } from '#common/json/read.ts'
-import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
-import { isTerminalActionRequest } from '#common/terminal/actions.ts'
-import { isTerminalAttachRequest, type TerminalViewRef } from '#common/terminal/views.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { isTerminalActionRequest, type TerminalActionRequest } from '#common/terminal/actions.ts'
+import { isTerminalAttachRequest, type TerminalAttachRequest } from '#common/terminal/views.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { TerminalViewError } from '#backend/terminals/views/view-error.ts'
 import { currentRequestContext } from '../request-context.ts'
 import type { BackendServices } from '../services.ts'
+import { promptAttachments } from './agent/prompt-arguments.ts'
+import { checked, flag, id, optional } from './checked.ts'
 import type { HandlerSet } from './handler-sets.ts'
 
 /** Terminals, and what pages do with their views beside typing. */
 export const createTerminalHandlers = ({ terminal }: Pick<BackendServices, 'terminal'>) =>
   ({
     list: () => terminal.listTerminals(),
-    start: (request) => terminal.startTerminal(read(startRequest, request)).catch(explainStart),
-    sendInput: (terminalId, input) => terminal.sendInput(text(terminalId), text(input)),
-    resize: (terminalId, cols, rows) => terminal.resize(text(terminalId), Number(cols), Number(rows)),
-    stageAttachments(terminalId, attachments) {
-      if (!Array.isArray(attachments) || !attachments.every(isPromptAttachment)) throw refuse('attachments')
-      return terminal.stageAttachments(text(terminalId), attachments)
-    },
-    getBuffer: (terminalId) => terminal.getBuffer(text(terminalId)),
+    start: checked([startRequest], (request) => terminal.startTerminal(request).catch(explainStart)),
+    sendInput: checked([id, z.string()], (terminalId, input) => terminal.sendInput(terminalId, input)),
+    resize: checked([id, size, size], (terminalId, cols, rows) => terminal.resize(terminalId, cols, rows)),
+    stageAttachments: checked([id, promptAttachments], (terminalId, attachments) =>
+      terminal.stageAttachments(terminalId, attachments),
+    ),
+    getBuffer: checked([id], (terminalId) => terminal.getBuffer(terminalId)),
     getProtocol: () => terminal.getProtocol(),
-    probeBusy: (terminalId) => terminal.probeBusy(text(terminalId)),
-    getTerminalProgramStatus: (terminalId) => terminal.getProgramStatusRecords(text(terminalId)),
-    close: (terminalId, options) =>
-      terminal.closeTerminal(text(terminalId), { force: isRecord(options) && options.force === true }),
+    probeBusy: checked([id], (terminalId) => terminal.probeBusy(terminalId)),
+    getTerminalProgramStatus: checked([id], (terminalId) => terminal.getProgramStatusRecords(terminalId)),
+    close: checked([id, optional(z.object({ force: flag }))], (terminalId, options) =>
+      terminal.closeTerminal(terminalId, { force: options?.force ?? false }),
+    ),
 
-    attachView(terminalId, request) {
-      if (!isTerminalAttachRequest(request)) throw refuse('request')
-      return terminal.channel.attachViewOnRequest(text(terminalId), request, caller())
-    },
-    renewView: (view) => terminal.renewView(read(viewRef, view), caller()),
-    resumeProducer: (view, nextSeq) => terminal.resumeProducer(read(viewRef, view), Number(nextSeq), caller()),
-    setViewAnswering: (view, answering) => terminal.setViewAnswering(read(viewRef, view), answering === true, caller()),
-    closeView: (view) => terminal.closeView(read(viewRef, view), caller()),
-    claimGeometry: (view, cols, rows, ifVacant) =>
-      terminal.channel.claimGeometry(
-        read(viewRef, view),
-        { cols: Number(cols), rows: Number(rows), ifVacant: ifVacant === true },
-        caller(),
-      ),
-    applyAction(action) {
-      if (!isTerminalActionRequest(action)) throw refuse('action')
-      return terminal.channel.applyAction(action, caller())
-    },
-    reconcileAction(request) {
-      if (!isTerminalActionRequest(request)) throw refuse('request')
-      return terminal.reconcileAction(request, caller())
-    },
-    viewAttached: (terminalId) => terminal.markViewAttached(text(terminalId), caller()),
-    viewDetached: (terminalId) => terminal.markViewDetached(text(terminalId), caller()),
+    attachView: checked([id, attachRequest], (terminalId, request) =>
+      terminal.channel.attachViewOnRequest(terminalId, request, caller()),
+    ),
+    renewView: checked([viewRef], (view) => terminal.renewView(view, caller())),
+    resumeProducer: checked([viewRef, z.number()], (view, nextSeq) => terminal.resumeProducer(view, nextSeq, caller())),
+    setViewAnswering: checked([viewRef, flag], (view, answering) =>
+      terminal.setViewAnswering(view, answering, caller()),
+    ),
+    closeView: checked([viewRef], (view) => terminal.closeView(view, caller())),
+    claimGeometry: checked([viewRef, size, size, flag], (view, cols, rows, ifVacant) =>
+      terminal.channel.claimGeometry(view, { cols, rows, ifVacant }, caller()),
+    ),
+    applyAction: checked([actionRequest], (action) => terminal.channel.applyAction(action, caller())),
+    reconcileAction: checked([actionRequest], (request) => terminal.reconcileAction(request, caller())),
+    viewAttached: checked([id], (terminalId) => terminal.markViewAttached(terminalId, caller())),
+    viewDetached: checked([id], (terminalId) => terminal.markViewDetached(terminalId, caller())),
   }) satisfies HandlerSet<'terminal'>
 
 /** Programs, arguments, environments and who opened a terminal are for the back end alone to say. */
@@ -66,7 +58,11 @@ const startRequest = z.object({
   commandId: z.string().optional(),
 })
 
-const viewRef: z.ZodType<TerminalViewRef> = z.object({
+const size = z.number()
+const attachRequest = z.custom<TerminalAttachRequest>(isTerminalAttachRequest)
+const actionRequest = z.custom<TerminalActionRequest>(isTerminalActionRequest)
+
+const viewRef = z.object({
   terminalId: z.string(),
   incarnation: z.string(),
   viewId: z.string(),
@@ -85,16 +81,3 @@ function caller() {
   if (!connection) throw new TerminalViewError('no-connection', 'Terminal view binding requires a connection')
   return connection
 }
-
-function read<Value>(schema: z.ZodType<Value>, value: unknown): Value {
-  const { data, error } = schema.safeParse(value)
-  if (error) throw refuse(error.issues[0]?.path.join('.') || 'request')
-  return data as Value
-}
-
-function text(value: unknown): string {
-  if (typeof value !== 'string') throw refuse('terminalId')
-  return value
-}
-
-const refuse = (name: string) => invalidRequest(`${name} is missing or malformed`)

@@ -6,6 +6,7 @@ import { clientIdHeader } from '#common/server/http.ts'
 import { handleRequest, type RequestHandlers, type RequestMethod } from '#contract/requests/calls.ts'
 import { encodeFileDescription, fileDescriptionHeader, type FileWindow } from '#contract/requests/file-bytes.ts'
 import { decodeRequestArguments } from '#contract/requests/http.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { runInRequestContext } from '../request-context.ts'
 import { contextOf } from './caller.ts'
@@ -15,18 +16,20 @@ import { verifyRemoteSessionToken, type VerifiedRemoteSession } from './remote-s
 
 export interface ContractRouteOptions {
   db: AppDatabase
+  logger: ScopedLogger
   handlers: RequestHandlers
   connectedSessionIds: () => ReadonlySet<string>
 }
 
 /** Serves one request of the contract to whoever brings a valid session token. */
-export function createContractRoute({ db, handlers, connectedSessionIds }: ContractRouteOptions) {
+export function createContractRoute({ db, logger, handlers, connectedSessionIds }: ContractRouteOptions) {
   return async (
     method: RequestMethod,
     query: URLSearchParams,
     request: IncomingMessage,
     response: ServerResponse,
   ): Promise<void> => {
+    const exchange = { request, response, logger }
     const call = async (args: () => Promise<unknown[]>) => {
       const session = authenticate(db, request)
       if (!mayCall(session.role, method.name)) {
@@ -38,19 +41,19 @@ export function createContractRoute({ db, handlers, connectedSessionIds }: Contr
     }
     const readArguments = async () => decodeRequestArguments(method.entry, query, await readBody(request))
 
-    if (!method.entry.ownHandler?.includes('http')) return runJsonRoute(() => call(readArguments), request, response)
+    if (!method.entry.ownHandler?.includes('http')) return runJsonRoute(() => call(readArguments), exchange)
     // An upload: the query tells about the file, the body is the file.
     if (method.entry.query) {
       const readUpload = async () => [
         { ...recordOf(decodeRequestArguments(method.entry, query, '')[0]), bytes: request },
       ]
-      return runJsonRoute(() => call(readUpload), request, response)
+      return runJsonRoute(() => call(readUpload), exchange)
     }
     let file: FileWindow
     try {
       file = (await call(readArguments)) as FileWindow
     } catch (err) {
-      return runJsonRoute(() => Promise.reject(err), request, response)
+      return runJsonRoute(() => Promise.reject(err), exchange)
     }
     const { bytes, ...description } = file
     response

@@ -11,7 +11,8 @@ import { capabilityPathPrefix, serveCapabilityFile } from './capability-files.ts
 import { createContractRoute } from './contract-route.ts'
 import { proxyDevServer } from './dev-proxy.ts'
 import { runJsonRoute, sendJson } from './json-answers.ts'
-import { readBody } from './read-body.ts'
+import { isOwnOrigin } from './own-origin.ts'
+import { maxAnonymousBodyBytes, readBody } from './read-body.ts'
 import { issueRemoteSessionToken } from './remote-session-token.ts'
 import { createSignInCodes } from './sign-in-codes.ts'
 import { serveStaticUi } from './static-ui.ts'
@@ -52,13 +53,16 @@ export async function startBackendServer(options: BackendServerOptions): Promise
     handlers,
     terminals: root.terminalChannel,
   })
-  const serveContract = createContractRoute({ db, handlers, connectedSessionIds: sockets.connectedSessionIds })
+  const serveContract = createContractRoute({ db, logger, handlers, connectedSessionIds: sockets.connectedSessionIds })
 
   const routes: Record<string, (request: IncomingMessage) => unknown> = {
     [`GET ${serverPaths.version}`]: () => version,
     [`GET ${serverPaths.health}`]: () => ({ started }),
     async [`POST ${serverPaths.exchange}`](request) {
-      const { bootstrap, label } = recordOf(parseRequestBody(await readBody(request))) ?? {}
+      if (!isOwnOrigin(request)) {
+        throw new CodedError('foreign_origin', 'Only Orvane’s own pages may sign in here.', { kind: 'forbidden' })
+      }
+      const { bootstrap, label } = recordOf(parseRequestBody(await readBody(request, maxAnonymousBodyBytes))) ?? {}
       if (typeof bootstrap !== 'string' || !codes.use(bootstrap)) {
         throw new CodedError('code_refused', 'This address was used already. Restart Orvane for a new one.', {
           kind: 'unauthenticated',
@@ -84,7 +88,7 @@ export async function startBackendServer(options: BackendServerOptions): Promise
     const verb = request.method ?? 'GET'
 
     const route = routes[`${verb} ${pathname}`]
-    if (route) return runJsonRoute(() => route(request), request, response)
+    if (route) return runJsonRoute(() => route(request), { request, response, logger })
     const method = findHttpMethod(verb as RequestVerb, pathname)
     if (method) return serveContract(method, searchParams, request, response)
     if (pathname.startsWith(capabilityPathPrefix)) {

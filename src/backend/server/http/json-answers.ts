@@ -9,6 +9,8 @@ import {
   plainCodedErrorStatus,
 } from '#common/server/coded-error.ts'
 import { InvalidRequestJsonError } from '#contract/requests/http.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { isOutOfSpace, outOfSpaceError } from '#backend/storage/storage-failures.ts'
 import { acceptsGzip } from './gzip.ts'
 
 /** Smaller answers gain nothing from compression. */
@@ -38,14 +40,15 @@ export async function sendJson(
 /** Answers with what `handle` answers, or with its failure. */
 export async function runJsonRoute(
   handle: () => unknown,
-  request: IncomingMessage,
-  response: ServerResponse,
+  { request, response, logger }: { request: IncomingMessage; response: ServerResponse; logger: ScopedLogger },
 ): Promise<void> {
   let outcome: [value: unknown, status?: number]
   try {
     outcome = [await handle()]
   } catch (err) {
-    outcome = describeFailure(err)
+    outcome = describeFailure(isOutOfSpace(err) ? outOfSpaceError(err) : err)
+    // Not as an error: that would go to the crash reporter, which has heard of it from the handler's binder.
+    if (outcome[1] === 500) logger.warn('request failed', { path: request.url?.split('?', 1)[0], err })
   }
   await sendJson(response, outcome[0], request, outcome[1])
 }

@@ -28,8 +28,11 @@ const compressible = new Set(['.css', '.html', '.js', '.json', '.map', '.mjs', '
 /** The build names these files after what they hold, so they never change. */
 const hashedAsset = /^\/assets\/.+-[\w-]{8}\.\w+$/
 
-/** Only the build's own scripts run, whatever a text on the page manages to slip into it. */
-const contentSecurityPolicy = "script-src 'self'; object-src 'none'; base-uri 'none'"
+/**
+ * Only the build's own scripts run, whatever a text on the page manages to slip into it. And no other page
+ * may frame a signed-in one, where it could steer a click onto an approval.
+ */
+const contentSecurityPolicy = "script-src 'self'; object-src 'none'; base-uri 'none'; frame-ancestors 'none'"
 
 const compress = promisify(gzip)
 

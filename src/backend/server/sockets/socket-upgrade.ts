@@ -7,6 +7,7 @@ import { readSocketQuery } from '#common/server/socket.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { proxyUpgrade } from '../http/dev-proxy.ts'
+import { isOwnOrigin } from '../http/own-origin.ts'
 import { verifyRemoteSessionToken } from '../http/remote-session-token.ts'
 import type { SocketConnection } from './page-socket.ts'
 
@@ -52,9 +53,4 @@ export function createSocketUpgrade({ db, logger, accept, devServer }: SocketUpg
     const connection = { ...wishes, clientId: clientId || randomUUID(), session }
     server.handleUpgrade(request, socket, head, (webSocket) => accept(webSocket, connection))
   }
-}
-
-/** Browsers tell which site's page opens a socket; other programs have no pages that could be misled. */
-function isOwnOrigin({ headers }: IncomingMessage): boolean {
-  return headers.origin === undefined || URL.parse(headers.origin)?.host === headers.host
 }

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { constants, createReadStream, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { constants, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { copyFile, link, lstat, mkdir, open, realpath, rename, rm, stat, symlink } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { maxAttachmentBytes, type InlineAttachment, type PromptAttachment } from '#common/session/attachments.ts'
 import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
+import { openOutsideFile, refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isPlainFolderName, safeAttachmentFileName } from './attachment-names.ts'
 import { AttachmentMissingError, AttachmentTooLargeError } from './attachment-records.ts'
@@ -110,7 +111,9 @@ export async function stageAttachmentFile(
   }
   await removeFolder(folder)
   if (stats.size > limitBytes) throw new AttachmentTooLargeError(limitBytes, name, stats.size)
-  return storeAttachmentUpload(root, name, mimeType, createReadStream(source), limitBytes, { dirName })
+  await using file = await openOutsideFile(source)
+  const content = file.createReadStream({ autoClose: false })
+  return await storeAttachmentUpload(root, name, mimeType, content, limitBytes, { dirName })
 }
 
 async function createAttachmentFolder(root: string, name: string, mimeType: string, dirName: string | undefined) {
@@ -220,6 +223,7 @@ export async function copyIfMissing(source: string, target: string): Promise<boo
   await mkdir(dirname(target), { recursive: true, ...privateFolder })
   const partialPath = join(dirname(target), temporaryPrefix + randomUUID())
   try {
+    await refuseOwnFile(source)
     await copyFile(source, partialPath, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
     await rename(partialPath, target)
     return true

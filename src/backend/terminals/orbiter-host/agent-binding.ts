@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
+import { mcpTokenPrefix } from '#common/orbiter/mcp-token.ts'
 import { isRecord, textOf } from '#common/json/read.ts'
 import type { NativeHookLaunchStatus } from './native-hook-launch.ts'
 import { acquireRuntimeLease, findOrbiterLease } from '../runtimes/lease-files.ts'
@@ -16,7 +17,6 @@ import { isForeignIncarnation, pidNamespaceOf, type DetachPolicy } from './survi
 /** Runtimes of agents that reach MCP servers over HTTP in any case. */
 const withoutMcpProxy = new Set(['claude-code'])
 /** Never changes: an agent keeps its token through every restart of the back end. */
-const mcpTokenPrefix = 'orvane-mcp-token:'
 
 interface RuntimeTree {
   path: string

@@ -1,3 +1,4 @@
+import { invalidRequest } from '#common/server/coded-error.ts'
 import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import type { TerminalViewOwner } from '#contract/desktop-channels/terminal-traffic.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -253,7 +254,7 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     },
     async stageAttachments(terminalId, given) {
       const terminal = live.get(terminalId)
-      if (terminal.exited) throw new Error(`Terminal has exited: ${terminalId}`)
+      if (terminal.exited) throw invalidRequest(`Terminal has exited: ${terminalId}`)
       return { text: await attachments.stage(terminal, given) }
     },
     async storeUpload(terminalId, upload) {

@@ -1,3 +1,4 @@
+import { invalidRequest } from '#common/server/coded-error.ts'
 import type { TerminalActionReceipt, TerminalActionRequest, TerminalReceiptCode } from '#common/terminal/actions.ts'
 
 /** How many receipts a view may still ask for. */
@@ -43,7 +44,7 @@ export class ActionProducer {
   /** Opens the stream again. Numbers that were given out are not used twice. */
   resume(nextSeq: number): void {
     if (!Number.isSafeInteger(nextSeq) || nextSeq < this.#expectedSeq) {
-      throw new Error(`Terminal input can't resume at ${nextSeq}; expected ${this.#expectedSeq}`)
+      throw invalidRequest(`Terminal input can't resume at ${nextSeq}; expected ${this.#expectedSeq}`)
     }
     this.#expectedSeq = nextSeq
     this.#isBlocked = false

@@ -1,3 +1,4 @@
+import { invalidRequest } from '#common/server/coded-error.ts'
 import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
 import type { TerminalLinesRequest, TerminalLinesResult } from '#common/terminal/lines.ts'
 import type {
@@ -273,7 +274,7 @@ export function createTerminalProtocolState({
 
     openAttachView(terminalId, request, context) {
       const terminal = getTerminal(terminalId)
-      if (!terminal || !replays.has(terminalId)) throw new Error(`No such terminal: ${terminalId}`)
+      if (!terminal || !replays.has(terminalId)) throw invalidRequest(`No such terminal: ${terminalId}`)
       const { view, isNew } = registry.resolveAttachView(terminal, request, context)
       let isOver = false
       let claim: TerminalActionReceipt | undefined

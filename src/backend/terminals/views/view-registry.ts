@@ -5,6 +5,7 @@ import type {
   TerminalViewBinding,
   TerminalViewRef,
 } from '#common/terminal/views.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
 import { timerDelay } from '#backend/foundation/processes/sleep.ts'
 import { ActionProducer } from './action-producer.ts'
 import type { ConnectionContext, ViewedTerminal } from './terminal.ts'
@@ -95,10 +96,10 @@ export class ViewRegistry {
   ): { view: TerminalViewRecord; isNew: boolean } {
     assertConnection(context)
     if (typeof viewId !== 'string' || viewId === '' || viewId.length > viewLimits.viewIdLength) {
-      throw new Error('Terminal view id is required')
+      throw invalidRequest('Terminal view id is required')
     }
     const known = this.find(terminal.id, viewId)
-    if (known && known.principal !== context.principal) throw new Error('Terminal view id is already in use')
+    if (known && known.principal !== context.principal) throw invalidRequest('Terminal view id is already in use')
     if (known && !this.#hasLapsed(known) && known.binding.incarnation === terminal.incarnation) {
       if (resumeToken === known.binding.lease) return { view: known, isNew: false }
       throw new TerminalViewError('lease-invalid', 'Terminal view resume token does not match')

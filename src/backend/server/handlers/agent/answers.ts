@@ -1,29 +1,26 @@
 import { z } from 'zod'
 import { findHookRequest, pendingSessionRequests } from '#backend/tools/transcript-reader/pending-requests.ts'
 import type { BackendServices } from '#backend/server/services.ts'
+import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
-import { readArgument, requireText } from '#backend/server/handlers/request-checks.ts'
 import { describeHookRequest, describeLoggedRequest } from './request-detail.ts'
 
 /** What agents wait for. */
 export const createAnswerHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
   ({
-    answerRequest(id, request, given) {
-      const [sessionId, requestId] = [requireText(id, 'sessionId'), requireText(request, 'requestId')]
-      const answer = readArgument(requestAnswer, given)
+    answerRequest: checked([id, id, requestAnswer], (sessionId, requestId, answer) => {
       if (answer.kind === 'question') return agent.answerQuestion(sessionId, requestId, answer.decision)
       if (answer.kind === 'plan') return agent.answerPlanReview(sessionId, requestId, answer.decision)
       return agent.answerPermission(sessionId, requestId, answer.optionId, answer.cacheForSession)
-    },
-    async getPendingRequestDetail(id, request) {
-      const [sessionId, requestId] = [requireText(id, 'sessionId'), requireText(request, 'requestId')]
+    }),
+    getPendingRequestDetail: checked([id, id], async (sessionId, requestId) => {
       const record = agent.findSessionRecord(sessionId)
       const raised = record && findHookRequest(record)
       if (raised?.requestId === requestId) return describeHookRequest(raised, null)
       const { updates } = await agent.getSessionHistory(sessionId)
       const open = pendingSessionRequests(updates).find((each) => each.requestId === requestId)
       return open ? describeLoggedRequest(open) : null
-    },
+    }),
   }) satisfies HandlerSet<'agent'>
 
 const requestAnswer = z.discriminatedUnion('kind', [

@@ -1,4 +1,3 @@
-import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { Readable } from 'node:stream'
@@ -6,6 +5,7 @@ import { invalidRequest } from '#common/server/coded-error.ts'
 import { isRecord } from '#common/json/read.ts'
 import { isAttachmentUpload, type AttachmentUpload } from '#common/records/attachment-upload.ts'
 import { maxAttachmentBytes, type PromptAttachment } from '#common/session/attachments.ts'
+import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import {
   sessionAttachmentFolder,
   storeAttachmentUpload,
@@ -36,7 +36,8 @@ export const createAttachmentHandlers = (services: AttachmentServices) =>
       if (!file) throw new AttachmentMissingError(name, `does not exist: ${path}`)
       if (!file.isFile()) throw new AttachmentMissingError(name, `is not a regular file: ${path}`)
       if (file.size > maxAttachmentBytes) throw new AttachmentTooLargeError(maxAttachmentBytes, name, file.size)
-      return storeAttachment(services, input, createReadStream(path))
+      await using opened = await openOutsideFile(path)
+      return await storeAttachment(services, input, opened.createReadStream({ autoClose: false }))
     },
   }) satisfies HandlerSet<'agent'>
 

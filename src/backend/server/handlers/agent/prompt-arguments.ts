@@ -1,32 +1,21 @@
 import { z } from 'zod'
-import { invalidRequest } from '#common/server/coded-error.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
-import { readArgument, readOptionalText, requireText } from '#backend/server/handlers/request-checks.ts'
+import { id, optionalText } from '../checked.ts'
 
 export const promptAttachments = z.array(z.object({ name: z.string(), mimeType: z.string(), path: z.string() }))
 
-interface GivenPrompt {
-  sessionId: string
-  prompt: string
-  attachments: PromptAttachment[]
-  promptId: string | undefined
-  reviewItemIds: string[] | undefined
-}
-
-/** What every request that brings a prompt begins with. */
-export function readPrompt([sessionId, prompt, attachments, promptId, reviewItemIds]: readonly unknown[]): GivenPrompt {
-  if (typeof prompt !== 'string') throw invalidRequest('prompt must be a text')
-  return {
-    sessionId: requireText(sessionId, 'sessionId'),
-    prompt,
-    attachments: readArgument(promptAttachments, attachments ?? []),
-    promptId: readOptionalText(promptId),
-    reviewItemIds: readIds(reviewItemIds),
-  }
-}
-
-/** Each id once; nothing when there is none. */
-export function readIds(value: unknown): string[] | undefined {
-  const ids = Array.isArray(value) ? value.filter((id): id is string => typeof id === 'string' && id !== '') : []
+/** Each id once, without what is no id; nothing when none is left. */
+export const distinctIds = z.unknown().transform((value) => {
+  const ids = Array.isArray(value)
+    ? value.filter((each): each is string => typeof each === 'string' && each !== '')
+    : []
   return ids.length > 0 ? [...new Set(ids)] : undefined
-}
+})
+
+/** What every request that brings a prompt begins with: session, text, attachments, prompt id and review items. */
+export const promptArguments = [
+  id,
+  z.string(),
+  promptAttachments.nullish().transform((attachments) => attachments ?? []),
+  optionalText,
+  distinctIds,
+] as const

@@ -1,37 +1,25 @@
 import { z } from 'zod'
 import type { BackendServices } from '#backend/server/services.ts'
+import { checked, id, optional, orNull } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
-import { readArgument, requireText } from '#backend/server/handlers/request-checks.ts'
 
 /** How a session goes on: with which mode, options, servers, account, and as a chat or in a terminal. */
 export const createSessionSettingHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
   ({
-    setSessionMode: (sessionId, modeId) =>
-      agent.setSessionMode(requireText(sessionId, 'sessionId'), requireText(modeId, 'modeId')),
-    setSessionConfigOption: (sessionId, configId, value) =>
-      agent.setSessionConfigOption(
-        requireText(sessionId, 'sessionId'),
-        requireText(configId, 'configId'),
-        readArgument(z.union([z.string(), z.boolean()]), value),
-      ),
-    setSessionMcpServer: (sessionId, name, enabled) =>
-      agent.setSessionMcpServer(
-        requireText(sessionId, 'sessionId'),
-        requireText(name, 'name'),
-        readArgument(z.boolean().nullable(), enabled),
-      ),
-    switchSessionStrategy: (sessionId, strategy, options) =>
-      agent.switchSessionStrategy(
-        requireText(sessionId, 'sessionId'),
-        readArgument(z.enum(['acp', 'terminal']), strategy),
-        readArgument(strategySwitch, options ?? {}),
-      ),
-    continueSessionAs: (sessionId, accountId, options) =>
-      agent.continueSessionAs(
-        requireText(sessionId, 'sessionId'),
-        readArgument(z.string().nullable(), accountId ?? null),
-        readArgument(accountMove, options ?? {}),
-      ),
+    setSessionMode: checked([id, id], (sessionId, modeId) => agent.setSessionMode(sessionId, modeId)),
+    setSessionConfigOption: checked([id, id, z.union([z.string(), z.boolean()])], (sessionId, configId, value) =>
+      agent.setSessionConfigOption(sessionId, configId, value),
+    ),
+    setSessionMcpServer: checked([id, id, z.boolean().nullable()], (sessionId, name, enabled) =>
+      agent.setSessionMcpServer(sessionId, name, enabled),
+    ),
+    switchSessionStrategy: checked(
+      [id, z.enum(['acp', 'terminal']), optional(strategySwitch)],
+      (sessionId, strategy, options) => agent.switchSessionStrategy(sessionId, strategy, options ?? {}),
+    ),
+    continueSessionAs: checked([id, orNull(z.string()), optional(accountMove)], (sessionId, accountId, options) =>
+      agent.continueSessionAs(sessionId, accountId, options ?? {}),
+    ),
   }) satisfies HandlerSet<'agent'>
 
 const strategySwitch = z.object({ stopLiveWork: z.boolean().optional(), start: z.boolean().optional() })

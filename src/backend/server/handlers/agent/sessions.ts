@@ -1,45 +1,42 @@
-import { isRecord } from '#common/json/read.ts'
+import { z } from 'zod'
 import type { BackendServices } from '#backend/server/services.ts'
+import { checked, flag, id, optionalText } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
-import { requireText } from '#backend/server/handlers/request-checks.ts'
 
 /** The sessions that there are, and what becomes of them. */
 export const createSessionHandlers = ({ agent, db }: Pick<BackendServices, 'agent' | 'db'>) =>
   ({
     listSessions: () => agent.listSessions(),
-    listTaskSessions: (taskId) => agent.listTaskSessions(requireText(taskId, 'taskId')),
-    renameSession: (sessionId, name) =>
-      agent.renameSession(requireText(sessionId, 'sessionId'), requireText(name, 'name')),
+    listTaskSessions: checked([id], (taskId) => agent.listTaskSessions(taskId)),
+    renameSession: checked([id, z.string().min(1)], (sessionId, name) => agent.renameSession(sessionId, name)),
 
-    markSessionRead: (sessionId) => agent.markSessionRead(requireText(sessionId, 'sessionId')),
-    markSessionUnread: (sessionId) => agent.markSessionUnread(requireText(sessionId, 'sessionId')),
-    getSessionCommands: (sessionId) => agent.getSessionCommands(requireText(sessionId, 'sessionId')),
-    probeSession: (sessionId) => agent.probeSession(requireText(sessionId, 'sessionId')),
+    markSessionRead: checked([id], (sessionId) => agent.markSessionRead(sessionId)),
+    markSessionUnread: checked([id], (sessionId) => agent.markSessionUnread(sessionId)),
+    getSessionCommands: checked([id], (sessionId) => agent.getSessionCommands(sessionId)),
+    probeSession: checked([id], (sessionId) => agent.probeSession(sessionId)),
 
-    stopSession: (sessionId, options) =>
-      agent.stopSession(requireText(sessionId, 'sessionId'), {
-        force: isRecord(options) && options.force === true,
-        confirmHostAgentEnded: isRecord(options) && options.confirmHostAgentEnded === true,
-      }),
-    reconnectSession: (sessionId) => agent.reconnectSession(requireText(sessionId, 'sessionId')),
-    restartSession: (sessionId, options) =>
-      agent.restartSession(requireText(sessionId, 'sessionId'), {
-        reloadEnv: isRecord(options) && options.reloadEnv === true,
-      }),
-    resumeAnyway: (sessionId) => agent.resumeAnyway(requireText(sessionId, 'sessionId')),
-    terminate: (sessionId) => agent.terminate(requireText(sessionId, 'sessionId')),
-    closeSession: (sessionId) => agent.closeSession(requireText(sessionId, 'sessionId')),
-    restoreSession: (sessionId) => agent.restoreSession(requireText(sessionId, 'sessionId')),
-    deleteSession: (sessionId) => agent.deleteSession(requireText(sessionId, 'sessionId')),
+    stopSession: checked([id, stopOptions], (sessionId, options) => agent.stopSession(sessionId, options)),
+    restartSession: checked([id, restartOptions], (sessionId, options) => agent.restartSession(sessionId, options)),
+    reconnectSession: checked([id], (sessionId) => agent.reconnectSession(sessionId)),
+    resumeAnyway: checked([id], (sessionId) => agent.resumeAnyway(sessionId)),
+    terminate: checked([id], (sessionId) => agent.terminate(sessionId)),
+    closeSession: checked([id], (sessionId) => agent.closeSession(sessionId)),
+    restoreSession: checked([id], (sessionId) => agent.restoreSession(sessionId)),
+    deleteSession: checked([id], (sessionId) => agent.deleteSession(sessionId)),
 
-    listArchived: (worktreePath, taskId) =>
+    listArchived: checked([z.string(), optionalText], (worktreePath, taskId) =>
       agent.listArchivedSessions(
         db
           .getAllSessionMetadata()
           .filter((row) => row.worktreePath === worktreePath && (!taskId || row.taskId === taskId)),
       ),
-    listArchivedForTask: (taskId) => agent.listArchivedSessions(db.getSessionsForTask(requireText(taskId, 'taskId'))),
+    ),
+    listArchivedForTask: checked([id], (taskId) => agent.listArchivedSessions(db.getSessionsForTask(taskId))),
     listArchivedPanelChats: () =>
       agent.listArchivedSessions(db.getAllSessionMetadata().filter(({ scope }) => scope === 'panel')),
-    getClaudeAccountRemovalImpact: (accountId) => agent.accountRemovalImpact(requireText(accountId, 'id')),
+    getClaudeAccountRemovalImpact: checked([id], (accountId) => agent.accountRemovalImpact(accountId)),
   }) satisfies HandlerSet<'agent'>
+
+const orEmpty = (options: unknown) => options ?? {}
+const stopOptions = z.preprocess(orEmpty, z.object({ force: flag, confirmHostAgentEnded: flag }))
+const restartOptions = z.preprocess(orEmpty, z.object({ reloadEnv: flag }))

@@ -1,39 +1,38 @@
 import { z } from 'zod'
-import { isRecord } from '#common/json/read.ts'
-import type { StartSessionRequest } from '#common/session/start-request.ts'
 import type { BackendServices } from '#backend/server/services.ts'
+import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
-import { readArgument, requireText } from '#backend/server/handlers/request-checks.ts'
 import { currentRequestContext } from '#backend/server/request-context.ts'
 import { reportFailure } from './carried-items.ts'
-import { promptAttachments, readIds } from './prompt-arguments.ts'
+import { distinctIds, promptAttachments } from './prompt-arguments.ts'
 
 /** New sessions, and conversations that are taken over. */
 export const createStartHandlers = ({ agent, reviewItems }: Pick<BackendServices, 'agent' | 'reviewItems'>) =>
   ({
-    async startSession(given) {
-      const request = readStartRequest(given)
-      const started = await agent.startSession(request)
-      const { initialPromptId = null, firstTurnReviewItemIds: ids } = request
+    startSession: checked([startRequest], async ({ reviewItemIds: ids, ...request }) => {
+      const started = await agent.startSession({
+        ...request,
+        origin: request.sourceSessionId ? 'from-session' : 'manual-sibling',
+        composerFirstTurn: true,
+        ...(ids && { firstTurnReviewItemIds: ids }),
+      })
       if (ids && started.promptDelivered) {
-        reportFailure('startSession', () => reviewItems.markSent(started.sessionId, ids, initialPromptId))
+        reportFailure('startSession', () =>
+          reviewItems.markSent(started.sessionId, ids, request.initialPromptId ?? null),
+        )
       }
       return started
-    },
-    startPanelSession(request) {
+    }),
+    startPanelSession: checked([panelRequest], (request) => {
       const { connection } = currentRequestContext()
-      return agent.startPanelSession({
-        ...readArgument(panelRequest, request),
-        asker: connection?.principal,
-        callerId: connection?.connectionId,
-      })
-    },
-    setPanelLocation: (sessionId, location) => agent.setPanelLocation(requireText(sessionId, 'sessionId'), location),
+      return agent.startPanelSession({ ...request, asker: connection?.principal, callerId: connection?.connectionId })
+    }),
+    setPanelLocation: checked([id, z.unknown()], (sessionId, location) => agent.setPanelLocation(sessionId, location)),
     continueConversation: (input) => agent.continueConversation(input),
-    async discardImportedSession(sessionId) {
-      await agent.discardImportedSession(requireText(sessionId, 'sessionId'))
+    discardImportedSession: checked([id], async (sessionId) => {
+      await agent.discardImportedSession(sessionId)
       return undefined
-    },
+    }),
   }) satisfies HandlerSet<'agent'>
 
 const options = z.record(z.string(), z.union([z.string(), z.boolean()]))
@@ -69,6 +68,7 @@ const startRequest = z.object({
   launchKey: z.string().optional(),
   forkedFromSessionId: z.string().optional(),
   forkAddedBy: z.string().optional(),
+  reviewItemIds: distinctIds.optional(),
 })
 
 /** The same of a chat of the docked assistant. */
@@ -87,14 +87,3 @@ const panelRequest = startRequest
     sourceEpoch: true,
   })
   .extend({ origin: z.string().optional(), location: z.unknown().optional() })
-
-function readStartRequest(request: unknown): StartSessionRequest {
-  const data = readArgument(startRequest, request)
-  const reviewItemIds = readIds(isRecord(request) ? request.reviewItemIds : undefined)
-  return {
-    ...data,
-    origin: data.sourceSessionId ? 'from-session' : 'manual-sibling',
-    composerFirstTurn: true,
-    ...(reviewItemIds && { firstTurnReviewItemIds: reviewItemIds }),
-  }
-}

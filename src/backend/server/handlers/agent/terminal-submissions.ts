@@ -1,20 +1,20 @@
 import { z } from 'zod'
 import { submissionStates } from '#backend/agents/sessions/submissions/submission-attempts.ts'
 import type { BackendServices } from '#backend/server/services.ts'
+import { checked, id, optionalText } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
-import { readArgument, readOptionalText, requireText } from '#backend/server/handlers/request-checks.ts'
 import { promptAttachments } from './prompt-arguments.ts'
 
 /** Prompts that may not have reached an agent in its terminal, kept so that people can send them again. */
 export const createTerminalSubmissionHandlers = ({ submissions }: Pick<BackendServices, 'submissions'>) =>
   ({
-    getTerminalSubmissionRecovery: (sessionId) => submissions.list(requireText(sessionId, 'sessionId')),
-    saveTerminalSubmissionRecovery: (sessionId, attempt, replacesAttemptId) =>
-      submissions.save(requireText(sessionId, 'sessionId'), readArgument(newAttempt, attempt), {
-        replacesAttemptId: readOptionalText(replacesAttemptId),
-      }),
-    clearTerminalSubmissionRecovery: (sessionId, attemptId) =>
-      submissions.clear(requireText(sessionId, 'sessionId'), requireText(attemptId, 'attemptId')),
+    getTerminalSubmissionRecovery: checked([id], (sessionId) => submissions.list(sessionId)),
+    saveTerminalSubmissionRecovery: checked([id, newAttempt, optionalText], (sessionId, attempt, replacesAttemptId) =>
+      submissions.save(sessionId, attempt, { replacesAttemptId }),
+    ),
+    clearTerminalSubmissionRecovery: checked([id, id], (sessionId, attemptId) =>
+      submissions.clear(sessionId, attemptId),
+    ),
   }) satisfies HandlerSet<'agent'>
 
 const newAttempt = z.object({

@@ -1,19 +1,19 @@
 import { z } from 'zod'
 import type { BackendServices } from '#backend/server/services.ts'
+import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
-import { readArgument, requireText } from '#backend/server/handlers/request-checks.ts'
 
 /** Finds what was said in all conversations, and reads it where an agent program keeps it. */
 export const createTranscriptSearchHandlers = ({ search }: Pick<BackendServices, 'search'>) =>
   ({
-    searchTranscripts: (request) => search.search(readArgument(searchRequest, request)),
-    searchTranscriptMatches: (request) => search.matchSessions(readArgument(matchesRequest, request)),
+    searchTranscripts: checked([searchRequest], (request) => search.search(request)),
+    searchTranscriptMatches: checked([matchesRequest], (request) => search.matchSessions(request)),
     transcriptSearchOpened: () => search.opened(),
     transcriptSearchStatus: () => search.status(),
-    searchSessionTranscript: (sessionId, query) =>
-      search.sessionMatches(requireText(sessionId, 'sessionId'), readArgument(z.string(), query)),
-    readTranscriptFileWindow: (sessionId, request) =>
-      search.readFileWindow(requireText(sessionId, 'sessionId'), request),
+    searchSessionTranscript: checked([id, z.string()], (sessionId, query) => search.sessionMatches(sessionId, query)),
+    readTranscriptFileWindow: checked([id, windowRequest], (sessionId, request) =>
+      search.readFileWindow(sessionId, request),
+    ),
   }) satisfies HandlerSet<'agent'>
 
 const searchRequest = z.object({
@@ -25,3 +25,10 @@ const searchRequest = z.object({
 })
 
 const matchesRequest = z.object({ queries: z.array(z.string()), sessionIds: z.array(z.string()).nullish() })
+
+const windowRequest = z.object({
+  fileId: z.int(),
+  offset: z.int().min(0),
+  direction: z.enum(['around', 'before', 'after']),
+  budgetBytes: z.number().optional(),
+})

@@ -1,20 +1,16 @@
 import { isRecord } from '#common/json/read.ts'
 import type { BackendServices } from '#backend/server/services.ts'
+import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
-import { requireText } from '#backend/server/handlers/request-checks.ts'
 
 /** Turns that failed or met a usage limit, and what becomes of them. */
 export const createTurnHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
   ({
-    retryTurnNow: async (sessionId) => ({
-      retried: await isTaken(agent.retryTurnNow(requireText(sessionId, 'sessionId'))),
-    }),
-    keepRetryingTurn: async (sessionId) => ({
-      armed: await isTaken(agent.keepRetryingTurn(requireText(sessionId, 'sessionId'))),
-    }),
-    stopTurnRetry: (sessionId) => agent.stopTurnRetry(requireText(sessionId, 'sessionId')),
-    continueSessionAfterReset: (sessionId) => agent.continueSessionAfterReset(requireText(sessionId, 'sessionId')),
-    cancelContinueAfterReset: (sessionId) => agent.cancelContinueAfterReset(requireText(sessionId, 'sessionId')),
+    retryTurnNow: checked([id], async (sessionId) => ({ retried: await isTaken(agent.retryTurnNow(sessionId)) })),
+    keepRetryingTurn: checked([id], async (sessionId) => ({ armed: await isTaken(agent.keepRetryingTurn(sessionId)) })),
+    stopTurnRetry: checked([id], (sessionId) => agent.stopTurnRetry(sessionId)),
+    continueSessionAfterReset: checked([id], (sessionId) => agent.continueSessionAfterReset(sessionId)),
+    cancelContinueAfterReset: checked([id], (sessionId) => agent.cancelContinueAfterReset(sessionId)),
   }) satisfies HandlerSet<'agent'>
 
 /** False when there is nothing to try again. */

@@ -1,8 +1,10 @@
 import type { LineMark } from '#common/terminal/lines.ts'
 import type { ScreenWatchEvent } from '#backend/terminals/hosted/screen-waits.ts'
 import { StreamMatcher } from './stream-matcher.ts'
-import { searchedLines, type TerminalWaitSource } from './wait-for-text.ts'
+import type { TerminalWaitSource } from './wait-for-text.ts'
 
+/** So far back a text may stand that was printed before the wait. */
+export const searchedLines = 1000
 /** What came before the host took over, or refused to. */
 const maxBufferedUnits = 262_144
 

@@ -1,7 +1,7 @@
 import type { LineMark, TerminalLinesRequest, TerminalLinesResult } from '#common/terminal/lines.ts'
 import { abortError, timerDelay } from '#backend/foundation/processes/sleep.ts'
 import type { ScreenWatchEvent } from '#backend/terminals/hosted/screen-waits.ts'
-import { watchScreenForMatch } from './screen-match.ts'
+import { searchedLines, watchScreenForMatch } from './screen-match.ts'
 import { StreamMatcher } from './stream-matcher.ts'
 
 export interface TerminalWaitRequest {
@@ -46,8 +46,6 @@ export interface TerminalWaitSource {
 }
 
 const defaultQuietMs = 2000
-/** So far back a text may stand that was printed before the wait. */
-export const searchedLines = 1000
 
 /** Waits until something happens in a terminal; the first that does is the answer. */
 export async function waitForTerminalText(

@@ -1,6 +1,5 @@
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import { isRecord } from '#common/json/read.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
@@ -373,7 +372,7 @@ export class ChatSender {
   async #restoreHeld(): Promise<void> {
     const { client, draft, flushDraft, view } = this.#context
     const { id } = view().session
-    const held = readHeldPrompts(await client.agent.restoreHeldPrompts(id))
+    const held = await client.agent.restoreHeldPrompts(id)
     if (!held) return
 
     const before = draft.read()
@@ -385,12 +384,11 @@ export class ChatSender {
       text: mergeTexts(held.text, before.text),
       attachments: [...held.attachments, ...uploaded.attachments],
     }
-    const answer = await retryOnce(() =>
+    const confirmed = await retryOnce(() =>
       client.agent.confirmHeldPromptRestore(id, held.restoreId, held.promptIds, merged),
     )
-    if (!isRecord(answer)) return
+    if (!confirmed) return
     const now = draft.read()
-    const confirmed = readDraft(answer)
     draft.write({
       text: keepWrittenSince(confirmed.text, before.text, now.text),
       attachments: mergeAttachments(confirmed.attachments.map(composerAttachmentOf), now.attachments),
@@ -413,18 +411,3 @@ export function updateAttachments(draft: PromptDraft, updated: readonly Composer
   const next = attachments.map((attachment) => updated.find(({ id }) => id === attachment.id) ?? attachment)
   if (next.some((attachment, place) => attachment !== attachments[place])) draft.setAttachments(next)
 }
-
-interface HeldPrompts extends ReturnType<typeof readDraft> {
-  restoreId: string
-  promptIds: string[]
-}
-
-function readHeldPrompts(answer: unknown): HeldPrompts | null {
-  if (!isRecord(answer) || typeof answer.restoreId !== 'string' || !Array.isArray(answer.promptIds)) return null
-  return { ...readDraft(answer), restoreId: answer.restoreId, promptIds: answer.promptIds as string[] }
-}
-
-const readDraft = ({ text, attachments }: Record<string, unknown>) => ({
-  text: typeof text === 'string' ? text : '',
-  attachments: Array.isArray(attachments) ? (attachments as PromptAttachment[]) : [],
-})

@@ -1,7 +1,4 @@
-import { Info, TriangleAlert } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
-import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
-import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { useState } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { SystemEntry } from '#ui/session/transcript/stream/entries.ts'
 import { sendFailureNoticeText } from '#ui/session/transcript/stream/turn-retry/notice-text.ts'
@@ -12,6 +9,7 @@ import {
 } from '#ui/session/transcript/stream/turn-retry/outage.ts'
 import type { RowProps } from '../entry-row.tsx'
 import { AccountMoveNotice } from './account-move-notice.tsx'
+import { SystemNote } from './system-note.tsx'
 import styles from './system-row.module.css'
 import { useNow } from './time.ts'
 
@@ -23,13 +21,6 @@ export function SystemRow({ entry }: RowProps<'system'>) {
   if (accountMove) return <AccountMoveNotice move={accountMove} movedAt={timestamp} sessionId={sessionId} />
   return <SystemNote>{content}</SystemNote>
 }
-
-export const SystemNote = ({ isWarning = false, children }: { isWarning?: boolean; children: ReactNode }) => (
-  <div data-slot="system-note" className={mergeClassNames(styles.note, isWarning && styles.warning)}>
-    {isWarning ? <TriangleAlert aria-hidden className={iconClass()} /> : <Info aria-hidden className={iconClass()} />}
-    <div className={styles.words}>{children}</div>
-  </div>
-)
 
 function NoticeRow({ notice, content }: { notice: NonNullable<SystemEntry['notice']>; content: string }) {
   const t = useTranslation()

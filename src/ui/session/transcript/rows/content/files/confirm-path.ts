@@ -1,5 +1,4 @@
 import { useQuery } from '@tanstack/react-query'
-import { isRecord } from '#common/json/read.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useSessionFacts } from '#ui/session/transcript/requests/session-record.ts'
@@ -36,21 +35,13 @@ async function askFor(client: AppClient, baseDir: string, asked: [path: string, 
     const chunk = asked.slice(start, start + pathsPerRequest)
     const paths = chunk.map(([path]) => path)
     const facts = await client.app.statPaths(paths, baseDir).catch(() => [])
-    const files = new Map((Array.isArray(facts) ? facts : []).filter(isFile).map((file) => [file.path, file]))
+    const files = new Map(facts.filter(({ kind }) => kind === 'file').map((file) => [file.path, file]))
     for (const [path, answers] of chunk) {
       const file = files.get(path)
-      answers.forEach((answer) => answer(file ? (file.resolvedPath ?? path) : null))
+      answers.forEach((answer) => answer(file?.resolvedPath ?? null))
     }
   }
 }
-
-interface FileFacts {
-  path: string
-  resolvedPath?: string
-}
-
-const isFile = (facts: unknown): facts is FileFacts =>
-  isRecord(facts) && facts.exists === true && facts.kind === 'file' && typeof facts.path === 'string'
 
 /** The file that a session's agent means by a path; nothing until it is known to be there. */
 export function useConfirmedPath(sessionId: string, path: string): string | undefined {

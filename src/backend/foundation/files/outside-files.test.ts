@@ -1,0 +1,34 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { readOutsideFile, writeOutsideFile } from './outside-files.ts'
+import { protectOwnFiles } from './own-files.ts'
+
+test('a file is read up to its limit, and replaced whole', async () => {
+  using folder = temporaryFolder({ 'note.txt': 'twelve bytes' })
+  const path = join(folder.path, 'note.txt')
+  expect(String(await readOutsideFile(path, { maxBytes: 12 }))).toBe('twelve bytes')
+  await expect(readOutsideFile(path, { maxBytes: 11 })).rejects.toMatchObject({ code: 'file_too_large' })
+  await writeOutsideFile(path, 'short')
+  expect(readFileSync(path, 'utf8')).toBe('short')
+})
+
+test.skipIf(process.platform === 'win32')('pipes, devices and folders are refused at once', async () => {
+  using folder = temporaryFolder()
+  execFileSync('mkfifo', [join(folder.path, 'pipe')])
+  for (const path of [join(folder.path, 'pipe'), '/dev/zero', folder.path]) {
+    await expect(readOutsideFile(path, { maxBytes: 10 })).rejects.toThrow('Not a regular file')
+    await expect(writeOutsideFile(path, 'text')).rejects.toThrow('Not a regular file')
+  }
+})
+
+test('our own files are not written, also not those that don’t exist yet', async () => {
+  using folder = temporaryFolder({ 'app.db': 'kept' })
+  const [database, journal] = [join(folder.path, 'app.db'), join(folder.path, 'app.db-journal')]
+  onTestFinished(protectOwnFiles([database, journal]))
+  await expect(writeOutsideFile(database, '')).rejects.toMatchObject({ kind: 'forbidden' })
+  await expect(writeOutsideFile(journal, 'forged')).rejects.toMatchObject({ kind: 'forbidden' })
+  expect([readFileSync(database, 'utf8'), existsSync(journal)]).toEqual(['kept', false])
+})

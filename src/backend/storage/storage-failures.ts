@@ -1,0 +1,56 @@
+import { CodedError } from '#common/server/coded-error.ts'
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
+import { sqliteResultCode } from './sqlite.ts'
+
+const sqlite = { permission: 3, readOnly: 8, ioError: 10, corrupt: 11, full: 13, cantOpen: 14, notADatabase: 26 }
+
+const isOneOf = (err: unknown, resultCodes: number[], systemCodes: string[] = []) =>
+  resultCodes.includes(sqliteResultCode(err) ?? 0) || systemCodes.includes(codeOf(err) ?? '')
+
+/** SQLite reports a spent quota, and a full disk under its shared-memory file, as a plain I/O error. */
+export const isOutOfSpace = (err: unknown): boolean =>
+  isOneOf(err, [sqlite.full, sqlite.ioError], ['ENOSPC', 'EDQUOT', 'EFBIG'])
+
+export const outOfSpaceError = (cause: unknown): CodedError =>
+  new CodedError(
+    'disk_full',
+    'Orvane could not save this, because the disk is full or failing. Free some space and try again.',
+    {
+      kind: 'unavailable',
+      cause,
+    },
+  )
+
+/** The back end can't start on this data folder. The message names the file and the remedy, and is all that a person needs. */
+export class DataFolderError extends Error {
+  override name = 'DataFolderError'
+}
+
+/** What to tell the person about a failure to open their database; any other failure passes as it is. */
+export function explainOpenFailure(
+  err: unknown,
+  { dataDir, databasePath }: { dataDir: string; databasePath: string },
+): unknown {
+  const explain = (message: string) => new DataFolderError(message, { cause: err })
+  if (isOneOf(err, [sqlite.corrupt, sqlite.notADatabase])) {
+    return explain(
+      `${databasePath} is damaged, and Orvane left it as it is. Put a backup in its place, or move it and the files named like it out of the folder to start with an empty one.`,
+    )
+  }
+  if (isOutOfSpace(err))
+    return explain(
+      `Orvane can't write to ${databasePath}, because the disk is full or failing. Free some space and start again.`,
+    )
+  if (
+    isOneOf(
+      err,
+      [sqlite.permission, sqlite.readOnly, sqlite.cantOpen],
+      ['EACCES', 'EPERM', 'EROFS', 'ENOTDIR', 'EEXIST'],
+    )
+  ) {
+    return explain(
+      `Orvane can't write to ${databasePath}. Make ${dataDir} a folder that you may write to, and start again.`,
+    )
+  }
+  return err
+}

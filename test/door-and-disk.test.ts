@@ -1,0 +1,69 @@
+import { execFile } from 'node:child_process'
+import { linkSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, test } from 'vitest'
+import { acquireBackendDatabaseLock, BackendDatabaseOwnedError } from '#backend/storage/app-database.ts'
+import { temporaryFolder } from './kit/folders.ts'
+import { signInAt } from './kit/requests.ts'
+import { startServer } from './kit/server.ts'
+
+test('no name leads a page to the databases, locks and keys, and the lock holds afterwards', async () => {
+  await using server = await startServer()
+  const request = await signInAt(server.signInAddress)
+  const own = (name: string) => join(server.dataDir, name)
+  symlinkSync(own('app.db'), join(server.home, 'linked.txt'))
+  linkSync(own('app.db.backend-lock'), join(server.home, 'twin.txt'))
+
+  const paths = ['app.db', 'app.db-wal', 'app.db-shm', 'app.db.backend-lock'].map(own)
+  for (const path of [...paths, join(server.home, 'linked.txt'), join(server.home, 'twin.txt')]) {
+    const read = request('/api/read-file', { path, range: { start: 0, maxBytes: 16 } })
+    await expect(read).rejects.toThrow(/403.*own data files/)
+  }
+  expect(() => acquireBackendDatabaseLock(own('app.db'), { waitMs: 0 })).toThrow(BackendDatabaseOwnedError)
+})
+
+test('before sign-in, the server reads little, from its own pages only, and lets nobody frame it', async () => {
+  await using server = await startServer()
+  const exchange = async (body: string, headers = {}) =>
+    (await fetch(`${server.origin}/api/auth/exchange`, { method: 'POST', body, headers })).status
+  const bootstrap = new URL(server.signInAddress).searchParams.get('bootstrap')
+
+  expect(await exchange('['.repeat(2100) + ']'.repeat(2100))).toBe(413)
+  expect(await exchange(JSON.stringify({ bootstrap }), { Origin: 'http://127.0.0.1:1' })).toBe(403)
+  expect(await exchange(JSON.stringify({ bootstrap }), { Origin: server.origin })).toBe(200)
+  expect((await fetch(server.origin)).headers.get('content-security-policy')).toContain("frame-ancestors 'none'")
+})
+
+test.skipIf(process.platform === 'win32')('the data folder and its logs are their owner’s alone', async () => {
+  await using server = await startServer()
+  const modes = ['.', 'logs', 'logs/server.log'].map((path) => statSync(join(server.dataDir, path)).mode & 0o777)
+  expect(modes).toEqual([0o700, 0o700, 0o600])
+})
+
+const serveIn = (dataDir: string, home: string) =>
+  promisify(execFile)(process.execPath, ['src/server/server.ts', '--data-dir', dataDir], {
+    env: { ...process.env, HOME: home, USERPROFILE: home },
+  }).catch((failure: { code: number; stderr: string }) => failure)
+
+test('a damaged database is named with its remedy, and left as it is', async () => {
+  using folder = temporaryFolder()
+  const dataDir = join(folder.path, 'data')
+  const content = 'This was a database once. '.repeat(500)
+  mkdirSync(dataDir)
+  writeFileSync(join(dataDir, 'app.db'), content)
+
+  const outcome = await serveIn(dataDir, folder.path)
+  expect(outcome).toMatchObject({ code: 1, stderr: expect.stringMatching(/^\S+app\.db is damaged.*backup[^\n]*\n$/) })
+  expect(readFileSync(join(dataDir, 'app.db'), 'utf8')).toBe(content)
+  expect(readdirSync(dataDir).filter((name) => name.startsWith('app.db-'))).toEqual([])
+})
+
+test('a data folder that can’t be written is named with its remedy', async () => {
+  using folder = temporaryFolder({ taken: 'A file stands where the folder should be.' })
+  const outcome = await serveIn(join(folder.path, 'taken', 'data'), folder.path)
+  expect(outcome).toMatchObject({
+    code: 1,
+    stderr: expect.stringMatching(/^Orvane can't write to \S+app\.db\. Make .*\n$/),
+  })
+})
