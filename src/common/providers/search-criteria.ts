@@ -89,3 +89,6 @@ export interface RepositoryInput {
 
 /** The repositories of a read: by name, or by the host's own ids. */
 export type RepositoriesInput = RepositoryInput[] | (string | number)[]
+
+export const isRepositoryList = (repos: RepositoriesInput): repos is RepositoryInput[] =>
+  repos.every((repo) => typeof repo === 'object')

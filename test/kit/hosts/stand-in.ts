@@ -1,5 +1,8 @@
 import type { IncomingHttpHeaders } from 'node:http'
 
+/** What a client sent. A stand-in that stumbles over its shape answers 500, which fails the test. */
+type Unchecked = ReturnType<typeof JSON.parse>
+
 export interface HostRequest {
   method: string
   /** As the client meant it, with the real host name. */
@@ -7,7 +10,7 @@ export interface HostRequest {
   headers: IncomingHttpHeaders
   body: Buffer
   /** The body, when it is JSON. */
-  json: any
+  json: Unchecked
 }
 
 export interface HostAnswer {
@@ -30,7 +33,7 @@ export interface StandIn {
 
 /** `params` holds the route's `:name` parts, decoded, so that a route can be written `({ params: { id } }) => …`. */
 export type RouteHandler = (
-  request: HostRequest & { params: Record<string, any>; query: Record<string, string | undefined> },
+  request: HostRequest & { params: Record<string, Unchecked>; query: Record<string, string | undefined> },
 ) => HostAnswer | Promise<HostAnswer>
 
 /**

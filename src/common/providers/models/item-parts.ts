@@ -40,6 +40,7 @@ export type ReadProjection =
   | 'text-search'
   | 'project'
   | 'account'
+  | 'account-summary'
   | 'repos'
 
 export type RepositoryAccessLevel = 'admin' | 'maintain' | 'write' | 'triage' | 'read' | 'none'

@@ -1,0 +1,16 @@
+import type { AzureWorkItemDescriptionsCache, AzureWorkItemStatesCache } from '../azure/metadata/metadata-caches.ts'
+import type { ProviderApiConfig } from '../core/request.ts'
+import type { BindingsById } from './descriptor.ts'
+
+export interface AzureWorkItemCaches {
+  azureWorkItemTypeStates: AzureWorkItemStatesCache
+  azureWorkItemDescriptions: AzureWorkItemDescriptionsCache
+}
+
+/** One API object serves a cloud service and its self-hosted sibling; the base URL travels with each call. */
+const families: ((config: ProviderApiConfig, caches: AzureWorkItemCaches) => BindingsById)[] = [
+  // one line per family
+]
+
+export const createProviderApis = (config: ProviderApiConfig, caches: AzureWorkItemCaches): BindingsById =>
+  Object.assign({}, ...families.map((bind) => bind(config, caches)))

@@ -1,0 +1,196 @@
+import {
+  toProviderReference,
+  type ItemAccount,
+  type ItemProject,
+  type Milestone,
+  type ProviderReference,
+  type ReadProjection,
+} from '#common/providers/models/item-parts.ts'
+import type {
+  MergeableState,
+  PullRequest,
+  PullRequestRef,
+  PullRequestReviewer,
+  PullRequestState,
+  ReviewDecision,
+  StatusCheckRollupState,
+} from '#common/providers/models/pull-request.ts'
+import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
+import type {
+  ProviderAccountRecord,
+  ProviderBuildState,
+  ProviderBuildStatus,
+  ProviderMergeableState,
+  ProviderMilestoneRecord,
+  ProviderPullRequestRecord,
+  ProviderPullRequestRepository,
+  ProviderPullRequestState,
+  ProviderReviewState,
+} from '#common/providers/provider-records.ts'
+import type { PullRequestStateFilter } from '#common/providers/search-criteria.ts'
+
+const states: Record<ProviderPullRequestState, PullRequestState> = {
+  OPEN: 'opened',
+  CLOSED: 'closed',
+  MERGED: 'merged',
+}
+
+const mergeableStates: Record<ProviderMergeableState, MergeableState> = {
+  MERGEABLE: 'MERGEABLE',
+  CONFLICTS: 'CONFLICTS',
+  BEHIND: 'BEHIND',
+  BLOCKED: 'BLOCKED_BY_POLICY',
+  FAILING_CHECKS: 'FAILING_CHECKS',
+  UNSTABLE: 'FAILING_CHECKS',
+  UNKNOWN: 'UNKNOWN',
+  UNKNOWN_AND_BLOCKED: 'BLOCKED_BY_POLICY',
+}
+
+const reviewDecisions: Record<ProviderReviewState, ReviewDecision | undefined> = {
+  APPROVED: 'APPROVED',
+  CHANGES_REQUESTED: 'CHANGES_REQUESTED',
+  REVIEW_REQUESTED: 'REVIEW_REQUIRED',
+  COMMENTED: undefined,
+}
+
+// A change-detection read must map with these too, or its etag never equals that of the full read.
+export const toPullRequestState = (state: ProviderPullRequestState): PullRequestState => states[state]
+export const toMergeableState = (state: ProviderMergeableState): MergeableState => mergeableStates[state]
+export const toReviewDecision = (state: ProviderReviewState | null): ReviewDecision | undefined =>
+  state ? reviewDecisions[state] : undefined
+
+export function toStatusCheckRollupState(
+  statuses: readonly Pick<ProviderBuildStatus, 'state'>[] | null | undefined,
+): StatusCheckRollupState | undefined {
+  if (!statuses?.length) return undefined
+  const has = (...wanted: ProviderBuildState[]) => statuses.some(({ state }) => state && wanted.includes(state))
+  if (has('FAILED', 'ERROR', 'CANCELLED')) return 'failed'
+  return has('PENDING', 'RUNNING', 'ACTION_REQUIRED') ? 'pending' : 'success'
+}
+
+type StateWord = PullRequestStateFilter | PullRequestState
+
+/** The states to ask a provider for: open ones when none is named. */
+export function toProviderPullRequestStates(state?: StateWord | readonly StateWord[]): ProviderPullRequestState[] {
+  const words = [state ?? []].flat()
+  if (words.includes('all')) return ['OPEN', 'CLOSED', 'MERGED']
+  const named = words.map((word) => (word === 'closed' ? 'CLOSED' : word === 'merged' ? 'MERGED' : 'OPEN'))
+  return named.length > 0 ? [...new Set(named)] : ['OPEN']
+}
+
+export interface PullRequestMapOptions {
+  project?: ItemProject
+  projection?: ReadProjection
+  /** Null when the read tried to tell who the current user is, and could not. */
+  currentAccount?: ItemAccount | null
+}
+
+/** The model of a pull request that any host's API class has read. */
+export function fromProviderPullRequest(
+  record: ProviderPullRequestRecord,
+  provider: ProviderReference,
+  { project, projection, currentAccount }: PullRequestMapOptions = {},
+): PullRequest {
+  const { repository, headRepository, isCrossRepository, permissions } = record
+  const reviewers = record.reviews?.map(({ reviewer, state }): PullRequestReviewer => ({
+    reviewer: toItemAccount(reviewer),
+    state,
+  }))
+  const pullRequest: PullRequest = {
+    type: 'pullrequest',
+    provider: toProviderReference(provider),
+    id: String(record.number),
+    nodeId: record.graphQLId ?? record.id,
+    number: record.number,
+    title: record.title,
+    url: record.url ?? '',
+    author: record.author ? toItemAccount(record.author) : undefined,
+    repository: {
+      owner: repository.owner.login,
+      repo: repository.name,
+      id: repository.id || undefined,
+      accessLevel: permissions ? (permissions.isAdmin ? 'admin' : permissions.canPush ? 'write' : 'read') : undefined,
+    },
+    project: project ?? projectOf(repository),
+    state: states[record.state],
+    isDraft: record.isDraft,
+    body: record.description ?? undefined,
+    createdDate: record.createdDate,
+    updatedDate: record.updatedDate,
+    closedDate: record.closedDate ?? undefined,
+    mergedDate: record.mergedDate ?? undefined,
+    refs: {
+      base: toRef(record.baseRef, repository, false),
+      head: toRef(record.headRef, headRepository ?? (isCrossRepository ? null : repository), isCrossRepository),
+      isCrossRepository,
+    },
+    assignees: record.assignees?.map(toItemAccount),
+    labels: record.labels?.map(({ name, color }) => ({ name, color: color ?? undefined })),
+    milestone: record.milestone && toMilestone(record.milestone),
+    additions: record.additions ?? undefined,
+    deletions: record.deletions ?? undefined,
+    filesChanged: record.fileCount ?? undefined,
+    commitCount: record.commitCount ?? undefined,
+    commentsCount: record.commentCount ?? undefined,
+    thumbsUpCount: record.upvoteCount ?? undefined,
+    mergeableState: mergeableStates[record.mergeableState],
+    reviewDecision: toReviewDecision(record.reviewDecision),
+    reviewers,
+    reviewRequests: reviewers?.filter(({ state }) => state === 'REVIEW_REQUESTED'),
+    latestReviews: reviewers?.filter(({ state }) => state !== 'REVIEW_REQUESTED'),
+    statusCheckRollupState: toStatusCheckRollupState(record.headCommit?.buildStatuses),
+    version: record.version,
+    projection,
+  }
+  if (currentAccount !== undefined) setViewer(pullRequest, currentAccount)
+  return carryReadProvenance(pullRequest, record)
+}
+
+/** Says whom a pull request was read for. Null marks that nobody else may stand in. */
+export function setViewer(pullRequest: PullRequest, account: ItemAccount | null): void {
+  if (account === null) {
+    pullRequest.viewerUnresolved = true
+    return
+  }
+  const { id, name, username, email, avatarUrl } = account
+  const { author } = pullRequest
+  pullRequest.viewer = { id, name, username, email, avatarUrl }
+  pullRequest.authoredByMe ??= author?.id === id || (username !== undefined && author?.username === username)
+}
+
+export function toItemAccount({ id, name, username, email, avatarUrl, url }: ProviderAccountRecord): ItemAccount {
+  return {
+    id,
+    name: name || username || undefined,
+    username: username || undefined,
+    email: email || undefined,
+    avatarUrl: avatarUrl || undefined,
+    url: url || undefined,
+  }
+}
+
+function toRef(
+  ref: ProviderPullRequestRecord['headRef'],
+  repository: ProviderPullRequestRepository | null,
+  isFork: boolean,
+): PullRequestRef {
+  return {
+    exists: ref !== null && repository !== null,
+    sha: ref?.oid ?? '',
+    branch: ref?.name ?? '',
+    owner: repository?.owner.login,
+    repo: repository?.name,
+    url: repository?.remoteInfo?.cloneUrlHTTPS?.replace(/\.git$/, '').replace(/\/\/[^/@]*@/, '//') || undefined,
+    cloneHttps: repository?.remoteInfo?.cloneUrlHTTPS || undefined,
+    cloneSsh: repository?.remoteInfo?.cloneUrlSSH || undefined,
+    isFork,
+  }
+}
+
+const projectOf = ({ project, owner }: ProviderPullRequestRepository): ItemProject | undefined =>
+  project ? { id: project, name: project, resourceId: owner.login, resourceName: owner.login } : undefined
+
+function toMilestone({ id, title, number, isOpen, dueDate, url }: ProviderMilestoneRecord): Milestone {
+  const state = isOpen === undefined ? undefined : isOpen ? 'open' : 'closed'
+  return { id, title, number: number ?? undefined, state, dueDate: dueDate?.toISOString(), url: url ?? undefined }
+}

@@ -1,0 +1,67 @@
+import { parseJson, recordOf } from '#common/json/read.ts'
+import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
+import type { CollectionScope, ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { providerConcurrency } from '../../clients/core/concurrency.ts'
+import { failedReadMetadata } from '../../clients/core/read-failure.ts'
+import { isUsableCursor, noCursor, type PagedResult } from '../../clients/facade/page-cursor.ts'
+
+export interface ScopeReader<Item> {
+  /** Names the scope in the cursor, so it must be the same on every page. */
+  key: string
+  scope: CollectionScope
+  readPage(cursor: string | undefined): Promise<PagedResult<Item> | undefined>
+}
+
+/**
+ * One page of a list that the host can only serve in parts: by repository, by project, by filter. It holds the next page
+ * of every part that has one. A part that fails is named in the metadata; when all do, the first failure is thrown.
+ */
+export async function readScopesPage<Item>(
+  readers: readonly ScopeReader<Item>[],
+  cursor: string | undefined,
+): Promise<PagedResult<Item>> {
+  const position = parseScopesCursor(cursor)
+  const open = position ? readers.filter(({ key }) => position.cursors.has(key)) : readers
+  const outcomes = await mapSettledWithConcurrency(open, providerConcurrency, ({ key, readPage }) =>
+    readPage(position?.cursors.get(key)),
+  )
+  const [first] = outcomes
+  if (first?.status === 'rejected' && outcomes.every(({ status }) => status === 'rejected')) throw first.reason
+
+  const values: Item[] = []
+  const cursors: { key: string; cursor: string }[] = []
+  let metadata: ProviderReadMetadata | undefined
+  for (const [index, { key, scope }] of open.entries()) {
+    const outcome = outcomes[index] as (typeof outcomes)[number]
+    const page = outcome.status === 'fulfilled' ? outcome.value : undefined
+    values.push(...(page?.values ?? []))
+    const found = outcome.status === 'fulfilled' ? page?.metadata : failedReadMetadata(scope, outcome.reason)
+    const next = page?.paging?.more ? page.paging.cursor : undefined
+    const advances = isUsableCursor(next) && next !== position?.cursors.get(key)
+    const isCut = page?.truncated || page?.paging?.truncated || (next !== undefined && !advances)
+    metadata = mergeCompleteness(metadata, found ?? (isCut ? { completeness: 'partial' } : undefined), 'disjoint')
+    if (advances) cursors.push({ key, cursor: next })
+  }
+
+  const page = position?.page ?? 1
+  const more = cursors.length > 0
+  const truncated = metadata !== undefined && metadata.completeness !== 'complete'
+  return {
+    values,
+    paging: {
+      cursor: more ? JSON.stringify({ cursors, page: page + 1 }) : noCursor,
+      more,
+      page,
+      ...(truncated && { truncated }),
+    },
+    ...(metadata && { metadata }),
+  }
+}
+
+function parseScopesCursor(text: string | undefined) {
+  const { cursors, page } = recordOf(parseJson(text ?? noCursor)) ?? {}
+  if (!Array.isArray(cursors)) return undefined
+  const entries = cursors.map((entry) => [String(recordOf(entry)?.key), String(recordOf(entry)?.cursor)] as const)
+  return { cursors: new Map(entries), page: typeof page === 'number' ? page : 2 }
+}
