@@ -8,8 +8,8 @@ const patientMs = 60_000
 /** Ends before its test does, and so says what it waited for. */
 const expectations = { poll: { timeout: patientMs / 2 } }
 
-/** Whoever tests at their desk sees every failure. CI decides on hours of work, and shares its machine. */
-const retry = process.env.CI ? 2 : 0
+/** Whoever tests at their desk sees every failure. CI decides on hours of work, so it tries once more and names the test. */
+const retry = process.env.CI ? 1 : 0
 
 export default defineConfig({
   test: {

@@ -1,5 +1,5 @@
 import { parseCLI, startVitest } from 'vitest/node'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { provideSystemPrograms, testPrograms } from '../setup/system-programs.ts'
 import check from './check.ts'
 import { findMissingPath } from './tool.ts'
 
@@ -11,19 +11,18 @@ export default async function test(args: string[]): Promise<number> {
     console.error(`There is no ${missing} in this project.`)
     return 1
   }
-  if (!findBrowser()) {
-    console.error(
-      'The tests of the pages need a browser. Install Chromium, Chrome, Edge or Brave, or name one in ORVANE_BROWSER.',
-    )
-    return 1
-  }
+  if (!(await provideSystemPrograms(testPrograms))) return 1
   const checked = await check(filter)
   const vitest = await startVitest('test', filter, { ...options, passWithNoTests: filter.length > 0 })
   const tests = vitest.state.getTestModules().flatMap((module) => [...module.children.allTests()])
   const count = (state: string) => tests.filter((each) => each.result().state === state).length
   const broken = vitest.state.getTestModules().filter((module) => module.errors().length > 0).length
   const failed = count('failed') + broken
+  const retried = tests.filter((each) => each.diagnostic()?.flaky)
   await vitest.close()
+  for (const { module, fullName } of retried) {
+    console.error(`Passed only at the second try, which is a fault to mend: ${module.relativeModuleId} > ${fullName}`)
+  }
   if (checked !== 0) console.error('Types, lint or format have faults: see above.')
   console.log(`${count('passed')} passed, ${failed} failed, ${count('skipped')} skipped`)
   return checked || Number(process.exitCode ?? 0) || (failed > 0 ? 1 : 0)

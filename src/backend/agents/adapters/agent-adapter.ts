@@ -1,3 +1,4 @@
+import { CodedError } from '#common/server/coded-error.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { AcpLaunchMembers } from './members/acp-launch.ts'
 import type { ChatMembers } from './members/chat.ts'
@@ -51,6 +52,6 @@ export type GetAdapterMap = () => AdapterMap
 /** For callers that cannot go on without the agent. */
 export function requireAdapter(adapters: AdapterMap, id: AgentAdapterId): AgentAdapter {
   const adapter = adapters.get(id)
-  if (!adapter) throw new Error(`Unknown adapter: ${id}`)
+  if (!adapter) throw new CodedError('unknown_adapter', `Unknown adapter: ${id}`, { kind: 'not-found' })
   return adapter
 }

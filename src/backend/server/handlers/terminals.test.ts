@@ -1,7 +1,7 @@
-import { spawnSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { skipWithout } from '#test/kit/system-programs.ts'
 import { writeSocketQuery } from '#common/server/socket.ts'
 import type { TerminalActionReceipt } from '#common/terminal/actions.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
@@ -152,7 +152,7 @@ async function expectSame(view: SocketView, other: SocketView) {
 test('every view shows the same, after megabytes of output, in a full-screen program and after a restart', async ({
   skip,
 }) => {
-  skip(spawnSync('vim', ['--version']).status !== 0, 'vim is not installed')
+  skipWithout('vim', skip)
   const server = await startOwnServer()
   const { terminalId } = await server.request<{ terminalId: string }>('/terminal/start', { cols: 100, rows: 30 })
   const open = async (page: string, claim?: { cols: number; rows: number }) => {

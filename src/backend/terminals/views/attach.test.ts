@@ -1,12 +1,11 @@
-import { spawnSync } from 'node:child_process'
 import { mkdtempDisposableSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { skipWithout } from '#test/kit/system-programs.ts'
 import { openLiveTerminal } from './testing/live-views.ts'
 import type { LiveView } from './testing/live-views.ts'
 
-const hasVim = spawnSync('vim', ['--version']).status === 0
 const shows = (view: LiveView, text: string) =>
   vi.waitFor(async () => expect(await view.text()).toContain(text), { timeout: 10_000, interval: 50 })
 /** Both have the same once the program has finished drawing. */
@@ -31,7 +30,7 @@ test.for([
     live.type(first, 'seq 300000; printf "\\e[1;35mdone\\e[0m\\n"\r')
     await shows(first, 'done\n>')
     await areEqual(first, live.attach('at the prompt'))
-    skip(!hasVim, 'vim is not installed')
+    skipWithout('vim', skip)
 
     using folder = mkdtempDisposableSync(join(tmpdir(), 'orvane-vim-'))
     const file = join(folder.path, 'code.c')

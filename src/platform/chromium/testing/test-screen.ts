@@ -1,18 +1,13 @@
 import { spawn } from 'node:child_process'
 import type { Readable } from 'node:stream'
-import { findProgram } from '#platform/find-program.ts'
-import { findBrowser } from '../find-browser.ts'
+import { missingProgram } from '#test/kit/system-programs.ts'
 
 /** Why windows cannot be tested on this machine; nothing when they can. */
-export const noWindows = !findBrowser()
-  ? 'no browser'
-  : !process.env.DISPLAY && !findProgram(['Xvfb'])
-    ? 'neither a display nor Xvfb'
-    : null
+export const noWindows = missingProgram('Xvfb')
 
 /** Points `DISPLAY` to a screen: the one that is there, or an invisible one of its own. Answers how to end it. */
 export async function openTestScreen(): Promise<() => void> {
-  if (process.env.DISPLAY) return () => {}
+  if (process.env.DISPLAY || process.platform !== 'linux') return () => {}
   const screen = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x800x24', '-nolisten', 'tcp'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })

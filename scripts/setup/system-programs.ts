@@ -1,0 +1,81 @@
+import { spawnSync } from 'node:child_process'
+import { createInterface } from 'node:readline/promises'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { findProgram } from '#platform/find-program.ts'
+
+interface SystemProgram {
+  /** The package that brings it, by package manager. Where none is named, the system has it or it isn't needed there. */
+  apt: string
+  brew?: string
+  winget?: string
+  /** Default: a command of the program's name is on the path. */
+  isThere?: () => boolean
+  /** Tests that need it are skipped where it is missing, except in CI. */
+  isRare?: true
+}
+
+const isLinux = process.platform === 'linux'
+export const hasDisplay = (): boolean => !isLinux || Boolean(process.env.DISPLAY ?? process.env.WAYLAND_DISPLAY)
+
+/** Every program of the system that tests run, beside git and Node.js. */
+const systemPrograms = {
+  browser: { apt: 'chromium', brew: 'google-chrome', winget: 'Google.Chrome', isThere: () => findBrowser() !== null },
+  ps: { apt: 'procps', isThere: () => !isLinux || findProgram(['ps']) !== null },
+  Xvfb: { apt: 'xvfb', isThere: () => !isLinux || Boolean(process.env.DISPLAY ?? findProgram(['Xvfb'])), isRare: true },
+  vim: { apt: 'vim', isRare: true },
+  openssl: { apt: 'openssl', brew: 'openssl', isRare: true },
+  gpg: { apt: 'gnupg', brew: 'gnupg', winget: 'GnuPG.GnuPG', isRare: true },
+  prlimit: { apt: 'util-linux', isRare: true },
+} satisfies Record<string, SystemProgram>
+
+export type SystemProgramName = keyof typeof systemPrograms
+export const testPrograms = Object.keys(systemPrograms) as SystemProgramName[]
+
+const describe = (name: SystemProgramName): SystemProgram => systemPrograms[name]
+
+export const hasSystemProgram = (name: SystemProgramName): boolean =>
+  describe(name).isThere?.() ?? findProgram([name]) !== null
+
+/** Installs what is missing where `apt-get` can, and else prints how. False while one is missing that nothing works without. */
+export async function provideSystemPrograms(names: readonly SystemProgramName[]): Promise<boolean> {
+  const listMissing = () => names.filter((name) => !hasSystemProgram(name))
+  if (listMissing().length > 0 && findProgram(['apt-get'])) await installWithApt(listMissing())
+
+  const missing = listMissing()
+  const advice = describeInstall(missing)
+  const isFatal = missing.some((name) => !describe(name).isRare)
+  if (advice || isFatal)
+    console.error(`This machine lacks: ${missing.join(', ')}.${advice && ` To install:\n  ${advice}`}`)
+  return !isFatal
+}
+
+async function installWithApt(names: SystemProgramName[]): Promise<void> {
+  const packages = names.map((name) => describe(name).apt)
+  const isRoot = process.getuid?.() === 0
+  if (!isRoot && !(findProgram(['sudo']) && (await agrees(`Install ${packages.join(', ')} with sudo apt-get?`)))) return
+  console.error(`Installing ${packages.join(', ')}…`)
+  const aptGet = (...args: string[]) => {
+    const command = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', ...args]
+    const [file, ...rest] = isRoot ? command : ['sudo', ...command]
+    spawnSync(file!, rest, { stdio: ['inherit', 'ignore', 'inherit'] })
+  }
+  // One source that is down fails the update, and the others may still serve; what is missing afterwards is told.
+  aptGet('update')
+  aptGet('install', '--yes', '--no-install-recommends', ...packages)
+}
+
+async function agrees(question: string): Promise<boolean> {
+  if (!process.stdin.isTTY) return false
+  using terminal = createInterface({ input: process.stdin, output: process.stderr })
+  return /^(y|yes|)$/i.test((await terminal.question(`${question} [Y/n] `)).trim())
+}
+
+/** The one command that installs them on this system; empty when no package manager has any. */
+function describeInstall(names: SystemProgramName[]): string {
+  const manager = isLinux ? 'apt' : process.platform === 'win32' ? 'winget' : 'brew'
+  const packages = names.flatMap((name) => describe(name)[manager] ?? [])
+  if (packages.length === 0) return ''
+  if (manager !== 'apt') return `${manager} install ${packages.join(' ')}`
+  const command = `sudo apt-get install ${packages.join(' ')}`
+  return findProgram(['apt-get']) ? command : `${command}, or the same with this system's package manager`
+}
