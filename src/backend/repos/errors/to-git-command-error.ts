@@ -1,0 +1,66 @@
+import { statSync } from 'node:fs'
+import { CancellationError, isCancellation } from '#common/async/cancellation.ts'
+import type { GitErrorCode, UntrustedLocation } from '#common/git/error-codes.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { failureOutput } from '#backend/git/errors/failure-output.ts'
+import { GitOperationError } from '#backend/git/errors/git-operation-error.ts'
+import { flattenGitMessage, gitErrorPatterns } from '#backend/git/process/error-patterns.ts'
+import { UnableToFindGitError, UntrustedPathError } from '#backend/git/process/errors.ts'
+import { commandFailed, GitCommandError, repoUntrusted } from './git-command-error.ts'
+import { mapOperationError, withHint } from './reason-mappings.ts'
+import { recognizeAuthFailure } from './sign-in-failures.ts'
+
+/** Any failure of a git operation as it leaves the back end. An error that has its code already keeps it. */
+export function toGitCommandError(
+  error: unknown,
+  repoPath: string,
+  untrustedLocations: (path: string) => readonly UntrustedLocation[] = () => [],
+): CodedError {
+  if (error instanceof CodedError) return error
+  if (error instanceof UntrustedPathError) {
+    const path = error.path ?? repoPath
+    return repoUntrusted({ path, locations: untrustedLocations(path) })
+  }
+  const recognized = recognize(error, repoPath)
+  if (recognized) return recognized
+
+  const { stderr } = failureOutput(error)
+  if (!(error instanceof GitOperationError))
+    return recognizeAuthFailure(stderr) ?? commandFailed(errorMessage(error).trim(), stderr)
+  const mapped = mapOperationError(error)
+  if (mapped || !error.original) return mapped ?? commandFailed(error.message, stderr)
+  const underlying = toGitCommandError(error.original, repoPath, untrustedLocations)
+  if (underlying.code !== 'COMMAND_FAILED') return underlying
+  return commandFailed(withHint(error.message, flattenGitMessage(underlying.message)), stderr)
+}
+
+/** What can befall every operation alike. */
+function recognize(error: unknown, repoPath: string): GitCommandError | undefined {
+  const { stderr } = failureOutput(error)
+  const coded = (code: GitErrorCode, message: string) => new GitCommandError(code, message, { stderr, cause: error })
+  if (error instanceof UnableToFindGitError) return coded('GIT_NOT_FOUND', error.message)
+  if (isCancellation(error)) {
+    const timedOut = error instanceof CancellationError && error.reason === 'timeout'
+    return coded(
+      'CANCELLED',
+      timedOut ? 'Git took too long and was stopped. Try again.' : 'The operation was cancelled',
+    )
+  }
+  if (isGone(repoPath)) return coded('PATH_NOT_FOUND', "The repository's folder no longer exists")
+  if (gitErrorPatterns.indexLocked.test(stderr))
+    return coded(
+      'INDEX_LOCKED',
+      'Another git process is using this repository. Wait for it to end, then try again. If none is running, remove its index.lock file.',
+    )
+  return /^fatal: not a git repository/i.test(stderr) ? coded('NOT_A_REPO', 'Not a git repository') : undefined
+}
+
+function isGone(folder: string): boolean {
+  try {
+    return statSync(folder, { throwIfNoEntry: false }) === undefined
+  } catch {
+    // It may be there, behind a folder that we cannot enter.
+    return false
+  }
+}
