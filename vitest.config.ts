@@ -7,6 +7,7 @@ import { findBrowser } from '#platform/chromium/find-browser.ts'
 const patientMs = 60_000
 /** Ends before its test does, and so says what it waited for. */
 const expectations = { poll: { timeout: patientMs / 2 } }
+const setupFiles = ['test/patient-waits.ts']
 
 /** Whoever tests at their desk sees every failure. CI decides on hours of work, so it tries once more and names the test. */
 const retry = process.env.CI ? 1 : 0
@@ -19,6 +20,7 @@ export default defineConfig({
           name: 'node',
           include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'scripts/**/*.test.ts'],
           environment: 'node',
+          setupFiles,
           testTimeout: patientMs,
           hookTimeout: patientMs,
           expect: expectations,
@@ -32,6 +34,7 @@ export default defineConfig({
         test: {
           name: 'pages',
           include: ['src/**/*.test.tsx'],
+          setupFiles,
           testTimeout: patientMs,
           hookTimeout: patientMs,
           expect: expectations,

@@ -1,5 +1,6 @@
 import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -57,6 +58,10 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
     await page.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
     return page
   }
+  function readStoredWindows() {
+    using db = new DatabaseSync(join(dataDir, 'app.db'), { readOnly: true, timeout: 5_000 })
+    return db.prepare("SELECT value FROM settings WHERE key = 'window.openWindows'").get()?.value
+  }
   const place = (page: Page) => page.evaluate(() => [screenX, screenY, outerWidth, outerHeight].join())
 
   test('a window outlives its browser, comes back where it was, and there is only one of it', async () => {
@@ -68,7 +73,7 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
     await page.evaluate(() => (location.hash = '#/session/none'))
     // The record is written when the window has come to rest.
     await page.mouse.move(50, 50)
-    await new Promise((resolve) => setTimeout(resolve, 1_000))
+    await expect.poll(readStoredWindows).toMatch(/(?=.*session\/none)(?=.*"width":800)/)
 
     await using second = await start()
     expect(await second.exited).toMatchObject({ code: 0 })

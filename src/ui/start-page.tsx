@@ -2,6 +2,7 @@ import type { QueryClient } from '@tanstack/react-query'
 import { RouterProvider, type AnyRouter } from '@tanstack/react-router'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { noConnectSite, noOutsideApps, noRemoteBinding } from './stand-ins.ts'
 import { createPageQueryClient } from './foundation/cache/query-client.ts'
 import type { BackendClient } from './foundation/client/backend-client.ts'
 import { redirectToConnectSite } from './foundation/client/connect-site.ts'
@@ -41,11 +42,9 @@ export async function startPage({ element, appVersion, loadPages }: StartPageOpt
   // It is awaited below, after steps that may take longer than it does to fail.
   pages.catch(() => {})
   await exchangeUrlAuthParams()
-  // The relay and its site are still to come.
-  if (await redirectToConnectSite(undefined)) return
+  if (await redirectToConnectSite(noConnectSite)) return
 
-  // Windows that are bound to another machine will say how.
-  const client = stampStartCalls(selectBackendTransport(), async () => undefined)
+  const client = stampStartCalls(selectBackendTransport(), noRemoteBinding)
   const queryClient = createPageQueryClient()
   sendErrorRecordsTo(client)
   installQueryLog(queryClient)
@@ -58,7 +57,7 @@ export async function startPage({ element, appVersion, loadPages }: StartPageOpt
   const root = createRoot(element, { onCaughtError: captureError, onUncaughtError: captureError })
   root.render(
     <StrictMode>
-      <RouterProvider router={createPageRouter({ client, queryClient, appVersion })} />
+      <RouterProvider router={createPageRouter({ client, queryClient, appVersion, outsideApps: noOutsideApps })} />
     </StrictMode>,
   )
   requestIdleCallback(logStartupResourceSummary)

@@ -49,8 +49,11 @@ test.skipIf(noWindows)('a window reaches the back end of its own process', { tim
   isRemote = true
   expect(await invoke('app.getSettings')).toBe("failed: 'app.getSettings' is only for pages of this computer")
   root.settingsWriter.set('themeMode', 'light')
-  await new Promise((resolve) => setTimeout(resolve, 100))
-  expect(await evaluate(page, 'heard.length')).toBe(1)
+  // Events keep their order, so the next one shows that this one is not coming.
+  isRemote = false
+  root.settingsWriter.set('themeMode', 'system')
+  const modes = () => evaluate(page, 'heard.map(([{ value }]) => value)')
+  await expect.poll(modes).toEqual(['dark', 'system'])
 })
 
 test.skipIf(noWindows)('a window starts an agent, and hands it a file', { timeout: 60_000 }, async () => {

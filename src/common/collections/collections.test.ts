@@ -60,7 +60,7 @@ test('runs a few operations at a time and answers in the order of the items', as
     4,
     async (item) => {
       most = Math.max(most, ++running)
-      await new Promise((resolve) => setTimeout(resolve, item))
+      for (let turn = 0; turn < item; turn++) await Promise.resolve()
       running--
       if (item === 5) throw new Error('five')
       return item

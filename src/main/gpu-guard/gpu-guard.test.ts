@@ -173,8 +173,9 @@ test('a launch whose browser hangs is recorded by another thread', async () => {
   const hungRecord: GpuRecord = { state: 'off', runtime, reason: 'hung' }
   const onError = vi.fn<(err: unknown) => void>()
   const options = { verdict, hungRecord, onError, stallMs: 1_500 }
-  const disarm = startGpuWatchdog({ ...options, askBrowser: async () => {} })
-  await new Promise((resolve) => setTimeout(resolve, 2_500))
+  const answeredAt: number[] = []
+  const disarm = startGpuWatchdog({ ...options, askBrowser: async () => void answeredAt.push(performance.now()) })
+  await vi.waitUntil(() => answeredAt.at(-1)! - answeredAt[0]! > options.stallMs)
   expect(read()).toBeNull()
   disarm?.()
   startGpuWatchdog({ ...options, askBrowser: () => new Promise(() => {}) })

@@ -65,7 +65,9 @@ test('a paused stream waits, and a closed one ends its writer', async () => {
   server.sh(1, 'read -r line; seq 1 100000; echo end >&2')
   server.say('pause', 1, stdout)
   server.say('stdin', 1, 'go\n')
-  await new Promise((resolve) => setTimeout(resolve, 200))
+  // A program that starts later, and says as much, is done while the first still waits.
+  server.sh(3, 'seq 1 100000')
+  await server.closed(3)
   expect(server.textOf('stderr', 1)).toBe('')
   server.say('resume', 1, stdout)
   await server.closed(1)

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { createHash } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -5,6 +7,7 @@ import { OrbiterConnection, type PtyReport } from '#backend/terminals/orbiter-li
 import { actionText } from '#common/orbiter/action-text.ts'
 import type { HostedAction, PtyActionResult, PtySnapshotReport } from '#common/orbiter/frames.ts'
 import { waitUntil } from '#test/kit/processes.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { launchOf, startOrbiter } from '../testing/running-orbiter.ts'
 
 const inTerminal = (...argv: string[]) => ({ ...launchOf(...argv), pty: { cols: 80, rows: 24 } })
@@ -156,9 +159,10 @@ test('the screen can be read as text, as numbered lines and as a picture', async
 test('a program is slowed down for a slow reader, but not held up by one that has stopped', async () => {
   await using orbiter = await startOrbiter()
   const connection = await OrbiterConnection.open({ ...orbiter.settings, pauseQueuedBytes: 1 })
-  await connection.spawn(
-    inTerminal('sh', '-c', 'read -r line; seq 1 300000; read -r line; seq 1 300000; echo done; read -r line'),
-  )
+  using folder = temporaryFolder()
+  const done = join(folder.path, 'done')
+  const script = `read -r line; seq 1 300000; read -r line; seq 1 300000; echo done; touch ${done}; read -r line`
+  await connection.spawn(inTerminal('sh', '-c', script))
   const terminal = await watch(connection, { screen: true })
   connection.sendPtyInput('go\r')
   const numbers = () => terminal.text.match(/\d+/g)!.length
@@ -169,7 +173,7 @@ test('a program is slowed down for a slow reader, but not held up by one that ha
   expect(numbers()).toBe(300_000)
 
   connection.sendPtyInput('go\r')
-  await sleep(2500)
+  await expect.poll(() => existsSync(done)).toBe(true)
   const resync = await terminal.until('pty_snapshot')
   expect(resync.screen!.rendered).toMatch(/300000\x1b\[K\r\ndone/)
   expect(resync.output.at(-1)!.seq).toBe(resync.outputHwm)

@@ -1,5 +1,4 @@
 import { once } from 'node:events'
-import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { servedOrigin } from '../shell.ts'
@@ -231,19 +230,21 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
   })
 
   test('a close is asked for, can be refused and then ends the page too', async () => {
+    /** Commands reach a page in order, and a closed one answers none. */
+    const pageAnswers = () => window.page.devtools.send('Runtime.evaluate', { expression: '0' })
     const refuse = (event: PreventableEvent) => event.preventDefault()
     const stop = window.on('close', refuse)
     window.close()
-    await wait(100)
+    await pageAnswers()
     expect(window.destroyed).toBe(false)
 
     // The person's own close goes through the browser.
     window.holdClose(true)
-    await wait(100)
+    await pageAnswers()
     const asked = new Promise<void>((resolve) => window.on('close', () => resolve()))
     void window.page.devtools.send('Page.close').catch(() => {})
     await asked
-    await wait(100)
+    await pageAnswers()
     expect(window.destroyed).toBe(false)
 
     // What we ask of the page ourselves is no close.

@@ -4,7 +4,6 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { noWindows, openTestScreen } from './testing/test-screen.ts'
@@ -76,7 +75,8 @@ describe.skipIf(noWindows)(`a desktop program${noWindows ? ` (skipped: ${noWindo
     )
     child.stdin.write('refuse\nquit\n')
     expect(await next()).toMatchObject({ event: 'asked to quit' })
-    await wait(100)
+    child.stdin.write('refuse\nquit\n')
+    expect(await next()).toMatchObject({ event: 'asked to quit' })
     expect([child.exitCode, existsSync(proof)]).toEqual([null, false])
 
     child.stdin.write('quit\n')

@@ -5,6 +5,7 @@ import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provi
 import { ThemeProvider } from '#ui/shell/theme/apply/theme-provider.tsx'
 import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { OutsideAppsContext, type OutsideApps } from '#ui/foundation/outside-apps.ts'
 import { LocaleProvider } from '#ui/foundation/settings/locale.tsx'
 import { BuildMismatchGate } from '#ui/foundation/start/build-mismatch.tsx'
 import { ConnectionGate } from '#ui/foundation/start/connection-gate.tsx'
@@ -15,6 +16,7 @@ export interface PageContext {
   queryClient: QueryClient
   /** Of the application that the pages belong to. */
   appVersion: string
+  outsideApps: OutsideApps | null
 }
 
 /** The parent of every page's route. */
@@ -22,7 +24,7 @@ export const rootRoute = createRootRouteWithContext<PageContext>()({ component: 
 
 /** Around every page: what components take from their context, and the places of what shows above all pages. */
 export function RootLayout() {
-  const { client, queryClient, appVersion } = rootRoute.useRouteContext()
+  const { client, queryClient, appVersion, outsideApps } = rootRoute.useRouteContext()
   return (
     <QueryClientProvider client={queryClient}>
       <BackendClientProvider value={client}>
@@ -33,7 +35,9 @@ export function RootLayout() {
               <HotkeysProvider>
                 <TooltipProvider>
                   <ConnectionGate>
-                    <Outlet />
+                    <OutsideAppsContext value={outsideApps}>
+                      <Outlet />
+                    </OutsideAppsContext>
                   </ConnectionGate>
                   {/* Toasts, dialogs and shortcuts of the whole window stand here, one line each. */}
                   <ToastHost />

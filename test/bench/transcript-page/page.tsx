@@ -3,12 +3,13 @@ import { createRoot } from 'react-dom/client'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
 import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
 import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
 import { call, end, fold, numbered, prompt, say } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import { useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import '#ui/shell/theme/base.css'
 
 // A session as its view shows it, with as many rows as the address asks for: `?rows=5000`.
@@ -28,10 +29,10 @@ const queryClient = createPageQueryClient()
 let stream = { ...fold([...updates, prompt('And now?')]), epoch: 'log' }
 queryClient.setQueryData(queryKeys.sessionStream(sessionId), stream)
 
-const client = {
+const client = fakeClient({
   app: { getSettings: async () => [] },
   agent: {},
-} as unknown as BackendClient
+})
 
 function Session() {
   const transcript = useSessionTranscript(sessionId)

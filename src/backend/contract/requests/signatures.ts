@@ -147,6 +147,9 @@ export interface RequestSignatures extends SessionSignatures {
   'app.readFileForPreview': (path: string, range: FileRange) => FileWindow
   'app.repairHooks': (adapterId?: string) => unknown
   'app.showSystemNotification': (input: SystemNotification) => { shown: boolean }
+  'app.listUserThemes': () => unknown
+  'app.trustLocations': (locations: unknown) => unknown
+  'git.filterTrackedFiles': (repoPath: string, query: string, limit: number) => { paths: string[] }
   'app.getThemeGallery': (options?: ForceRefresh) => unknown
   'app.listReviewItems': (taskId: string) => ReviewItem[]
   'app.createReviewItem': (input: NewReviewItem) => ReviewItem

@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { checkProcessLiveness, probeProcessIdentity, readOwnIdentity } from './identity.ts'
 import type { ProbeOptions, ProcessIdentity } from './identity.ts'
@@ -37,12 +36,15 @@ test('a recorded process is alive while it runs, and dead once its pid is free, 
 
 test.runIf(process.platform === 'linux')('a zombie is dead although it still has a pid', async () => {
   // The shell becomes a program that never takes note of its child's end.
-  const parent = spawn('sh', ['-c', 'sleep 0.3 & echo $!; exec sleep 30'])
+  const parent = spawn('sh', ['-c', 'sleep 600 & echo $!; exec sleep 600'])
   try {
     const pid = parseInt(String((await once(parent.stdout, 'data'))[0]))
     const recorded = await identify(pid)
-    await delay(600)
-    expect((await readProcessTable()).find((row) => row.pid === pid)).toMatchObject({ stat: 'Z', ppid: parent.pid })
+    const rowOf = async (wanted?: number) => (await readProcessTable()).find((row) => row.pid === wanted)
+    // The shell would collect its child; the program that replaces it doesn't.
+    await expect.poll(() => rowOf(parent.pid)).toMatchObject({ args: 'sleep 600' })
+    process.kill(pid, 'SIGKILL')
+    await expect.poll(() => rowOf(pid)).toMatchObject({ stat: 'Z', ppid: parent.pid })
     expect(await checkProcessLiveness(recorded)).toEqual({ liveness: 'dead' })
   } finally {
     parent.kill()

@@ -8,11 +8,20 @@ const unknownId = 'nothing-of-that-name'
 const unknownThings = ['adapterId', 'taskId', 'repoId', 'worktreeId', 'sessionId', 'providerId'].map((name) => ({
   [name]: unknownId,
 }))
-const wrongValues = [
-  ...[undefined, null, unknownId, '', 7, true, {}, [], [null], [unknownId], { toString: 1, id: {} }],
-  ...unknownThings,
-  Object.assign({}, ...unknownThings) as object,
+const wrongShapes: unknown[] = [
+  undefined,
+  null,
+  unknownId,
+  '',
+  7,
+  true,
+  {},
+  [],
+  [null],
+  [unknownId],
+  { toString: 1, id: {} },
 ]
+const wrongValues = [...wrongShapes, ...unknownThings, Object.assign({}, ...unknownThings) as object]
 
 /** Each wrong value in every place at once, and in each place by itself between ids that name nothing. */
 function listWrongCalls(count: number): unknown[][] {

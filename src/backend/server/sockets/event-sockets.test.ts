@@ -14,6 +14,8 @@ interface Heard {
   data?: Record<string, unknown>
 }
 
+const unpromptedEvents = new Set(['insights-changed'])
+
 /** Follows a socket as a page does: keeps what came, and confirms it. */
 function listen(socket: WebSocket, { confirms = true } = {}) {
   const heard: Heard[] = []
@@ -21,13 +23,20 @@ function listen(socket: WebSocket, { confirms = true } = {}) {
   const tell = (message: PageMessage) => socket.send(JSON.stringify(message))
   socket.on('message', (content: Buffer) => {
     const text = content.toString()
-    heard.push(JSON.parse(text) as Heard)
+    const message = JSON.parse(text) as Heard
+    // Services announce things of their own a moment after the start.
+    if (!unpromptedEvents.has(message.type)) heard.push(message)
     handled += text.length
     if (confirms) tell({ type: 'delivery.confirm', data: { handled } })
   })
   return {
     heard,
     tell,
+    /** Resolves when the server has handled all that was told before. */
+    roundTrip() {
+      socket.ping()
+      return once(socket, 'pong')
+    },
     named: (type: string) => heard.filter((message) => message.type === type),
     get handled() {
       return handled
@@ -84,7 +93,7 @@ test('a page gets the events that it asked for and may see', async () => {
       expect(page.heard).toEqual([{ type: 'server.hello', data: { buildId: 'build-1' } }])
   })
   pages.owner.tell({ type: 'session-stream.subscribe', data: { sessionIds: ['s1'] } })
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  await pages.owner.roundTrip()
 
   const frame = { epoch: 'e', seq: 1, at: null, update: { type: 'x' } as never }
   root.events.emit('session-update', { sessionId: 's1', ...frame })

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { orbiterCapabilities, type OrbiterReport, type WelcomeReport } from '#common/orbiter/frames.ts'
 import { OrbiterConnection, type OrbiterConnectionOptions } from './connection.ts'
@@ -75,7 +76,7 @@ test('a replay hands over each frame after the one before, and then goes live', 
   orbiter.say(...frames, { t: 'exit', code: 0, signal: null }, live, line('rx', 5))
   const seen: unknown[] = []
   const attached = await connection.attach({ rx: 2, tx: 0, stderr: 2 }, async (frame) => {
-    await new Promise((resolve) => setTimeout(resolve, 1))
+    await nextTurn()
     seen.push(frame)
   })
   expect(await orbiter.heard()).toEqual({ t: 'attach', fromRx: 2, fromTx: 0, fromStderr: 2 })
@@ -157,7 +158,8 @@ test('a slow reader holds the Orbiter back, but never an answer that somebody wa
   const { orbiter, connection } = await connectLive({ pauseQueuedBytes: 20_000, pauseQueuedFrames: 10 })
   const text = 'x'.repeat(10_000)
   for (let seq = 1; seq <= 1000; seq += 1) orbiter.say(line('rx', seq, text))
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  // Each turn would take in what the socket holds, were the connection still reading.
+  for (let turn = 0; turn < 1000; turn += 1) await nextTurn()
   expect(orbiter.waitingBytes).toBeGreaterThan(5_000_000)
   const moved = connection.setMcpUpstream(8080)
   expect(await orbiter.heard()).toEqual({ t: 'mcp_upstream', port: 8080 })

@@ -210,10 +210,11 @@ test('an open question comes back after a restart, and a decision under way find
 test('a decision is stored with what it changes, and the handler that learns of it adds nothing', async () => {
   const { db } = openLedger()
   const link = await openLink(db)
+  const isAskedAgain = Promise.withResolvers<void>()
   link.serve.mockImplementation(async ({ id }) => {
     const batch = batchOf({ jsonrpc: '2.0', ...says('Decided') }, link.shown)
     link.rpc.persistAnswer(id, JSON.stringify({ jsonrpc: '2.0', id, result: 'stored' }), batch)
-    await new Promise((resolve) => setTimeout(resolve, 20))
+    await isAskedAgain.promise
     return 'too late'
   })
   link.orbiter.say(live, rx(1, asks(1)))
@@ -223,6 +224,7 @@ test('a decision is stored with what it changes, and the handler that learns of 
   // The agent asks again under the same id before the first handler is done.
   link.orbiter.say(rx(2, { ...asks(1), params: 'anew' }))
   expect(await link.takeSent()).toMatchObject({ result: 'stored' })
+  isAskedAgain.resolve()
   expect(link.serve).toHaveBeenCalledTimes(2)
 })
 

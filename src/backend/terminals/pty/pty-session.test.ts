@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { isProcessAlive } from '#test/kit/processes.ts'
@@ -77,7 +76,6 @@ test('a stop reaches what left the process group, and kills what ignores it', as
   await shows('shell')
   const child = Number(/child (\d+)/.exec(await shows('child'))![1])
   session.kill()
-  await sleep(100)
   expect(session.toRecord()).toMatchObject({ closing: true, exited: false })
   await hasExited()
   expect(session.toRecord()).toMatchObject({ exitCode: null, exitSignal: 'SIGKILL' })

@@ -1,14 +1,15 @@
-import { setTimeout as sleep } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMaintenanceTimer } from './maintenance-timer.ts'
 
 test('maintenance runs again and again, never twice at once, and survives its failures', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   let running = 0
   let runs = 0
   const collectGarbage = async () => {
     expect((running += 1)).toBe(1)
     runs += 1
-    await sleep(8)
+    await new Promise((resolve) => setTimeout(resolve, 8))
     running -= 1
     throw new Error('disk gone')
   }
@@ -19,12 +20,12 @@ test('maintenance runs again and again, never twice at once, and survives its fa
   expect(runs).toBe(0)
   timer.startAfterRecovery()
   timer.startAfterRecovery()
-  await sleep(60)
+  await vi.advanceTimersByTimeAsync(60)
   timer.dispose()
   const before = runs
   expect(before).toBeGreaterThan(1)
   timer.startAfterRecovery()
-  await sleep(20)
+  await vi.advanceTimersByTimeAsync(20)
   expect(runs).toBe(before)
   expect(() => createMaintenanceTimer({ intervalMs: 1.5, collectGarbage, onError })).toThrow('positive safe integer')
 })

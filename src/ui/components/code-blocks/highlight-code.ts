@@ -76,6 +76,9 @@ export function createCodeHighlighter(language: string): CodeHighlighter | undef
       lang,
       theme: slotTheme.name!,
       tokenizeMaxLineLength: maxLineLength,
+      // Shiki would give up on a line after 500 ms, which the first one can take because it also compiles the grammar. Its
+      // wrong colours, and the wrong state behind it, would be kept for good. The limits of length bound the work instead.
+      tokenizeTimeLimit: 0,
       ...(grammarState && { grammarState }),
     })
 

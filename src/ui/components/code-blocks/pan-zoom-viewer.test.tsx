@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import '#ui/shell/theme/base.css'
 import { PanZoomViewer } from './pan-zoom-viewer.tsx'
 
@@ -20,11 +21,18 @@ test.each([
   const shownWidth = () => Math.round(content.getBoundingClientRect().width)
   await expect.poll(shownWidth).toBe(fits)
 
+  /** A zoom is animated by script, and a press during one starts from wherever it has got to. */
+  const widthAtRest = async (): Promise<number> => {
+    const before = content.getBoundingClientRect().width
+    await pageAtRest()
+    await pageAtRest()
+    return content.getBoundingClientRect().width === before ? shownWidth() : widthAtRest()
+  }
   const zoomOut = async () => {
     await screen.getByRole('button', { name: 'Zoom out' }).click()
-    return shownWidth()
+    return widthAtRest()
   }
-  await expect.poll(zoomOut, { interval: 100, timeout: 5_000 }).toBe(smallest)
+  await expect.poll(zoomOut, { interval: 100 }).toBe(smallest)
   await screen.getByRole('button', { name: 'Reset zoom' }).click()
   await expect.poll(shownWidth).toBe(fits)
 })

@@ -3,6 +3,7 @@ import { useState, type ReactNode } from 'react'
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import '#ui/shell/theme/base.css'
 import { Badge, InlineTag, LabelList, StatusDot, ToneDot } from './badges/badge.tsx'
 import { Button, type ButtonSize, type ButtonVariant } from './button/button.tsx'
@@ -256,7 +257,7 @@ test.each(['light', 'dark'])('every control draws in %s', async (mode) => {
   await userEvent.click(page.getByRole('button', { name: 'Delete worktree' }))
   await userEvent.keyboard('{Tab}')
   await expect.element(page.getByRole('dialog')).toBeVisible()
-  await new Promise((resolve) => setTimeout(resolve, 300))
+  await pageAtRest()
   await screenshot(`${mode}-dialog`)
 })
 
@@ -269,6 +270,6 @@ test('a palette stands near the top', async () => {
   )
   await expect.element(page.getByRole('dialog', { name: 'Go to a task' })).toBeVisible()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
-  await new Promise((resolve) => setTimeout(resolve, 300))
+  await pageAtRest()
   await screenshot('palette')
 })

@@ -49,10 +49,12 @@ test('every family has keys of its own', () => {
 test('a cancelled read keeps what was written meanwhile, and has not failed', async () => {
   const queryClient = createPageQueryClient()
   const queryKey = queryKeys.sleepBlockingStatus()
-  const queryFn = () => new Promise((resolve) => setTimeout(() => resolve('old'), 10))
+  const answer = Promise.withResolvers<string>()
+  const queryFn = () => answer.promise
   new QueryObserver(queryClient, { queryKey, queryFn }).subscribe(() => {})
   queryClient.setQueryData(queryKey, 'new')
   await cancelRead(queryClient, queryKey)
-  await new Promise((resolve) => setTimeout(resolve, 20))
+  answer.resolve('old')
+  await new Promise((resolve) => setImmediate(resolve))
   expect(queryClient.getQueryState(queryKey)).toMatchObject({ data: 'new', status: 'success', fetchStatus: 'idle' })
 })

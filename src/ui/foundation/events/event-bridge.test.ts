@@ -2,9 +2,9 @@ import { QueryObserver, type QueryClient, type QueryKey } from '@tanstack/react-
 import { expect, test } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionStreamFrame } from '#common/session/stream.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { createPageQueryClient } from '../cache/query-client.ts'
 import { queryKeys } from '../cache/query-keys.ts'
-import type { BackendClient } from '../client/backend-client.ts'
 import { createEventHub } from '../client/event-hub.ts'
 import { applyEventBridgeRecovery, startEventBridge } from './event-bridge.ts'
 import { collectDroppedEventRecovery } from './lost-events.ts'
@@ -28,7 +28,7 @@ function startPage({ receiving = [] as string[], visible = true } = {}) {
     readAfterResume: async (_, __, id) => page.log.push(`resume ${id}`),
     questionResolved: (id, requestId) => void page.log.push(`resolved ${id} ${requestId}`),
   }
-  const client = { events, sessionStreams: {} } as unknown as BackendClient
+  const client = fakeClient({ events, sessionStreams: {} })
   startEventBridge({
     client,
     queryClient,
@@ -210,7 +210,7 @@ test('the list of all issues that was brought up to date in another way is left 
   const queryClient = createPageQueryClient()
   const keys = [queryKeys.allVisibleIssues(), queryKeys.allIssues()]
   for (const key of keys) queryClient.setQueryData(key, [])
-  const client = {} as BackendClient
+  const client = fakeClient({})
   applyEventBridgeRecovery({
     client,
     queryClient,

@@ -1,8 +1,9 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { createPageQueryClient } from '../cache/query-client.ts'
-import { BackendClientProvider, type BackendClient } from '../client/backend-client.ts'
+import { BackendClientProvider } from '../client/backend-client.ts'
 import type { HostBridge } from '../host-bridge.ts'
 import { useChoiceSetting, type StoredSetting } from './app-settings.ts'
 import { LocaleProvider, translate, useLocale, useTranslation } from './locale.tsx'
@@ -27,7 +28,7 @@ function startPage(...stored: StoredSetting[]) {
     stored.push({ key, value })
   })
   const getSettings = async () => [...new Map(stored.map((setting) => [setting.key, setting])).values()]
-  const client = { app: { getSettings, setSetting } } as unknown as BackendClient
+  const client = fakeClient({ app: { getSettings, setSetting } })
   const page = (
     <QueryClientProvider client={createPageQueryClient()}>
       <BackendClientProvider value={client}>

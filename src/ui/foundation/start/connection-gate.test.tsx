@@ -1,8 +1,10 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { createPageQueryClient } from '../cache/query-client.ts'
-import { BackendClientProvider, type BackendClient, type ConnectionState } from '../client/backend-client.ts'
+import { BackendClientProvider, type ConnectionState } from '../client/backend-client.ts'
 import { ListenerSet } from '../client/event-hub.ts'
 import { ConnectionGate } from './connection-gate.tsx'
 
@@ -17,7 +19,7 @@ test.each<{ name: string; states: ConnectionState[]; page: boolean; notice: RegE
   const connection = { state: () => state, onState: changes.add, onServerBuild: () => () => {} }
   const screen = await render(
     <QueryClientProvider client={createPageQueryClient()}>
-      <BackendClientProvider value={{ connection } as unknown as BackendClient}>
+      <BackendClientProvider value={fakeClient({ connection })}>
         <ConnectionGate>
           <textarea defaultValue="half a prompt" />
         </ConnectionGate>
@@ -26,7 +28,7 @@ test.each<{ name: string; states: ConnectionState[]; page: boolean; notice: RegE
   )
   for (state of states) {
     changes.call(state)
-    await new Promise((resolve) => setTimeout(resolve, 10))
+    await pageAtRest()
   }
   expect(screen.container.querySelector('textarea') !== null).toBe(page)
   const said = screen.container.querySelector('[role=status], [role=alert]')?.textContent ?? 'none'

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import '#ui/shell/theme/base.css'
 import { ContinueAsAccountControl } from './agent/continue-as.tsx'
 import { createId } from './attachments/composer-attachment.ts'
@@ -97,7 +98,7 @@ test.each(['light', 'dark'])('what was not sent, in %s', async (mode) => {
   await userEvent.keyboard('Move the login to the new service and tell me what else depends on the old one{Enter}And')
   answer.reject(new Error('Orvane did not answer.'))
   await expect.element(page.getByText('(kept)')).toBeVisible()
-  await new Promise((resolve) => setTimeout(resolve, 500))
+  await pageAtRest()
   await screenshot(`failed-${mode}`)
 
   const attachments = [{ name: 'flicker.png', mimeType: 'image/png' }]

@@ -69,7 +69,9 @@ test('a suggestion is taken with Enter, and Escape closes the list alone', async
   const commands = [{ name: 'plan' }, { name: 'review' }]
   const onEscape = vi.fn<() => void>()
   const chat = await renderChat({
-    agent: { getSessionCommands: async () => ({ commands }) },
+    agent: {
+      getSessionCommands: async () => ({ commands: commands.map((command) => ({ description: '', ...command })) }),
+    },
     git: { filterTrackedFiles: async () => ({ paths: ['src/my notes.md'] }) },
   })
   document.addEventListener('keydown', ({ key }) => key === 'Escape' && onEscape())

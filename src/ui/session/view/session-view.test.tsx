@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import '#ui/shell/theme/base.css'
@@ -174,7 +176,7 @@ test('comments that wait for the next prompt can be seen, taken out, and go with
   ]
   const sendPrompt = vi.fn<(...prompt: unknown[]) => Promise<void>>().mockResolvedValue(undefined)
   const detachReviewItems = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
-  const app = { listReviewItems: async () => items, detachReviewItems }
+  const app = { listReviewItems: async () => items as unknown as ReviewItem[], detachReviewItems }
   await renderView({ session, agent: { sendPrompt }, app, draw })
   const comments = page.getByRole('list', { name: '2 comments' })
   await expect.element(comments).toHaveTextContent('src/total.ts, lines 3 to 4')
@@ -201,7 +203,7 @@ test('a later prompt can be written anew where the agent can go back', async () 
     { type: 'turn_complete', stopReason: 'end_turn' },
   ]
   const rewindSession = vi.fn<(id: string, request: unknown) => Promise<void>>().mockResolvedValue(undefined)
-  const listAdapters = async () => [{ id: 'custom:one', supportsRewind: true }]
+  const listAdapters = async () => [{ id: 'custom:one', supportsRewind: true } as AgentListEntry]
   await renderView({ session: sessionOf(), log, agent: { rewindSession, listAdapters }, draw })
   const edit = page.getByRole('button', { name: 'Edit', exact: true })
   await expect.element(edit).toBeInTheDocument()

@@ -6,11 +6,12 @@ import { render } from 'vitest-browser-react'
 import { CodedError } from '#common/server/coded-error.ts'
 import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
 import '../theme/base.css'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { ToastHost } from './toast-host.tsx'
 import { ToastItemList } from '#ui/components/toasts/toast-item-list.tsx'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { VoiceSuggestionToast } from './voice-suggestion-toast.tsx'
 
 beforeAll(() => page.viewport(1000, 700))
@@ -27,7 +28,7 @@ async function showHost({ repos = [], trust = async () => {} }: { repos?: Place[
   const queryClient = new QueryClient()
   queryClient.setQueryData(queryKeys.repos(), repos)
   const trustLocations = vi.fn<(locations: unknown) => Promise<void>>(trust)
-  const client = { app: { trustLocations } } as unknown as BackendClient
+  const client = fakeClient({ app: { trustLocations } })
   await render(
     <QueryClientProvider client={queryClient}>
       <BackendClientProvider value={client}>

@@ -1,9 +1,9 @@
 import { chmodSync, existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { temporaryFolder, type Files } from '#test/kit/folders.ts'
+import { readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import { commandFileStart, runAgentProgram, scriptStart } from './agent-program.ts'
 import { parseCmdShim } from './cmd-shim.ts'
 import { claudeCodeApplicationCopies, codexInApplication, knownInstallFolders, nvmFolders } from './install-folders.ts'
@@ -99,13 +99,12 @@ test.each([
 
 test('a probe that hangs goes with all that it started', async () => {
   const { at } = programsIn({})
-  const probe = runProbe('/bin/sh', ['-c', `(sleep 0.6; touch ${at('alive')}) & wait`], {
+  const probe = runProbe('/bin/sh', ['-c', `sh -c 'sleep 600; :' ${at('child')} & wait`], {
     timeout: 200,
     detached: true,
   })
   expect(await probe).toMatchObject({ status: null })
-  await sleep(700)
-  expect(existsSync(at('alive'))).toBe(false)
+  await expect.poll(async () => (await readProcessTable()).filter(({ args }) => args.includes(at('child')))).toEqual([])
   expect(await runProbe('/no/such', [])).toMatchObject({ status: null, error: { code: 'ENOENT' } })
 })
 

@@ -1,3 +1,4 @@
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import type { KeyboardZoneRef } from './zones.ts'
 
 /** A handler returns it when the command isn't for it now; the next one is asked. */
@@ -35,8 +36,8 @@ interface Registration extends CommandOptions {
 
 export function createCommandBus(): CommandBus {
   const registrations = new Map<string, Registration[]>()
-  const listeners = new Set<() => void>()
-  const announce = () => listeners.forEach((listener) => listener())
+  const listeners = new ListenerSet<void>()
+  const announce = () => listeners.call()
 
   return {
     on(command, handler, options = {}) {
@@ -56,10 +57,7 @@ export function createCommandBus(): CommandBus {
           return depth === undefined ? [] : [{ handler, depth }]
         })
         .toSorted((a, b) => b.depth - a.depth),
-    onChange(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    onChange: listeners.add,
   }
 }
 

@@ -1,4 +1,5 @@
 import { HotkeyCatalog, type HotkeyBinding } from '#contract/hotkeys/catalog.ts'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { appliesOnPlatform, commandOf, findHotkeyDefinition, type HotkeyBindings } from './bindings.ts'
 import { commandDeclined, createCommandBus, type CommandBus } from './command-bus.ts'
 import { matchesCombo } from './key-combo.ts'
@@ -22,14 +23,14 @@ export interface HotkeyManager {
 
 export function createHotkeyManager({ isMac, isDesktop }: { isMac: boolean; isDesktop: boolean }): HotkeyManager {
   const bus = createCommandBus()
-  const keyListeners = new Set<(command: string) => void>()
-  const eligibilityListeners = new Set<() => void>()
+  const keyListeners = new ListenerSet<string>()
+  const eligibilityListeners = new ListenerSet<void>()
   let bindings: HotkeyBindings = HotkeyCatalog
   /** What was last pressed or got the focus: a press on plain text also says where a person is. */
   let place: Element | null = null
 
   const activeZones = () => zonesAround(place?.isConnected ? place : document.activeElement)
-  const announceEligibility = () => eligibilityListeners.forEach((listener) => listener())
+  const announceEligibility = () => eligibilityListeners.call()
   bus.onChange(announceEligibility)
 
   /** Keys that the main process or the application menu takes never count here. */
@@ -81,7 +82,7 @@ export function createHotkeyManager({ isMac, isDesktop }: { isMac: boolean; isDe
         const isRepeat = event.repeat && !findHotkeyDefinition(binding.id)?.repeatable
         if (!isRepeat && handler() === commandDeclined) continue
         event.preventDefault()
-        if (!isRepeat) keyListeners.forEach((listener) => listener(commandOf(binding.id)))
+        if (!isRepeat) keyListeners.call(commandOf(binding.id))
         return true
       }
       return false
@@ -91,14 +92,8 @@ export function createHotkeyManager({ isMac, isDesktop }: { isMac: boolean; isDe
     executeById: (command) =>
       bus.handlersFor(command, activeZones()).some(({ handler }) => handler() !== commandDeclined),
 
-    subscribeCommandKeys(listener) {
-      keyListeners.add(listener)
-      return () => void keyListeners.delete(listener)
-    },
-    subscribeEligibility(listener) {
-      eligibilityListeners.add(listener)
-      return () => void eligibilityListeners.delete(listener)
-    },
+    subscribeCommandKeys: keyListeners.add,
+    subscribeEligibility: eligibilityListeners.add,
   }
 }
 

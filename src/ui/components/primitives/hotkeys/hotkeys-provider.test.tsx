@@ -5,7 +5,8 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { hotkeyOverridesKey } from '#contract/hotkeys/overrides.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
-import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { useLayerHandler } from '../layers/use-layer-handler.ts'
 import { Popover, PopoverContent } from '../popover/popover.tsx'
 import { commandDeclined } from './command-bus.ts'
@@ -53,7 +54,7 @@ async function renderPage(children: ReactNode, overrides = {}) {
   }
   const screen = await render(
     <QueryClientProvider client={createPageQueryClient()}>
-      <BackendClientProvider value={{ app } as unknown as BackendClient}>
+      <BackendClientProvider value={fakeClient({ app })}>
         <HotkeysProvider>{children}</HotkeysProvider>
       </BackendClientProvider>
     </QueryClientProvider>,

@@ -16,6 +16,7 @@ import {
   type ReactNode,
   type Ref,
 } from 'react'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { useFocusReturn } from '../layers/focus-return.tsx'
 import { isFocusMovedByKey } from '../layers/key-focus.ts'
 import { FieldControlContext, layerCollisionPadding, useLayerContainer } from '../layers/layer-contexts.ts'
@@ -124,7 +125,7 @@ interface CardSettings {
 function createCard() {
   const trigger: { current: HTMLElement | null } = { current: null }
   const panel: { current: HTMLElement | null } = { current: null }
-  const listeners = new Set<() => void>()
+  const listeners = new ListenerSet<void>()
   let settings: CardSettings | undefined
 
   const card = createHoverCardParticipant({
@@ -132,7 +133,7 @@ function createCard() {
     group: () => settings?.group,
     delays: () => settings?.delays ?? { open: 0, close: 0 },
     onChange({ phase }, previous, event) {
-      listeners.forEach((listener) => listener())
+      listeners.call()
       const isOpen = phase !== 'closed'
       if (isOpen === (previous.phase !== 'closed')) return
       if (isOpen) settings?.opened()
@@ -149,10 +150,7 @@ function createCard() {
     configure(next: CardSettings) {
       settings = next
     },
-    subscribe: (listener: () => void) => {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: listeners.add,
   }
 }
 

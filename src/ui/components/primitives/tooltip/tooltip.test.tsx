@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import '#ui/shell/theme/base.css'
 import { IconButton } from '../button/icon-button.tsx'
 import { HoverCard, HoverCardAnchor, HoverCardPanel } from '../hover-cards/hover-card.tsx'
@@ -9,7 +10,8 @@ import { TruncationTooltip } from './truncation-tooltip.tsx'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const tooltip = page.getByRole('tooltip')
-const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+/** Timers fire in the order of their times, so every shorter delay of a component has run by then. */
+const outlastDelays = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 beforeEach(async () => {
   await page.viewport(800, 600)
@@ -26,7 +28,7 @@ test('Tab shows the tooltip of a button, code that moves the focus doesn’t', a
   )
   const [first, second] = [button('First').element() as HTMLElement, button('Second').element() as HTMLElement]
   first.focus()
-  await wait(50)
+  await pageAtRest()
   await expect.element(tooltip).not.toBeInTheDocument()
 
   await userEvent.keyboard('{Tab}')
@@ -64,7 +66,7 @@ test('a text shows in full only where it is cut off, and is measured once for ea
   )
   const screen = await render(label(200))
   await userEvent.hover(button('A long name'))
-  await wait(50)
+  await pageAtRest()
   await expect.element(tooltip).not.toBeInTheDocument()
   await userEvent.unhover(button('A long name'))
 
@@ -118,7 +120,7 @@ test('a hover card peeks out, a press keeps it, and the focus stays with who is 
 
   await userEvent.click(button('Usage'))
   await userEvent.unhover(button('Usage'))
-  await wait(120)
+  await outlastDelays(120)
   await expect.element(card).toBeVisible()
   await userEvent.click(button('Usage'))
   await expect.element(card).not.toBeInTheDocument()

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import { renderChat } from '../testing/test-chat.tsx'
 import { createDraftsTable } from './drafts-database.ts'
 import { createSessionDraftStore, sessionDrafts } from './session-drafts.ts'
@@ -85,7 +86,7 @@ test('another window follows, unless somebody is writing in it', async () => {
   await vi.waitFor(() => expect(textOf(other, 'both')).toBe('ab'))
   other.draftOf('both').setText('abc')
   one.draftOf('both').setText('ab!')
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await pageAtRest()
   expect(textOf(other, 'both')).toBe('abc')
 })
 

@@ -2,9 +2,13 @@ import { toast } from 'sonner'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import '#ui/shell/theme/base.css'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { ComposerDraft } from '#common/session/session-requests.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { prompt } from '#ui/session/transcript/stream/testing/test-updates.ts'
+import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
 import { createDraftsTable } from '../drafts/drafts-database.ts'
 import { renderChat, type TestChat } from '../testing/test-chat.tsx'
@@ -55,7 +59,7 @@ test.each([
   using _ = vi.spyOn(draftOf(chat), 'save').mockReturnValue(saved.promise)
   answer.reject(error)
   await expect.poll(() => textOf(chat)).toBe('Deploy')
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await pageAtRest()
   expect(await stored()).toMatchObject({ text: 'Deploy', isRestored: false })
   saved.resolve()
   await expect.poll(async () => (await stored())?.isRestored).toBe(after)
@@ -85,7 +89,7 @@ test.each([
     await vi.waitUntil(() => textOf(chat) === 'Deploy')
     arrive()
   }
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  await pageAtRest()
   expect(textOf(chat)).toBe('')
   expect(page.getByText('(restored)').elements()).toHaveLength(isEarly ? 0 : 1)
 })
@@ -110,7 +114,7 @@ test('a failed prompt and what was typed meanwhile both stay', async () => {
 })
 
 test('no prompt goes without its files, and none of them is uploaded twice', async () => {
-  const uploadAttachment = vi.fn<(input: { name: string }) => Promise<unknown>>(async ({ name }) => ({
+  const uploadAttachment = vi.fn<BackendClient['agent']['uploadAttachment']>(async ({ name }) => ({
     name,
     mimeType: 'text/plain',
     path: `/uploads/${name}`,
@@ -128,7 +132,7 @@ test('no prompt goes without its files, and none of them is uploaded twice', asy
     attachments: [{ name: 'a.txt' }, { path: '/uploads/b.txt' }],
   })
 
-  const slow = Promise.withResolvers<unknown>()
+  const slow = Promise.withResolvers<PromptAttachment>()
   uploadAttachment.mockReturnValueOnce(slow.promise)
   await userEvent.keyboard('{Enter}{Control>}{End}{/Control} here')
   slow.resolve({ name: 'a.txt', mimeType: 'text/plain', path: '/uploads/a.txt' })
@@ -142,7 +146,7 @@ test('no prompt goes without its files, and none of them is uploaded twice', asy
 })
 
 test('a prompt takes twenty files', async () => {
-  const uploadAttachment = vi.fn<() => Promise<unknown>>()
+  const uploadAttachment = vi.fn<BackendClient['agent']['uploadAttachment']>()
   const chat = await renderChat({ agent: { uploadAttachment } })
   draftOf(chat).write({ text: 'Look', attachments: Array.from({ length: 21 }, (_, place) => file(`${place}`)) })
   await userEvent.keyboard('{Enter}')
@@ -157,8 +161,8 @@ test('held prompts come back beside what is written, also during the way', async
     text: 'Held',
     attachments: [{ name: 'h', mimeType: 'a/b', path: '/h' }],
   }
-  const confirmHeldPromptRestore = vi.fn<(...confirmed: unknown[]) => Promise<unknown>>()
-  const answer = Promise.withResolvers<unknown>()
+  const confirmHeldPromptRestore = vi.fn<BackendClient['agent']['confirmHeldPromptRestore']>()
+  const answer = Promise.withResolvers<ComposerDraft | null>()
   confirmHeldPromptRestore.mockRejectedValueOnce(new ConnectionLostError()).mockReturnValueOnce(answer.promise)
   const chat = await renderChat({
     agent: { restoreHeldPrompts: async () => held, confirmHeldPromptRestore },
@@ -192,7 +196,7 @@ test.each([
   const sent = createDraftsTable<SentPrompt>('sentPrompts')
   await sent.put('p', { ...left, sentAt: Date.now() - 60_000, state: 'sending', epoch: null, isRestored: false })
   const chat = await renderChat({ sessionId, log })
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await pageAtRest()
   await expect.poll(() => textOf(chat)).toBe(text)
   await userEvent.keyboard('{Enter}')
   expect(chat.sendPrompt.mock.calls.map(([{ promptId }]) => promptId)).toEqual(text ? ['p'] : [])

@@ -9,17 +9,18 @@ import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provi
 import { HotkeysProvider } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
-import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
 import { afterSessionStreamApplied } from '#ui/session/transcript/stream/history/live-stream.ts'
 import { numbered } from '#ui/session/transcript/stream/testing/test-updates.ts'
+import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import { ChatComposer, type ChatComposerProps } from '../chat-composer.tsx'
 import { ComposerArea } from '../composer-area.tsx'
 import type { ChatSendingOptions, PromptRequest } from '../sending/chat-sender.ts'
 import { useChatSending, type ChatSending } from '../sending/use-chat-sending.ts'
 
-type Agent = { [Method in keyof BackendClient['agent']]?: unknown }
+type Agent = FakeRequests['agent']
 
 interface TestChatOptions extends Omit<ChatComposerProps, 'session' | 'sending'> {
   sessionId?: string
@@ -50,7 +51,7 @@ export async function renderChat({
   const sendPrompt = vi.fn<(prompt: PromptRequest) => Promise<unknown>>().mockResolvedValue(undefined)
   const interruptAndSend = vi.fn<(prompt: PromptRequest) => Promise<unknown>>().mockResolvedValue(undefined)
   const drafts = new Map<string, string>()
-  const client = {
+  const client = fakeClient({
     events,
     connection: {},
     agent: {
@@ -61,11 +62,11 @@ export async function renderChat({
     app: {
       getSettings: async () => [],
       getEditorDraft: async (_scope: string, id: string) => drafts.get(id) ?? null,
-      setEditorDraft: async (_scope: string, id: string, _field: string, text: string) => void drafts.set(id, text),
+      setEditorDraft: async (_scope, id, _field, text) => void drafts.set(id, text ?? ''),
       ...app,
     },
     git: { filterTrackedFiles: async () => ({ paths: [] }), ...git },
-  } as unknown as BackendClient
+  })
   const session = { id: sessionId, taskId, adapterName: 'Agent', worktreePath: '/work', repoId: 'r', worktreeId: 'w' }
 
   queryClient.setQueryData(queryKeys.agentSessions(), [{ ...session, usage: { used: 61_000, size: 200_000 } }])

@@ -3,6 +3,7 @@ import { render } from 'vitest-browser-react'
 import { page } from 'vitest/browser'
 import type { PendingApproval } from '#common/approvals/approval.ts'
 import type { ApprovalFacts } from '#common/approvals/facts.ts'
+import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import '#ui/shell/theme/base.css'
 import type { ElicitationRequestEntry, TranscriptEntry } from '../stream/entries.ts'
 import { SessionApprovals } from './approvals/session-approvals.tsx'
@@ -237,7 +238,7 @@ test.each(Object.keys(pages).flatMap((name) => modes.map((mode) => ({ name, mode
     const { entries, opens = [] } = pages[name]!
     const screen = await render(<TestTranscript entries={entries} />)
     for (const title of opens) await screen.getByRole('button', { name: title }).click()
-    await new Promise((resolve) => setTimeout(resolve, 700))
+    await pageAtRest()
     expect(screen.container.textContent).not.toBe('')
     await page.screenshot({ path: `../../../../../.cache/screenshots/requests-${name}-${mode}.png` })
   },
@@ -281,6 +282,6 @@ test.each(modes)('approvals draw in %s', async (mode) => {
   await screen.getByRole('button', { name: 'Next request' }).click()
   await expect.element(screen.getByText('Run npm run dev in shop')).toBeVisible()
   await expect.element(screen.getByRole('button', { name: 'Next request' })).toBeDisabled()
-  await new Promise((resolve) => setTimeout(resolve, 500))
+  await pageAtRest()
   await page.screenshot({ path: `../../../../../.cache/screenshots/requests-approval-2-${mode}.png` })
 })

@@ -1,4 +1,5 @@
 import { createContext, use, useCallback, useSyncExternalStore } from 'react'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import type { StreamingPreview } from '../stream/entries.ts'
 
 /** The words of the reply that is being written. They change with every few letters, which concerns one row alone. */
@@ -10,18 +11,15 @@ export interface PreviewStore {
 
 export function createPreviewStore(): PreviewStore {
   let current: StreamingPreview | null = null
-  const listeners = new Set<() => void>()
+  const listeners = new ListenerSet<void>()
   return {
     get: (entryId) => (current?.id === entryId ? current : null),
     set(preview) {
       if (current === preview) return
       current = preview
-      listeners.forEach((listener) => listener())
+      listeners.call()
     },
-    subscribe(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    subscribe: listeners.add,
   }
 }
 

@@ -1,9 +1,10 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import type { SequencedUpdate } from '#common/session/stream.ts'
+import type { SessionHistoryPage, SequencedUpdate } from '#common/session/stream.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
-import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { receiveSessionStreamFrame } from './receive-frame.ts'
 import type { TranscriptViewModel } from './stream-state.ts'
 import { call, end, inside, numbered, outline, prompt, say } from './testing/test-updates.ts'
@@ -15,7 +16,7 @@ const log = numbered([prompt('Old'), end(), prompt('New'), call('sub'), say('a',
 test('a view reads a session, follows its words without new rows, and pages back', async () => {
   const queryClient = createPageQueryClient()
   const getSessionHistoryEarlier = vi
-    .fn<() => Promise<unknown>>()
+    .fn<() => Promise<SessionHistoryPage>>()
     .mockRejectedValueOnce(new Error('No connection'))
     .mockResolvedValue({ epoch: 'log', lastSeq: 5, updates: log.slice(0, 2), baseSeq: 0 })
   const agent = {
@@ -23,7 +24,7 @@ test('a view reads a session, follows its words without new rows, and pages back
     getSessionHistoryEarlier,
     getSubagentHistory: async () => ({ epoch: 'log', lastSeq: 5, updates: log.slice(3) }),
   }
-  const client = { agent } as unknown as BackendClient
+  const client = fakeClient({ agent })
   const push = (...entries: SequencedUpdate[]) => {
     for (const entry of entries) receiveSessionStreamFrame(queryClient, { sessionId: 's', epoch: 'log', ...entry })
   }

@@ -9,6 +9,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { useContinueSessionAs, useSwitchSessionStrategy } from './continuation.ts'
 import { useReconnectSession, useRestartSession, useStopSession } from './lifecycle.ts'
 import { useSetSessionMode } from './settings.ts'
@@ -26,11 +27,11 @@ async function useAction<Variables>(
   store.dismiss()
   const queryClient = createPageQueryClient()
   queryClient.setQueryData(queryKeys.agentSessions(), [{ id: sessionId, strategy: 'terminal', terminalId: 'old' }])
-  const client = {
+  const client = fakeClient({
     agent,
     app: { getSettings: async () => [] },
     events: createEventHub().events,
-  } as unknown as BackendClient
+  })
   const { result } = await renderHook(hook, {
     wrapper: ({ children }) => (
       <QueryClientProvider client={queryClient}>

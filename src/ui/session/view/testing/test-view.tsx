@@ -13,6 +13,7 @@ import { BackendClientProvider, type BackendClient } from '#ui/foundation/client
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
 import { numbered } from '#ui/session/transcript/stream/testing/test-updates.ts'
+import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 
 export const sessionOf = (more: Partial<SessionRecord> = {}): SessionRecord => ({
   id: crypto.randomUUID(),
@@ -38,8 +39,8 @@ interface ViewOptions {
   /** Other sessions that the page knows. */
   others?: readonly SessionRecord[]
   log?: readonly SessionUpdate[]
-  agent?: { [Method in keyof BackendClient['agent']]?: unknown }
-  app?: { [Method in keyof BackendClient['app']]?: unknown }
+  agent?: FakeRequests['agent']
+  app?: FakeRequests['app']
   draw: (session: SessionRecord) => ReactNode
 }
 
@@ -48,7 +49,7 @@ export async function renderView({ session, others = [], log = [], agent, app, d
   store.dismiss()
   const queryClient = createPageQueryClient()
   const rows = numbered(log)
-  const client = {
+  const client = fakeClient({
     events: createEventHub().events,
     connection: {},
     agent: {
@@ -57,12 +58,12 @@ export async function renderView({ session, others = [], log = [], agent, app, d
       listPendingApprovals: async () => [],
       listAdapters: async () => [],
       markSessionRead: vi.fn<BackendClient['agent']['markSessionRead']>().mockResolvedValue(undefined),
-      listSessions: async () => queryClient.getQueryData(queryKeys.agentSessions()),
+      listSessions: async () => queryClient.getQueryData<SessionRecord[]>(queryKeys.agentSessions()) ?? [],
       ...agent,
     },
     app: { getSettings: async () => [], getEditorDraft: async () => null, setEditorDraft: async () => {}, ...app },
     git: {},
-  } as unknown as BackendClient
+  })
   const put = (record: SessionRecord) => queryClient.setQueryData(queryKeys.agentSessions(), [record, ...others])
   put(session)
 

@@ -3,7 +3,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import '../base.css'
 import { formatPaletteCss } from '../colors/palette-css.ts'
 import { builtInPalettes } from '../colors/palettes.ts'
@@ -122,7 +123,7 @@ function startPage(stored: Record<string, string>) {
   }
   const page = (
     <QueryClientProvider client={queryClient}>
-      <BackendClientProvider value={{ app } as unknown as BackendClient}>
+      <BackendClientProvider value={fakeClient({ app })}>
         <ThemeProvider>
           <ShownTheme />
         </ThemeProvider>

@@ -12,6 +12,7 @@ import {
   type SessionStreamState,
   type TranscriptViewModel,
 } from '#ui/session/transcript/stream/stream-state.ts'
+import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 
 export const sessionId = 'session-1'
 export const folder = '/home/robin/projects/shop'
@@ -35,7 +36,7 @@ export function requestOf(
 }
 
 interface TestPageProps {
-  agent?: Partial<BackendClient['agent']> | undefined
+  agent?: FakeRequests['agent'] | undefined
   events?: BackendClient['events']
   /** What the page knows of the session. */
   stream?: SessionStreamState
@@ -52,14 +53,14 @@ export function TestPage({ agent = {}, events = createEventHub().events, stream,
   queryClient.setQueryData(queryKeys.sessionStream(sessionId), stream)
   return (
     <QueryClientProvider client={queryClient}>
-      <BackendClientProvider value={{ agent, events, app: {} } as BackendClient}>{children}</BackendClientProvider>
+      <BackendClientProvider value={fakeClient({ agent, events, app: {} })}>{children}</BackendClientProvider>
     </QueryClientProvider>
   )
 }
 
 interface TestTranscriptProps {
   entries: readonly TranscriptEntry[]
-  agent?: Partial<BackendClient['agent']>
+  agent?: FakeRequests['agent']
   stream?: Partial<SessionStreamState>
 }
 

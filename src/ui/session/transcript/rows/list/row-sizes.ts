@@ -7,7 +7,6 @@ interface RowSize {
 /** Sizes this close are the same: browsers round them. */
 const tolerancePx = 1
 
-const sizes = new WeakMap<Element, RowSize>()
 /** Rows that must not become smaller, as their pictures are still to come. */
 const locks = new WeakMap<HTMLElement, RowSize>()
 let observer: ResizeObserver | undefined
@@ -31,9 +30,7 @@ function takeSize(row: HTMLElement, { inlineSize, blockSize }: RowSize): void {
     requestAnimationFrame(() => releaseRow(row))
     return
   }
-  const size = { inlineSize, blockSize }
-  sizes.set(row, size)
-  if (lock) applyLock(row, size)
+  if (lock) applyLock(row, { inlineSize, blockSize })
 }
 
 /** Another width wraps the text anew, and a row that needs more room than before knows its size itself. */

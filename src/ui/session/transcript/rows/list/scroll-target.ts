@@ -1,4 +1,5 @@
 import { createContext } from 'react'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import type { ScrollControls } from '../scroll-controls.ts'
 
 /** Lends the controls of a view the list that they move. */
@@ -12,8 +13,8 @@ export const ScrollTargetContext = createContext<ScrollTarget | null>(null)
 export function createScrollControls(): ScrollControls & ScrollTarget {
   let scroller: ScrollControls | null = null
   let stopListening = () => {}
-  const listeners = new Set<() => void>()
-  const tell = () => listeners.forEach((listener) => listener())
+  const listeners = new ListenerSet<void>()
+  const tell = () => listeners.call()
   return {
     bind(next) {
       scroller = next
@@ -32,9 +33,6 @@ export function createScrollControls(): ScrollControls & ScrollTarget {
     scrollToIndex: (index) => scroller?.scrollToIndex(index),
     scrollToBottom: () => scroller?.scrollToBottom(),
     isAtEnd: () => scroller?.isAtEnd() ?? true,
-    onAtEndChanged(listener) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
-    },
+    onAtEndChanged: listeners.add,
   }
 }

@@ -1,3 +1,4 @@
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import type { ScrollControls } from '../scroll-controls.ts'
 import { createFollowController, followEnd } from './follow-end.ts'
 import { holdRowThroughChanges, type RowHold } from './hold-row.ts'
@@ -45,7 +46,7 @@ export function createTranscriptScroller(
   }: { anchorKey: string | undefined; memory: () => PositionMemory | undefined; events: () => ScrollerEvents },
 ): TranscriptScroller {
   const { element, list } = view
-  const atEndListeners = new Set<() => void>()
+  const atEndListeners = new ListenerSet<void>()
   let followMode: ReturnType<typeof followEnd> | null = null
   let stopIntent = () => {}
   let hold: RowHold | null = null
@@ -79,7 +80,7 @@ export function createTranscriptScroller(
     }
     const before = shown
     shown = next
-    if (next.isAtEnd !== before.isAtEnd) atEndListeners.forEach((listener) => listener())
+    if (next.isAtEnd !== before.isAtEnd) atEndListeners.call()
     const { onVisibleRangeChange, onNearEndChange } = events()
     if (next.isNearEnd !== before.isNearEnd) onNearEndChange?.(next.isNearEnd)
     if (start !== before.start || end !== before.end) onVisibleRangeChange?.(start, end)
@@ -181,10 +182,7 @@ export function createTranscriptScroller(
       else cancelRestore = scrollToEndUntilSettled(view, schedule)
     },
     isAtEnd: () => shown.isAtEnd,
-    onAtEndChanged(listener) {
-      atEndListeners.add(listener)
-      return () => void atEndListeners.delete(listener)
-    },
+    onAtEndChanged: atEndListeners.add,
 
     dispose() {
       if (frame !== undefined) {

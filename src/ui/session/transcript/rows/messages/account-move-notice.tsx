@@ -5,8 +5,9 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSessionFacts } from '#ui/session/transcript/requests/session-record.ts'
 import type { SystemEntry } from '#ui/session/transcript/stream/entries.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { SystemNote } from './system-note.tsx'
-import { messageTimeText, useNow } from './time.ts'
+import { messageTimeText } from './time.ts'
 
 type AccountMove = NonNullable<SystemEntry['accountMove']>
 

@@ -2,8 +2,9 @@ import { Clock } from 'lucide-react'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { ContextMenuLabel, ContextMenuSeparator } from '#ui/components/menus/context-menu.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
 import styles from './message-time.module.css'
-import { messageAgeText, messageTimeText, useNow } from './time.ts'
+import { messageAgeText, messageTimeText } from './time.ts'
 
 /** Times are no words of the conversation: searches and quotes pass over them. */
 const beside = { 'data-chat-search-skip': '' }

@@ -7,11 +7,11 @@ import {
   turnRetryOutageText,
   type TurnRetryOutage,
 } from '#ui/session/transcript/stream/turn-retry/outage.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
 import type { RowProps } from '../entry-row.tsx'
 import { AccountMoveNotice } from './account-move-notice.tsx'
 import { SystemNote } from './system-note.tsx'
 import styles from './system-row.module.css'
-import { useNow } from './time.ts'
 
 /** What happened to the session beside its conversation. */
 export function SystemRow({ entry }: RowProps<'system'>) {

@@ -3,9 +3,11 @@ import { useEffect, useState } from 'react'
 import { vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { OutsideAppsContext, type OutsideApps } from '#ui/foundation/outside-apps.ts'
 import '#ui/shell/theme/base.css'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { TranscriptViewModel } from '#ui/session/transcript/stream/stream-state.ts'
+import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { useScrollControls, type ScrollControls } from '../scroll-controls.ts'
 import { useTranscriptRows } from '../transcript-rows.ts'
 import { Transcript, TranscriptView, type TranscriptProps } from '../transcript.tsx'
@@ -34,12 +36,13 @@ interface PageProps extends Partial<Omit<TranscriptProps, 'transcript' | 'rows'>
   transcript: TranscriptViewModel
   height?: number
   width?: number
+  outsideApps?: OutsideApps
 }
 
 export const testClient = {
   app: {
     getSettings: async () => [],
-    readFile: vi.fn<(path: string) => Promise<unknown>>(),
+    readFile: vi.fn<BackendClient['app']['readFile']>(),
   },
 }
 
@@ -47,6 +50,7 @@ function Page({
   transcript,
   height = 600,
   width = 900,
+  outsideApps,
   onControls,
   ...props
 }: PageProps & { onControls: (controls: ScrollControls) => void }) {
@@ -54,13 +58,15 @@ function Page({
   const [queryClient] = useState(() => new QueryClient({ defaultOptions: { queries: { retry: false } } }))
   return (
     <QueryClientProvider client={queryClient}>
-      <BackendClientProvider value={testClient as unknown as BackendClient}>
-        <TranscriptView>
-          <ControlsReader onControls={onControls} />
-          <div style={{ height, width }}>
-            <Transcript sessionId="session" turnActive={false} {...props} transcript={transcript} rows={rows} />
-          </div>
-        </TranscriptView>
+      <BackendClientProvider value={fakeClient(testClient)}>
+        <OutsideAppsContext value={outsideApps ?? null}>
+          <TranscriptView>
+            <ControlsReader onControls={onControls} />
+            <div style={{ height, width }}>
+              <Transcript sessionId="session" turnActive={false} {...props} transcript={transcript} rows={rows} />
+            </div>
+          </TranscriptView>
+        </OutsideAppsContext>
       </BackendClientProvider>
     </QueryClientProvider>
   )

@@ -2,10 +2,10 @@ import { describe, expect, test } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionNotice, SessionUpdate } from '#common/session/updates.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
 import { end, fold, outline, prompt, say } from '../testing/test-updates.ts'
 import { turnRetryBodyLines, turnRetryState, turnRetryTitle } from './card.ts'
 import { turnRetryOutageEventText, turnRetryOutageText, type TurnRetryOutage } from './outage.ts'
-import { relativeAge } from './time-text.ts'
 
 const now = Date.parse('2026-03-01T12:00:00')
 const at = (minutes: number) => new Date(now + minutes * 60_000).toISOString()

@@ -8,7 +8,7 @@ import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope
 import { useConfirmedPath } from './confirm-path.ts'
 import type { FileCandidate } from './file-candidate.ts'
 import styles from './file-link.module.css'
-import { opensFilesHere, useFileApps, useFileOpener } from './open-file.ts'
+import { useFileApps, useFileOpener, useOutsideApps } from './open-file.ts'
 
 interface InlineFileReferenceProps {
   file: FileCandidate
@@ -16,8 +16,9 @@ interface InlineFileReferenceProps {
   children: ReactNode
 }
 
-export const InlineFileReference = (props: InlineFileReferenceProps) =>
-  opensFilesHere() ? <OpenableReference {...props} /> : props.children
+export function InlineFileReference(props: InlineFileReferenceProps) {
+  return useOutsideApps() ? <OpenableReference {...props} /> : props.children
+}
 
 function OpenableReference({ file, children }: InlineFileReferenceProps) {
   const path = useConfirmedPath(useTranscriptScope().sessionId, file.path)

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
-import { openTranscript, testClient, viewOf } from '#ui/session/transcript/rows/testing/test-page.tsx'
+import { openTranscript, viewOf } from '#ui/session/transcript/rows/testing/test-page.tsx'
+import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 
 const windowWithHost = window as { __native?: { bindingKind: string } }
 const withFile = (name: string): TranscriptEntry => ({
@@ -28,22 +29,31 @@ test.each([
     (method: string) =>
     (...args: unknown[]) =>
       Promise.resolve(void calls.push([method, ...args]))
-  Object.assign(testClient.app, {
+  const outsideApps = {
     getInstalledEditors: async () => editors,
     openInEditor: note('openInEditor'),
     openFileWithDefaultApp: note('openFileWithDefaultApp'),
     revealInFileManager: note('revealInFileManager'),
-  })
-  const { screen } = await openTranscript({ transcript: viewOf([withFile(name)]) })
-  // The editors are known a moment later.
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  }
+  const { screen } = await openTranscript({ transcript: viewOf([withFile(name)]), outsideApps })
+  await pageAtRest()
   await screen.getByRole('button', { name: `Open ${name}` }).click()
   await expect.poll(() => calls).toEqual([opened])
 })
 
-test('in a window of another machine, files are only named', async () => {
-  windowWithHost.__native = { bindingKind: 'remote' }
-  const { screen } = await openTranscript({ transcript: viewOf([withFile('notes.txt')]) })
+const unusedApps = {
+  getInstalledEditors: async () => [],
+  openInEditor: async () => {},
+  openFileWithDefaultApp: async () => {},
+  revealInFileManager: async () => {},
+}
+
+test.each([
+  { name: 'in a window of another machine', bindingKind: 'remote', outsideApps: unusedApps },
+  { name: 'while the back end opens none', bindingKind: 'local', outsideApps: undefined },
+])('$name, files are only named', async ({ bindingKind, outsideApps }) => {
+  windowWithHost.__native = { bindingKind }
+  const { screen } = await openTranscript({ transcript: viewOf([withFile('notes.txt')]), outsideApps })
   await expect.element(screen.getByText('notes.txt')).toBeVisible()
   expect(screen.getByRole('button', { name: 'Open notes.txt' }).query()).toBeNull()
 })

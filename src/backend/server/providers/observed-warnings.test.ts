@@ -1,0 +1,44 @@
+import { expect, test, vi } from 'vitest'
+import { createProviderWarningsBridge } from './observed-warnings.ts'
+import { openTestBackend } from '../testing/test-backend.ts'
+
+test('what reads of providers warn of is kept by kind, until the provider is disconnected', () => {
+  const { events } = openTestBackend().root
+  const heard = vi.fn<(payload: unknown) => void>()
+  events.on('provider-warnings-observed', heard)
+  let observe: (kind: string, providerId: string | undefined, warnings: { providerId: string }[]) => void = () => {}
+  const bridge = createProviderWarningsBridge({
+    events,
+    provider: {
+      getTodoReadHealth: () => ({ signIn: { gitlab: 'ok' } }),
+      onProviderWarningsObserved(listener) {
+        observe = listener
+        return () => (observe = () => {})
+      },
+      clearPullRequestWarnings: (providerId) => observe('pull-requests', providerId, []),
+    },
+  })
+  const [github, gitlab] = [{ providerId: 'github' }, { providerId: 'gitlab' }]
+
+  observe('pull-requests', undefined, [github])
+  observe('pull-requests', 'gitlab', [gitlab])
+  observe('pull-requests', 'github', [github])
+  events.emit('provider-visibility-changed', { allVisibleDropToken: 1 })
+  bridge.emitObserved('all-visible-issues', [github])
+  events.emit('provider-visibility-changed', {})
+  expect(heard).toHaveBeenCalledTimes(4)
+  events.emit('provider-visibility-changed', { allVisibleDropToken: 2 })
+  const restated = { source: 'all-visible-issues', warnings: [github], signIn: { gitlab: 'ok' }, readToken: 2 }
+  expect(heard).toHaveBeenLastCalledWith(restated)
+
+  bridge.clearForProvider('github')
+  const sources = [
+    { source: 'pull-requests', warnings: [gitlab] },
+    { source: 'all-visible-issues', warnings: [] },
+  ]
+  expect(bridge.list()).toEqual({ sources, warnings: [gitlab] })
+  expect(heard).toHaveBeenCalledTimes(7)
+  bridge.dispose()
+  events.emit('provider-visibility-changed', { allVisibleDropToken: 3 })
+  expect(heard).toHaveBeenCalledTimes(7)
+})
