@@ -1,19 +1,20 @@
 import type { IssueSort } from '#common/providers/search-criteria.ts'
 import { rowsWith } from '../facade/table-row.ts'
+import { sortQualifiers } from './search/qualifiers.ts'
 
-const issueSorts = (['updated', 'created', 'comments', 'reactions'] as const).flatMap((field): IssueSort[] => [
-  `${field}:desc`,
-  `${field}:asc`,
-])
+const issueSorts = Object.keys(sortQualifiers) as IssueSort[]
+const issueFilters = ['author', 'assignee', 'mention'] as const
+const relationships = ['author', 'assignee', 'review-requested', 'reviewed-by', 'mention'] as const
 
 export const gitHubRows = rowsWith(['github', 'cloud-github-enterprise'], {
-  scopes: ['repo', 'read:user', 'user:email'],
-  supportedPullRequestFilters: ['author', 'assignee', 'review-requested', 'mention'],
-  supportedAccountWidePullRequestFilters: ['author', 'assignee', 'review-requested', 'reviewed-by', 'mention'],
-  supportedIssueFilters: ['author', 'assignee', 'mention'],
-  supportedAccountWideIssueFilters: ['author', 'assignee', 'mention'],
+  scopes: ['repo', 'read:user', 'user:email', 'read:org'],
+  supportedPullRequestFilters: relationships,
+  supportedAccountWidePullRequestFilters: relationships,
+  supportedIssueFilters: issueFilters,
+  supportedAccountWideIssueFilters: issueFilters,
   supportedIssueSorts: issueSorts,
   supportedAccountWideIssueSorts: issueSorts,
+  supportsIssueStates: true,
   supportedIssueSearch: {
     relationships: ['assigned', 'authored', 'mentioned', 'any-assignee', 'unassigned'],
     text: true,
@@ -26,7 +27,7 @@ export const gitHubRows = rowsWith(['github', 'cloud-github-enterprise'], {
     sorts: issueSorts,
   },
   supportedPullRequestSearch: {
-    relationships: ['author', 'assignee', 'review-requested', 'reviewed-by', 'mention'],
+    relationships: [...relationships],
     states: ['open', 'closed', 'merged', 'all'],
     text: true,
     updatedAfter: true,
