@@ -10,6 +10,7 @@ import type {
 import type { MergeMethod } from '#common/providers/pull-request-writes.ts'
 import type { IssueSort, IssueStateFilter, RepositoryInput } from '#common/providers/search-criteria.ts'
 import type { ProviderRequestOptions } from '../core/request.ts'
+import type { TrackerOperations } from '../trackers/bindings.ts'
 import type { ProviderTableRow } from './table-row.ts'
 
 export type Operation<Input, Data> = (
@@ -116,7 +117,7 @@ export interface GitHostOperations {
   getIssuesForAzureProjectFn: Issues<AzureProjectInput>
 }
 
-export type ProviderOperations = GitHostOperations
+export type ProviderOperations = GitHostOperations & TrackerOperations
 
 /** The API object of one integration id, and the operations bound to it. */
 export type ProviderBindings = Partial<ProviderOperations> & { provider: object }

@@ -129,7 +129,7 @@ export class OperationRunner {
     name: Name,
     input: InputOf<Name> & CallOptions,
   ): Promise<DrainedRead<ItemOf<Name>>> {
-    const readPage = (cursor?: string) => this.getPagedResult(token, name, { ...input, cursor })
+    const readPage = (cursor?: string) => this.getPagedResult<Name>(token, name, Object.assign({}, input, { cursor }))
     return drainPages(readPage, undefined, { providerId: token.providerId })
   }
 }

@@ -1,5 +1,6 @@
 import type { AzureWorkItemDescriptionsCache, AzureWorkItemStatesCache } from '../azure/metadata/metadata-caches.ts'
 import type { ProviderApiConfig } from '../core/request.ts'
+import { bindTrackers } from '../trackers/bindings.ts'
 import type { BindingsById } from './descriptor.ts'
 
 export interface AzureWorkItemCaches {
@@ -8,9 +9,7 @@ export interface AzureWorkItemCaches {
 }
 
 /** One API object serves a cloud service and its self-hosted sibling; the base URL travels with each call. */
-const families: ((config: ProviderApiConfig, caches: AzureWorkItemCaches) => BindingsById)[] = [
-  // one line per family
-]
+const families: ((config: ProviderApiConfig, caches: AzureWorkItemCaches) => BindingsById)[] = [bindTrackers]
 
 export const createProviderApis = (config: ProviderApiConfig, caches: AzureWorkItemCaches): BindingsById =>
   Object.assign({}, ...families.map((bind) => bind(config, caches)))

@@ -6,8 +6,9 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { statusOfFailure } from '../core/classify-failure.ts'
 import { ProviderNotFoundError } from '../core/errors.ts'
 import type { AzureProjectInput, GitLabAssociation } from './descriptor.ts'
-import { OperationRunner, type CallOptions, type OptionsOf, type TokenRecord } from './operation-runner.ts'
+import type { CallOptions, OptionsOf, TokenRecord } from './operation-runner.ts'
 import { noCursor } from './page-cursor.ts'
+import { TrackerReads } from './tracker-reads.ts'
 
 /** The GraphQL hosts answer a missing repository or issue with status 200, and their API classes say it in words. */
 const missingRepository = /^(Repository|Project)( .+)? not found\.?$/
@@ -23,7 +24,7 @@ const toNumberedPage = <Item>(page: ProviderPage<Item[]> | undefined) =>
  * The one object through which integrations reach the API classes of all hosts and trackers. A read that has no method
  * here goes through `run`, `read`, `getPagedResult` or `getAllPages`.
  */
-export class ProvidersApi extends OperationRunner {
+export class ProvidersApi extends TrackerReads {
   getCurrentUser(token: TokenRecord, options: CallOptions = {}) {
     return this.read(token, 'getCurrentUserFn', options)
   }

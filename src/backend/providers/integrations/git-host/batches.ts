@@ -1,8 +1,8 @@
 import { chunk } from '#common/collections/iterators.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
-import { providerConcurrency } from '../../clients/core/concurrency.ts'
-import type { BranchPullRequests } from '../../clients/core/select-branch-pull-requests.ts'
+import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
+import type { BranchPullRequests } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import type { ItemCoordinate, RepositoryCoordinate } from './hook-types.ts'
 
 /**

@@ -1,12 +1,12 @@
 import { CancellationError, isCancellation, throwIfCancelled } from '#common/async/cancellation.ts'
-import { isTransientProviderFailure } from '../../clients/core/classify-failure.ts'
+import { isTransientProviderFailure } from '#backend/providers/clients/core/classify-failure.ts'
 import {
   AuthenticationError,
   AuthenticationErrorReason,
   LookupBackedOffError,
   ProviderRateLimitError,
   ProviderReadUnsupportedError,
-} from '../../clients/core/errors.ts'
+} from '#backend/providers/clients/core/errors.ts'
 import type { FanOutGate } from './hook-types.ts'
 
 export interface CommitLookupBackoff {

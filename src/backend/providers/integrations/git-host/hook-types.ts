@@ -17,7 +17,7 @@ import type {
   RepositoriesInput,
   RepositoryInput,
 } from '#common/providers/search-criteria.ts'
-import type { PagedResult } from '../../clients/facade/page-cursor.ts'
+import type { PagedResult } from '#backend/providers/clients/facade/page-cursor.ts'
 
 export interface RepositoryCoordinate {
   owner: string

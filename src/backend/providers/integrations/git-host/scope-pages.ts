@@ -2,15 +2,15 @@ import { parseJson, recordOf } from '#common/json/read.ts'
 import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
 import type { CollectionScope, ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
-import { providerConcurrency } from '../../clients/core/concurrency.ts'
-import { failedReadMetadata } from '../../clients/core/read-failure.ts'
-import { isUsableCursor, noCursor, type PagedResult } from '../../clients/facade/page-cursor.ts'
+import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
+import { failedReadMetadata } from '#backend/providers/clients/core/read-failure.ts'
+import { isUsableCursor, noCursor, type PagedResult } from '#backend/providers/clients/facade/page-cursor.ts'
 
 export interface ScopeReader<Item> {
   /** Names the scope in the cursor, so it must be the same on every page. */
   key: string
   scope: CollectionScope
-  readPage(cursor: string | undefined): Promise<PagedResult<Item> | undefined>
+  readPage: (cursor: string | undefined) => Promise<PagedResult<Item> | undefined>
 }
 
 /**

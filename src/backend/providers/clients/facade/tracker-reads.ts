@@ -1,0 +1,110 @@
+import type { JiraIssueListInput } from '../trackers/jira/jira-provider-api.ts'
+import type { LinearIssueQuery } from '../trackers/linear/linear-provider-api.ts'
+import type { TrelloCardOptions } from '../trackers/trello/trello-provider-api.ts'
+import { OperationRunner, type CallOptions, type OptionsOf, type TokenRecord } from './operation-runner.ts'
+
+type JiraListOptions = Omit<JiraIssueListInput, 'resourceId' | 'includeTransitions'> & CallOptions
+
+/** Lists show no transitions, and Jira works them out for every issue that it is asked to. */
+const includeTransitions = false
+
+/** The part of the facade that serves Jira, Linear and Trello. */
+export class TrackerReads extends OperationRunner {
+  getCurrentUserForResource(token: TokenRecord, resourceId: string, options: CallOptions = {}) {
+    return this.read(token, 'getCurrentUserForResourceFn', { ...options, resourceId })
+  }
+
+  getJiraProjectsForResource(token: TokenRecord, resourceId: string, options: { cursor?: string } = {}) {
+    return this.getPagedResult(token, 'getJiraProjectsFn', { ...options, resourceId })
+  }
+
+  getIssuesForProjectPaged(token: TokenRecord, projectKey: string, resourceId: string, options: JiraListOptions) {
+    return this.getIssuesForProjectsPaged(token, [projectKey], resourceId, options)
+  }
+
+  getIssuesForProjectsPaged(token: TokenRecord, projectKeys: string[], resourceId: string, options: JiraListOptions) {
+    return this.getPagedResult(token, 'getJiraIssuesForProjectsFn', {
+      ...options,
+      projectKeys,
+      resourceId,
+      includeTransitions,
+    })
+  }
+
+  getIssuesForResourceForCurrentUser(token: TokenRecord, resourceId: string, options: JiraListOptions) {
+    return this.getPagedResult(token, 'getIssuesForResourceForCurrentUserFn', {
+      ...options,
+      resourceId,
+      includeTransitions,
+    })
+  }
+
+  getJiraIssuesEtagFields(token: TokenRecord, resourceId: string, keys: string[]) {
+    return this.read(token, 'getJiraIssuesEtagFieldsFn', { resourceId, keys })
+  }
+
+  getJiraServerProjects(token: TokenRecord, baseUrl: string) {
+    return this.read(token, 'getJiraProjectsFn', { baseUrl })
+  }
+
+  getJiraServerIssuesForProjectPaged(
+    token: TokenRecord,
+    baseUrl: string,
+    projectKey: string,
+    options: JiraListOptions,
+  ) {
+    return this.getJiraServerIssuesForProjectsPaged(token, baseUrl, [projectKey], options)
+  }
+
+  getJiraServerIssuesForProjectsPaged(
+    token: TokenRecord,
+    baseUrl: string,
+    projectKeys: string[],
+    options: JiraListOptions,
+  ) {
+    return this.getPagedResult(token, 'getJiraIssuesForProjectsFn', {
+      ...options,
+      projectKeys,
+      baseUrl,
+      includeTransitions,
+    })
+  }
+
+  /** The cursor is the server's own offset. */
+  async getJiraServerIssuesForCurrentUser(token: TokenRecord, baseUrl: string, options: JiraListOptions) {
+    const page = await this.run(token, 'getIssuesForResourceForCurrentUserFn', {
+      ...options,
+      baseUrl,
+      includeTransitions,
+    })
+    if (!page) return undefined
+    const { data, pageInfo, metadata } = page
+    return { data, hasMore: pageInfo.hasNextPage, nextCursor: pageInfo.endCursor ?? undefined, metadata }
+  }
+
+  getLinearIssues(
+    token: TokenRecord,
+    query: LinearIssueQuery,
+    options: OptionsOf<'getLinearIssuesFn', keyof LinearIssueQuery>,
+  ) {
+    return this.getPagedResult(token, 'getLinearIssuesFn', { ...options, ...query })
+  }
+
+  async getLinearIssuesEtagFields(token: TokenRecord, teamKey: string, numbers: number[]) {
+    return (await this.read(token, 'getLinearIssuesEtagFieldsFn', { teamKey, numbers })) ?? []
+  }
+
+  async getTrelloIssuesForBoard(
+    token: TokenRecord,
+    appKey: string,
+    boardId: string,
+    options: OptionsOf<'getTrelloIssuesForBoardFn', 'appKey' | 'boardId'> = {},
+  ) {
+    const page = await this.run(token, 'getTrelloIssuesForBoardFn', { ...options, appKey, boardId })
+    return { values: page?.data ?? [], metadata: page?.metadata }
+  }
+
+  getTrelloCard(token: TokenRecord, appKey: string, cardId: string, options: TrelloCardOptions = {}) {
+    return this.readIfExists(token, 'getTrelloCardFn', { ...options, appKey, cardId })
+  }
+}

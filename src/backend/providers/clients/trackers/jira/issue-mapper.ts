@@ -1,0 +1,128 @@
+import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
+import type {
+  IssueStateCategory,
+  ProviderAccountRecord,
+  ProviderIssueRecord,
+  ProviderIssueState,
+  ProviderIteration,
+  ProviderPage,
+} from '#common/providers/provider-records.ts'
+import type { CollectionScope } from '#common/providers/reads/read-metadata.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { requireDate } from '../dates.ts'
+import type { JiraIssue, JiraStatus, JiraUser } from './wire.ts'
+
+export interface JiraIssueRecord extends ProviderIssueRecord {
+  statusTransitions: { id: string; name: string; to: ProviderIssueState | null }[]
+  components: { id: string; name: string }[]
+  fixVersions: { id: string; name: string; released: boolean }[]
+}
+
+/** The custom fields of a site that have a meaning here. */
+export interface JiraFieldMapping {
+  sprint?: string
+}
+
+export interface JiraIssueContext {
+  fields: JiraFieldMapping
+  siteUrl: string | undefined
+  /** Absent on a server. */
+  resourceId: string | undefined
+}
+
+const categories: Record<string, IssueStateCategory> = { new: 'TO_DO', indeterminate: 'IN_PROGRESS', done: 'DONE' }
+
+export function toJiraIssueRecord(issue: JiraIssue, context: JiraIssueContext): JiraIssueRecord {
+  const { id, key, fields } = issue
+  const { project, comment } = fields
+  if (!key || typeof fields.summary !== 'string') throw new Error('it has no key or no summary')
+  const sprints = context.fields.sprint === undefined ? undefined : fields[context.fields.sprint]
+  const record: JiraIssueRecord = {
+    id,
+    number: key,
+    title: fields.summary,
+    url: context.siteUrl ? `${context.siteUrl}/browse/${encodeURIComponent(key)}` : null,
+    description: fields.description ?? null,
+    createdDate: requireDate(fields.created),
+    updatedDate: requireDate(fields.updated),
+    closedDate: null,
+    author: fields.creator ? toJiraAccount(fields.creator) : null,
+    assignees: fields.assignee ? [toJiraAccount(fields.assignee)] : [],
+    // A search brings only the newest comments of a long thread.
+    commentCount: comment?.total ?? comment?.comments?.length ?? null,
+    upvoteCount: fields.votes?.votes ?? 0,
+    labels: (fields.labels ?? []).map((name) => ({ name, color: null, description: null, id: null })),
+    state: toJiraState(fields.status),
+    type: fields.issuetype?.name ?? null,
+    repository: null,
+    project: project
+      ? {
+          id: project.id,
+          key: project.key ?? null,
+          name: project.name,
+          resourceId: context.resourceId ?? null,
+          namespace: null,
+        }
+      : undefined,
+    statusTransitions: (issue.transitions ?? []).map(({ id, name, to }) => ({ id, name, to: toJiraState(to) })),
+    components: (fields.components ?? []).map(({ id, name }) => ({ id, name })),
+    sprints: Array.isArray(sprints) ? sprints.flatMap((sprint) => toSprint(sprint) ?? []) : undefined,
+    fixVersions: (fields.fixVersions ?? []).map(({ id, name, released = false }) => ({ id, name, released })),
+  }
+  return carryReadProvenance(record, issue)
+}
+
+export function toJiraAccount(user: JiraUser): ProviderAccountRecord {
+  return {
+    id: user.accountId ?? user.key ?? user.name ?? '',
+    name: user.displayName ?? null,
+    username: user.name ?? user.displayName ?? null,
+    email: user.emailAddress ?? null,
+    avatarUrl: user.avatarUrls?.['48x48'] ?? null,
+    url: null,
+  }
+}
+
+export function toJiraState(status: JiraStatus | null | undefined): ProviderIssueState | null {
+  if (!status) return null
+  const { key = '', colorName = null } = status.statusCategory ?? {}
+  return { id: status.id, name: status.name, color: colorName, category: categories[key] ?? 'TO_DO' }
+}
+
+/** Older servers answer a sprint as text: `…Sprint@1f[id=7,state=ACTIVE,name=Sprint 7,startDate=…]`. */
+function toSprint(sprint: unknown): ProviderIteration | undefined {
+  const member = (name: string) =>
+    isRecord(sprint) ? sprint[name] : new RegExp(`[[,]${name}=(.*?)(?=,\\w+=|]$)`).exec(String(sprint))?.[1]
+  const [id, name] = [member('id'), textOf(member('name'))]
+  if (!name || (typeof id !== 'number' && typeof id !== 'string')) return undefined
+  return { id: String(id), name, isActive: textOf(member('state'))?.toLowerCase() === 'active' }
+}
+
+const namedSkips = 5
+
+/** An issue that cannot be mapped never fails its page: it is left out and named in the metadata. */
+export function mapJiraIssuesSafely<Mapped>(
+  issues: readonly JiraIssue[],
+  map: (issue: JiraIssue) => Mapped,
+  scope: CollectionScope,
+): ProviderPage<Mapped[]> {
+  const data: Mapped[] = []
+  const skipped: { key: string | undefined; note: string }[] = []
+  for (const [index, issue] of issues.entries()) {
+    try {
+      data.push(map(issue))
+    } catch (error) {
+      const key = textOf(recordOf(issue)?.key)
+      skipped.push({ key, note: `${key ?? `result ${index + 1}`} (${errorMessage(error)})` })
+    }
+  }
+  if (skipped.length === 0) return { data }
+
+  const notes = skipped.slice(0, namedSkips).map(({ note }) => note)
+  const more = skipped.length > namedSkips ? ` and ${skipped.length - namedSkips} more` : ''
+  const keys = skipped.flatMap(({ key }) => key ?? [])
+  const message = `Skipped Jira issues that could not be read: ${notes.join(', ')}${more}.`
+  const skippedItems = { keys: [...new Set(keys)], total: skipped.length, complete: keys.length === skipped.length }
+  return { data, metadata: { completeness: 'partial', failures: [{ scope, kind: 'provider', message, skippedItems }] } }
+}

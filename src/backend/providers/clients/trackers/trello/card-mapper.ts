@@ -1,0 +1,68 @@
+import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
+import type { ProviderAccountRecord, ProviderIssueRecord } from '#common/providers/provider-records.ts'
+import { requireDate } from '../dates.ts'
+
+export interface TrelloMember {
+  id: string
+  username?: string
+  fullName?: string
+  email?: string | null
+  /** A folder that holds the picture in several sizes. */
+  avatarUrl?: string | null
+}
+
+export interface TrelloCard {
+  id: string
+  idShort: number
+  idList: string
+  idBoard: string
+  name: string
+  url: string
+  closed?: boolean
+  dateLastActivity: string
+  badges?: { comments?: number; votes?: number }
+  members?: TrelloMember[]
+  labels?: { id: string; name: string; color: string | null }[]
+}
+
+export type TrelloListsById = Readonly<Record<string, { name: string } | undefined>>
+
+export interface TrelloCardRecord extends ProviderIssueRecord {
+  boardId: string
+}
+
+export function toTrelloCardRecord(card: TrelloCard, lists: TrelloListsById = {}): TrelloCardRecord {
+  const list = lists[card.idList]
+  const record: TrelloCardRecord = {
+    id: card.id,
+    boardId: card.idBoard,
+    number: String(card.idShort),
+    title: card.name,
+    url: card.url,
+    description: null,
+    // An id begins with the second in which it was made.
+    createdDate: new Date(Number.parseInt(card.id.slice(0, 8), 16) * 1000),
+    updatedDate: requireDate(card.dateLastActivity),
+    closedDate: null,
+    author: null,
+    assignees: (card.members ?? []).map((member) => ({ ...toTrelloAccount(member), email: null })),
+    commentCount: card.badges?.comments ?? null,
+    upvoteCount: card.badges?.votes ?? null,
+    labels: (card.labels ?? []).map(({ id, name, color }) => ({ id, name, color, description: null })),
+    state: list ? { id: card.idList, name: list.name, color: null, ...(card.closed && { category: 'DONE' }) } : null,
+    type: null,
+    repository: null,
+  }
+  return carryReadProvenance(record, card)
+}
+
+export function toTrelloAccount({ id, username, fullName, email, avatarUrl }: TrelloMember): ProviderAccountRecord {
+  return {
+    id,
+    username: username ?? null,
+    name: fullName ?? null,
+    email: email ?? null,
+    avatarUrl: avatarUrl ? `${avatarUrl}/50.png` : null,
+    url: null,
+  }
+}
