@@ -1,3 +1,4 @@
+import type { GitChangedEvent } from '#common/git/change-scopes.ts'
 import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import type { ApprovalChange } from '#common/approvals/approval.ts'
@@ -67,13 +68,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'repo-commands-changed': unknown
   'adapters-changed': unknown
   'claude-accounts-changed': unknown
-  'git-changed': {
-    repoPath: string
-    repoPaths?: readonly string[]
-    scopes: readonly string[]
-    /** `core`: the git engine announced its own write; `watcher`: files were seen to change. */
-    origin?: string
-  }
+  'git-changed': GitChangedEvent
   'worktree-signals-changed': unknown
   'worktree-gone': { worktreePath: string }
   'auth-changed': unknown

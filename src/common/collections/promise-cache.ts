@@ -45,6 +45,7 @@ interface Entry<V> extends EntryLifetime {
   readAt: number
   /** While the load runs. */
   waiters?: AbortAggregate
+  loaded?: { value: V }
 }
 
 /** One pending or settled result per key: concurrent callers share a load, later ones reuse it until it expires. */
@@ -73,6 +74,11 @@ export class PromiseCache<K, V> {
     return entry !== undefined && isUsable(entry, Date.now())
   }
 
+  /** What is held, without waiting for it. Does not count as a read. */
+  peek(key: K): { value: V } | 'pending' | undefined {
+    return this.has(key) ? (this.#entries.get(key)?.loaded ?? 'pending') : undefined
+  }
+
   /** The very promise that is held, so callers can tell by identity whether it was replaced. */
   get(key: K): Promise<V> | undefined {
     const entry = this.#read(key)
@@ -91,8 +97,7 @@ export class PromiseCache<K, V> {
   }
 
   set(key: K, value: V | Promise<V>, lifetime: EntryLifetime = {}): void {
-    const entry = this.#hold(key, Promise.resolve(value), lifetime)
-    entry.result.catch(() => this.#dropFailed(key, entry))
+    this.#hold(key, Promise.resolve(value), lifetime)
   }
 
   /** Answers whether the key was held. */
@@ -127,7 +132,6 @@ export class PromiseCache<K, V> {
           this.set(key, substitute.value, { createTTL: substitute.createTTL ?? entry.createTTL })
         }
         if (substitute?.suppress) return substitute.value
-        this.#dropFailed(key, entry)
         throw err
       } finally {
         waiters.dispose()
@@ -156,6 +160,11 @@ export class PromiseCache<K, V> {
       this.#entries.delete(oldKey)
     }
     this.#entries.set(key, entry)
+    // These run before any caller hears of the outcome.
+    void result.then(
+      (value) => (entry.loaded = { value }),
+      () => (this.#options.expireOnError ?? true) && this.#drop(key, entry),
+    )
     return entry
   }
 
@@ -168,10 +177,6 @@ export class PromiseCache<K, V> {
     entry.readAt = now
     this.#entries.set(key, entry)
     return entry
-  }
-
-  #dropFailed(key: K, entry: Entry<V>) {
-    if (this.#options.expireOnError ?? true) this.#drop(key, entry)
   }
 
   /** An entry made later under the same key stays. */
@@ -223,6 +228,10 @@ export class RepoPromiseCacheMap<K extends string, V> {
 
   get(outer: string, key: K): Promise<V> | undefined {
     return this.#cache.get(outer)?.get(key)
+  }
+
+  peek(outer: string, key: K): { value: V } | 'pending' | undefined {
+    return this.#cache.get(outer)?.peek(key)
   }
 
   getOrCreate(outer: string, key: K, load: CacheLoader<V>, options?: GetOrCreateOptions<V>): Promise<V> {

@@ -7,6 +7,8 @@ import type { ChangedRefs, GitRunOptions } from './run-options.ts'
 
 /** What the runner needs of its provider to turn a write into an announcement. */
 export interface WriteListener {
+  /** Learns which worktrees belong together. */
+  prepare(repoPath: string): Promise<void> | undefined
   /** `sharedPaths` get only the changes that all worktrees share. */
   notifyChanged(
     repoPaths: readonly string[],
@@ -27,6 +29,7 @@ export async function prepareNotify(
   if (!notify || !cwd) return undefined
   const line = [...configs, ...args]
   const target = resolvePath(cwd, parseGitCommandLine(line).pathOverride ?? '')
+  await listener.prepare(target)
   if (notify !== 'infer') return async () => listener.notifyChanged([target], notify)
 
   const classified = classifyGitCommand(line)

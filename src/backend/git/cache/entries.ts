@@ -1,0 +1,163 @@
+import type { ConflictCheckResult } from '#common/git/conflict-check.ts'
+import type { GitUser, QmConfigMap } from '../config/types.ts'
+import type { IgnoreFilter } from '../ignore/ignore-filter.ts'
+import type { GitDir } from '../process/git-dir-files.ts'
+import type { GitResult } from '../process/run-options.ts'
+import type { _GitBranch, GitBranchMetadata } from '../records/branch.ts'
+import type { GitRefTip, RefRecord } from '../records/ref-record.ts'
+import type { GitBranchReference } from '../records/reference.ts'
+import type { GitWorktree } from '../records/worktree.ts'
+import type { CacheResetKind } from './changes.ts'
+import { KeyedStore, PathStore, ValueStore, type BeforeRead, type Store } from './stores.ts'
+
+/** `common`: once for all worktrees. `both`: read once, and each worktree holds its own view of it. */
+type KeptPer = 'path' | 'common' | 'both'
+
+interface Entry<S extends Store> {
+  keptPer: KeptPer
+  create(beforeRead: BeforeRead): S
+}
+
+const single = <V>(keptPer: KeptPer = 'path'): Entry<PathStore<V>> => ({
+  keptPer,
+  create: (beforeRead) => new PathStore(beforeRead),
+})
+const keyed = <V>(keptPer: KeptPer = 'path', keysPerPath = 1000): Entry<KeyedStore<V>> => ({
+  keptPer,
+  create: (beforeRead) => new KeyedStore(beforeRead, keysPerPath),
+})
+const plain = <V>(): Entry<ValueStore<V>> => ({ keptPer: 'path', create: () => new ValueStore() })
+
+/** Everything that the git cache holds. */
+export const cacheEntries = {
+  aheadOfBaseConfigKey: single<string | undefined>(),
+  aheadOfBaseConfigListing: single<string | undefined>('common'),
+  baseBranchName: keyed<string | undefined>('both'),
+  bestRemotes: single<unknown>(),
+  blame: keyed<unknown>('path', 50),
+  branch: single<_GitBranch | undefined>(),
+  branches: single<{ values: _GitBranch[] }>('both'),
+  branchMergedStatus: keyed<{ merged: boolean; localBranchOnly?: GitBranchReference }>('both'),
+  branchMetadataMap: single<Map<string, GitBranchMetadata>>('common'),
+  /** The key begins with the branch's name and a bar. */
+  branchOverviews: keyed<unknown>(),
+  commit: keyed<unknown>(),
+  commitCount: keyed<number | undefined>(),
+  configKeys: keyed<string | undefined>(),
+  configPatterns: keyed<ReadonlyMap<string, string[]>>(),
+  conflictDetection: keyed<ConflictCheckResult>(),
+  contributors: keyed<unknown>('path', 20),
+  contributorsLite: keyed<unknown>('path', 20),
+  contributorsStats: keyed<unknown>('path', 20),
+  currentBranchReference: single<GitBranchReference | undefined>(),
+  /** Null: nobody is configured. */
+  currentUser: plain<GitUser | null>(),
+  defaultBranchName: keyed<string | undefined>(),
+  diff: keyed<unknown>('path', 50),
+  emptyTreeSha: single<string>(),
+  fileExistence: keyed<boolean>(),
+  fileLog: keyed<unknown>('path', 50),
+  gitDir: plain<GitDir>(),
+  gitIgnore: plain<IgnoreFilter>(),
+  gitResults: keyed<GitResult<string | Buffer>>('path', 500),
+  ignoreConfigListing: single<string | undefined>('common'),
+  ignoreRevsFile: single<string | undefined>(),
+  initialCommitSha: single<string | undefined>(),
+  lastFetched: single<number | undefined>(),
+  leftRightCommitCount: keyed<{ left: number; right: number } | undefined>(),
+  logShas: keyed<string[]>('path', 100),
+  mergeBase: keyed<string | undefined>(),
+  /** An entry knows what it depends on and is checked by its reader, so no change of refs drops it. */
+  mergeTargets: keyed<{ evictOnCheckout?: boolean }>('common'),
+  patchIds: keyed<string | undefined>('path', 10_000),
+  pausedOperationStatus: single<unknown>(),
+  qmConfigMap: single<QmConfigMap>('common'),
+  reachability: keyed<unknown>(),
+  refs: single<RefRecord[]>('common'),
+  refTips: single<GitRefTip[]>('common'),
+  remotes: single<unknown>(),
+  resolvedRevisions: keyed<unknown>(),
+  sharedBranches: single<{ values: _GitBranch[] }>('both'),
+  stashes: single<unknown>(),
+  superprojects: single<string | undefined>(),
+  tags: single<unknown>(),
+  trackedPaths: keyed<unknown>(),
+  worktrees: single<GitWorktree[]>('both'),
+}
+
+export type EntryName = keyof typeof cacheEntries
+export type CacheStores = { readonly [Name in EntryName]: ReturnType<(typeof cacheEntries)[Name]['create']> }
+export type EntryValue<Name extends EntryName> = CacheStores[Name] extends PathStore<infer V> | KeyedStore<infer V>
+  ? V
+  : never
+
+export const entryNames = Object.keys(cacheEntries) as EntryName[]
+
+/** Answers that may name any ref. */
+const byRevision: EntryName[] = [
+  'commit',
+  'commitCount',
+  'conflictDetection',
+  'fileExistence',
+  'gitResults',
+  'leftRightCommitCount',
+  'logShas',
+  'mergeBase',
+  'reachability',
+  'resolvedRevisions',
+]
+
+/** What says which branch is checked out in which worktree. */
+export const branchPlacementEntries: readonly EntryName[] = ['refs', 'sharedBranches', 'branches', 'worktrees']
+
+export const entriesByResetKind: Record<CacheResetKind, readonly EntryName[]> = {
+  blame: ['blame', 'ignoreRevsFile'],
+  branch: ['branch', 'currentBranchReference', 'aheadOfBaseConfigKey', 'initialCommitSha', ...byRevision],
+  branches: [
+    ...branchPlacementEntries,
+    ...byRevision,
+    'refTips',
+    'branch',
+    'currentBranchReference',
+    'baseBranchName',
+    'branchMergedStatus',
+    'branchOverviews',
+    'defaultBranchName',
+    'initialCommitSha',
+  ],
+  config: [
+    'aheadOfBaseConfigKey',
+    'aheadOfBaseConfigListing',
+    'configKeys',
+    'configPatterns',
+    'currentUser',
+    'gitIgnore',
+    'gitResults',
+    'ignoreConfigListing',
+    'ignoreRevsFile',
+  ],
+  contributors: ['contributors', 'contributorsLite', 'contributorsStats'],
+  diff: ['diff'],
+  fileLog: ['fileLog'],
+  gitignore: ['gitIgnore'],
+  lastFetched: ['lastFetched'],
+  providers: ['remotes', 'bestRemotes'],
+  qmConfig: ['qmConfigMap', 'branchMetadataMap', 'baseBranchName', 'branchOverviews'],
+  remotes: ['remotes', 'bestRemotes', 'defaultBranchName', 'refs', 'refTips', ...byRevision],
+  stashes: ['stashes', ...byRevision],
+  status: ['pausedOperationStatus', 'fileExistence', 'trackedPaths', 'gitResults'],
+  tags: ['tags', 'refs', 'refTips', ...byRevision],
+  tracking: ['trackedPaths', 'fileExistence', 'resolvedRevisions', 'gitResults'],
+  worktreeList: ['worktrees'],
+  worktrees: ['worktrees'],
+}
+
+/** Resetting any other kind concerns what all worktrees share, and so drops from all of them. */
+export const worktreeOwnKinds: ReadonlySet<CacheResetKind> = new Set([
+  'blame',
+  'branch',
+  'diff',
+  'fileLog',
+  'status',
+  'tracking',
+] as const)

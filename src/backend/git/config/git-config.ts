@@ -1,0 +1,140 @@
+import { CancellationError } from '#common/async/cancellation.ts'
+import { Logger } from '#backend/foundation/logging/log-scope.ts'
+import { normalizePath } from '../paths.ts'
+import { isPassThroughError } from '../process/errors.ts'
+import type { GitResult } from '../process/run-options.ts'
+import { refuseOptionLike } from '../process/safe-arguments.ts'
+import type { SubProviderContext } from '../providers/context.ts'
+import { normalizeConfigKey, parseConfigListing, parseConfigValues, parseGitBoolean } from './config-output.ts'
+import type { GitConfig } from './types.ts'
+
+const ignoreKeys = String.raw`^(core\.excludesfile|core\.ignorecase|includeif\..*|extensions\.worktreeconfig)$`
+const signingKeysPattern = String.raw`^(commit\.gpgsign|gpg\.format|user\.signingkey|gpg\.program|gpg\.ssh\.program|gpg\.ssh\.allowedsignersfile)$`
+const signingKeys = {
+  enabled: 'commit.gpgsign',
+  format: 'gpg.format',
+  signingKey: 'user.signingkey',
+  gpgProgram: 'gpg.program',
+  sshProgram: 'gpg.ssh.program',
+  allowedSignersFile: 'gpg.ssh.allowedSignersFile',
+} as const
+/** Of `git config --unset` for a key that is not there. */
+const noSuchKeyExitCode = 5
+/** The person's global files are not watched; this is how long a change of them can go unseen. */
+export const configLifetime = { createTTL: 30_000 }
+
+/** Exit code 1 says that no key matched. */
+export const isConfigAnswer = ({ exitCode }: GitResult): boolean => exitCode === 0 || exitCode === 1
+
+export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitConfig {
+  const scopeOf = (path: string | undefined, { file, global }: { file?: string; global?: boolean }) =>
+    file ? ['-f', file] : global || !path ? ['--global'] : []
+
+  async function readListing(path: string | undefined, regex: string, scope: string[] = []): Promise<string> {
+    refuseOptionLike(regex)
+    const result = await git.run({ cwd: path, errors: 'ignore' }, 'config', '--null', ...scope, '--get-regexp', regex)
+    if (result.completion.status === 'cancelled') throw new CancellationError(result.completion.error)
+    if (!isConfigAnswer(result)) throw new Error(`Unable to read the config keys matching '${regex}'`)
+    return result.stdout
+  }
+
+  async function readSharedIgnoreListing(path: string) {
+    const output = await cache.getIgnoreConfigListing(path, (commonPath, controller) =>
+      readListing(commonPath, ignoreKeys).catch((err: unknown) => {
+        if (isPassThroughError(err)) throw err
+        return void controller.invalidate()
+      }),
+    )
+    if (output === undefined) return undefined
+    const values = parseConfigValues(output)
+    const mayDiffer = values.keys().some((key) => key.startsWith('includeif.') || key === 'extensions.worktreeconfig')
+    return mayDiffer && cache.getCommonPath(path) !== normalizePath(path) ? undefined : values
+  }
+
+  const config: GitConfig = {
+    getConfig(path, key) {
+      const read = async (controller: { invalidate(): void }) => {
+        refuseOptionLike(key)
+        const result = await git.run({ cwd: path, errors: 'ignore' }, 'config', '--null', '--get', key)
+        if (!isConfigAnswer(result)) controller.invalidate()
+        return result.exitCode === 0 ? result.stdout.replace(/\0$/, '') : undefined
+      }
+      return cache.configKeys.getOrCreate(path, normalizeConfigKey(key), read, configLifetime)
+    },
+
+    async getConfigRegex(path, regex) {
+      const read = async () => parseConfigListing(await readListing(path, regex))
+      const listing = await cache.configPatterns.getOrCreate(path, regex, read, configLifetime)
+      return new Map(Array.from(listing, ([key, values]) => [key, values.at(-1)!]))
+    },
+
+    getConfigRegexAll: (path, regex) =>
+      cache.getConfigRegex(path, `\0all\0${regex}`, (commonPath) =>
+        readListing(commonPath, regex).then(parseConfigListing),
+      ),
+
+    getConfigRegexCore: (path, regex, options = {}) =>
+      readListing(path, regex, scopeOf(path, options)).then(parseConfigValues),
+
+    async setConfigCore(path, key, value, options = {}) {
+      refuseOptionLike(key)
+      const [scope = '--local', file] = scopeOf(path, options)
+      const run = {
+        cwd: path,
+        runLocally: true,
+        errors: options.throwOnError ? 'throw' : 'ignore',
+        expectedExitCodes: value === undefined ? [noSuchKeyExitCode] : [],
+      } as const
+      try {
+        await git.run(run, 'config', scope, file, ...(value === undefined ? ['--unset', key] : [key, value]))
+      } finally {
+        if (!file) cache.deleteConfig(scope === '--global' ? undefined : path, key)
+      }
+    },
+
+    async getIgnoreConfig(path) {
+      const values =
+        (await readSharedIgnoreListing(path)) ??
+        (await config.getConfigRegex(path, ignoreKeys).catch(() => new Map<string, string>()))
+      return {
+        excludesFile: values.get('core.excludesfile')?.trim() || undefined,
+        ignoreCase: values.get('core.ignorecase')?.trim(),
+      }
+    },
+
+    async getSigningConfig(path) {
+      const values = await config.getConfigRegex(path, signingKeysPattern).catch((err: unknown) => {
+        if (isPassThroughError(err)) throw err
+        Logger.error(err)
+        return new Map<string, string>()
+      })
+      const read = (field: keyof typeof signingKeys) => values.get(signingKeys[field].toLowerCase())
+      return {
+        enabled: parseGitBoolean(read('enabled')) ?? false,
+        format: read('format') || 'gpg',
+        signingKey: read('signingKey'),
+        gpgProgram: read('gpgProgram'),
+        sshProgram: read('sshProgram'),
+        allowedSignersFile: read('allowedSignersFile'),
+      }
+    },
+
+    async setSigningConfig(path, signing, { global } = {}) {
+      let written = false
+      try {
+        for (const [field, key] of Object.entries(signingKeys)) {
+          const value = signing[field as keyof typeof signingKeys]
+          if (value === undefined) continue
+          await config.setConfigCore(path, key, String(value), { global, throwOnError: true })
+          written = true
+        }
+      } catch (err) {
+        Logger.error(err)
+        throw err
+      } finally {
+        if (written && !global) hooks.repository.onChanged(path, ['config'])
+      }
+    },
+  }
+  return config
+}

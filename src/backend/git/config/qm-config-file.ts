@@ -1,0 +1,98 @@
+import { existsSync } from 'node:fs'
+import { mkdir, stat, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { Logger } from '#backend/foundation/logging/log-scope.ts'
+import { isPassThroughError } from '../process/errors.ts'
+import { commonGitDirOf } from '../process/git-dir-files.ts'
+import type { SubProviderContext } from '../providers/context.ts'
+import { parseConfigValues } from './config-output.ts'
+import type { GitConfig, GitDirReader, QmConfigMap } from './types.ts'
+
+export type QmConfigFile = ReturnType<typeof createQmConfigFile>
+
+/** The qm config file on disk: where it lies, reading it whole, its one writer at a time, and moving old keys into it. */
+export function createQmConfigFile({ git, cache }: SubProviderContext, config: GitConfig & GitDirReader) {
+  const writes = createKeyedQueue()
+  /** By common path; a migration that must be tried again leaves. */
+  const migrations = new Map<string, Promise<void>>()
+
+  /** Nothing outside a repository, where making the folder would leave a `.git` behind. */
+  async function locate(path: string): Promise<string | undefined> {
+    const gitDir = commonGitDirOf(await config.getGitDir(path))
+    return existsSync(gitDir) ? `${gitDir}/qm/config` : undefined
+  }
+
+  const prepareFolder = (file: string) =>
+    mkdir(dirname(file)).then(
+      () => true,
+      (err: unknown) => codeOf(err) === 'EEXIST',
+    )
+
+  /** Answers whether the repository counts as migrated. */
+  async function moveLegacyKeys(path: string): Promise<boolean> {
+    const file = await locate(path)
+    if (!file) return false
+    if (existsSync(file)) return true
+    let legacy: Map<string, string>
+    try {
+      legacy = await config.getConfigRegexCore(path, String.raw`^branch\..*\.qm-`)
+    } catch (err) {
+      if (isPassThroughError(err)) return false
+      Logger.error(err, 'Failed to read legacy QM config entries')
+      return true
+    }
+    if (!(await prepareFolder(file))) return false
+    await writeFile(file, '', { flag: 'a' }).catch((err: unknown) =>
+      Logger.error(err, `Failed to create '${file}' file`),
+    )
+    if (legacy.size === 0) return true
+
+    Logger.info(`Migrating ${legacy.size} QM config entries from git config to .git/qm/config`)
+    for (const [key, value] of legacy) {
+      try {
+        await writes.run(file, () => config.setConfigCore(path, key, value, { file, throwOnError: true }))
+      } catch (err) {
+        Logger.error(err, `Failed to migrate key '${key}' to QM config`)
+        continue
+      }
+      await git
+        .run({ cwd: path, runLocally: true }, 'config', '--local', '--unset-all', key)
+        .catch((err: unknown) => Logger.error(err, `Failed to remove migrated key '${key}' from git config`))
+    }
+    cache.clearCaches(path, 'config', 'qmConfig')
+    return true
+  }
+
+  function migrateQmConfigFromGitConfig(path: string): Promise<void> {
+    const commonPath = cache.getCommonPath(path)
+    return migrations.getOrInsertComputed(commonPath, async () => {
+      let migrated = false
+      try {
+        migrated = await moveLegacyKeys(commonPath)
+      } finally {
+        if (!migrated) migrations.delete(commonPath)
+      }
+    })
+  }
+
+  return {
+    locate,
+    prepareFolder,
+    writes,
+    migrateQmConfigFromGitConfig,
+
+    /** Git itself can't tell a missing file from one that it may not read. */
+    async read(path: string, file: string): Promise<QmConfigMap> {
+      try {
+        if (!(await unlessMissing(stat(file)))?.size) return { values: new Map(), failed: false }
+        const { stdout } = await git.run({ cwd: path }, 'config', '--null', '--list', '-f', file)
+        return { values: parseConfigValues(stdout), failed: false }
+      } catch (err) {
+        if (isPassThroughError(err)) throw err
+        return { values: new Map(), failed: true }
+      }
+    },
+  }
+}

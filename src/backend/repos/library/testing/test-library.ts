@@ -1,0 +1,60 @@
+import { spawn } from 'node:child_process'
+import { devNull } from 'node:os'
+import { join } from 'node:path'
+import type { GitChangedEvent } from '#common/git/change-scopes.ts'
+import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import type { ChangeAnnouncement } from '#backend/git/providers/change-announcer.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { createGitLibrary, type GitLibraryOptions } from '../git-library.ts'
+
+export type TestLibrary = ReturnType<typeof createTestLibrary>
+
+/** A real git library for the repositories of `test/kit/repositories.ts`. It trusts every path. For `using`. */
+export function createTestLibrary(options: Partial<GitLibraryOptions> = {}) {
+  const folder = temporaryFolder()
+  const { logger, lines } = createRecordingLogger()
+  const events = new BackendEventEmitter({ logger })
+  /** The arguments of every git process, joined by blanks. */
+  const commands: string[] = []
+  const changes: GitChangedEvent[] = []
+  const announcements: ChangeAnnouncement[] = []
+
+  const library = createGitLibrary(events, {
+    logger,
+    isPathTrusted: () => true,
+    untrustedLocations: () => [],
+    gitLocationCacheFile: join(folder.path, 'git-location.json'),
+    getEnvironment: async () => ({}),
+    onMissingFolder: () => {},
+    refreshIndexAfterWrites: false,
+    validateUnwatchedCaches: true,
+    spawn(command, args, spawnOptions) {
+      commands.push(args.join(' '))
+      return spawn(command, args, spawnOptions)
+    },
+    ...options,
+    // The person's own git settings must not reach the tests.
+    env: { GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: '1', ...options.env },
+  })
+  const { provider } = library
+  events.on('git-changed', (event) => changes.push(event))
+  provider.onDidAnnounceChanges((announcement) => announcements.push(announcement))
+
+  return {
+    library,
+    provider,
+    git: provider.git,
+    cache: provider.cache,
+    events,
+    logger,
+    lines,
+    commands,
+    changes,
+    announcements,
+    [Symbol.dispose]() {
+      library.dispose()
+      folder.remove()
+    },
+  }
+}
