@@ -1,0 +1,93 @@
+import { tmpdir } from 'node:os'
+import { expect, test } from 'vitest'
+import { CommitError, MergeError, RebaseError, RevertError } from '#backend/git/errors/commit-errors.ts'
+import { FetchError, PullError, PushError } from '#backend/git/errors/network-errors.ts'
+import { PausedOperationAbortError, PausedOperationContinueError } from '#backend/git/errors/paused-operation-errors.ts'
+import { BranchError, ReferenceUpdateError } from '#backend/git/errors/ref-errors.ts'
+import { CheckoutError, WorktreeCreateError, WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
+import { GitError, RunError, UnableToFindGitError, UntrustedPathError } from '#backend/git/process/errors.ts'
+import { describeWorktreeLock } from './git-command-error.ts'
+import { describeUnsupportedSigning } from './signing-errors.ts'
+import { toGitCommandError } from './to-git-command-error.ts'
+
+const failed = (stderr: string, code = 128) => new GitError(new RunError({ message: 'failed', code }, '', stderr))
+const operation = { type: 'rebase' } as const
+
+test.each([
+  [new MergeError({ reason: 'aborted', ref: 'main' }), "Merge of 'main' was aborted"],
+  [new MergeError({ reason: 'aborted' }), 'Merge was aborted'],
+  [new RevertError({ reason: 'aborted', refs: ['a1', 'b2'] }), 'Revert of a1, b2 was aborted'],
+  [new BranchError({}).update({ branch: '{0}$&' }), "Unable to perform action with branch '{0}$&'"],
+  [new ReferenceUpdateError({ reason: 'checkedOut', action: 'update', ref: 'r' }), "Unable to update reference 'r'"],
+  [new PausedOperationAbortError({ operation }, failed('why')), 'Unable to abort the rebase operation: why'],
+])('%s', (error, message) => expect([error.message, error.localizedMessage]).toEqual([message, message]))
+
+test('`is` asks for the class and the reason', () => {
+  const error = new MergeError({ reason: 'conflicts' })
+  const answers = [
+    MergeError.is(error),
+    MergeError.is(error, 'aborted'),
+    RebaseError.is(error, 'conflicts'),
+    MergeError.is(null),
+  ]
+  expect([error.name, ...answers]).toEqual(['MergeError', true, false, false, false])
+})
+
+test.each([
+  [
+    new CommitError({ reason: 'other' }, failed('lint\n2 problems\n\n', 1)),
+    'COMMIT_HOOK_FAILED',
+    'Git refused the commit: 2 problems',
+  ],
+  [new CommitError({ reason: 'other' }, failed('fatal: odd')), 'COMMAND_FAILED', 'Unable to commit'],
+  [
+    new CommitError({ reason: 'other' }, failed("fatal: Unable to create '/r/index.lock': File exists.")),
+    'INDEX_LOCKED',
+    'Another git process',
+  ],
+  [new CheckoutError({ reason: 'invalidRef' }), 'COMMAND_FAILED', /^Invalid ref:$/],
+  [
+    new WorktreeCreateError({}, failed("fatal: not a valid object name: 'HEAD'")),
+    'REPO_HAS_NO_COMMITS',
+    'no commits yet',
+  ],
+  [
+    new WorktreeCreateError({}, failed("fatal: 'x' is already used by worktree at '/w'")),
+    'BRANCH_IN_USE',
+    "\u2014 'x' is already used",
+  ],
+  [new WorktreeDeleteError({}, new Error('EIO')), 'COMMAND_FAILED', 'Unable to delete worktree \u2014 EIO'],
+  [
+    new PushError({ reason: 'rejected' }, failed("could not read Username for 'https://h'")),
+    'AUTH_FAILURE',
+    'Authentication required for https://h:',
+  ],
+  [new PushError({ reason: 'other' }), 'COMMAND_FAILED', 'No remote or upstream configured for this branch'],
+  [
+    new PullError({ reason: 'other' }, failed('fatal: Need to specify how to reconcile divergent branches.')),
+    'PULL_DIVERGED',
+    'pull.rebase',
+  ],
+  [
+    new FetchError({ reason: 'remoteConnectionFailed' }, failed("fatal: unable to access 'https://tok@h/'")),
+    'REMOTE_UNREACHABLE',
+    '[redacted]@h',
+  ],
+  [new PausedOperationContinueError({ operation }), 'COMMAND_FAILED', 'No paused operation to continue'],
+  [new UntrustedPathError('/elsewhere'), 'REPO_UNTRUSTED', '/elsewhere is not trusted'],
+  [new UnableToFindGitError(), 'GIT_NOT_FOUND', 'Install it'],
+])('%s is %s', (error, code, message) => {
+  const mapped = toGitCommandError(error, tmpdir())
+  expect(mapped.code).toBe(code)
+  expect(mapped.message).toMatch(message)
+})
+
+test('the texts of locks and of signing formats', () => {
+  expect(describeWorktreeLock('/w', 'Orvane task 7')).toMatch('locked by Orvane for task 7.')
+  expect(describeWorktreeLock('/w', '')).toBe(
+    'Worktree is locked with no reason given. Unlock it first: git worktree unlock /w',
+  )
+  expect(describeUnsupportedSigning('ssh', 'commit')).toMatch(
+    /^Signing commits with SSH keys is not yet supported in Orvane\./,
+  )
+})

@@ -1,0 +1,126 @@
+import { spawnSync } from 'node:child_process'
+import { chmodSync, existsSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { entryFile } from '#backend/foundation/entries.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { runChild } from '#backend/foundation/processes/child-run.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import type { Environment } from '../facade/config-environment.ts'
+import { markAsSignInFailure, recognizeUnansweredSignIn } from '../errors/sign-in-failures.ts'
+import { createFetchCooldown } from './fetch-cooldown.ts'
+import { createGitCredentials } from './git-credentials.ts'
+import { providerCredentialEnv } from './provider-credentials.ts'
+import { acquireSyncLock, releaseSyncLock } from './sync-lock.ts'
+
+const { logger } = createRecordingLogger()
+
+test.each([
+  { name: 'a dead owner', content: () => JSON.stringify({ pid: spawnSync('true').pid, timestamp: 0 }) },
+  { name: 'unreadable content', content: () => 'not json' },
+])('of many that find a sync lock with $name, one takes it over', async ({ content }) => {
+  using folder = temporaryFolder()
+  const locks = join(folder.path, 'orvane/sync/locks')
+  await acquireSyncLock(folder.path, 'feature/x')
+  await expect(acquireSyncLock(folder.path, 'feature/x')).rejects.toThrow(
+    `Sync operation already in progress (pid ${process.pid})`,
+  )
+  writeFileSync(join(locks, readdirSync(locks)[0]!), content())
+
+  const attempts = await Promise.allSettled(Array.from({ length: 20 }, () => acquireSyncLock(folder.path, 'feature/x')))
+  expect(attempts.filter(({ status }) => status === 'fulfilled')).toHaveLength(1)
+  await acquireSyncLock(folder.path, 'feature_x')
+  await Promise.all(['feature/x', 'feature_x'].map((branch) => releaseSyncLock(folder.path, branch)))
+  expect(readdirSync(locks)).toEqual([])
+})
+
+test('a sign-in that asked pauses automatic fetches, longer each time, until something succeeds', () => {
+  let minutes = 0
+  const cooldown = createFetchCooldown(() => minutes * 60_000)
+  const fail = (remote: string) => cooldown.recordFailure('repo', remote, markAsSignInFailure(new Error('asked')))
+  const fetchFrom = (remote: string) => () => cooldown.assertNotCoolingDown('repo', remote)
+  cooldown.recordFailure('repo', 'origin', new Error('offline'))
+  expect(fetchFrom('origin')).not.toThrow()
+  fail('origin')
+  expect(fetchFrom('*')).not.toThrow()
+  minutes = 29.5
+  expect(fetchFrom('origin')).toThrow('resume in about 1 minute, or as soon as a fetch, pull or push with origin')
+  fail('origin')
+  expect(fetchFrom('origin')).toThrow('about 60 minutes')
+  fail('*')
+  cooldown.recordSuccess('repo', 'other')
+  expect(fetchFrom('*')).not.toThrow()
+  expect(fetchFrom('origin')).toThrow('Skipped an automatic fetch from the remote origin')
+  cooldown.recordSuccess('repo', '*')
+  expect(fetchFrom('origin')).not.toThrow()
+})
+
+test("a provider's header goes only to the remotes in its scope", async () => {
+  const lookup = async (url: string) =>
+    url.endsWith('inner') ? undefined : { header: 'Authorization: x', urlScope: 'https://host.test/org/' }
+  const remotes = [
+    'https://host.test/org/a/',
+    'https://host.test/org/a/inner',
+    'https://host.test/org2/b',
+    'http://host.test/org/c',
+    'git@host.test:org/d',
+  ]
+  expect(Object.values((await providerCredentialEnv(lookup, remotes, logger))!)).toEqual([
+    '3',
+    ...['http.https://host.test/org/a.extraHeader', ''],
+    ...['http.https://host.test/org/a.extraHeader', 'Authorization: x'],
+    ...['http.https://host.test/org/a/inner.extraHeader', ''],
+  ])
+  expect(await providerCredentialEnv(lookup, remotes.slice(1), logger)).toBeUndefined()
+})
+
+function credentialsWith(dataDir: string, userAskpass: string) {
+  const SSH_ASKPASS = join(dataDir, 'mine')
+  writeFileSync(SSH_ASKPASS, `#!/bin/sh\n${userAskpass}\n`, { mode: 0o755 })
+  return createGitCredentials({
+    dataDir,
+    wrapperPath: entryFile('askpass-wrapper'),
+    scriptRuntime: () => ({ command: process.execPath, options: '' }),
+    getEnvironment: async () => ({ SSH_ASKPASS }),
+    logger,
+  })
+}
+
+/** Asks as ssh does, and says what it would send to the server. */
+async function askLikeSsh(env: Environment, prompt = "git@host's password: ") {
+  const script = 'exec 3>&1; "$SSH_ASKPASS" "$1" >&3; echo sent'
+  const { stdout, stderr } = await runChild('sh', ['-c', script, 'ssh', prompt], {
+    env: { PATH: process.env.PATH, ...env },
+    timeoutMs: 0,
+  })
+  return recognizeUnansweredSignIn({ stderr: stderr.toString() }) ? `stopped${stdout.toString()}` : stdout.toString()
+}
+
+test('an automatic fetch asks nobody, and never sends an empty password', async () => {
+  using data = temporaryFolder()
+  const { env } = await credentialsWith(data.path, 'echo secret').credentialsFor('unattended')
+  expect([await askLikeSsh(env), await askLikeSsh(env, "Enter passphrase for key 'k': ")]).toEqual([
+    'stopped',
+    'sent\n',
+  ])
+})
+
+test("the person's own askpass answers their fetch, but only so often and so long", async () => {
+  using data = temporaryFolder()
+  const credentials = credentialsWith(data.path, 'case $1 in slow*) sleep 600 ;; esac; echo secret')
+  const first = await credentials.credentialsFor('user')
+  const env = { ...first.env, ORVANE_ASKPASS_MAX_PROMPTS: '2' }
+  expect(first.wasInvoked()).toBe(false)
+  const answers = [
+    await askLikeSsh(env),
+    await askLikeSsh({ ...env, ORVANE_ASKPASS_PROMPT_MS: '50' }, 'slow'),
+    await askLikeSsh(env),
+  ]
+  expect([...answers, first.wasInvoked()]).toEqual(['secret\nsent\n', 'stopped', 'stopped', true])
+  await first.dispose()
+  expect(existsSync(first.env.ORVANE_ASKPASS_STATE!)).toBe(false)
+
+  chmodSync(first.env.SSH_ASKPASS!, 0o755)
+  await (await credentials.credentialsFor('user')).dispose()
+  expect(statSync(first.env.SSH_ASKPASS!).mode & 0o777).toBe(0o700)
+})
