@@ -3,6 +3,7 @@ import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
+import { noArtifactOrigin, noVoiceRuntime } from '#backend/server/stand-ins.ts'
 import type { Shell } from '#platform/shell.ts'
 import type { NativeChannels } from './native/channels.ts'
 import { createFileChoices } from './native/chosen-files.ts'
@@ -63,6 +64,8 @@ export async function createDesktop(options: DesktopOptions): Promise<AppWindows
       mark,
       offer,
       tellPages: (event) => shell.windows().forEach(({ page }) => page.send(event)),
+      ...noVoiceRuntime,
+      serveArtifacts: noArtifactOrigin,
     },
     root,
   )

@@ -45,15 +45,14 @@ export function connectDesktopPages<Page extends ChannelPage>({
   )
   const unregister = registerContractChannels(channels, [requests], isRemote)
 
-  const terminals =
-    terminalChannel &&
-    createTerminalIpc({ terminals: terminalChannel, invoke: { channels, isRemote, shuttingDown: false } })
-  const send = (page: Page, name: string, payload: unknown) =>
-    terminals ? terminals.send(page, name, payload) : page.send(name, payload)
+  const terminals = createTerminalIpc({
+    terminals: terminalChannel,
+    invoke: { channels, isRemote, shuttingDown: false },
+  })
 
   const unsubscribe = eventNames.map((name) => {
     const forward = (payload: unknown) => {
-      for (const page of pages()) if (!page.destroyed && !isRemote(page.window)) send(page, name, payload)
+      for (const page of pages()) if (!page.destroyed && !isRemote(page.window)) terminals.send(page, name, payload)
     }
     events.on(name, forward)
     return () => events.off(name, forward)
@@ -61,7 +60,7 @@ export function connectDesktopPages<Page extends ChannelPage>({
 
   return () => {
     unregister()
-    terminals?.dispose()
+    terminals.dispose()
     for (const stop of unsubscribe) stop()
   }
 }

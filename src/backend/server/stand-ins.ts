@@ -6,3 +6,9 @@ import type { Telemetry } from './services.ts'
 
 /** Nothing collects usage events. */
 export const noTelemetry: Telemetry = { track() {} }
+
+/** The desktop runs no speech models. */
+export const noVoiceRuntime = { createVoiceRuntime: () => null, mirrorVoiceRuntime() {} }
+
+/** Windows of the desktop have no origin for pages that agents made; the HTTP server serves them. */
+export const noArtifactOrigin = (): void => {}

@@ -21,9 +21,12 @@ async function startOwner(databasePath: string): Promise<ChildProcess> {
   const module = new URL('./backend-lock.ts', import.meta.url).href
   const script = `import { acquireBackendDatabaseLock } from ${JSON.stringify(module)}
     acquireBackendDatabaseLock(${JSON.stringify(databasePath)})
+    gc()
     console.log('held')
     setInterval(() => {}, 1000)`
-  const child = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const child = spawn(process.execPath, ['--expose-gc', '--input-type=module', '-e', script], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
   await once(child.stdout, 'data')
   return child
 }

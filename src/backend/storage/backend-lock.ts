@@ -22,6 +22,9 @@ export class BackendDatabaseOwnedError extends Error {
   }
 }
 
+/** A connection that nobody refers to is collected and closed, which would end its lock. */
+const heldConnections = new Set<object>()
+
 const sqliteBusy = 5
 const sqliteLocked = 6
 
@@ -41,11 +44,13 @@ export function acquireBackendDatabaseLock(
     const code = sqliteResultCode(err)
     throw code === sqliteBusy || code === sqliteLocked ? new BackendDatabaseOwnedError(resolvedPath) : err
   }
+  heldConnections.add(connection)
   const unprotect = protectOwnFiles([lockPath])
   return {
     held: true,
     release() {
       if (connection.isOpen) connection.close()
+      heldConnections.delete(connection)
       unprotect()
     },
   }

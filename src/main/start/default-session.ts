@@ -42,11 +42,11 @@ export interface DefaultSessionContext extends Pick<SessionServices, 'defaultSes
   offer: (channels: NativeChannels) => void
   tellPages: (event: string) => void
   /** Speech models, once the desktop can run them. */
-  createVoiceRuntime?(): VoiceRuntime
+  createVoiceRuntime: () => VoiceRuntime | null
   /** Shows the runtime to whoever serves its files. */
-  mirrorVoiceRuntime?(runtime: VoiceRuntime): void
+  mirrorVoiceRuntime: (runtime: VoiceRuntime) => void
   /** Serves pages that agents made, away from ours. */
-  serveArtifacts?(artifacts: NonNullable<BackendRoot['artifactPreview']>): void
+  serveArtifacts: (artifacts: BackendRoot['artifactPreview']) => void
 }
 
 const gpuProfileKey = 'voice.gpuProfile'
@@ -60,10 +60,10 @@ export function initDefaultSession(
     defaultSession,
     logger,
     mark,
-    createVoiceRuntime: () => context.createVoiceRuntime?.() ?? null,
+    createVoiceRuntime: context.createVoiceRuntime,
     migrateGpuProfile: (runtime) => runtime.migrateGpuProfile(db.getSettingParsed(gpuProfileKey)),
-    mirrorVoiceRuntime: (runtime) => context.mirrorVoiceRuntime?.(runtime),
-    installArtifactPreview: () => artifactPreview && context.serveArtifacts?.(artifactPreview),
+    mirrorVoiceRuntime: context.mirrorVoiceRuntime,
+    installArtifactPreview: () => context.serveArtifacts(artifactPreview),
     registerVoiceRuntimeIpc: (runtime) => offer(createVoiceRuntimeChannels(runtime, tellPages)),
   })
 }

@@ -14,6 +14,7 @@ import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload
 import { createAttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
+import { noTaskResources } from '#ui/stand-ins.ts'
 import { AddAgentDialog } from './add-agent-dialog.tsx'
 import { FolderField, folderProblem } from './folder-field.tsx'
 import styles from './new-session-page.module.css'
@@ -66,7 +67,11 @@ export function NewSessionPage() {
     if (refusal) return document.getElementById(`${id}-folder`)?.focus()
 
     const uploader = createAttachmentUploader(client, access)
-    const uploaded = await uploadPromptAttachments(attachments, { kind: 'staging' }, uploader).catch(() => null)
+    const uploaded = await uploadPromptAttachments(
+      attachments,
+      { kind: 'staging' },
+      { ...uploader, attachLink: noTaskResources },
+    ).catch(() => null)
     // A toast has told why.
     if (!uploaded) return
     start.mutate(

@@ -20,6 +20,7 @@ import { useSessionDeletion } from '#ui/session/view/cards/session-deletion.tsx'
 import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
+import { noSignInOrTask } from '#ui/stand-ins.ts'
 import styles from './session-page.module.css'
 import { useSessions } from './sessions.ts'
 import { useSessionStart } from './starting-session.ts'
@@ -48,6 +49,7 @@ export function SessionPage() {
       <div className={styles.page}>
         <SessionHeader session={session} />
         <SessionViewHost
+          {...noSignInOrTask}
           session={session}
           active
           onOpenSession={({ id }) => void navigate({ to: '/session/$sessionId', params: { sessionId: id } })}

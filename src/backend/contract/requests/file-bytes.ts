@@ -1,4 +1,3 @@
-import { invalidRequest } from '#common/server/coded-error.ts'
 import { isRecord } from '#common/json/read.ts'
 import { type AttachmentUpload, isAttachmentUpload } from '#common/records/attachment-upload.ts'
 import { isCount } from '#common/json/checks.ts'
@@ -35,7 +34,7 @@ export function encodeFileDescription({ name, mimeType, totalBytes, start, end, 
 /** Refuses a malformed read before it is sent. */
 export function checkReadFileInput(path: unknown, range: unknown): asserts range is FileRange {
   const valid = isRecord(range) && isCount(range.start) && isCount(range.maxBytes)
-  if (typeof path !== 'string' || !valid) throw invalidRequest('readFile: invalid input')
+  if (typeof path !== 'string' || !valid) throw new TypeError('readFile: invalid input')
 }
 
 export function readFileAnswer(header: string | null, bytes: Uint8Array<ArrayBuffer>): FileWindow {

@@ -1,5 +1,5 @@
 import { basename, isAbsolute, normalize } from 'node:path'
-import { checkReadFileInput, type FileRange, type FileWindow } from '#contract/requests/file-bytes.ts'
+import type { FileRange, FileWindow } from '#contract/requests/file-bytes.ts'
 import { fileRefusal, openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { toFileError } from './file-errors.ts'
 import { expandHome } from './path-facts.ts'
@@ -10,7 +10,6 @@ const maxWindowBytes = 64 * 1024 * 1024
 
 /** Reads a part of a file. One that ends sooner, or shrinks meanwhile, gives what was there. */
 export async function readFileWindow(path: string, range: FileRange): Promise<FileWindow> {
-  checkReadFileInput(path, range)
   const resolved = normalize(expandHome(path))
   if (!isAbsolute(resolved)) throw fileRefusal(`readFile requires an absolute path, got: ${path}`)
 

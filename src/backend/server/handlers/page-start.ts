@@ -12,6 +12,7 @@ import type { HandlerSet } from './handler-sets.ts'
 
 const maxPageTextLength = 20_000
 const maxStattedPaths = 1_000
+const fileRange = z.object({ start: z.int().min(0), maxBytes: z.int().min(0) })
 
 /** What every page asks for or reports from its start on. */
 export const createPageStartHandlers = ({ logger, telemetry }: Pick<BackendServices, 'logger' | 'telemetry'>) => {
@@ -20,8 +21,8 @@ export const createPageStartHandlers = ({ logger, telemetry }: Pick<BackendServi
     getConnectionRole: () => currentRequestContext().role,
     getHomeDirectory: () => homedir(),
     listDirectory: checked([optionalText], listDirectory),
-    readFile: readFileWindow,
-    readFileForPreview: readFileWindow,
+    readFile: checked([z.string(), fileRange], readFileWindow),
+    readFileForPreview: checked([z.string(), fileRange], readFileWindow),
     statPaths: checked([z.array(z.string()).max(maxStattedPaths), optionalText], (paths, baseDir) =>
       statPaths(paths, baseDir ?? homedir()),
     ),

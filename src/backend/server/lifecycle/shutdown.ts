@@ -3,20 +3,20 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 /** How long each step may hold up the end. What is not done by then runs on while the others follow. */
 const limits = { orbiterDrain: 5_000, orbiterEnd: 15_000, orbiterDetach: 5_000, childSweep: 3_000 }
 
-/** The services that take part in the end, by their names in the record of services. Those that are missing have none. */
+/** The services that take part in the end, by their names in the record of services. */
 export interface ShutdownServices {
   db: { isClosed(): boolean }
   logger: ScopedLogger
-  agent?: {
+  agent: {
     /** From here on it refuses new work. */
     beginShutdown(): void
     endOrbitersForShutdown(): Promise<unknown>
     /** The agents run on, and the next start finds them again. */
     detachOrbitersForShutdown(): Promise<unknown>
   }
-  terminal?: { endPersistentForShutdown(): Promise<unknown> }
-  orbiterInstallation?: { survivalSupport: { survivesBackend: boolean }; disposeTerminalPool?(): Promise<unknown> }
-  orbiterRecovery?: { stop(): void; settled(): Promise<unknown> }
+  terminal: { endPersistentForShutdown(): Promise<unknown> }
+  orbiterInstallation: { survivalSupport: { survivesBackend: boolean }; disposeTerminalPool(): Promise<unknown> }
+  orbiterRecovery: { stop(): void; settled(): Promise<unknown> }
 }
 
 export interface ShutdownOptions {
@@ -43,11 +43,11 @@ export async function shutDown(
   { endSessions, endShells }: ShutdownOptions = {},
 ): Promise<void> {
   steps.cancelStart()
-  agent?.beginShutdown()
-  orbiterRecovery?.stop()
+  agent.beginShutdown()
+  orbiterRecovery.stop()
   if (db.isClosed()) return
 
-  const mustEnd = orbiterInstallation?.survivalSupport.survivesBackend === false
+  const mustEnd = !orbiterInstallation.survivalSupport.survivesBackend
   const endsAgents = endSessions === true || mustEnd
   const endsShells = (endShells ?? endsAgents) || mustEnd
   steps.abortBackground()
@@ -64,7 +64,7 @@ export async function shutDown(
 
   let ended: Promise<unknown> | undefined
   try {
-    await waitFor('orbiter recovery', 'orbiterDrain', orbiterRecovery?.settled())
+    await waitFor('orbiter recovery', 'orbiterDrain', orbiterRecovery.settled())
     ended = steps.endServices()
     // Its failure is the outcome of the whole, but only after everything else is done.
     ended.catch(() => {})
@@ -81,9 +81,9 @@ export async function shutDown(
       phase,
       endsAgents || endsShells ? 'orbiterEnd' : 'orbiterDetach',
       Promise.all([
-        attempt('agents', () => (endsAgents ? agent?.endOrbitersForShutdown() : agent?.detachOrbitersForShutdown())),
-        attempt('shells', () => (endsShells ? terminal?.endPersistentForShutdown() : undefined)),
-        attempt('idle shell orbiter', () => orbiterInstallation?.disposeTerminalPool?.()),
+        attempt('agents', () => (endsAgents ? agent.endOrbitersForShutdown() : agent.detachOrbitersForShutdown())),
+        attempt('shells', () => (endsShells ? terminal.endPersistentForShutdown() : undefined)),
+        attempt('idle shell orbiter', () => orbiterInstallation.disposeTerminalPool()),
       ]),
     )
     await waitFor('child sweep', 'childSweep', steps.sweepChildren())

@@ -178,7 +178,7 @@ test('a page types into a terminal over its socket, and what it typed is acknowl
       .named('view.request.result')
       .map(({ data }) => decodeErrorText(String(data?.error)).message)
       .toSorted(),
-  ).toEqual(['Malformed terminal view request.', 'terminalId is required'])
+  ).toEqual(['Malformed terminal view request.', expect.stringContaining('view.terminalId')])
   socket.close()
   await vi.waitFor(() => expect(released).toEqual([`ws:${signedIn.sessionId}:test-page`]))
 })

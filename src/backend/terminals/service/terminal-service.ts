@@ -101,13 +101,13 @@ export interface TerminalServiceOptions {
   /** Names the data folder. */
   profileId: string
   places: FolderSources['places']
-  track?: (event: UsageEventName, data: UsageEventData) => void
+  track: (event: UsageEventName, data: UsageEventData) => void
 }
 
 const protocolVersion = 1
 
 export function createTerminalService(options: TerminalServiceOptions): TerminalService {
-  const { db, events, logger, orbiters, profileId, places, track = () => {} } = options
+  const { db, events, logger, orbiters, profileId, places, track } = options
   const sinks = createOutputSinks()
   const live = createLiveTerminals({ events, receivers: sinks.receivers })
   const { protocol, programs, foreground } = live

@@ -55,6 +55,9 @@ function open(options: Partial<TranscriptReaderOptions> = {}) {
     ]
   }
   const reader = createTranscriptReader({
+    getCallerSourceLink: () => undefined,
+    resolveStoredRow: () => undefined,
+    getSessionRecord: () => undefined,
     pages,
     search: { readFileWindow: () => Promise.reject(new Error()), probeFileWindow: () => Promise.reject(new Error()) },
     lookupSession: (id) =>

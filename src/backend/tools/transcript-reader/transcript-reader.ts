@@ -38,12 +38,12 @@ export interface TranscriptReaderOptions {
   search: Pick<TranscriptSearch, 'readFileWindow' | 'probeFileWindow'>
   lookupSession: (sessionId: string) => { label?: string; adapterName: string; adapterId?: string } | null
   getSessionHistory: ReadHistory
-  getCallerSourceLink?: (callerSessionId: string) => SourceLink | undefined
-  resolveStoredRow?: (
+  getCallerSourceLink: (callerSessionId: string) => SourceLink | undefined
+  resolveStoredRow: (
     sessionId: string,
     anchor: Extract<TranscriptAnchor, { kind: 'acp' }>,
   ) => Promise<StoredRowPlace | undefined> | StoredRowPlace | undefined
-  getSessionRecord?: (sessionId: string) => SessionRecord | undefined
+  getSessionRecord: (sessionId: string) => SessionRecord | undefined
 }
 
 export interface ReadPageOptions {
@@ -95,7 +95,7 @@ export function createTranscriptReader(options: TranscriptReaderOptions): Transc
     const { sessionId, detail, reference, callerSessionId, beyondBranchPoint } = request
     const loaded = await loadHistory(sessionId)
     const { history } = loaded
-    const link = beyondBranchPoint ? undefined : getCallerSourceLink?.(callerSessionId)
+    const link = beyondBranchPoint ? undefined : getCallerSourceLink(callerSessionId)
     if (link?.sessionId === sessionId) {
       const branchPoint = link.sourceLastSeq
       const shared = history.updates.filter(({ seq }) => seq <= branchPoint)
@@ -118,7 +118,7 @@ export function createTranscriptReader(options: TranscriptReaderOptions): Transc
   }
 
   function listPending(sessionId: string, updates: readonly SequencedUpdate[]): PendingRequestView[] {
-    const record = getSessionRecord?.(sessionId)
+    const record = getSessionRecord(sessionId)
     const raised = record && hookPendingRequest(record)
     return [...acpPendingRequests(updates), ...(raised ? [raised] : [])]
   }
@@ -155,7 +155,7 @@ export function createTranscriptReader(options: TranscriptReaderOptions): Transc
     anchor: Extract<TranscriptAnchor, { kind: 'acp' }>,
   ): Promise<TranscriptReadResult> {
     const { sessionId, agentId, detail, reference } = request
-    const place = (await resolveStoredRow?.(sessionId, anchor)) ?? { kind: 'gone' }
+    const place = (await resolveStoredRow(sessionId, anchor)) ?? { kind: 'gone' }
     if (place.kind === 'gone') throw hitGone(reference)
     if (place.kind !== 'placed') throw hitNotOpenable(place.kind, reference)
     if (place.seq !== anchor.seq) throw hitGone(reference)

@@ -4,6 +4,7 @@ import '#ui/shell/theme/base.css'
 import { applyThemeVariables } from '#ui/shell/theme/apply/apply-theme.ts'
 import { CodeBlockContext } from './code-block-context.ts'
 import { CodeBlock, CodeBlockCopyButton } from './code-block.tsx'
+import { SlotFontsContext } from './slot-fonts.ts'
 
 afterEach(() => {
   vi.restoreAllMocks()
@@ -18,7 +19,11 @@ const colorOf = (text: string) => {
 
 test('another theme recolours highlighted code without drawing it anew', async () => {
   applyThemeVariables(document.documentElement, { baseClass: 'dark', vars: {} })
-  await render(<CodeBlock code={'// why\nreturn 1'} language="ts" />)
+  await render(
+    <SlotFontsContext value={{ comment: { font_style: 'italic' } }}>
+      <CodeBlock code={'// why\nreturn 1'} language="ts" />
+    </SlotFontsContext>,
+  )
   await expect.poll(() => colorOf('return')).toBe('rgb(209, 146, 206)')
   const comment = document.querySelector('code span')!
   expect(getComputedStyle(comment).fontStyle).toBe('italic')

@@ -27,7 +27,7 @@ let pageHtml: string
 let browser: Browser
 
 beforeAll(async () => {
-  const entry = fileURLToPath(new URL('test-page.ts', import.meta.url))
+  const entry = fileURLToPath(new URL('testing/test-page.ts', import.meta.url))
   const lib = { entry, formats: ['es' as const], fileName: 'page' }
   const outputs = await build({ configFile: false, logLevel: 'silent', build: { lib, write: false, minify: false } })
   const { code } = (outputs as Rollup.RollupOutput[])[0]!.output[0]

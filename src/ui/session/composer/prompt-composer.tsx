@@ -3,6 +3,7 @@ import { useImperativeHandle, useMemo, useRef, type ReactNode, type Ref } from '
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { noTaskResources } from '#ui/stand-ins.ts'
 import { DraftAttachments } from './attachments/draft-attachments.tsx'
 import type { FileAccess } from './attachments/file-access.ts'
 import { useAttachments, type AttachmentsController } from './attachments/use-attachments.ts'
@@ -140,7 +141,11 @@ export function PromptComposer({
               onSend()
             },
           }}
-          paste={{ attachments: files, readLink: readPastedAppLink, onTextReplaced }}
+          paste={{
+            attachments: { add: files.add, addText: noTaskResources },
+            readLink: readPastedAppLink,
+            onTextReplaced,
+          }}
         />
         <div className={styles.footer}>
           <AttachButton files={files} disabled={disabled} />

@@ -5,6 +5,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import '#ui/shell/theme/base.css'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { noSignInOrTask } from '#ui/stand-ins.ts'
 import type { TaskScope } from './external/move-conversation.ts'
 import { SessionViewHost } from './session-view-host.tsx'
 import { renderView, sessionOf } from './testing/test-view.tsx'
@@ -16,7 +17,7 @@ const announced = (text: string) =>
 
 const outside = () => sessionOf({ external: true, state: 'running' })
 type Adopt = BackendClient['agent']['adoptExternalSession']
-const taskScope: TaskScope = { taskId: 't', worktreeId: 'stored', repoId: 'r' }
+const taskScope: TaskScope = { openSession() {}, taskId: 't', worktreeId: 'stored', repoId: 'r' }
 
 test.each([
   { name: 'moved here by its person', continues: true, active: true, text: 'The conversation continues here' },
@@ -25,7 +26,9 @@ test.each([
 ])('an outside conversation $name is announced as "$text"', async ({ continues, active, text }) => {
   const session = outside()
   const adoptExternalSession = vi.fn<Adopt>().mockResolvedValue(session)
-  const draw = (record: SessionRecord) => <SessionViewHost session={record} active={active} taskScope={taskScope} />
+  const draw = (record: SessionRecord) => (
+    <SessionViewHost {...noSignInOrTask} session={record} active={active} taskScope={taskScope} />
+  )
   const { change } = await renderView({ session, agent: { adoptExternalSession }, draw })
   if (continues) await userEvent.click(page.getByRole('button', { name: 'Continue here' }))
   change({ external: undefined, state: 'idle' })
@@ -39,7 +42,7 @@ test('a copy of an outside conversation goes to the place that was made ready fo
   const onAdopted = vi.fn<(sessionId: string) => void>()
   const scope: TaskScope = { ...taskScope, openSession, resolve: async () => ({ worktreeId: 'made', repoId: 'r2' }) }
   const draw = (session: SessionRecord) => (
-    <SessionViewHost session={session} active taskScope={scope} onAdopted={onAdopted} />
+    <SessionViewHost {...noSignInOrTask} session={session} active taskScope={scope} onAdopted={onAdopted} />
   )
   await renderView({ session: outside(), agent: { adoptExternalSession }, draw })
   await userEvent.click(page.getByRole('button', { name: 'Fork' }))
@@ -53,7 +56,9 @@ test('a copy of an outside conversation goes to the place that was made ready fo
 test('a conversation that could not be moved can be moved once more', async () => {
   const refusal = new CodedError('account_move_refused', 'account_move_refused: raw')
   const adoptExternalSession = vi.fn<Adopt>().mockRejectedValue(refusal)
-  const draw = (session: SessionRecord) => <SessionViewHost session={session} active taskScope={taskScope} />
+  const draw = (session: SessionRecord) => (
+    <SessionViewHost {...noSignInOrTask} session={session} active taskScope={taskScope} />
+  )
   await renderView({ session: outside(), agent: { adoptExternalSession }, draw })
   await userEvent.click(page.getByRole('button', { name: 'Continue here' }))
   await expect.element(page.getByText("This account can't take this conversation.")).toBeVisible()
@@ -81,7 +86,7 @@ test('the pane of a subagent shows its task, stops it, and gives the focus back'
     session,
     log: [{ type: 'user_prompt', text: 'Help', promptId: 'p' }, subagentCall('in_progress')],
     agent: { stopSubagent, getSubagentHistory },
-    draw: (record) => <SessionViewHost session={record} active />,
+    draw: (record) => <SessionViewHost {...noSignInOrTask} session={record} active />,
   })
   const chip = page.getByRole('button', { name: 'Open the subagent' })
   chip.element().focus()

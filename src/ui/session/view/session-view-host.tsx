@@ -10,7 +10,7 @@ import { sessionViewModeOf, type SessionViewMode } from './session-view-mode.ts'
 import { TerminalModeSessionView } from './terminal-mode-session-view.tsx'
 
 export interface SessionViewHostProps extends ChatSessionViewProps {
-  taskScope?: TaskScope
+  taskScope: TaskScope | undefined
 }
 
 interface Shown {

@@ -12,6 +12,7 @@ export function createTestTerminals(options: Partial<TerminalServiceOptions> = {
   const events = new BackendEventEmitter()
   const build = () =>
     createTerminalService({
+      track() {},
       db,
       events,
       logger,

@@ -8,7 +8,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 export interface AgentControls {
   /** Whose MCP servers are shown; null for none. */
   mcpSelection: { adapterId: string; accountId?: string | null } | null
-  onRevalidateCapabilities?: () => void
+  onRevalidateCapabilities: () => void
 }
 
 /** Reads the agent's MCP servers only while somebody looks at its settings. */
@@ -29,7 +29,7 @@ export function useAgentSettingsPanel<Controls extends AgentControls>(
     agentControls: { ...controls, mcp },
     onAgentSettingsOpenChange(open: boolean) {
       setOpen(open)
-      if (open) onRevalidateCapabilities?.()
+      if (open) onRevalidateCapabilities()
     },
   }
 }

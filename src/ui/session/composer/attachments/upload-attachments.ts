@@ -11,7 +11,7 @@ export interface UploadOptions {
   /** Hears the whole list, again and again while files are on their way. */
   onUpdate?: (attachments: ComposerAttachment[]) => void
   /** What is done with a pasted link; by default it stays what it is. */
-  attachLink?: (link: string) => Promise<unknown>
+  attachLink: ((link: string) => Promise<unknown>) | undefined
   /** Takes any number of files. */
   skipLimit?: boolean
 }

@@ -7,7 +7,7 @@ export interface ComposerPaste {
   attachments?: {
     add: (files: File[]) => void
     /** True when the text names things that are attached instead of written, such as paths of files. */
-    addText?: (text: string) => boolean
+    addText: ((text: string) => boolean) | undefined
   }
   /** Answers how a pasted link to something of the application's own is written. */
   readLink?: (text: string) => string | null

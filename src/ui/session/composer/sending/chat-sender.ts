@@ -17,6 +17,7 @@ import { uploadPromptAttachments, type UploadedAttachments } from '../attachment
 import { mergeAttachments, mergeTexts } from '../drafts/merge-drafts.ts'
 import type { DraftContent, PromptDraft } from '../drafts/session-drafts.ts'
 import { toast, type ToastContext } from '#ui/components/toasts/toast.tsx'
+import { noTaskResources } from '#ui/stand-ins.ts'
 import { classifyFailedSend, keepWrittenSince, mayInterruptWith, retryOnce, withoutSent } from './send-rules.ts'
 import { promptFingerprint, type PromptContent, type SentPrompts } from './sent-prompts.ts'
 
@@ -239,7 +240,12 @@ export class ChatSender {
       return await uploadPromptAttachments(
         attachments,
         { kind: 'session', sessionId: view().session.id },
-        { upload: uploader.upload, onUpdate: (updated) => updateAttachments(draft, updated), skipLimit },
+        {
+          attachLink: noTaskResources,
+          upload: uploader.upload,
+          onUpdate: (updated) => updateAttachments(draft, updated),
+          skipLimit,
+        },
       )
     } catch (err) {
       pageLog('composer', 'a prompt was not sent', { err })

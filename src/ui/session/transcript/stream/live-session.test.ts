@@ -52,6 +52,7 @@ function answer(session: AcpAgentSession, { update }: SessionStreamFrame) {
 test('what a page has followed live is what another one reads later', async () => {
   const { create, adapter, database } = openBackEnd()
   let live: SessionStreamState | undefined
+  let turnsBegun = 0
   const session = create({
     callbacks: {
       onUpdate(_, update, { epoch, seq, at }) {
@@ -60,14 +61,16 @@ test('what a page has followed live is what another one reads later', async () =
         const applied = applySessionStreamFrame(live, frame)
         expect.soft(applied.kind).toBe('applied')
         if (applied.kind === 'applied') live = applied.state
+        if (update.type === 'user_prompt') turnsBegun++
         setImmediate(answer, session, frame)
       },
     },
   })
   await session.initialize(adapter)
-  for (const steps of turns) {
+  for (const [index, steps] of turns.entries()) {
     session.sendPrompt(promptOf(...steps))
-    await settled(session, 'running', 'waiting')
+    // Not by its state: a whole turn can pass between two looks.
+    await expect.poll(() => turnsBegun).toBe(index + 1)
     await settled(session, 'unread', 'errored', 'idle')
     session.markRead()
   }

@@ -34,11 +34,11 @@ export interface ChatSessionViewProps {
   /** Stands before the composer. */
   composerLead?: ReactNode
   /** A prompt was refused because the agent is not signed in. */
-  onAuthRequired?: ((session: SessionRecord) => void) | undefined
+  onAuthRequired: ((session: SessionRecord) => void) | undefined
   /** The session can go on once its agent is signed in. */
-  onAuthRecoveryRequired?: ((session: SessionRecord) => void) | undefined
+  onAuthRecoveryRequired: ((session: SessionRecord) => void) | undefined
   onOpenSession?: ((session: SessionRecord) => void) | undefined
-  onAdopted?: ((sessionId: string) => void) | undefined
+  onAdopted: ((sessionId: string) => void) | undefined
 }
 
 /** A conversation with an agent, and whatever the session needs of the person. */

@@ -15,7 +15,7 @@ import { isTurnActive } from '../status/session-facts.ts'
 export function useViewSending(
   session: SessionRecord,
   { items: comments, hold, release }: HeldReviewItems,
-  onAuthRequired?: (session: SessionRecord) => void,
+  onAuthRequired: ((session: SessionRecord) => void) | undefined,
 ): ChatSending {
   const { mutateAsync: sendPrompt } = useSendPrompt()
   const { mutateAsync: interruptAndSend } = useInterruptAndSend()

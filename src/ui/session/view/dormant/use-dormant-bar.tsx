@@ -34,7 +34,7 @@ export function useDormantBar(
   session: SessionRecord,
   facts: SessionCardFacts,
   /** Puts right what `facts` says is to be recovered. */
-  onRecover?: () => void,
+  onRecover: (() => void) | undefined,
 ): DormantBar & { dialog: ReactNode } {
   const t = useTranslation()
   const { id: sessionId, lastError } = session

@@ -19,7 +19,7 @@ export interface TaskScope extends Place {
   taskId: string
   /** Prepares the place first, where it isn't there yet. */
   resolve?: () => Promise<Place>
-  openSession?: (sessionId: string) => void
+  openSession: (sessionId: string) => void
 }
 
 interface MoveOptions {
@@ -58,7 +58,7 @@ export function useMoveExternalConversation({ session, taskScope, onAdopted, onC
         },
       })
       announceText(translate(isHere ? 'agent.externalView.continuedHere' : 'agent.externalView.forked'))
-      if (!isHere) taskScope.openSession?.(adopted.id)
+      if (!isHere) taskScope.openSession(adopted.id)
       onAdopted?.(isHere ? session.id : adopted.id)
     } catch (err) {
       if (isHere) onContinueHereChange(false)

@@ -16,7 +16,7 @@ type OriginOf<Kind extends SessionOrigin['kind']> = Extract<SessionOrigin, { kin
 export interface PromptOriginChipProps {
   origin: SessionOrigin
   /** Shows the session that sent the prompt. */
-  onOpenSender?: ((sender: SessionRecord) => void) | undefined
+  onOpenSender: ((sender: SessionRecord) => void) | undefined
   /** Whether the chip begins with "From:". */
   showFrom?: boolean
 }
@@ -81,7 +81,7 @@ export function SessionOriginChip({
   showFrom,
 }: {
   origin: OriginOf<'session'>
-  onOpenSender?: ((sender: SessionRecord) => void) | undefined
+  onOpenSender: ((sender: SessionRecord) => void) | undefined
   showFrom: boolean
 }) {
   const sender = useSessionRecord(sessionId)

@@ -84,7 +84,7 @@ export function useReviewReplyChips(taskId: string, sessionId: string, noteTitle
 export interface ReviewPlaces {
   /** Shows a comment among the task's changes that are not committed. False when no window could. */
   revealInChanges(place: { taskId: string; homeKey: string; itemId: string }): Promise<boolean>
-  openTaskPage?: (taskId: string) => void
+  openTaskPage: (taskId: string) => void
   openNote(noteId: string, commentId: string): void
 }
 
@@ -96,7 +96,7 @@ export function useOpenReviewComment(taskId: string): { open: (row: AgentReplyRo
   return {
     async open({ note, itemId, homeKey }) {
       if (note) places?.openNote(note.noteId, itemId)
-      else if (!(await places?.revealInChanges({ taskId, homeKey, itemId }))) places?.openTaskPage?.(taskId)
+      else if (!(await places?.revealInChanges({ taskId, homeKey, itemId }))) places?.openTaskPage(taskId)
     },
   }
 }

@@ -1,4 +1,5 @@
 import { PromptOriginChip } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
+import { noSenderPage } from '#ui/stand-ins.ts'
 import { MessageAttachments } from '../content/message-attachments.tsx'
 import { MessageMarkdown } from '../content/message-markdown.tsx'
 import { Message, MessageContent } from '../elements/message.tsx'
@@ -17,7 +18,7 @@ export function UserRow({ entry, nested }: RowProps<'user'>) {
       {markers.dividerIds.has(entry.id) && <MessageDivider timestamp={timestamp} />}
       <MessageContextMenu message={entry}>
         <Message from="user" className={styles.message}>
-          {entry.origin && <PromptOriginChip origin={entry.origin} />}
+          {entry.origin && <PromptOriginChip origin={entry.origin} onOpenSender={noSenderPage} />}
           {attachments.length > 0 && <MessageAttachments messageId={entry.id} attachments={attachments} />}
           {content && (
             <MessageContent className={styles.bubble}>
