@@ -3,6 +3,9 @@ import type { GitUser, QmConfigMap } from '../config/types.ts'
 import type { IgnoreFilter } from '../ignore/ignore-filter.ts'
 import type { GitDir } from '../process/git-dir-files.ts'
 import type { GitResult } from '../process/run-options.ts'
+import type { ReachabilityRef } from '../providers/commits/types.ts'
+import type { GitStash } from '../providers/stash/stash.ts'
+import type { _GitTag } from '../records/tag.ts'
 import type { _GitBranch, GitBranchMetadata } from '../records/branch.ts'
 import type { GitRefTip, RefRecord } from '../records/ref-record.ts'
 import type { GitBranchReference } from '../records/reference.ts'
@@ -72,15 +75,15 @@ export const cacheEntries = {
   patchIds: keyed<string | undefined>('path', 10_000),
   pausedOperationStatus: single<unknown>(),
   qmConfigMap: single<QmConfigMap>('common'),
-  reachability: keyed<unknown>(),
+  reachability: keyed<{ refs: ReachabilityRef[] }>(),
   refs: single<RefRecord[]>('common'),
   refTips: single<GitRefTip[]>('common'),
   remotes: single<unknown>(),
   resolvedRevisions: keyed<unknown>(),
   sharedBranches: single<{ values: _GitBranch[] }>('both'),
-  stashes: single<unknown>(),
+  stashes: single<GitStash>(),
   superprojects: single<string | undefined>(),
-  tags: single<unknown>(),
+  tags: single<_GitTag[]>(),
   trackedPaths: keyed<unknown>(),
   worktrees: single<GitWorktree[]>('both'),
 }
@@ -112,7 +115,14 @@ export const branchPlacementEntries: readonly EntryName[] = ['refs', 'sharedBran
 
 export const entriesByResetKind: Record<CacheResetKind, readonly EntryName[]> = {
   blame: ['blame', 'ignoreRevsFile'],
-  branch: ['branch', 'currentBranchReference', 'aheadOfBaseConfigKey', 'initialCommitSha', ...byRevision],
+  branch: [
+    'branch',
+    'currentBranchReference',
+    'pausedOperationStatus',
+    'aheadOfBaseConfigKey',
+    'initialCommitSha',
+    ...byRevision,
+  ],
   branches: [
     ...branchPlacementEntries,
     ...byRevision,

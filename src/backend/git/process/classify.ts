@@ -121,7 +121,7 @@ function applyRule(line: GitCommandLine): Answer | undefined {
 }
 
 /** Git's rules for the name of a branch or a tag. */
-export const isValidRefName = (name: string | undefined): name is string =>
+export const isValidRefName = (name: string | undefined): boolean =>
   !!name &&
   name !== 'HEAD' &&
   name !== '@' &&
@@ -173,7 +173,7 @@ function classifyBranch({ rest }: GitCommandLine): Answer | undefined {
   if ((deletes && moves) || (remote && !deletes) || !isValidRefName(names[0])) return undefined
   if (!deletes && !moves) {
     if (names.length > 2) return undefined
-    return withBranches(read.tracks(names[1]) ? branchConfigChanges : branchWriteChanges, names[0])
+    return withBranches(read.tracks(names[1]) ? branchConfigChanges : branchWriteChanges, names[0]!)
   }
   if (!names.every(isValidRefName) || (moves && names.length !== 2)) return undefined
   if (remote) return { changes: remoteBranchDeleteChanges, refs: names.map((name) => `refs/remotes/${name}`) }

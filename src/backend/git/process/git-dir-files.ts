@@ -46,3 +46,9 @@ export async function resolveGitDirUris(worktreePath: string): Promise<GitDir | 
   const common = await readSmallFile(`${uri}/commondir`).then(parsePathFile, () => undefined)
   return common ? { uri, commonUri: resolvePath(uri, common) } : { uri }
 }
+
+/** The `.git` file of the worktree that an admin folder belongs to. Nothing while git has not written it yet. */
+export async function readWorktreePointer(adminFolder: string): Promise<string | undefined> {
+  const pointer = parsePathFile(await readSmallFile(`${adminFolder}/gitdir`))
+  return pointer && resolvePath(adminFolder, pointer)
+}

@@ -4,6 +4,7 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isFlatpakSandbox } from '#backend/foundation/processes/process-table.ts'
 import type { GitCache } from '#backend/git/cache/git-cache.ts'
+import { UnwatchedCacheValidator } from '#backend/git/cache/validation/unwatched-cache-validator.ts'
 import { normalizePath } from '#backend/git/paths.ts'
 import { createGitLogHooks } from '#backend/git/process/command-log.ts'
 import type { GitOptions } from '#backend/git/process/git.ts'
@@ -60,6 +61,10 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
     refreshIndexAfterWrites: options.refreshIndexAfterWrites,
   })
   const { cache } = provider
+  if (options.validateUnwatchedCaches) {
+    const getIgnoredWorktreeRoots = (path: string) => provider.getIgnoredWorktreeRoots(path)
+    cache.setReadValidator(new UnwatchedCacheValidator({ cache, isWatched: () => false, getIgnoredWorktreeRoots }))
+  }
 
   function announce({ repoPath, changes }: ChangeAnnouncement) {
     const scopes = changes.length === 0 ? (['all'] as const) : changeKindsToScopes(changes)

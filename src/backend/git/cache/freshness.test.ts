@@ -1,0 +1,88 @@
+import { rmSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { createTestLibrary, type TestLibrary } from '#backend/repos/library/testing/test-library.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { createRepository, type TestRepository } from '#test/kit/repositories.ts'
+
+const cached = async ({ git, cache }: TestLibrary, cwd: string, ...args: string[]) =>
+  (await git.run({ cwd, caching: { cache: cache.gitResults }, errors: 'ignore' }, ...args)).stdout.trim()
+
+test.each<{ name: string; read: string[]; before?: string[][]; change: string[][] }>([
+  { name: 'a commit', read: ['rev-parse', 'main'], change: [['commit', '--allow-empty', '-m', 'More']] },
+  { name: 'a branch in new folders', read: ['for-each-ref'], change: [['branch', 'x/a/b']] },
+  {
+    name: 'a second branch deep down',
+    read: ['for-each-ref'],
+    before: [['branch', 'x/a/b']],
+    change: [['branch', 'x/a/c']],
+  },
+  {
+    name: 'a packed tag that is deleted',
+    read: ['for-each-ref'],
+    before: [
+      ['tag', 'v1'],
+      ['pack-refs', '--all'],
+    ],
+    change: [['tag', '-d', 'v1']],
+  },
+  { name: 'a remote ref', read: ['for-each-ref'], change: [['update-ref', 'refs/remotes/origin/main', 'HEAD']] },
+  { name: 'a setting', read: ['config', '--get', 'a.b'], change: [['config', 'a.b', 'c']] },
+])(
+  '$name by plain git is seen in every worktree, and until then no process starts',
+  async ({ read, before, change }) => {
+    using repo = await createRepository()
+    using t = createTestLibrary()
+    const paths = [await repo.addWorktree('one'), await repo.addWorktree('two'), repo.path]
+    for (const args of before ?? []) await repo.git(...args)
+    const readAll = () => Promise.all(paths.map((path) => cached(t, path, ...read)))
+    const first = await readAll()
+    t.commands.length = 0
+    if (first[0]) {
+      expect(await readAll()).toEqual(first)
+      expect(t.commands).toEqual([])
+    }
+
+    for (const args of change) await repo.git(...args)
+    const expected = await repo.git(...read)
+    expect(expected).not.toBe(first[0])
+    expect(await readAll()).toEqual(paths.map(() => expected))
+  },
+)
+
+async function countListReads(t: TestLibrary, repo: TestRepository, change: () => Promise<unknown>) {
+  let reads = 0
+  const read = () => t.cache.getWorktrees(repo.path, () => (reads++, []))
+  await read()
+  reads = 0
+  await change()
+  await read()
+  return reads
+}
+
+test('the list of worktrees goes when a worktree of the person changes, and stays otherwise', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  const linked = await repo.addWorktree('one')
+  const scratch = `${repo.path}/.git/sync-tools-worktrees/s`
+  const reads = (...args: string[]) => countListReads(t, repo, () => repo.git(...args))
+
+  writeFiles(linked, { 'new.txt': 'new' })
+  expect(await reads('-C', linked, 'add', '.')).toBe(0)
+  expect(await reads('worktree', 'add', '--detach', scratch)).toBe(0)
+  expect(await reads('worktree', 'move', scratch, `${linked}-moved`)).toBe(1)
+  expect(await reads('worktree', 'lock', linked)).toBe(1)
+  expect(await reads('-C', linked, 'switch', '--detach')).toBe(1)
+  expect(await countListReads(t, repo, async () => rmSync(linked, { recursive: true }))).toBe(1)
+})
+
+test('a worktree of another repository at a known path is not taken for the old one', async () => {
+  using first = await createRepository()
+  using second = await createRepository({ 'other.txt': 'other' })
+  using t = createTestLibrary()
+  const path = await first.addWorktree('one')
+  expect(await cached(t, path, 'ls-tree', '--name-only', 'HEAD')).toBe('README.md')
+  await first.git('worktree', 'remove', path)
+  await second.git('worktree', 'add', path)
+  expect(await cached(t, path, 'ls-tree', '--name-only', 'HEAD')).toBe('other.txt')
+  expect(t.cache.getCommonPath(path)).toBe(second.path)
+})
