@@ -54,8 +54,17 @@ export class LruCache<K, V> {
     this.#weight += weight
     for (const oldest of this.#entries.keys()) {
       if (this.size <= maxEntries && this.#weight <= maxWeight) break
-      this.delete(oldest)
+      if (this.isEvictable(oldest)) this.delete(oldest)
     }
+  }
+
+  protected isEvictable(_key: K): boolean {
+    return true
+  }
+
+  /** From least to most recently used. Does not count as a use. */
+  *entries(): Generator<[K, V]> {
+    for (const [key, { value }] of this.#entries) yield [key, value]
   }
 
   /** Answers whether the key was held. */
