@@ -1,6 +1,6 @@
 /** What the hooks of a git host's integration take and answer. */
 import type { Issue } from '#common/providers/models/issue.ts'
-import type { ItemAccount, ProviderReference, ReadProjection } from '#common/providers/models/item-parts.ts'
+import type { Account, ItemAccount, ProviderReference, ReadProjection } from '#common/providers/models/item-parts.ts'
 import type { MergeQueueEntry, PullRequest, PullRequestState } from '#common/providers/models/pull-request.ts'
 import type { IntegrationId } from '#common/providers/integration-ids.ts'
 import type { ProviderIssueRecord, ProviderRepositoryRecord } from '#common/providers/provider-records.ts'
@@ -53,6 +53,10 @@ export interface ResolvedCoordinates<Coordinate extends RepositoryCoordinate> {
 
 /** One settled item per coordinate, in order; nothing when the read does not apply. */
 export type BatchAnswer<Value> = Promise<SettledItem<Value>[] | undefined>
+
+export type ListAnswer<Item> = Promise<PagedResult<Item> | undefined>
+
+export type CommitAuthor = Omit<Account, 'id'> & { id?: string }
 
 export interface PullRequestBatchOptions {
   currentAccount?: ItemAccount
