@@ -1,14 +1,42 @@
 import { createConfigSubProvider } from '../config/config-sub-provider.ts'
 import type { ConfigGitSubProvider } from '../config/types.ts'
 import type { SubProviderContext } from './context.ts'
+import { createCommitsSubProvider } from './commits/commits.ts'
+import type { CommitsGitSubProvider } from './commits/types.ts'
+import { createDiffSubProvider } from './diff/diff.ts'
+import type { DiffGitSubProvider } from './diff/types.ts'
+import { createOperationsSubProvider } from './operations/operations.ts'
+import type { OperationsGitSubProvider } from './operations/types.ts'
+import { createPausedOperationsSubProvider } from './paused-operations/paused-operations.ts'
+import type { PausedOperationsGitSubProvider } from './paused-operations/types.ts'
+import { createStagingSubProvider, type StagingGitSubProvider } from './staging/staging.ts'
+import { createStashSubProvider, type StashGitSubProvider } from './stash/stash.ts'
+import { createStatusSubProvider, type StatusGitSubProvider } from './status/status.ts'
+import { createTagsSubProvider, type TagsGitSubProvider } from './tags/tags.ts'
 
 /** The areas of the repository provider. Every operation of theirs takes the repository path first. */
 export interface SubProviders {
   config: ConfigGitSubProvider
+  commits: CommitsGitSubProvider
+  diff: DiffGitSubProvider
+  operations: OperationsGitSubProvider
+  pausedOps: PausedOperationsGitSubProvider
+  staging: StagingGitSubProvider
+  stash: StashGitSubProvider
+  status: StatusGitSubProvider
+  tags: TagsGitSubProvider
 }
 
 export const subProviderFactories: {
   [Name in keyof SubProviders]: (context: SubProviderContext) => SubProviders[Name]
 } = {
   config: createConfigSubProvider,
+  commits: createCommitsSubProvider,
+  diff: createDiffSubProvider,
+  operations: createOperationsSubProvider,
+  pausedOps: createPausedOperationsSubProvider,
+  staging: createStagingSubProvider,
+  stash: createStashSubProvider,
+  status: createStatusSubProvider,
+  tags: createTagsSubProvider,
 }

@@ -1,0 +1,169 @@
+import type { GitReflog } from '#backend/git/parsers/reflog.ts'
+import type { GitPriority } from '#backend/git/process/run-options.ts'
+import type { _GitCommit } from '#backend/git/records/commit.ts'
+import type { _GitFileChange } from '#backend/git/records/file-change.ts'
+import type { _GitContributor } from './contributor.ts'
+
+export type CommitOrdering = 'date' | 'author-date' | 'topo'
+
+export interface AuthorFilter {
+  name?: string
+  email?: string
+}
+
+export interface Exclusions {
+  /** Their history is left out. */
+  refs: readonly string[]
+}
+
+export interface LogFilters {
+  all?: boolean
+  authors?: readonly AuthorFilter[]
+  /** 0 is none. */
+  limit?: number
+  /** False leaves merges out. */
+  merges?: boolean | 'first-parent'
+  ordering?: CommitOrdering
+  since?: string
+  excluding?: Exclusions
+}
+
+export interface PathLogOptions {
+  /** Letters of `--diff-filter`. */
+  filters?: readonly string[]
+  /** The history of these lines alone. */
+  range?: { startLine: number; endLine: number }
+  /** Follows the file across renames. */
+  renames?: boolean
+}
+
+export interface LogOptions extends LogFilters {
+  until?: string
+  /** The `cursor` of the page before. */
+  cursor?: string
+  /** Each commit's files with their line counts, and its `stats`. */
+  includeFiles?: boolean
+  /** The `stats` alone, which is cheaper. */
+  includeStats?: boolean
+  path?: PathLogOptions & { pathspec: string }
+  priority?: GitPriority
+}
+
+export interface GitLog {
+  repoPath: string
+  /** By sha, in git's order. */
+  commits: Map<string, _GitCommit>
+  count: number
+  limit: number
+  hasMore: boolean
+  /** Where the next page begins. */
+  cursor?: string
+}
+
+export interface LogShasOptions extends LogFilters {
+  similarityThreshold?: number
+  reverse?: boolean
+  pathOrUri?: string
+}
+
+export interface PatchIdOptions {
+  paths?: readonly string[]
+  /** White space counts. */
+  verbatim?: boolean
+}
+
+export type ReachabilityRef =
+  | { refType: 'branch'; name: string; remote: boolean; current?: boolean }
+  | { refType: 'tag'; name: string }
+
+export interface ActivityOptions {
+  ordering?: CommitOrdering
+  all?: boolean
+  limit?: number
+  skip?: number
+}
+
+export interface NewCommitIdentity {
+  name: string
+  email: string
+  date?: string | Date
+}
+
+export interface NewCommitOptions {
+  message: string
+  parents?: readonly string[]
+  sign?: boolean
+  author?: NewCommitIdentity
+  committer?: NewCommitIdentity
+}
+
+/** Reads answer undefined, or an empty list, when git fails. A cancellation passes. */
+export interface CommitsGitSubProvider {
+  createCommitFromTree(repoPath: string, tree: string, options: NewCommitOptions, signal?: AbortSignal): Promise<string>
+
+  getLog(repoPath: string, rev?: string, options?: LogOptions, signal?: AbortSignal): Promise<GitLog | undefined>
+  /** The empty log for a file that is not tracked. */
+  getLogForPathCore(
+    repoPath: string,
+    path: string,
+    ref?: string,
+    options?: Omit<LogOptions, 'path'> & PathLogOptions,
+    signal?: AbortSignal,
+  ): Promise<GitLog | undefined>
+  getLogShas(repoPath: string, ref?: string, options?: LogShasOptions, signal?: AbortSignal): Promise<readonly string[]>
+  /** With its message, parents and files. */
+  getCommit(repoPath: string, rev: string, signal?: AbortSignal): Promise<_GitCommit | undefined>
+  getCommitFiles(repoPath: string, sha: string, signal?: AbortSignal): Promise<_GitFileChange[]>
+  getCommitDates(
+    repoPath: string,
+    ref: string,
+    signal?: AbortSignal,
+  ): Promise<{ authorDate: Date; committerDate: Date } | undefined>
+  getIncomingActivity(repoPath: string, options?: ActivityOptions, signal?: AbortSignal): Promise<GitReflog | undefined>
+  getContributors(repoPath: string, rev?: string, signal?: AbortSignal): Promise<_GitContributor[]>
+
+  getCommitCount(
+    repoPath: string,
+    rev: string,
+    options?: { excluding?: Exclusions },
+    signal?: AbortSignal,
+  ): Promise<number | undefined>
+  /** Of a range `A...B`: the commits only in A, and those only in B. */
+  getLeftRightCommitCount(
+    repoPath: string,
+    range: string,
+    options?: { authors?: readonly AuthorFilter[]; excludeMerges?: boolean },
+    signal?: AbortSignal,
+  ): Promise<{ left: number; right: number } | undefined>
+  /** False also for a revision that does not exist. */
+  isAncestorOf(repoPath: string, ancestor: string, descendant: string, signal?: AbortSignal): Promise<boolean>
+  /** Those that no remote-tracking ref contains. Raises git's failure: nothing may count as published by mistake. */
+  filterUnpublishedShas(
+    repoPath: string,
+    shas: readonly string[],
+    options?: { priority?: GitPriority },
+    signal?: AbortSignal,
+  ): Promise<Set<string>>
+  getCommitReachability(
+    repoPath: string,
+    sha: string,
+    signal?: AbortSignal,
+  ): Promise<{ refs: ReachabilityRef[] } | undefined>
+  getInitialCommitSha(repoPath: string, signal?: AbortSignal): Promise<string | undefined>
+
+  /** By sha, for a list of commits or a range. Undefined also for more commits than `limit`. */
+  getCommitPatchIds(
+    repoPath: string,
+    commits: readonly string[] | string,
+    options?: PatchIdOptions & { limit?: number },
+    signal?: AbortSignal,
+  ): Promise<Map<string, string> | undefined>
+  getDiffPatchId(
+    repoPath: string,
+    from: string,
+    to: string,
+    options?: PatchIdOptions,
+    signal?: AbortSignal,
+  ): Promise<string | undefined>
+  getShallowBoundary(repoPath: string, signal?: AbortSignal): Promise<Set<string>>
+}

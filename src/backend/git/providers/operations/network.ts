@@ -1,0 +1,180 @@
+import { isFullSha } from '#common/git/revisions.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
+import { refChangeKind, type CacheResetKind, type RepositoryChange } from '#backend/git/cache/changes.ts'
+import { findFailureReason } from '#backend/git/errors/classify-failure.ts'
+import { FetchError, PullError, PushError } from '#backend/git/errors/network-errors.ts'
+import { isValidRefName } from '#backend/git/process/classify.ts'
+import { GitError } from '#backend/git/process/errors.ts'
+import { readHeadState } from '#backend/git/process/head-state.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import type { _GitBranch } from '#backend/git/records/branch.ts'
+import type { SubProviderContext } from '../context.ts'
+import { worktreeMovedKinds } from './announcements.ts'
+import { leftAutostashConflicts } from './history.ts'
+import {
+  getMovedRefsSince,
+  refspecDestination,
+  takeFetchSnapshot,
+  type FetchSnapshot,
+  type MovedRefs,
+} from './ref-snapshots.ts'
+import { createRemoteHeadFollower } from './remote-heads.ts'
+import { throwIfSigningError } from './signing-failure.ts'
+import type { FetchOptions, OperationsGitSubProvider, PullOptions, WriteRunOptions } from './types.ts'
+
+type NetworkOperations = Pick<OperationsGitSubProvider, 'fetch' | 'pull' | 'push'>
+
+const fetchKinds: readonly RepositoryChange[] = ['heads', 'remotes', 'tags']
+/** Below this verbosity git does not name conflicts. */
+const pullConfigs = ['-c', 'merge.verbosity=2']
+
+/** What a fetch may have changed, for when the refs cannot be compared. */
+const getFetchChanges = (refspecs: readonly string[] = []): RepositoryChange[] => [
+  'remotes',
+  ...refspecs.flatMap((refspec) => refChangeKind(`${refspecDestination(refspec)}/`) ?? []),
+]
+
+export function createNetworkOperations(context: SubProviderContext): NetworkOperations {
+  const { git, cache, indexRefresher, hooks, provider } = context
+  const followRemoteHeads = createRemoteHeadFollower(context)
+
+  async function fetchCore(repoPath: string, options: FetchOptions, run: WriteRunOptions | undefined): Promise<void> {
+    const { branch, remote, all, prune, refspecs = [], preserveFetchHead } = options
+    refuseOptionLike(remote, ...refspecs)
+    if (refspecs.length > 0 && !remote) throw invalidRequest('A fetch of refspecs needs the remote to fetch them from.')
+    git.assertPathTrusted(repoPath)
+    const args = ['fetch']
+    if (prune) args.push('--prune')
+    if (preserveFetchHead && (await git.supports('git:fetch:no-write-fetch-head'))) args.push('--no-write-fetch-head')
+    args.push(...(remote ? [remote, ...refspecs] : all ? ['--all'] : []))
+
+    const snapshot = await takeFetchSnapshot(context, repoPath, { remote, refspecs })
+    try {
+      await git.run({ ...run, cwd: repoPath }, ...args)
+    } catch (err) {
+      if (!(err instanceof GitError)) throw err
+      const reason = findFailureReason('fetch', err) ?? 'other'
+      throw new FetchError({ reason, branch: branch?.name, remote, gitCommand: { repoPath, args } }, err)
+    } finally {
+      await announceFetch(repoPath, snapshot, getFetchChanges(refspecs))
+    }
+  }
+
+  async function announceFetch(repoPath: string, snapshot: FetchSnapshot, fallback: RepositoryChange[]): Promise<void> {
+    const moved = await getMovedRefsSince(context, repoPath, snapshot)
+    const found = [...(moved?.kinds ?? []), ...(moved?.refs ? [] : fallback)]
+    const kinds = fetchKinds.filter((kind) => found.includes(kind))
+    if (kinds.length === 0) return
+    hooks.cache.onReset(repoPath, 'branches', 'tags')
+    hooks.repository.onChanged(repoPath, kinds, moved?.refs)
+  }
+
+  async function fetchBranch(
+    repoPath: string,
+    branch: _GitBranch,
+    { pull, preserveFetchHead }: FetchOptions,
+    run: WriteRunOptions | undefined,
+  ) {
+    const remote = branch.remoteName
+    if (!remote) return
+    const upstream = branch.remote
+      ? undefined
+      : (branch.upstream?.remoteBranch ?? branch.upstream?.name.slice(remote.length + 1))
+    const source = `refs/heads/${upstream ?? branch.nameWithoutRemote}`
+    const fetchOnly = (refspec: string) =>
+      fetchCore(repoPath, { branch, remote, refspecs: [refspec], preserveFetchHead }, run)
+    if (!pull || !upstream) return fetchOnly(source)
+
+    const holder = (await provider.worktrees.getWorktrees(repoPath, { force: true })).find(
+      ({ branchName }) => branchName === branch.name,
+    )
+    // Never with `-u`: a branch that moves under its worktree is undone by the next commit there.
+    if (!holder) return fetchOnly(`${source}:${branch.refName}`)
+    await fetchOnly(source)
+    await provider.operations.merge(holder.path, `${branch.name}@{upstream}`, { fastForward: 'only' }, run)
+  }
+
+  async function pullCore(
+    repoPath: string,
+    { tags, rebase, fastForward }: PullOptions,
+    run: WriteRunOptions | undefined,
+  ) {
+    const args = [
+      'pull',
+      ...(tags ? ['--tags'] : []),
+      ...(rebase ? ['-r'] : []),
+      ...(fastForward === 'only' ? ['--ff-only'] : []),
+    ]
+    const gitCommand = { repoPath, args }
+    try {
+      const result = await indexRefresher.refreshAfter(repoPath, () =>
+        git.run({ configs: pullConfigs, ...run, cwd: repoPath }, ...args),
+      )
+      if (leftAutostashConflicts(result)) throw new PullError({ reason: 'conflict', gitCommand })
+    } catch (err) {
+      if (!(err instanceof GitError)) throw err
+      await throwIfSigningError(context, gitCommand, err)
+      throw new PullError({ reason: findFailureReason('pull', err) ?? 'other', gitCommand }, err)
+    }
+  }
+
+  function announcePull(
+    repoPath: string,
+    moved: MovedRefs | undefined,
+    { detached, rewrote }: { detached: boolean; rewrote: boolean },
+  ) {
+    const resets: CacheResetKind[] = ['branches', 'status', 'tags']
+    hooks.cache.onReset(repoPath, ...resets, ...(detached ? (['worktrees'] as const) : []))
+    const found = [...(moved?.kinds ?? []), ...(moved?.refs ? [] : ['heads', 'remotes'])]
+    const kinds = [
+      ...fetchKinds.filter((kind) => found.includes(kind)),
+      ...(detached || rewrote ? worktreeMovedKinds : []),
+    ]
+    hooks.repository.onChanged(repoPath, ['head', 'index', ...kinds], moved?.refs?.length ? moved.refs : undefined)
+  }
+
+  return {
+    async fetch(repoPath, options = {}, run) {
+      const { branch, remote, all, refspecs } = options
+      if (branch) return fetchBranch(repoPath, branch, options, run)
+      await fetchCore(repoPath, options, run)
+      if (!refspecs?.length) void followRemoteHeads(repoPath, remote ? { remote } : all ? 'all' : 'default')
+    },
+
+    async pull(repoPath, options = {}, run) {
+      git.assertPathTrusted(repoPath)
+      // All branches: a pull that rebases may move others along.
+      const snapshot = await takeFetchSnapshot(context, repoPath, { extra: ['refs/heads'] })
+      try {
+        await pullCore(repoPath, options, run)
+      } finally {
+        const [moved, head] = await Promise.all([
+          getMovedRefsSince(context, repoPath, snapshot),
+          readHeadState(repoPath, cache),
+        ])
+        // A rebase that stopped leaves the head detached.
+        announcePull(repoPath, moved, { detached: typeof head !== 'object', rewrote: options.rebase === true })
+      }
+    },
+
+    async push(repoPath, { remote, branch, remoteBranch, sha, expectedRemoteSha, setUpstream }, run) {
+      refuseOptionLike(remote)
+      // Anything else could carry a `+`, a second colon or nothing at all, which forces or deletes.
+      if (!isValidRefName(branch) || !isValidRefName(remoteBranch) || (sha !== undefined && !isFullSha(sha)))
+        throw invalidRequest('A push needs valid branch names and a full commit id.')
+      const target = `refs/heads/${remoteBranch}`
+      const args = ['push', ...(setUpstream ? ['--set-upstream'] : [])]
+      if (expectedRemoteSha !== undefined) args.push(`--force-with-lease=${target}:${expectedRemoteSha}`)
+      args.push(remote, `${sha ?? `refs/heads/${branch}`}:${target}`)
+      try {
+        await git.run({ notify: setUpstream ? ['remotes', 'config'] : ['remotes'], ...run, cwd: repoPath }, ...args)
+      } catch (err) {
+        if (!(err instanceof GitError)) throw err
+        throw new PushError(
+          { reason: findFailureReason('push', err) ?? 'other', branch, remote, gitCommand: { repoPath, args } },
+          err,
+        )
+      }
+    },
+  }
+}

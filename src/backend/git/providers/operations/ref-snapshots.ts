@@ -1,0 +1,84 @@
+import { refChangeKind, type RepositoryChange } from '#backend/git/cache/changes.ts'
+import type { SubProviderContext } from '../context.ts'
+
+/** The refs that a fetch can write, as they were before it. */
+export interface FetchSnapshot {
+  patterns: string[]
+  /** Undefined when they could not be read. */
+  before: Map<string, string> | undefined
+}
+
+export interface MovedRefs {
+  /** Changed, new or gone. Absent when they are too many to name. */
+  refs?: string[]
+  kinds: RepositoryChange[]
+}
+
+const defaultPatterns = ['refs/remotes', 'refs/heads']
+const maxNamedRefs = 500
+
+/** What a refspec writes to, as a pattern of `for-each-ref`, where a folder stands for all that is below it. */
+export function refspecDestination(refspec: string): string | undefined {
+  const destination = refspec.split(':')[1]
+  if (!destination) return undefined
+  const full = destination.startsWith('refs/')
+    ? destination
+    : `refs/${/^(?:heads|tags|remotes)\//.test(destination) ? '' : 'heads/'}${destination}`
+  return full.replace(/\/[^/]*\*.*$/, '')
+}
+
+async function getFetchSnapshotPatterns(
+  { provider }: SubProviderContext,
+  repoPath: string,
+  remote: string | undefined,
+  refspecs: readonly string[],
+  extra: readonly string[],
+) {
+  const configured = await provider.config
+    .getConfigRegexAll(repoPath, String.raw`^remote\..+\.fetch$`)
+    .catch(() => undefined)
+  const values = configured?.get(`remote.${remote}.fetch`) ?? [...(configured?.values() ?? [])].flat()
+  const patterns = new Set([
+    ...(configured ? [] : defaultPatterns),
+    ...extra,
+    ...[...refspecs, ...values].flatMap((refspec) => refspecDestination(refspec) ?? []),
+  ])
+  return [...patterns].filter((pattern) => !patterns.values().some((folder) => pattern.startsWith(`${folder}/`)))
+}
+
+async function snapshotRefs({ git }: SubProviderContext, repoPath: string, patterns: string[], correlationKey: string) {
+  const format = '--format=%(refname)%00%(objectname)%00%(symref)'
+  const result = await git
+    .run({ cwd: repoPath, errors: 'ignore', correlationKey }, 'for-each-ref', format, ...patterns)
+    .catch(() => undefined)
+  if (result?.exitCode !== 0) return undefined
+  const snapshot = new Map<string, string>()
+  for (const line of result.stdout.split('\n')) {
+    const end = line.indexOf('\0')
+    if (end > 0) snapshot.set(line.slice(0, end), line.slice(end + 1).trim())
+  }
+  return snapshot
+}
+
+export async function takeFetchSnapshot(
+  context: SubProviderContext,
+  repoPath: string,
+  { remote, refspecs = [], extra = [] }: { remote?: string; refspecs?: readonly string[]; extra?: readonly string[] },
+): Promise<FetchSnapshot> {
+  // Every fetch brings along the tags that point into what it fetched.
+  const patterns = await getFetchSnapshotPatterns(context, repoPath, remote, refspecs, ['refs/tags', ...extra])
+  return { patterns, before: await snapshotRefs(context, repoPath, patterns, 'fetch-before') }
+}
+
+/** Undefined when no comparison is possible. */
+export async function getMovedRefsSince(
+  context: SubProviderContext,
+  repoPath: string,
+  { patterns, before }: FetchSnapshot,
+): Promise<MovedRefs | undefined> {
+  const after = before && (await snapshotRefs(context, repoPath, patterns, 'fetch-after'))
+  if (!before || !after) return undefined
+  const refs = [...new Set([...before.keys(), ...after.keys()])].filter((ref) => before.get(ref) !== after.get(ref))
+  const kinds = [...new Set(refs.flatMap((ref) => refChangeKind(ref) ?? []))]
+  return refs.length > maxNamedRefs ? { kinds } : { refs, kinds }
+}

@@ -1,0 +1,99 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { PausedOperationType } from '#common/git/status.ts'
+import { readSmallFile } from '#backend/git/process/git-dir-files.ts'
+import type { GitPausedOperationStatus, PausedMarker } from './types.ts'
+
+const markerFiles = new Map<string, PausedMarker & PausedOperationType>([
+  ['CHERRY_PICK_HEAD', 'cherry-pick'],
+  ['MERGE_HEAD', 'merge'],
+  ['REVERT_HEAD', 'revert'],
+])
+const markerFolders = ['rebase-apply', 'rebase-merge', 'sequencer'] as const
+
+export async function scanGitDir(gitDir: string): Promise<Set<PausedMarker>> {
+  const markers = (await readdir(gitDir, { withFileTypes: true })).flatMap((entry) => {
+    if (entry.isDirectory()) return markerFolders.filter((name) => name === entry.name)
+    return (entry.isFile() && markerFiles.get(entry.name)) || []
+  })
+  return new Set(markers)
+}
+
+interface ReadOptions {
+  trim?: boolean
+  throw?: boolean
+}
+
+export function readDotGitFile(
+  gitDir: string,
+  segments: string[],
+  options: ReadOptions & { numeric: true },
+): Promise<number | undefined>
+export function readDotGitFile(gitDir: string, segments: string[], options?: ReadOptions): Promise<string | undefined>
+export async function readDotGitFile(
+  gitDir: string,
+  segments: string[],
+  options: ReadOptions & { numeric?: boolean } = {},
+) {
+  try {
+    const text = await readSmallFile(join(gitDir, ...segments))
+    if (!options.numeric) return options.trim === false ? text : text.trim()
+    const number = Number.parseInt(text, 10)
+    return Number.isNaN(number) ? undefined : number
+  } catch (err) {
+    if (options.throw) throw err
+    return undefined
+  }
+}
+
+type MarkedOperation = Omit<GitPausedOperationStatus, 'repoPath'>
+
+/** A rebase goes first: it leaves the markers of the picks and merges that it is made of. */
+export async function readMarkedOperation(gitDir: string): Promise<MarkedOperation | undefined> {
+  const markers = await scanGitDir(gitDir)
+  const read = (...segments: string[]) => readDotGitFile(gitDir, segments)
+  if (markers.has('rebase-merge')) return readRebase(gitDir, 'rebase-merge', ['msgnum', 'end'])
+  // `git am` uses the same folder, and no rebase command ends it.
+  if (markers.has('rebase-apply') && (await read('rebase-apply', 'applying')) === undefined)
+    return readRebase(gitDir, 'rebase-apply', ['next', 'last'])
+
+  if (markers.has('merge')) {
+    const [heads = '', message = ''] = await Promise.all([read('MERGE_HEAD'), read('MERGE_MSG')])
+    const sha = heads.split('\n', 1)[0]!
+    return {
+      type: 'merge',
+      incoming: { name: /^Merge (?:remote-tracking branch|branch|tag) '(.+?)'/.exec(message)?.[1] ?? sha, sha },
+    }
+  }
+  for (const [file, type] of markerFiles) {
+    const sha = markers.has(type) && (await read(file))
+    if (sha) return { type, incoming: { name: sha, sha }, commit: { sha } }
+  }
+  // Between two picks of a series, after the person committed by hand.
+  const [, verb, sha] =
+    (markers.has('sequencer') && /^(pick|p|revert) (\w+)/.exec((await read('sequencer', 'todo')) ?? '')) || []
+  return sha ? { type: verb === 'revert' ? 'revert' : 'cherry-pick', incoming: { name: sha, sha } } : undefined
+}
+
+async function readRebase(
+  gitDir: string,
+  folder: string,
+  counters: [current: string, total: string],
+): Promise<MarkedOperation> {
+  const read = (name: string) => readDotGitFile(gitDir, [folder, name])
+  const [headName, sha, onto, stoppedAt, current, total] = await Promise.all([
+    read('head-name'),
+    read('orig-head'),
+    read('onto'),
+    readDotGitFile(gitDir, ['REBASE_HEAD']),
+    readDotGitFile(gitDir, [folder, counters[0]], { numeric: true }),
+    readDotGitFile(gitDir, [folder, counters[1]], { numeric: true }),
+  ])
+  return {
+    type: 'rebase',
+    incoming: { name: headName?.startsWith('refs/') ? headName : (sha ?? 'HEAD'), sha },
+    onto,
+    ...(stoppedAt && { commit: { sha: stoppedAt } }),
+    ...(current !== undefined && total !== undefined && { steps: { current, total } }),
+  }
+}

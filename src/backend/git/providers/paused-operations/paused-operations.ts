@@ -1,0 +1,108 @@
+import { access } from 'node:fs/promises'
+import { throwIfCancelled } from '#common/async/cancellation.ts'
+import { LruCache } from '#common/collections/lru-cache.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { Logger } from '#backend/foundation/logging/log-scope.ts'
+import { findFailureReason } from '#backend/git/errors/classify-failure.ts'
+import { localize } from '#backend/git/errors/messages.ts'
+import { PausedOperationAbortError, PausedOperationContinueError } from '#backend/git/errors/paused-operation-errors.ts'
+import { logReadConfigs } from '#backend/git/process/read-configs.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import type { SubProviderContext } from '../context.ts'
+import { readMarkedOperation, scanGitDir } from './markers.ts'
+import type { PausedOperationsGitSubProvider } from './types.ts'
+
+export function createPausedOperationsSubProvider({
+  git,
+  cache,
+  indexRefresher,
+  hooks,
+  provider,
+}: SubProviderContext): PausedOperationsGitSubProvider {
+  const commitMessageCache = new LruCache<string, { sha: string; message: string }>({ maxEntries: 64 })
+  const gitDirOf = async (repoPath: string) => (await provider.config.getGitDir(repoPath)).uri
+
+  function announce(repoPath: string): void {
+    hooks.cache.onReset(repoPath, 'branches', 'status')
+    hooks.repository.onChanged(repoPath, ['head', 'heads', 'index'])
+  }
+
+  const pausedOps: PausedOperationsGitSubProvider = {
+    async hasPausedOperation(repoPath, signal) {
+      const gitDir = await gitDirOf(repoPath)
+      const markers = await scanGitDir(gitDir)
+      throwIfCancelled(signal)
+      const hasSequencer = markers.delete('sequencer')
+      if (markers.size > 0 || !hasSequencer) return markers.size > 0
+      return (await unlessMissing(access(`${gitDir}/sequencer/todo`).then(() => true))) ?? false
+    },
+
+    // Read from the files every time, which costs less than finding out whether a kept answer still holds.
+    async getPausedOperationStatus(repoPath, { force } = {}, signal) {
+      if (!force) await cache.validateBeforeRead(repoPath)
+      const operation = await unlessMissing(readMarkedOperation(await gitDirOf(repoPath)))
+      throwIfCancelled(signal)
+      if (operation?.commit)
+        operation.commit.message = await pausedOps.getCommitMessage(repoPath, operation.commit.sha, signal)
+      return operation && { ...operation, repoPath }
+    },
+
+    async getCommitMessage(repoPath, sha, signal) {
+      const known = commitMessageCache.get(repoPath)
+      if (known?.sha === sha) return known.message
+      refuseOptionLike(sha)
+      const options = { cwd: repoPath, configs: logReadConfigs, errors: 'ignore', cancellation: signal } as const
+      const message = (await git.run(options, 'log', '-1', '--format=%B', sha, '--')).stdout.trim()
+      if (message) commitMessageCache.set(repoPath, { sha, message })
+      return message || undefined
+    },
+
+    async abortPausedOperation(repoPath, { quit } = {}) {
+      const operation = await pausedOps.getPausedOperationStatus(repoPath, { force: true })
+      if (!operation) return
+      const args = [operation.type, quit ? '--quit' : '--abort']
+      try {
+        await indexRefresher.refreshAfter(repoPath, () => git.run({ cwd: repoPath, timeout: 0 }, ...args))
+      } catch (err) {
+        Logger.error(err, 'abortPausedOperation failed')
+        const reason = findFailureReason('paused-operation-abort', err)
+        throw new PausedOperationAbortError({ reason, operation, gitCommand: { repoPath, args } }, err)
+      } finally {
+        announce(repoPath)
+      }
+    },
+
+    async continuePausedOperation(repoPath, { skip = false, messageEditor, editorEnv, allowEmpty } = {}) {
+      const operation = await pausedOps.getPausedOperationStatus(repoPath, { force: true })
+      if (!operation) return
+      if (skip && operation.type === 'merge') throw new Error(localize('Skipping a merge is not supported'))
+
+      const commitArgs = ['commit', '--allow-empty', '--no-edit']
+      const continueArgs = [operation.type, skip ? '--skip' : '--continue']
+      const editing = messageEditor && {
+        configs: ['-c', `core.editor=${messageEditor}`],
+        env: { ...editorEnv, GIT_EDITOR: messageEditor },
+        correlationKey: 'paused-op-continue-headless',
+      }
+      let args = commitArgs
+      try {
+        if (allowEmpty) await git.run({ cwd: repoPath }, ...args)
+        args = continueArgs
+        await indexRefresher.refreshAfter(repoPath, () => git.run({ cwd: repoPath, timeout: 0, ...editing }, ...args))
+      } catch (err) {
+        // Git's advice after a failed signature is worded like that after a conflict.
+        const reason = findFailureReason('signing', err) ? 'other' : findFailureReason('paused-operation-continue', err)
+        // The commit by hand has ended the operation already.
+        if (allowEmpty && args === continueArgs && reason === 'nothingToContinue') return
+        Logger.error(err, 'continuePausedOperation failed')
+        throw new PausedOperationContinueError(
+          { reason, operation, skip: skip && args === continueArgs, gitCommand: { repoPath, args } },
+          err,
+        )
+      } finally {
+        announce(repoPath)
+      }
+    },
+  }
+  return pausedOps
+}

@@ -1,0 +1,40 @@
+import type { PausedOperationType } from '#common/git/status.ts'
+
+export interface GitPausedOperationStatus {
+  type: PausedOperationType
+  repoPath: string
+  /**
+   * Of a rebase: the full ref of the branch that is rebased (its old tip when the head was detached), and that tip.
+   * Otherwise what is brought in: a branch's name where git recorded one, else the commit.
+   */
+  incoming: { name: string; sha?: string }
+  /** The commit that a rebase builds on. */
+  onto?: string
+  /** The commit that was being applied. */
+  commit?: { sha: string; message?: string }
+  steps?: { current: number; total: number }
+}
+
+export type PausedMarker = 'cherry-pick' | 'merge' | 'revert' | 'rebase-apply' | 'rebase-merge' | 'sequencer'
+
+export interface ContinueOptions {
+  skip?: boolean
+  /** A command that writes the commit message in place of an editor. */
+  messageEditor?: string
+  editorEnv?: NodeJS.ProcessEnv
+  /** Commits first, also when nothing is left to commit. */
+  allowEmpty?: boolean
+}
+
+export interface PausedOperationsGitSubProvider {
+  hasPausedOperation(repoPath: string, signal?: AbortSignal): Promise<boolean>
+  getPausedOperationStatus(
+    repoPath: string,
+    options?: { force?: boolean },
+    signal?: AbortSignal,
+  ): Promise<GitPausedOperationStatus | undefined>
+  /** `quit` forgets the operation and leaves the working tree as it is. */
+  abortPausedOperation(repoPath: string, options?: { quit?: boolean }): Promise<void>
+  continuePausedOperation(repoPath: string, options?: ContinueOptions): Promise<void>
+  getCommitMessage(repoPath: string, sha: string, signal?: AbortSignal): Promise<string | undefined>
+}

@@ -1,0 +1,95 @@
+import { copyFile, mkdtemp, rm, stat, utimes } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { getRelativePath } from '#backend/git/paths.ts'
+import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import type { SubProviderContext } from '../context.ts'
+
+/** An index beside the worktree's own. Pass `env` to git, and dispose it in every case. */
+export interface TemporaryIndex extends AsyncDisposable {
+  path: string
+  env: { GIT_INDEX_FILE: string }
+  dispose(): Promise<void>
+}
+
+interface StagingOptions {
+  /** Writes there instead of the worktree's index, and announces nothing. */
+  index?: TemporaryIndex
+  cancellation?: AbortSignal
+}
+
+/** Paths are literal; `.` is the whole working tree. An empty list does nothing. */
+export interface StagingGitSubProvider {
+  /** `current` copies the worktree's index; `ref` holds the tree of that revision. */
+  createTemporaryIndex(repoPath: string, kind: 'empty' | 'current' | 'ref', ref?: string): Promise<TemporaryIndex>
+  /** Also stages that a file was deleted. */
+  stageFiles(repoPath: string, paths: readonly string[], options?: StagingOptions): Promise<void>
+  unstageFiles(repoPath: string, paths: readonly string[], options?: StagingOptions): Promise<void>
+  /** From the index and the working tree. */
+  removeFiles(repoPath: string, paths: readonly string[], options?: StagingOptions & { force?: boolean }): Promise<void>
+}
+
+export function createStagingSubProvider({
+  git,
+  indexRefresher,
+  hooks,
+  provider,
+}: SubProviderContext): StagingGitSubProvider {
+  async function writeIndex(
+    repoPath: string,
+    args: string[],
+    paths: readonly string[],
+    { index, cancellation }: StagingOptions = {},
+  ) {
+    if (paths.length === 0) return
+    git.assertPathTrusted(repoPath)
+    const batches = pathspecBatches(
+      paths.map((path) => getRelativePath(path, repoPath) || '.'),
+      args,
+    )
+    const write = async () => {
+      for (const batch of batches)
+        await git.run({ cwd: repoPath, env: index?.env, cancellation }, ...args, '--', ...batch)
+    }
+    if (index) return write()
+    try {
+      await indexRefresher.refreshAfter(repoPath, write)
+    } finally {
+      hooks.cache.onReset(repoPath, 'status')
+      hooks.repository.onChanged(repoPath, ['index'])
+    }
+  }
+
+  async function copyIndex(repoPath: string, target: string): Promise<void> {
+    const source = `${(await provider.config.getGitDir(repoPath)).uri}/index`
+    const stats = await unlessMissing(stat(source))
+    if (!stats) return
+    await copyFile(source, target)
+    // With a newer time, git would trust the entries of files that changed in the moment the index was written.
+    await utimes(target, stats.atime, stats.mtime)
+  }
+
+  return {
+    async createTemporaryIndex(repoPath, kind, ref = 'HEAD') {
+      refuseOptionLike(ref)
+      const folder = await mkdtemp(join(tmpdir(), 'orvane-index-'))
+      const path = join(folder, 'index')
+      const dispose = () => rm(folder, { recursive: true, force: true }).catch(() => {})
+      const env = { GIT_INDEX_FILE: path }
+      try {
+        if (kind === 'current') await copyIndex(repoPath, path)
+        if (kind === 'ref') await git.run({ cwd: repoPath, env }, 'read-tree', ref)
+      } catch (err) {
+        await dispose()
+        throw err
+      }
+      return { path, env, dispose, [Symbol.asyncDispose]: dispose }
+    },
+
+    stageFiles: (repoPath, paths, options) => writeIndex(repoPath, ['add', '--all'], paths, options),
+    unstageFiles: (repoPath, paths, options) => writeIndex(repoPath, ['reset', '--quiet'], paths, options),
+    removeFiles: (repoPath, paths, options) =>
+      writeIndex(repoPath, ['rm', '--quiet', ...(options?.force ? ['--force'] : [])], paths, options),
+  }
+}

@@ -1,0 +1,92 @@
+import { rejectOnAbort } from '#common/async/cancellation.ts'
+import { sequentialize } from '#common/async/sequentialize.ts'
+import { parseStatus } from '#backend/git/parsers/status.ts'
+import { parseConflictFiles, type GitConflictFile } from '#backend/git/parsers/tree-entries.ts'
+import { getRelativePath } from '#backend/git/paths.ts'
+import type { GitPriority } from '#backend/git/process/run-options.ts'
+import { literalPathspec, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
+import type { GitStatus, GitStatusFile } from '#backend/git/records/status.ts'
+import type { SubProviderContext } from '../context.ts'
+import { degradeTo } from '../degrade.ts'
+
+export interface StatusOptions {
+  /** `normal`, the default, names a wholly untracked folder in place of its files. */
+  untracked?: 'no' | 'normal' | 'all'
+  /** False leaves out the branch and its upstream, whose counts can take long. */
+  branch?: boolean
+  /** Starts at once, also beside a read that runs. */
+  force?: boolean
+  priority?: GitPriority
+}
+
+/** Nothing here is cached: no cache learns of a working file that changes unwatched. */
+export interface StatusGitSubProvider {
+  /** Undefined when git fails. Always read after it was asked for; callers that wait together share one run. */
+  getStatus(repoPath: string, options?: StatusOptions, signal?: AbortSignal): Promise<GitStatus | undefined>
+  /** Like `getStatus` with `force`, but raises git's failure: for callers that act on the answer. */
+  readStatus(repoPath: string, options?: StatusOptions, signal?: AbortSignal): Promise<GitStatus>
+  getStatusForFile(repoPath: string, path: string, signal?: AbortSignal): Promise<GitStatusFile | undefined>
+  getConflictingFiles(repoPath: string, signal?: AbortSignal): Promise<GitConflictFile[]>
+  /** Every untracked file that is not ignored, or those below `paths`. A nested repository ends in a slash. */
+  getUntrackedFiles(
+    repoPath: string,
+    options?: { paths?: readonly string[] },
+    signal?: AbortSignal,
+  ): Promise<{ path: string }[]>
+}
+
+export function createStatusSubProvider({ git }: SubProviderContext): StatusGitSubProvider {
+  async function readStatus(repoPath: string, options: StatusOptions = {}, signal?: AbortSignal, path?: string) {
+    const { untracked = 'normal', branch = true, priority } = options
+    const { stdout } = await git.run(
+      { cwd: repoPath, cancellation: signal, priority },
+      'status',
+      '--porcelain=v2',
+      '-z',
+      `--untracked-files=${untracked}`,
+      '--find-renames',
+      ...(branch ? ['--branch', '--ahead-behind'] : []),
+      ...(path === undefined ? [] : ['--', literalPathspec(path)]),
+    )
+    // A clean tree without the branch prints nothing.
+    return parseStatus(stdout, repoPath, 2) ?? { repoPath, branch: '', sha: '', files: [] }
+  }
+
+  const readInTurn = sequentialize((repoPath: string, options: StatusOptions) => readStatus(repoPath, options), {
+    queueKey: (repoPath, { untracked, branch, priority }) => [repoPath, untracked, branch, priority].join('\0'),
+  })
+
+  return {
+    readStatus: (repoPath, options, signal) => readStatus(repoPath, options, signal),
+
+    getStatus(repoPath, options = {}, signal) {
+      const read = options.force
+        ? readStatus(repoPath, options, signal)
+        : rejectOnAbort(readInTurn(repoPath, options), signal)
+      return read.catch(degradeTo(undefined, 'getStatus'))
+    },
+
+    async getStatusForFile(repoPath, path, signal) {
+      const relative = getRelativePath(path, repoPath)
+      const status = await readStatus(repoPath, { branch: false, untracked: 'all' }, signal, relative).catch(
+        degradeTo(undefined, 'getStatusForFile'),
+      )
+      return status?.files.find((file) => file.path === relative)
+    },
+
+    async getConflictingFiles(repoPath, signal) {
+      const { stdout } = await git.run({ cwd: repoPath, cancellation: signal }, 'ls-files', '-z', '--unmerged')
+      return parseConflictFiles(stdout, repoPath)
+    },
+
+    async getUntrackedFiles(repoPath, { paths } = {}, signal) {
+      const args = ['ls-files', '-z', '--others', '--exclude-standard', '--']
+      const runs = (paths ? pathspecBatches(paths, args) : [[]]).map((batch) =>
+        git.run({ cwd: repoPath, cancellation: signal }, ...args, ...batch),
+      )
+      return (await Promise.all(runs))
+        .flatMap(({ stdout }) => stdout.split('\0').slice(0, -1))
+        .map((path) => ({ path }))
+    },
+  }
+}
