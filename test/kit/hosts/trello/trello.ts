@@ -49,6 +49,11 @@ export function createTrello(): TrelloStandIn {
     {
       'GET /members/me': () => answer(MemberSchema, trello.me),
       'GET /members/me/boards': () => answer(BoardSchema, trello.boards),
+      'GET /members/me/cards': () =>
+        answer(
+          CardSchema,
+          trello.cards.filter(({ closed, members }) => !closed && members.includes(trello.me)),
+        ),
       'GET /boards/:id/lists': ({ params }) => answer(TrelloListSchema, hasBoard(params.id) ? [doingList] : undefined),
       'GET /boards/:id/cards/open': ({ params, query: { before = 'g', limit } }) => {
         const cards = cardsOf(params.id).filter(({ closed, id }) => !closed && id < before)

@@ -26,6 +26,7 @@ export interface TrackerOperations {
   getTrelloBoardsFn: TrelloProviderApi['getBoards']
   getTrelloBoardListsFn: TrelloProviderApi['getBoardLists']
   getTrelloIssuesForBoardFn: TrelloProviderApi['getIssuesForBoard']
+  getTrelloIssuesForCurrentUserFn: TrelloProviderApi['getIssuesForCurrentUser']
   getTrelloCardFn: TrelloProviderApi['getCard']
 }
 
@@ -66,6 +67,7 @@ export function bindTrackers(config: ProviderApiConfig): BindingsById {
       getTrelloBoardsFn: trello.getBoards.bind(trello),
       getTrelloBoardListsFn: trello.getBoardLists.bind(trello),
       getTrelloIssuesForBoardFn: trello.getIssuesForBoard.bind(trello),
+      getTrelloIssuesForCurrentUserFn: trello.getIssuesForCurrentUser.bind(trello),
       getTrelloCardFn: trello.getCard.bind(trello),
     },
   }

@@ -1,5 +1,9 @@
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
-import type { ProviderAccountRecord, ProviderIssueRecord } from '#common/providers/provider-records.ts'
+import type {
+  ProviderAccountRecord,
+  ProviderIssueRecord,
+  ProviderIssueState,
+} from '#common/providers/provider-records.ts'
 import { requireDate } from '../dates.ts'
 
 export interface TrelloMember {
@@ -29,13 +33,15 @@ export type TrelloListsById = Readonly<Record<string, { name: string } | undefin
 
 export interface TrelloCardRecord extends ProviderIssueRecord {
   boardId: string
+  listId: string
+  isArchived: boolean
 }
 
 export function toTrelloCardRecord(card: TrelloCard, lists: TrelloListsById = {}): TrelloCardRecord {
-  const list = lists[card.idList]
+  const place = { boardId: card.idBoard, listId: card.idList, isArchived: card.closed === true }
   const record: TrelloCardRecord = {
     id: card.id,
-    boardId: card.idBoard,
+    ...place,
     number: String(card.idShort),
     title: card.name,
     url: card.url,
@@ -49,11 +55,20 @@ export function toTrelloCardRecord(card: TrelloCard, lists: TrelloListsById = {}
     commentCount: card.badges?.comments ?? null,
     upvoteCount: card.badges?.votes ?? null,
     labels: (card.labels ?? []).map(({ id, name, color }) => ({ id, name, color, description: null })),
-    state: list ? { id: card.idList, name: list.name, color: null, ...(card.closed && { category: 'DONE' }) } : null,
+    state: toTrelloState(place, lists),
     type: null,
     repository: null,
   }
   return carryReadProvenance(record, card)
+}
+
+/** Lists have no kinds, so only a card that was archived counts as done. */
+export function toTrelloState(
+  { listId, isArchived }: Pick<TrelloCardRecord, 'listId' | 'isArchived'>,
+  lists: TrelloListsById,
+): ProviderIssueState | null {
+  const list = lists[listId]
+  return list ? { id: listId, name: list.name, color: null, ...(isArchived && { category: 'DONE' }) } : null
 }
 
 export function toTrelloAccount({ id, username, fullName, email, avatarUrl }: TrelloMember): ProviderAccountRecord {

@@ -1,4 +1,5 @@
 import type { ProviderPage } from '#common/providers/provider-records.ts'
+import type { CollectionScope } from '#common/providers/reads/read-metadata.ts'
 import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
 import { providerAuthHeaders } from '#backend/providers/clients/core/authorization.ts'
 import { readAllProviderPages } from '#backend/providers/clients/core/collection-reads.ts'
@@ -18,6 +19,10 @@ import {
 
 interface AppInput {
   appKey: string
+}
+
+interface CardListInput extends AppInput {
+  trelloBoardListsById?: TrelloListsById
 }
 
 export interface TrelloCardOptions {
@@ -58,26 +63,13 @@ export class TrelloProviderApi {
     return { data: Object.fromEntries(lists.map(({ id, name }) => [id, { name }])) }
   }
 
-  /** The open cards, newest first. */
-  async getIssuesForBoard(
-    input: AppInput & { boardId: string; trelloBoardListsById?: TrelloListsById },
-    options: ProviderRequestOptions,
-  ): Promise<ProviderPage<TrelloCardRecord[]>> {
-    let pagesLeft = cardPageBudget
-    const { data, stalled } = await readAllProviderPages<TrelloCard, string>(async (before) => {
-      const query = { fields: cardFields, members: true, limit: cardPageSize, sort: '-id', before }
-      const cards = await this.#get<TrelloCard[]>(
-        input,
-        withQuery(path`boards/${input.boardId}/cards/open`, query),
-        options,
-      )
-      const endCursor = --pagesLeft > 0 ? (cards.at(-1)?.id ?? null) : null
-      return { data: cards, pageInfo: { hasNextPage: cards.length >= cardPageSize, endCursor } }
-    })
-    const cards = data.map((card) => toTrelloCardRecord(card, input.trelloBoardListsById))
-    if (!stalled) return { data: cards }
+  getIssuesForBoard(input: CardListInput & { boardId: string }, options: ProviderRequestOptions) {
     const scope = { providerId: 'trello', resourceId: input.boardId }
-    return { data: cards, metadata: { completeness: 'partial', omissions: [{ scope, kind: 'pagination-incomplete' }] } }
+    return this.#readCards(path`boards/${input.boardId}/cards/open`, scope, input, options)
+  }
+
+  getIssuesForCurrentUser(input: CardListInput, options: ProviderRequestOptions) {
+    return this.#readCards('members/me/cards?filter=visible', { providerId: 'trello' }, input, options)
   }
 
   async getCard(input: AppInput & TrelloCardOptions & { cardId: string }, options: ProviderRequestOptions) {
@@ -85,6 +77,25 @@ export class TrelloProviderApi {
     const route = boardId === undefined ? path`cards/${cardId}` : path`boards/${boardId}/cards/${cardId}`
     const card = await this.#get<TrelloCard>(input, withQuery(route, { members: true }), options)
     return { data: toTrelloCardRecord(card, input.trelloBoardListsById) }
+  }
+
+  /** Open cards, newest first. */
+  async #readCards(
+    route: string,
+    scope: CollectionScope,
+    input: CardListInput,
+    options: ProviderRequestOptions,
+  ): Promise<ProviderPage<TrelloCardRecord[]>> {
+    let pagesLeft = cardPageBudget
+    const { data, stalled } = await readAllProviderPages<TrelloCard, string>(async (before) => {
+      const query = { fields: cardFields, members: true, limit: cardPageSize, sort: '-id', before }
+      const cards = await this.#get<TrelloCard[]>(input, withQuery(route, query), options)
+      const endCursor = --pagesLeft > 0 ? (cards.at(-1)?.id ?? null) : null
+      return { data: cards, pageInfo: { hasNextPage: cards.length >= cardPageSize, endCursor } }
+    })
+    const cards = data.map((card) => toTrelloCardRecord(card, input.trelloBoardListsById))
+    if (!stalled) return { data: cards }
+    return { data: cards, metadata: { completeness: 'partial', omissions: [{ scope, kind: 'pagination-incomplete' }] } }
   }
 
   async #get<Body>({ appKey }: AppInput, route: string, options: ProviderRequestOptions): Promise<Body> {
