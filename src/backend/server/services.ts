@@ -7,6 +7,7 @@ import { createTerminalSubmissionRecovery } from '#backend/agents/sessions/submi
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { installScopeLogger } from '#backend/foundation/logging/log-scope.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
 import { attachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
@@ -17,6 +18,7 @@ import { createTerminalService } from '#backend/terminals/service/terminal-servi
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
+import { openGitLibrary } from './git/git-library.ts'
 import type { GroupResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
@@ -56,6 +58,7 @@ export interface ServiceContext extends ServerRuntimeOptions {
  */
 export function createServices(context: ServiceContext) {
   const { dataDir, logger, secrets, db, onRelease, started } = context
+  onRelease(installScopeLogger(logger, 'info'))
   const events = new BackendEventEmitter({ logger: logger.child('events') })
   const settingsWriter = createSettingsWriter({ db, events })
 
@@ -64,6 +67,8 @@ export function createServices(context: ServiceContext) {
   // The person's shell takes its time; by the first look-up it has answered.
   void launching.programs.ready()
   onRelease(() => launching.installs.dispose())
+
+  const lib = openGitLibrary(context, { events, launching })
 
   const telemetry = noTelemetry
   const egress: { results: GroupResultHooks } = { results: {} }
@@ -132,6 +137,7 @@ export function createServices(context: ServiceContext) {
     events,
     settingsWriter,
     launching,
+    lib,
     search,
     insights,
     inbox,

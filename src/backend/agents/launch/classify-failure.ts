@@ -1,6 +1,6 @@
 import { isRecord } from '#common/json/read.ts'
 import { rpcCodes } from '#common/json/rpc-codes.ts'
-import { isCancellation } from '#backend/foundation/crash-privacy/expected-errors.ts'
+import { isCancellation } from '#common/async/cancellation.ts'
 import { isAuthFailure } from './auth-failure.ts'
 
 /** What kind of failure an agent's call ended in, in a word for the log. */

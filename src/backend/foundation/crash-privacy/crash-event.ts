@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
-import { isCancellation, isExpectedFailure, isExpectedRejection } from './expected-errors.ts'
+import { isCancellation } from '#common/async/cancellation.ts'
+import { isExpectedFailure, isExpectedRejection } from './expected-errors.ts'
 import { crashEventFingerprint } from './fingerprint.ts'
 import { isSensitiveFieldName, redactSecrets } from './redact-secrets.ts'
 import { toSafeReportValue } from './safe-value.ts'

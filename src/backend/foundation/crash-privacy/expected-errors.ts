@@ -1,9 +1,5 @@
+import { isCancellation } from '#common/async/cancellation.ts'
 import { isRecord } from '#common/json/read.ts'
-
-/** Whether somebody gave up waiting: the error of an aborted operation. It is neither reported nor counted as a failure. */
-export function isCancellation(error: unknown): boolean {
-  return error instanceof Error && (error.name === 'CancellationError' || error.name === 'AbortError')
-}
 
 /** Connections that a laptop loses all day long. */
 const networkCodes = new Set([
@@ -28,11 +24,14 @@ const machineCodes = new Set(['EDQUOT', 'EMFILE', 'ENFILE', 'ENOSPC'])
 /** The other end of a pipe or socket went away while nobody was waiting for the write. */
 const brokenPipeCodes = new Set(['EPIPE', 'ERR_STREAM_DESTROYED', 'ERR_STREAM_PREMATURE_CLOSE'])
 
+/** Git refuses a merge or a push all day long, and its words are about the person's own code. */
+const isGitOutcome = (error: unknown) => error instanceof Error && /^(?:GitError|CancelledRunError)$/.test(error.name)
+
 export const isTransientNetworkError = (error: unknown): boolean => hasCode(error, networkCodes)
 
 /** Whether the failure is part of normal life, and so no matter for a crash report. */
 export function isExpectedFailure(error: unknown): boolean {
-  return isCancellation(error) || isTransientNetworkError(error) || hasCode(error, machineCodes)
+  return isCancellation(error) || isGitOutcome(error) || isTransientNetworkError(error) || hasCode(error, machineCodes)
 }
 
 /** As `isExpectedFailure`, for an error that no caller was left to handle. */

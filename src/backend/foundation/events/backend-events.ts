@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { BackendEventPayloads } from '#contract/events.ts'
-import { isCancellation } from '#backend/foundation/crash-privacy/expected-errors.ts'
+import { isCancellation } from '#common/async/cancellation.ts'
 import { errorKey } from '#backend/foundation/crash-privacy/fingerprint.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 

@@ -3,6 +3,9 @@ import type { GitUser, QmConfigMap } from '../config/types.ts'
 import type { IgnoreFilter } from '../ignore/ignore-filter.ts'
 import type { GitDir } from '../process/git-dir-files.ts'
 import type { GitResult } from '../process/run-options.ts'
+import type { BranchMergedStatus, MergeTargetEntry } from '../providers/bases/types.ts'
+import type { ResolvedRevision } from '../providers/revision/types.ts'
+import type { _GitRemote } from '../records/remote.ts'
 import type { ReachabilityRef } from '../providers/commits/types.ts'
 import type { GitStash } from '../providers/stash/stash.ts'
 import type { _GitTag } from '../records/tag.ts'
@@ -36,11 +39,11 @@ export const cacheEntries = {
   aheadOfBaseConfigKey: single<string | undefined>(),
   aheadOfBaseConfigListing: single<string | undefined>('common'),
   baseBranchName: keyed<string | undefined>('both'),
-  bestRemotes: single<unknown>(),
+  bestRemotes: single<_GitRemote[]>(),
   blame: keyed<unknown>('path', 50),
   branch: single<_GitBranch | undefined>(),
   branches: single<{ values: _GitBranch[] }>('both'),
-  branchMergedStatus: keyed<{ merged: boolean; localBranchOnly?: GitBranchReference }>('both'),
+  branchMergedStatus: keyed<BranchMergedStatus>('both'),
   branchMetadataMap: single<Map<string, GitBranchMetadata>>('common'),
   /** The key begins with the branch's name and a bar. */
   branchOverviews: keyed<unknown>(),
@@ -71,15 +74,15 @@ export const cacheEntries = {
   logShas: keyed<string[]>('path', 100),
   mergeBase: keyed<string | undefined>(),
   /** An entry knows what it depends on and is checked by its reader, so no change of refs drops it. */
-  mergeTargets: keyed<{ evictOnCheckout?: boolean }>('common'),
+  mergeTargets: keyed<MergeTargetEntry>('common'),
   patchIds: keyed<string | undefined>('path', 10_000),
   pausedOperationStatus: single<unknown>(),
   qmConfigMap: single<QmConfigMap>('common'),
   reachability: keyed<{ refs: ReachabilityRef[] }>(),
   refs: single<RefRecord[]>('common'),
   refTips: single<GitRefTip[]>('common'),
-  remotes: single<unknown>(),
-  resolvedRevisions: keyed<unknown>(),
+  remotes: single<_GitRemote[]>(),
+  resolvedRevisions: keyed<ResolvedRevision>(),
   sharedBranches: single<{ values: _GitBranch[] }>('both'),
   stashes: single<GitStash>(),
   superprojects: single<string | undefined>(),
@@ -138,6 +141,7 @@ export const entriesByResetKind: Record<CacheResetKind, readonly EntryName[]> = 
   config: [
     'aheadOfBaseConfigKey',
     'aheadOfBaseConfigListing',
+    'bestRemotes',
     'configKeys',
     'configPatterns',
     'currentUser',
@@ -145,6 +149,7 @@ export const entriesByResetKind: Record<CacheResetKind, readonly EntryName[]> = 
     'gitResults',
     'ignoreConfigListing',
     'ignoreRevsFile',
+    'remotes',
   ],
   contributors: ['contributors', 'contributorsLite', 'contributorsStats'],
   diff: ['diff'],

@@ -55,6 +55,9 @@ export function createIgnoreFilter(repoPath: string, sources: IgnoreSources): Ig
     ]
     for (const [rules, relativePath] of candidates) {
       const result = rules?.test(relativePath)
+      // The folders above were found not to be ignored, so a nearer file has taken back what this one says of them.
+      const parent = /^.+\/(?=.)/s.exec(relativePath)?.[0]
+      if (result?.ignored && parent && rules?.ignores(parent)) continue
       if (result?.ignored || result?.unignored) return result.ignored
     }
     return false

@@ -82,7 +82,7 @@ export function logGitCommandComplete(completed: CompletedCommand, channel: Comm
   const time = `${slow ? '*' : ''}${totalMs}ms`
 
   if (failure) {
-    Logger.log('error', undefined, `[${tag}] ${command} \u00b7 ${describe(failure)} [${totalMs}ms]${annotations}`)
+    Logger.error(failure, `[${tag}] ${command} \u00b7 ${describe(failure)} [${totalMs}ms]${annotations}`)
   } else {
     Logger.log(slow ? 'warn' : 'info', undefined, `[${tag} ${time}] ${command} [${time}]${annotations}`)
   }

@@ -1,5 +1,6 @@
 import { inspect } from 'node:util'
-import { isCancellation, isTransientNetworkError } from '#backend/foundation/crash-privacy/expected-errors.ts'
+import { isCancellation } from '#common/async/cancellation.ts'
+import { isTransientNetworkError } from '#backend/foundation/crash-privacy/expected-errors.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** One event loop serves every window and every agent, so a fault that nobody caught is logged and ends nothing. */

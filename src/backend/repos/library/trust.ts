@@ -1,0 +1,107 @@
+import { existsSync, lstatSync, readFileSync, realpathSync } from 'node:fs'
+import { basename, dirname, join, resolve } from 'node:path'
+import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import { parseGitPointer, parsePathFile } from '#backend/git/process/git-dir-files.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { holdsLocation, locationKey } from '#backend/storage/tables/location-keys.ts'
+
+/** Whether git may run at a path. It decides by real paths and `.git` entries, and never runs git itself. */
+export interface TrustTest {
+  /** What lies in a trusted repository, in one of its worktrees, or in a trusted folder. */
+  isPathTrusted: (path: string) => boolean
+  /** The entry of the catalog that a person would have to trust; none for a path outside the catalog. */
+  untrustedLocations: (path: string) => UntrustedLocation[]
+}
+
+type Catalog = Pick<AppDatabase, 'getRepos' | 'listFsResources' | 'listWorktrees' | 'createTrustedFolderFinder'>
+
+interface Place extends UntrustedLocation {
+  path: string
+  trusted: boolean
+}
+
+export function createTrustTest(db: Catalog): TrustTest {
+  /** Looking at every repository's disk before each git run would be slow, and stop at any dead network drive. */
+  const resolved = new Map<string, { key: string; commonDirKey: string | undefined }>()
+
+  function resolvePlace({ kind, id, path }: Place) {
+    const name = `${id}\0${path}`
+    const known = resolved.get(name)
+    if (known) return known
+    const real = realPathOf(path)
+    const place = { key: locationKey(real), commonDirKey: kind === 'repo' ? readCommonDirKey(real) : undefined }
+    if (existsSync(real)) resolved.set(name, place)
+    return place
+  }
+
+  /** Those that hold the path itself come first, the nearest before the others. */
+  function* placesHolding(real: string, keep: (place: Place) => boolean): Generator<Place> {
+    const places = [
+      ...db.getRepos().map(({ id, path, trusted }): Place => ({ kind: 'repo', id, path, trusted })),
+      ...db
+        .listFsResources()
+        .flatMap(({ kind, id, path, trusted }): Place[] => (kind === 'folder' ? [{ kind, id, path, trusted }] : [])),
+    ].filter(keep)
+    const key = locationKey(real)
+    yield* places
+      .filter((place) => holdsLocation(resolvePlace(place).key, key))
+      .sort((a, b) => b.path.length - a.path.length)
+
+    for (let folder = real; folder !== dirname(folder); folder = dirname(folder)) {
+      const commonDirKey = readCommonDirKey(folder) ?? locationKey(folder)
+      yield* places.filter((place) => resolvePlace(place).commonDirKey === commonDirKey)
+    }
+
+    // A worktree whose folder has vanished is to be told as that. Once something lies there again, the files decide.
+    for (const { repoId, path } of existsSync(real) ? [] : db.listWorktrees()) {
+      if (!path || existsSync(path) || !holdsLocation(locationKey(realPathOf(path)), key)) continue
+      yield* places.filter(({ id }) => id === repoId)
+    }
+  }
+
+  function isPathTrusted(path: string): boolean {
+    const real = realPathOf(path)
+    return db.createTrustedFolderFinder()(real) !== null || !placesHolding(real, ({ trusted }) => trusted).next().done
+  }
+
+  return {
+    isPathTrusted,
+    untrustedLocations(path) {
+      if (isPathTrusted(path)) return []
+      const [place] = placesHolding(realPathOf(path), () => true)
+      return place ? [{ kind: place.kind, id: place.id }] : []
+    },
+  }
+}
+
+/** As far as it exists. */
+function realPathOf(path: string): string {
+  const absolute = resolve(path)
+  try {
+    return realpathSync.native(absolute)
+  } catch {
+    return absolute === dirname(absolute) ? absolute : join(realPathOf(dirname(absolute)), basename(absolute))
+  }
+}
+
+/** The common git directory of the worktree whose root this folder is. */
+function readCommonDirKey(folder: string): string | undefined {
+  const dotGit = join(folder, '.git')
+  const readPath = (file: string, parse: (text: string) => string | undefined) => {
+    const stats = lstatSync(file, { throwIfNoEntry: false })
+    const target = stats?.isFile() && stats.size < 10_000 && parse(readFileSync(file, 'utf8'))
+    return target ? realPathOf(resolve(dirname(file), target)) : undefined
+  }
+  try {
+    if (lstatSync(dotGit, { throwIfNoEntry: false })?.isDirectory()) return locationKey(dotGit)
+    const adminFolder = readPath(dotGit, parseGitPointer)
+    if (!adminFolder || basename(dirname(adminFolder)) !== 'worktrees') return undefined
+    // Anyone can write a `.git` file that names a trusted repository; only the repository can name the folder back.
+    const namedBack = readPath(join(adminFolder, 'gitdir'), parsePathFile)
+    return namedBack && locationKey(namedBack) === locationKey(dotGit)
+      ? locationKey(dirname(dirname(adminFolder)))
+      : undefined
+  } catch {
+    return undefined
+  }
+}

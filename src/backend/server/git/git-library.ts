@@ -1,0 +1,51 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import { joinPath, pathEntries } from '#backend/agents/launch/discovery/program-lookup.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { createGitLibrary, type GitLibrary } from '#backend/repos/library/git-library.ts'
+import { createTrustTest } from '#backend/repos/library/trust.ts'
+import { locationKey } from '#backend/storage/tables/location-keys.ts'
+import { configureBackendCore } from '../lifecycle/core-configuration.ts'
+import type { ServiceContext } from '../services.ts'
+
+interface Neighbours {
+  events: BackendEventEmitter
+  launching: AgentLaunching
+}
+
+/** The one git library of the back end. Building it starts no process. */
+export function openGitLibrary(context: ServiceContext, { events, launching }: Neighbours): GitLibrary {
+  const { db, dataDir, onRelease } = context
+  const logger = context.logger.child('git')
+
+  function reportMissingCheckout(path: string) {
+    if (existsSync(path)) return
+    const key = locationKey(path)
+    const known = db
+      .listWorktrees()
+      .find((each) => !each.isMain && !each.goneAt && each.path && locationKey(each.path) === key)
+    if (known?.path) events.emit('worktree-gone', { worktreePath: known.path })
+  }
+
+  const library = createGitLibrary(events, {
+    logger,
+    ...createTrustTest(db),
+    gitLocationCacheFile: join(dataDir, 'git-location.json'),
+    // Hooks and credential helpers need the tools that the person's shell finds.
+    async getEnvironment() {
+      await launching.programs.ready()
+      return { PATH: joinPath([...pathEntries(process.env), ...launching.programs.searchedFolders()]) }
+    },
+    onMissingFolder: reportMissingCheckout,
+    refreshIndexAfterWrites: true,
+    validateUnwatchedCaches: true,
+  })
+  onRelease(() => library.dispose())
+
+  configureBackendCore({
+    commonDirExec: (repoPath) => library.provider.findCommonGitDir(repoPath),
+    missingCheckoutListener: reportMissingCheckout,
+  })
+  return library
+}
