@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { finished } from 'node:stream'
-import { EnvHttpProxyAgent, type Dispatcher } from 'undici'
+import type { Dispatcher } from 'undici'
 import { privateNetworkFetch } from '#backend/foundation/utilities/private-network.ts'
 import { createTimeoutController, type Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import { ProviderTimeoutError } from './errors.ts'
@@ -29,11 +29,14 @@ export function createHttpClient({
   ca,
 }: HttpClientOptions): HttpClient & AsyncDisposable {
   const skipsCertificateCheck = new AsyncLocalStorage<boolean>()
-  const agents = { checked: createAgent(env, { ca }), unchecked: createAgent(env, { rejectUnauthorized: false }) }
+  /** By whether they skip the certificate check. Each is made when it is first needed. */
+  const agents = new Map<boolean, Promise<Dispatcher>>()
   const runningLimits = new Set<{ dispose(): void }>()
 
   const fetchInTime: Fetch = async (input, init) => {
-    const dispatcher = skipsCertificateCheck.getStore() ? agents.unchecked : agents.checked
+    const dispatcher = await agents.getOrInsertComputed(skipsCertificateCheck.getStore() ?? false, (isUnchecked) =>
+      createAgent(env, isUnchecked ? { rejectUnauthorized: false } : { ca }),
+    )
     const ownSignal = init?.signal ?? (input instanceof Request ? input.signal : undefined)
     const { host } = new URL(input instanceof Request ? input.url : input)
     const explainAbort = () => (ownSignal?.aborted ? ownSignal.reason : new ProviderTimeoutError(host, timeoutMs))
@@ -62,12 +65,16 @@ export function createHttpClient({
     wrapForForcedInsecureSSL: (ignoreSslErrors, run) => skipsCertificateCheck.run(ignoreSslErrors, run),
     async [Symbol.asyncDispose]() {
       for (const limit of runningLimits) limit.dispose()
-      await Promise.all([agents.checked.destroy(), agents.unchecked.destroy()])
+      await Promise.all(agents.values().map(async (agent) => (await agent).destroy()))
     },
   }
 }
 
-function createAgent(env: NodeJS.ProcessEnv, tls: { ca?: string; rejectUnauthorized?: boolean }): Dispatcher {
+async function createAgent(
+  env: NodeJS.ProcessEnv,
+  tls: { ca?: string; rejectUnauthorized?: boolean },
+): Promise<Dispatcher> {
+  const { EnvHttpProxyAgent } = await import('undici')
   const variable = (name: string) => env[name.toLowerCase()] ?? env[name] ?? ''
   return new EnvHttpProxyAgent({
     httpProxy: variable('HTTP_PROXY'),
