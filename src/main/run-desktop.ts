@@ -42,6 +42,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<{ showWind
   const root = await openOrExit(
     options,
     buildServerRuntimeOptions({
+      trash: (path) => shell.open.trash(path),
       runtimeRoot: runtimeFolder,
       dataDir,
       channel: sourceChannel,

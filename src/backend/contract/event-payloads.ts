@@ -1,6 +1,6 @@
 import type { GitChangedEvent } from '#common/git/change-scopes.ts'
 import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
-import type { WorktreeEntry } from '#common/git/worktrees.ts'
+import type { WorktreeDeleteFailedEvent, WorktreeEntry } from '#common/git/worktrees.ts'
 import type { ApprovalChange } from '#common/approvals/approval.ts'
 import type { SessionEventPayloads } from '#common/session/events.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
@@ -54,7 +54,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'task-resources-changed': { taskId: string }
   'task-name-generating': { taskId: string; active: boolean }
   'task-cleanup-failed': { taskName: string; failures: readonly unknown[] }
-  'worktree-delete-failed': unknown
+  'worktree-delete-failed': WorktreeDeleteFailedEvent
   'terminal-override-blocked': unknown
   'pr-branch-diverted': unknown
   'session-archive-failed': { sessionId: string; message: string }

@@ -15,6 +15,8 @@ export interface DesktopPagesOptions<Page extends ChannelPage> {
   isRemote: IsRemote<Page>
 }
 
+const callerIdOf = (page: ChannelPage): string => `window:${page.id}`
+
 /**
  * Joins the desktop's windows to the back end in their own process: their requests come over the invoke channel, each on
  * the channel of its dotted name, and every event reaches them on the channel of its name. Answers what parts them.
@@ -32,8 +34,14 @@ export function connectDesktopPages<Page extends ChannelPage>({
       .map((method) => [
         method.name,
         async (page, ...args) => {
-          const connection = { connectionId: `window:${page.id}`, principal: 'desktop' }
-          const context = { role: 'owner', ownerAccountDeviceUserId: null, sessionId: null, connection } as const
+          const connection = { connectionId: callerIdOf(page), principal: 'desktop' }
+          const context = {
+            role: 'owner',
+            ownerAccountDeviceUserId: null,
+            sessionId: null,
+            callerId: callerIdOf(page),
+            connection,
+          } as const
           try {
             return await runInRequestContext(context, () => handleRequest(handlers, method, args))
           } catch (err) {
@@ -43,7 +51,7 @@ export function connectDesktopPages<Page extends ChannelPage>({
         },
       ]),
   )
-  const unregister = registerContractChannels(channels, [requests], isRemote)
+  const unregister = registerContractChannels(channels, [requests, { 'backend:caller-id': callerIdOf }], isRemote)
 
   const terminals = createTerminalIpc({
     terminals: terminalChannel,

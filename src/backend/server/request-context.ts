@@ -10,6 +10,8 @@ export interface RequestContext {
   sessionId: string | null
   /** The remote sessions that are connected now; absent where no server runs. */
   connectedSessionIds?: () => ReadonlySet<string>
+  /** What the calling page's `getCallerId` answers, on either road: by it a page knows the events that are meant for it. */
+  callerId?: string
   /** The page that calls, for what it holds only as long as it is connected, such as views of terminals. */
   connection?: { connectionId: string; principal: string }
 }

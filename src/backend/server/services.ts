@@ -18,11 +18,13 @@ import { createTerminalService } from '#backend/terminals/service/terminal-servi
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
+import { createSessionAttribution, stopWhatRunsIn } from './git/agents-in-worktrees.ts'
 import { openGitLibrary } from './git/git-library.ts'
+import { createGitServices } from './git/git-service.ts'
 import type { GroupResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
-import { noTelemetry } from './stand-ins.ts'
+import { noProviderGitCredential, noTelemetry } from './stand-ins.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
@@ -69,6 +71,14 @@ export function createServices(context: ServiceContext) {
   onRelease(() => launching.installs.dispose())
 
   const lib = openGitLibrary(context, { events, launching })
+  const { git, fileSearch } = createGitServices(context, {
+    lib,
+    events,
+    launching,
+    lookupProviderGitCredential: noProviderGitCredential,
+    stopWhatRunsIn: (worktreePath): Promise<void> => stopWhatRunsIn(worktreePath, { agent, terminal }),
+  })
+  const { sessionHooks, writeAttribution } = createSessionAttribution(context, lib)
 
   const telemetry = noTelemetry
   const egress: { results: GroupResultHooks } = { results: {} }
@@ -99,10 +109,15 @@ export function createServices(context: ServiceContext) {
     log: logger.child('submissions'),
     dataDir,
   })
+  const followReviewSends = followReviewItemSends(reviewItems)
   const agent = createSessions(context, {
     folders,
     submissions,
-    observeUpdate: followReviewItemSends(reviewItems),
+    observeUpdate(sessionId, update, at) {
+      writeAttribution.noteUpdate(sessionId, update, at)
+      followReviewSends(sessionId, update)
+    },
+    sessionHooks,
     events,
     launching,
     orbiters: orbiterInstallation,
@@ -138,6 +153,10 @@ export function createServices(context: ServiceContext) {
     settingsWriter,
     launching,
     lib,
+    git,
+    fileSearch,
+    sessionHooks,
+    writeAttribution,
     search,
     insights,
     inbox,

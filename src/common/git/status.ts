@@ -96,3 +96,9 @@ export interface DiscardOptions {
   /** Deletes the present versions instead of moving them to the trash. */
   permanent?: boolean
 }
+
+export interface CommitOptions {
+  amend?: boolean
+  /** What the person reviewed; the commit is refused when it no longer holds. */
+  expected?: { stagedPaths: string[]; /** The commit to amend. */ headSha?: string }
+}

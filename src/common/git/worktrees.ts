@@ -73,3 +73,21 @@ export interface PrLaunchState {
   snapshotId: string
   fetchOk: boolean
 }
+
+export interface WorktreeDeleteOptions {
+  /** The person confirmed the loss of what is not committed. That also passes the lock of any task. */
+  force?: boolean
+  /** The task from which it is deleted; its own lock is passed. */
+  taskId?: string
+  /** The person confirmed passing the lock, whoever holds it. */
+  unlock?: boolean
+}
+
+export interface WorktreeDeleteFailedEvent {
+  repoPath: string
+  worktreePath: string
+  branch: string | null
+  error: string
+  code: string
+  lockReason?: string
+}

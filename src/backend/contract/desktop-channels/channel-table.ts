@@ -14,6 +14,7 @@ export type DesktopChannelTable = Readonly<Record<string, DesktopChannelSpec>>
 /** The desktop's own services for its pages. Whoever offers a further one adds its line. */
 const nativeChannels = {
   'terminal:open': { access: 'local-only' },
+  'backend:caller-id': { access: 'local-only' },
 
   'native:window:close': { access: 'open' },
   'native:dialog:open-directory': { access: 'open' },

@@ -56,7 +56,10 @@ import type {
 import type { UsageEventName } from '#contract/usage-events.ts'
 import type { DirectoryListing, PathFacts } from './directories.ts'
 import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
+import type { GitWriteSignatures } from './signatures/git-writes.ts'
 import type { SessionSignatures } from './signatures/sessions.ts'
+import type { TrackedPathSignatures } from './signatures/tracked-paths.ts'
+import type { WorktreeSignatures } from './signatures/worktrees.ts'
 
 /**
  * What a method takes and answers, by its dotted name; handlers and clients are checked against it. A method without a
@@ -65,7 +68,8 @@ import type { SessionSignatures } from './signatures/sessions.ts'
  *
  * Over HTTP an argument of a GET arrives as text, and a missing one as null: types of such arguments say so.
  */
-export interface RequestSignatures extends SessionSignatures {
+export interface RequestSignatures
+  extends GitWriteSignatures, TrackedPathSignatures, WorktreeSignatures, SessionSignatures {
   'agent.startSession': (request: FromPage<StartSessionRequest>) => StartSessionResult
   'agent.startPanelSession': (request: StartSessionRequest & { location?: unknown }) => StartSessionResult
   'agent.sendPrompt': (...args: [...PromptArguments, delivery?: string]) => void
@@ -149,7 +153,6 @@ export interface RequestSignatures extends SessionSignatures {
   'app.showSystemNotification': (input: SystemNotification) => { shown: boolean }
   'app.listUserThemes': () => unknown
   'app.trustLocations': (locations: unknown) => unknown
-  'git.filterTrackedFiles': (repoPath: string, query: string, limit: number) => { paths: string[] }
   'app.getThemeGallery': (options?: ForceRefresh) => unknown
   'app.listReviewItems': (taskId: string) => ReviewItem[]
   'app.createReviewItem': (input: NewReviewItem) => ReviewItem
@@ -200,7 +203,6 @@ export interface RequestSignatures extends SessionSignatures {
   'app.clearInMemoryAuth': (options?: AccessTokenClear) => unknown
   'app.listFeatureFlags': (options?: { mode?: 'authenticated' | 'anonymous' } & ForceRefresh) => unknown
 
-  'git.readTrackedPage': (repoPath: string, page?: { offset: number; limit: number }) => unknown
   'git.listBranchInventory': (repoId: string, options?: { pullRequests?: boolean }) => unknown
   'git.listWorktreeInventory': (options?: ForceRefresh) => unknown
 

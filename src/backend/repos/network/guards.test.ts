@@ -6,7 +6,7 @@ import { entryFile } from '#backend/foundation/entries.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { runChild } from '#backend/foundation/processes/child-run.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import type { Environment } from '../facade/config-environment.ts'
+import { configEnvironment, type Environment } from '../facade/config-environment.ts'
 import { markAsSignInFailure, recognizeUnansweredSignIn } from '../errors/sign-in-failures.ts'
 import { createFetchCooldown } from './fetch-cooldown.ts'
 import { createGitCredentials } from './git-credentials.ts'
@@ -65,12 +65,13 @@ test("a provider's header goes only to the remotes in its scope", async () => {
     'http://host.test/org/c',
     'git@host.test:org/d',
   ]
-  expect(Object.values((await providerCredentialEnv(lookup, remotes, logger))!)).toEqual([
-    '3',
-    ...['http.https://host.test/org/a.extraHeader', ''],
-    ...['http.https://host.test/org/a.extraHeader', 'Authorization: x'],
-    ...['http.https://host.test/org/a/inner.extraHeader', ''],
-  ])
+  expect(await providerCredentialEnv(lookup, remotes, logger)).toEqual(
+    configEnvironment([
+      ['http.https://host.test/org/a.extraHeader', ''],
+      ['http.https://host.test/org/a.extraHeader', 'Authorization: x'],
+      ['http.https://host.test/org/a/inner.extraHeader', ''],
+    ]),
+  )
   expect(await providerCredentialEnv(lookup, remotes.slice(1), logger)).toBeUndefined()
 })
 

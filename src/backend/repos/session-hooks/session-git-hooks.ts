@@ -23,7 +23,7 @@ interface HookFolders {
   log: ScopedLogger
 }
 
-interface HookProbes {
+export interface HookProbes {
   readOriginalHooksPath: (worktreePath: string) => Promise<string | undefined>
   supportsConfigHooks: (worktreePath: string) => Promise<boolean>
 }

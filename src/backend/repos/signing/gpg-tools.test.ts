@@ -37,7 +37,7 @@ test('the cache shows neither keys nor passphrases', () => {
 test('a prompt that nobody answers is withdrawn, and a late answer is ignored', async () => {
   vi.useFakeTimers()
   const events = new BackendEventEmitter()
-  const withdrawn = vi.fn()
+  const withdrawn = vi.fn<(event: unknown) => void>()
   events.on('gpg-passphrase-cancelled', withdrawn)
   const prompt = createPassphrasePrompt(events)
   const answer = prompt.open('p', 'page', { repoPath: '/r', keyId: 'K', attempts: 1 })

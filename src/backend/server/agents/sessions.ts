@@ -8,6 +8,7 @@ import type { InboxService } from '#backend/agents/sessions/inbox/inbox-service.
 import { createAgentSessionManager } from '#backend/agents/sessions/manager/create-manager.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { ManagerServices } from '#backend/agents/sessions/manager/manager-context.ts'
+import type { SessionGitHooks } from '#backend/repos/session-hooks/session-git-hooks.ts'
 import type { AttachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
 import type { ServiceContext, Telemetry } from '../services.ts'
 
@@ -22,9 +23,10 @@ export function createSessions(
     inboxService: InboxService
     approvals: ApprovalQueue
     folders: AttachmentFolders
+    sessionHooks: SessionGitHooks
   },
 ): AgentSessionManager {
-  const { telemetry, inboxService, approvals, folders, ...services } = neighbours
+  const { telemetry, inboxService, approvals, folders, sessionHooks, ...services } = neighbours
   const { events, launching, orbiters } = services
   const { inbox } = inboxService
   const sessionLogger = logger.child('sessions')
@@ -52,6 +54,8 @@ export function createSessions(
       database: db,
       version: appInfo.version,
       orbiters,
+      agentEnvironment: ({ id: sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv) =>
+        sessionHooks.terminalWorktreeHookEnv({ sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv),
       preTrusts: (path) => folderTrust.preTrusts(path),
       inboxTold: (id, throughId) => inbox.told(id, throughId),
       panelLocationBlock: (id) => manager.panelLocationBlock(id),

@@ -5,6 +5,7 @@ import { joinPath, pathEntries } from '#backend/agents/launch/discovery/program-
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createGitLibrary, type GitLibrary } from '#backend/repos/library/git-library.ts'
 import { createTrustTest } from '#backend/repos/library/trust.ts'
+import { createHostWatchingProvider } from '#backend/repos/watch/host/host-watching-provider.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { configureBackendCore } from '../lifecycle/core-configuration.ts'
 import type { ServiceContext } from '../services.ts'
@@ -12,6 +13,12 @@ import type { ServiceContext } from '../services.ts'
 interface Neighbours {
   events: BackendEventEmitter
   launching: AgentLaunching
+}
+
+/** Hooks, credential helpers and gpg need the tools that the person's shell finds. */
+export async function readToolEnvironment({ programs }: AgentLaunching): Promise<NodeJS.ProcessEnv> {
+  await programs.ready()
+  return { PATH: joinPath([...pathEntries(process.env), ...programs.searchedFolders()]) }
 }
 
 /** The one git library of the back end. Building it starts no process. */
@@ -28,15 +35,14 @@ export function openGitLibrary(context: ServiceContext, { events, launching }: N
     if (known?.path) events.emit('worktree-gone', { worktreePath: known.path })
   }
 
+  const watchingProvider = createHostWatchingProvider({ logger: logger.child('watch') })
+  onRelease(() => watchingProvider.dispose())
   const library = createGitLibrary(events, {
+    watchingProvider,
     logger,
     ...createTrustTest(db),
     gitLocationCacheFile: join(dataDir, 'git-location.json'),
-    // Hooks and credential helpers need the tools that the person's shell finds.
-    async getEnvironment() {
-      await launching.programs.ready()
-      return { PATH: joinPath([...pathEntries(process.env), ...launching.programs.searchedFolders()]) }
-    },
+    getEnvironment: () => readToolEnvironment(launching),
     onMissingFolder: reportMissingCheckout,
     refreshIndexAfterWrites: true,
     validateUnwatchedCaches: true,

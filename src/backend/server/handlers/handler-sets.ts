@@ -15,6 +15,9 @@ import { createTurnHandlers } from './agent/turns.ts'
 import { createApprovalHandlers } from './approvals.ts'
 import type { HandlerSets } from './bind.ts'
 import { createEditorDraftHandlers } from './editor-drafts.ts'
+import { createFileSearchHandlers, createTrackedPathHandlers } from './git/tracked-paths.ts'
+import { createPrLaunchHandlers, createWorktreeHandlers } from './git/worktrees.ts'
+import { createGitWriteHandlers } from './git/writes.ts'
 import { createInsightsHandlers } from './insights.ts'
 import { createLogAndNoticeHandlers } from './log-and-notices.ts'
 import { createPageStartHandlers } from './page-start.ts'
@@ -52,8 +55,10 @@ export const handlerSets: HandlerSets['sets'] = {
     createTaskDraftHandlers,
     createLogAndNoticeHandlers,
     createReviewItemHandlers,
+    createFileSearchHandlers,
+    createPrLaunchHandlers,
   ],
-  git: [],
+  git: [createGitWriteHandlers, createWorktreeHandlers, createTrackedPathHandlers],
   agent: [
     createStartHandlers,
     createSessionHandlers,

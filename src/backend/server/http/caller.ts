@@ -14,7 +14,7 @@ export function contextOf(
     ownerAccountDeviceUserId: userId,
     sessionId,
     connectedSessionIds,
-    ...(isClientId(clientId) && { connection: connectionOf(clientId, sessionId) }),
+    ...(isClientId(clientId) && { callerId: clientId, connection: connectionOf(clientId, sessionId) }),
   }
 }
 

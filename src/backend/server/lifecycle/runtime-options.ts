@@ -1,5 +1,6 @@
 import { readMakerServices, type MakerServices } from '#backend/foundation/maker-services.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { Trash } from '#backend/repos/files/trash.ts'
 import { createRuntimeSettings, type RuntimeSettings } from '#backend/terminals/runtimes/runtime-settings.ts'
 
 /** What the program that starts a back end knows. */
@@ -22,6 +23,8 @@ export interface ServerStartOptions {
   logger: ScopedLogger
   appInfo: { version: string }
   secrets: TextCipher
+  /** Only a desktop has one. */
+  trash?: Trash
 }
 
 /** Seals texts so that only this person on this machine can read them back. */
@@ -36,6 +39,7 @@ export interface ServerRuntimeOptions {
   dataDir: string
   logger: ScopedLogger
   secrets: TextCipher
+  trash: Trash | undefined
   makerServices: MakerServices
   orbiterRuntime: RuntimeSettings
   installRoot?: string
@@ -68,6 +72,7 @@ export function buildServerRuntimeOptions({
   logger,
   appInfo,
   secrets,
+  trash,
 }: ServerStartOptions): ServerRuntimeOptions {
   const isSourceRun = !packaged || channel === sourceChannel
   const orbiterRuntime = createRuntimeSettings({ sourceFolder: runtimeRoot, dataDir, isSourceRun })
@@ -86,5 +91,6 @@ export function buildServerRuntimeOptions({
     telemetry: { source: 'orvane', appInfo },
     idleWhileUnattended: true,
     secrets,
+    trash,
   }
 }

@@ -51,11 +51,10 @@ export function createDesktopClient(link: DesktopLink): BackendClient {
     else terminals.receive(type, data)
   })
 
-  const callerId = crypto.getRandomValues(new Uint8Array(16)).toHex()
   return {
     ...requests,
     events,
-    getCallerId: () => Promise.resolve(callerId),
+    getCallerId: async () => String(await link.invoke('backend:caller-id')),
     // Every frame comes to every window, and none is ever lost on the way.
     sessionStreams: { acquire: () => () => {}, onCursor: () => () => {} },
     async attachTerminalView(terminalId, request, context) {

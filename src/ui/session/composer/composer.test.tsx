@@ -72,7 +72,7 @@ test('a suggestion is taken with Enter, and Escape closes the list alone', async
     agent: {
       getSessionCommands: async () => ({ commands: commands.map((command) => ({ description: '', ...command })) }),
     },
-    git: { filterTrackedFiles: async () => ({ paths: ['src/my notes.md'] }) },
+    git: { filterTrackedFiles: async () => ({ snapshot: '', paths: ['src/my notes.md'], total: 1, truncated: false }) },
   })
   document.addEventListener('keydown', ({ key }) => key === 'Escape' && onEscape())
   await userEvent.keyboard('/')

@@ -26,7 +26,7 @@ export interface ChatSessionServices extends Pick<
   workspaceMcp?: WorkspaceMcp
   nativeHooks?: NativeHooks
   /** Variables that every agent is started with, such as those that name its session. */
-  agentEnvironment?(session: AgentPlace & { originRunId: string }): Environment
+  agentEnvironment?(session: AgentPlace & { worktreePath: string }, baseEnv: Environment): Promise<Environment>
   /** A pull request that a line of the agent's error output tells of. */
   parseCodeChangePublished?(line: string): PublishedCodeChange | undefined
   /** The folder is trusted in Orvane itself. */

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
-import { isFullSha, isUncommittedRevision, stagedRevision } from '#common/git/revisions.ts'
+import { isFullSha, isUncommittedRevision, missingRevision, stagedRevision } from '#common/git/revisions.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { logFileToChange, logRecordToFileset } from '#backend/git/parsers/log-commits.ts'
 import type { LogFileItem } from '#backend/git/parsers/log-files.ts'
@@ -155,6 +155,15 @@ export function createLogReads({ git, cache, provider }: SubProviderContext): Lo
     }
   }
 
+  /** A file that a commit deleted is known only to that commit's parent. */
+  async function findTracked(repoPath: string, path: string, ref: string | undefined) {
+    if (ref === missingRevision) return undefined
+    for (const rev of ref && !isUncommittedRevision(ref) ? [undefined, ref, `${ref}^`] : [undefined]) {
+      if (await provider.revision.exists(repoPath, path, rev).catch(degradeTo(false, 'exists'))) return { path }
+    }
+    return undefined
+  }
+
   function getReflogMoreFn(before: GitReflog, options: ActivityOptions): GitReflog['more'] {
     return async (count = 0) => {
       const page = await reads.getIncomingActivity(before.repoPath, { ...options, limit: count, skip: before.total })
@@ -177,7 +186,7 @@ export function createLogReads({ git, cache, provider }: SubProviderContext): Lo
     },
 
     async getLogForPathCore(repoPath, path, ref, { filters, range, renames, ...options } = {}, signal) {
-      const tracked = await provider.revision.isTrackedWithDetails(repoPath, path, ref)
+      const tracked = await findTracked(repoPath, getRelativePath(path, repoPath), ref)
       throwIfCancelled(signal)
       if (tracked)
         return reads.getLog(

@@ -24,8 +24,8 @@ export const createStartHandlers = ({ agent, reviewItems }: Pick<BackendServices
       return started
     }),
     startPanelSession: checked([panelRequest], (request) => {
-      const { connection } = currentRequestContext()
-      return agent.startPanelSession({ ...request, asker: connection?.principal, callerId: connection?.connectionId })
+      const { connection, callerId } = currentRequestContext()
+      return agent.startPanelSession({ ...request, asker: connection?.principal, callerId })
     }),
     setPanelLocation: checked([id, z.unknown()], (sessionId, location) => agent.setPanelLocation(sessionId, location)),
     continueConversation: (input) => agent.continueConversation(input),

@@ -65,7 +65,7 @@ export async function renderChat({
       setEditorDraft: async (_scope, id, _field, text) => void drafts.set(id, text ?? ''),
       ...app,
     },
-    git: { filterTrackedFiles: async () => ({ paths: [] }), ...git },
+    git: { filterTrackedFiles: async () => ({ snapshot: '', paths: [], total: 0, truncated: false }), ...git },
   })
   const session = { id: sessionId, taskId, adapterName: 'Agent', worktreePath: '/work', repoId: 'r', worktreeId: 'w' }
 

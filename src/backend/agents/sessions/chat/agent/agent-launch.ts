@@ -19,7 +19,8 @@ export async function prepareAgentLaunch(
 
   const declared = session.initializedAdapter
   const command = launchCommands.buildLaunchCommand(declared)
-  const env = environmentOf(session, command)
+  const baseEnv = environmentOf(session, command)
+  const env = { ...baseEnv, ...(await services.agentEnvironment?.(session, baseEnv)) }
   const cliVersion = session.cliVersion ?? null
   const prepared = await declared.prepareLaunch?.({
     cliVersion,
@@ -54,7 +55,6 @@ function environmentOf(session: ChatSession, command: LaunchCommand | null): Env
       accountId,
       extraEnv: services.accounts.spawnEnv(adapterId, accountId),
     }),
-    ...services.agentEnvironment?.(session),
     ...(artifactsOn && artifactsEnv),
   }
 }

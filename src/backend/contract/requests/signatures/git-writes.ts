@@ -1,0 +1,38 @@
+import type { FetchIntent, PublishTarget, PushOptions, RepoFetchOutcome } from '#common/git/network.ts'
+import type {
+  CommitOptions,
+  ConflictedFile,
+  ConflictMarkerCheck,
+  DiscardOptions,
+  LastCommit,
+  OperationOutcome,
+  OperationStatus,
+} from '#common/git/status.ts'
+
+/** Committing, discarding, merging, and the traffic with remotes. */
+export interface GitWriteSignatures {
+  'git.commit': (repoPath: string, message: string, options?: CommitOptions) => void
+  'git.cancelCommit': (repoPath: string) => void
+  /** Null declines. */
+  'git.provideGpgPassphrase': (sessionId: string, passphrase: string | null) => void
+  'git.getLastCommit': (repoPath: string) => LastCommit | null
+  'git.isHeadPushed': (repoPath: string) => boolean
+  /** Without files, everything. */
+  'git.unstage': (repoPath: string, files?: readonly string[]) => void
+  'git.discard': (repoPath: string, files: readonly string[], options?: DiscardOptions) => { trashed: boolean }
+
+  'git.merge': (repoPath: string, branch: string) => OperationOutcome
+  'git.rebase': (repoPath: string, upstream: string) => OperationOutcome
+  'git.getOperationStatus': (repoPath: string) => OperationStatus | null
+  'git.abortOperation': (repoPath: string) => void
+  'git.continueOperation': (repoPath: string) => OperationOutcome
+  'git.getConflictingFiles': (repoPath: string) => ConflictedFile[]
+  'git.conflictMarkers': (repoPath: string, paths: readonly string[]) => ConflictMarkerCheck[]
+
+  'git.push': (repoPath: string, options?: PushOptions) => void
+  'git.pull': (repoPath: string) => void
+  'git.fetch': (repoPath: string) => void
+  'git.fetchRepoRemotes': (repoIds: readonly string[], intent: FetchIntent) => RepoFetchOutcome[]
+  'git.getPublishTarget': (repoPath: string) => PublishTarget | null
+  'git.getDefaultBranch': (repoPath: string) => string | null
+}

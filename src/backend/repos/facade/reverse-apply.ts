@@ -1,0 +1,73 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { once } from '#common/collections/once.ts'
+import { Logger } from '#backend/foundation/logging/log-scope.ts'
+import { plainPatchArguments, plainPatchOptions } from '#backend/git/providers/commits/patch-ids.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import { runGit, type RunGitOptions } from './run-git.ts'
+
+/** Asks whether a base holds a change already, by applying it backwards to a scratch index of that base. */
+export interface ReverseApplyTest extends AsyncDisposable {
+  holdsChange(from: string, to: string): Promise<boolean>
+}
+
+const applyConfigs = ['-c', 'apply.ignoreWhitespace=no', '-c', 'apply.whitespace=nowarn']
+const deletedMode = '000000'
+
+export function createReverseApplyTest(
+  lib: GitLibrary,
+  cwd: string,
+  base: string,
+  signal: AbortSignal,
+): ReverseApplyTest {
+  let folder: Promise<string> | undefined
+  // As Latin-1, every byte of a name survives, whatever it is encoded in.
+  const run = (args: string[], options?: RunGitOptions) =>
+    runGit(lib, cwd, args, { encoding: 'latin1', errors: 'ignore', signal, ...options })
+
+  const scratchEnvironment = once(async () => {
+    folder = mkdtemp(join(tmpdir(), 'orvane-landed-index-'))
+    const env = { GIT_INDEX_FILE: join(await folder, 'index') }
+    try {
+      await run(['read-tree', base], { env, errors: 'throw' })
+      return env
+    } catch (err) {
+      Logger.log('debug', undefined, 'scratch index read-tree failed', { cwd, err })
+      return undefined
+    }
+  })
+
+  const baseModes = once(async () => {
+    const { stdout } = await run(['ls-tree', '-r', '-z', '--full-tree', base], { errors: 'throw' })
+    return new Map(
+      stdout.split('\0').map((entry) => [entry.slice(entry.indexOf('\t') + 1), entry.slice(0, entry.indexOf(' '))]),
+    )
+  })
+
+  return {
+    async holdsChange(from, to) {
+      const listed = await run(['diff-tree', '-r', '-z', '--raw', '--no-renames', from, to])
+      const entries = [...listed.stdout.matchAll(/:\d+ (\d+) [^\0]*\0([^\0]+)\0/gy)]
+      if (listed.exitCode !== 0 || entries.length === 0) return false
+      // `git apply` only warns about a mode that differs.
+      const modes = await baseModes()
+      if (!entries.every(([, mode, path]) => (modes.get(path!) ?? deletedMode) === mode)) return false
+
+      const patch = await runGit(lib, cwd, [...plainPatchArguments, '--binary', from, to], {
+        ...plainPatchOptions,
+        encoding: 'buffer',
+        errors: 'ignore',
+        signal,
+      })
+      const env = patch.exitCode === 0 && patch.stdout.length > 0 && (await scratchEnvironment())
+      if (!env) return false
+      const check = ['apply', '--cached', '--check', '--reverse', '--no-ignore-whitespace', '--whitespace=nowarn']
+      return (await run(check, { env, stdin: patch.stdout, configs: applyConfigs })).exitCode === 0
+    },
+
+    async [Symbol.asyncDispose]() {
+      await folder?.then((path) => rm(path, { recursive: true, force: true })).catch(() => {})
+    },
+  }
+}

@@ -1,0 +1,114 @@
+import { realpath } from 'node:fs/promises'
+import { relative, resolve } from 'node:path'
+import { throwIfCancelled } from '#common/async/cancellation.ts'
+import { conflictKinds } from '#common/git/status.ts'
+import { holdsPath } from '#backend/foundation/files/holds-path.ts'
+import { readOutsideFile, writeOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import { commandFailed } from '../errors/git-command-error.ts'
+import { resolveWorktreeFilePath, resolveWorktreeLinkTarget } from '../files/worktree-paths.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import { createGitExecPort, type GitExecPort } from './run-git.ts'
+
+interface InWorktree {
+  signal?: AbortSignal
+  /** Where to work instead of the port's repository. */
+  worktreePath?: string
+}
+
+export interface SyncGitPort {
+  exec(args: readonly string[], options?: Parameters<GitExecPort['exec']>[1] & InWorktree): Promise<string>
+  mergeBaseIsAncestor(ancestor: string, descendant: string, options?: InWorktree): Promise<boolean>
+  /** With `previousSha` or `mustNotExist`, it fails and changes nothing when the ref is elsewhere. */
+  updateRef(
+    ref: string,
+    sha: string,
+    options?: InWorktree & { remove?: boolean; mustNotExist?: boolean; previousSha?: string },
+  ): Promise<void>
+}
+
+/** Output that a program reads, and a rebase that moves no branch but its own. */
+const syncConfigs = ['core.quotePath=false', 'color.ui=false', 'rebase.updateRefs=false'].flatMap((setting) => [
+  '-c',
+  setting,
+])
+
+export function createSyncGitPort(lib: GitLibrary, repoPath: string): SyncGitPort {
+  return {
+    exec: (args, { worktreePath = repoPath, ...options } = {}) =>
+      createGitExecPort(lib, worktreePath, syncConfigs).exec(args, options),
+
+    mergeBaseIsAncestor: (ancestor, descendant, { worktreePath = repoPath, signal } = {}) =>
+      lib.forRepo(worktreePath).commits.isAncestorOf(ancestor, descendant, signal),
+
+    updateRef(ref, sha, { worktreePath = repoPath, signal, remove, mustNotExist, previousSha } = {}) {
+      const { refs } = lib.forRepo(worktreePath)
+      if (remove) return refs.deleteReference(ref, { expected: previousSha }, signal)
+      return refs.updateReference(ref, sha, { expected: mustNotExist ? 'absent' : previousSha }, signal)
+    },
+  }
+}
+
+export interface UnmergedEntry {
+  path: string
+  reason: string
+  /** The modes of the base, the current and the incoming version. */
+  stages: Record<'stage1' | 'stage2' | 'stage3', string | null>
+}
+
+/** What resolving conflicts may do in one worktree. Paths are relative to its root. */
+export interface ConflictFilePort extends GitExecPort {
+  readFile(path: string, signal?: AbortSignal): Promise<string>
+  writeFile(path: string, content: string, signal?: AbortSignal): Promise<void>
+  unmergedEntries(signal?: AbortSignal): Promise<UnmergedEntry[]>
+  mergeBase(a: string, b: string, signal?: AbortSignal): Promise<string>
+  stageFiles(paths: readonly string[], signal?: AbortSignal): Promise<void>
+  checkoutFile(paths: string | readonly string[], side: 'ours' | 'theirs', signal?: AbortSignal): Promise<void>
+  removeFile(path: string, signal?: AbortSignal): Promise<void>
+}
+
+const maxConflictFileBytes = 64 * 1024 * 1024
+
+export function createConflictFilePort(root: string, execPort: GitExecPort, lib: GitLibrary): ConflictFilePort {
+  const repo = lib.forRepo(root)
+
+  function inRoot(path: string): string {
+    const target = resolve(root, path)
+    if (!holdsPath(root, target)) throw commandFailed(`Path escapes repository root: ${path}`)
+    return relative(root, target) || '.'
+  }
+
+  /** A link that was committed may lead anywhere. */
+  async function fileAt(path: string, verb: 'read' | 'write', signal: AbortSignal | undefined): Promise<string> {
+    throwIfCancelled(signal)
+    const inside = inRoot(path)
+    const realRoot = await realpath(root)
+    const { target, stats } = await resolveWorktreeFilePath(realRoot, inside, verb)
+    return stats?.isSymbolicLink() ? (await resolveWorktreeLinkTarget(realRoot, inside, target)).target : target
+  }
+
+  return {
+    exec: (args, options) => execPort.exec(args, options),
+    readFile: async (path, signal) =>
+      (await readOutsideFile(await fileAt(path, 'read', signal), { maxBytes: maxConflictFileBytes })).toString(),
+    writeFile: async (path, content, signal) => writeOutsideFile(await fileAt(path, 'write', signal), content),
+
+    unmergedEntries: async (signal) =>
+      (await repo.status.getConflictingFiles(signal)).map(({ path, conflictStatus, base, current, incoming }) => ({
+        path,
+        reason: conflictKinds[conflictStatus] ?? conflictStatus,
+        stages: { stage1: base?.mode ?? null, stage2: current?.mode ?? null, stage3: incoming?.mode ?? null },
+      })),
+
+    async mergeBase(a, b, signal) {
+      throwIfCancelled(signal)
+      const sha = await repo.refs.getMergeBase(a, b, {}, signal)
+      if (!sha) throw commandFailed(`No merge base between ${a} and ${b}`)
+      return sha
+    },
+
+    stageFiles: async (paths, cancellation) => repo.staging.stageFiles(paths.map(inRoot), { cancellation }),
+    checkoutFile: async (paths, side, cancellation) =>
+      repo.operations.restore([paths].flat().map(inRoot), { side }, { cancellation }),
+    removeFile: async (path, cancellation) => repo.staging.removeFiles([inRoot(path)], { force: true, cancellation }),
+  }
+}

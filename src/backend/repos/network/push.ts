@@ -1,0 +1,129 @@
+import type { PublishTarget, PushOptions } from '#common/git/network.ts'
+import { isFullSha } from '#common/git/revisions.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
+import { PushError } from '#backend/git/errors/network-errors.ts'
+import type { PushTarget } from '#backend/git/providers/operations/types.ts'
+import type { _GitBranch } from '#backend/git/records/branch.ts'
+import { commandFailed, PushForceRequiredError, PushNoUpstreamError } from '../errors/git-command-error.ts'
+import { runGit } from '../facade/run-git.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { RemoteAccess } from './remote-access.ts'
+
+const readPushRemote = async ({ config }: RepositoryHandle, branch: string) =>
+  (await config.getConfig(`branch.${branch}.pushRemote`)) ?? (await config.getConfig('remote.pushDefault'))
+
+/** Where a branch without an upstream would go. Undefined where several remotes leave that open. */
+export async function findPublishTarget(
+  repo: RepositoryHandle,
+  branch: _GitBranch | undefined,
+): Promise<PublishTarget | undefined> {
+  if (!branch || branch.detached || branch.remote) return undefined
+  const remotes = await repo.remotes.getRemotes()
+  const wishes = [
+    await readPushRemote(repo, branch.name),
+    remotes.find((remote) => remote.default)?.name,
+    'origin',
+    branch.upstream?.remote,
+  ]
+  const remote =
+    wishes.find((wish) => remotes.some(({ name }) => name === wish)) ??
+    (remotes.length === 1 ? remotes[0]!.name : undefined)
+  return remote === undefined ? undefined : { remote, branch: branch.name }
+}
+
+/** Where a plain push of the branch goes; undefined while it is not published. */
+async function findPushDestination(
+  repo: RepositoryHandle,
+  { name, upstream }: _GitBranch,
+): Promise<PublishTarget | undefined> {
+  const { remote, remoteBranch, missing } = upstream ?? {}
+  if (!remote || !remoteBranch || missing) return undefined
+  const pushRemote = await readPushRemote(repo, name)
+  if (pushRemote && pushRemote !== remote) return { remote: pushRemote, branch: name }
+  if (remoteBranch === name || /^(?:upstream|tracking)$/.test((await repo.config.getConfig('push.default')) ?? ''))
+    return { remote, branch: remoteBranch }
+
+  // A branch that was started from `origin/main` tracks it, and must not be pushed onto it.
+  const [namesake, defaultBranch] = await Promise.all([
+    repo.branches.getBranch(remoteBranch),
+    repo.branches.getDefaultBranchName(remote, { local: true }),
+  ])
+  const tracksItsBase = namesake?.upstream?.name === upstream?.name || defaultBranch === upstream?.name
+  return tracksItsBase ? undefined : { remote, branch: remoteBranch }
+}
+
+export function createPush({ lib, remoteAccess }: { lib: GitLibrary; remoteAccess: RemoteAccess }) {
+  async function divergence(
+    repo: RepositoryHandle,
+    branch: string,
+    remoteTip: string,
+    localTip = `refs/heads/${branch}`,
+  ) {
+    const { left: behind = 0, right: ahead = 0 } =
+      (await repo.commits.getLeftRightCommitCount(`${remoteTip}...${localTip}`)) ?? {}
+    return ahead > 0 && behind > 0 ? new PushForceRequiredError({ branch, ahead, behind }) : undefined
+  }
+
+  /** An automatic fetch moves the tracking ref unseen, so a lease on that ref alone would protect nobody's commits. */
+  async function wasEverInBranch(repo: RepositoryHandle, { refName }: _GitBranch, sha: string): Promise<boolean> {
+    const tips = [refName, ...(await repo.refs.getReflogEntries(refName)).map((entry) => entry.sha)]
+    const stdin = `${[sha, ...tips.map((tip) => `^${tip}`)].join('\n')}\n`
+    return (await runGit(lib, repo.path, ['rev-list', '-n1', '--stdin'], { stdin })).stdout === ''
+  }
+
+  async function planLeased(
+    repo: RepositoryHandle,
+    lease: NonNullable<PushOptions['lease']>,
+    force: boolean | undefined,
+  ): Promise<PushTarget> {
+    const { branch, remote, remoteBranch, expectedUpstreamSha } = lease
+    const sha = lease.localSha ?? (await repo.refs.validateReference(`refs/heads/${branch}`, { force: true }))
+    if (!sha || !isFullSha(expectedUpstreamSha))
+      throw invalidRequest('A lease needs a branch that exists and a full commit id.')
+    if (!(await repo.remotes.getRemote(remote))) throw commandFailed(`Unknown remote: "${remote}"`)
+    // Git's own lease always forces.
+    if (!force && !(await repo.commits.isAncestorOf(expectedUpstreamSha, sha)))
+      throw (
+        (await divergence(repo, branch, expectedUpstreamSha, sha)) ??
+        new PushError({ reason: 'tipBehind', branch, remote })
+      )
+    return { branch, remote, remoteBranch, sha, expectedRemoteSha: expectedUpstreamSha }
+  }
+
+  async function plan(repo: RepositoryHandle, { branch: name, force, publish }: PushOptions): Promise<PushTarget> {
+    const branch = await repo.branches.getBranch(name, { force: true })
+    if (name && (!branch || branch.remote)) throw commandFailed(`Ref not found: ${name}`)
+    if (!branch?.sha || branch.detached || branch.rebasing)
+      throw commandFailed('There is no branch to push: HEAD is detached or has no commits')
+
+    const destination = await findPushDestination(repo, branch)
+    if (!destination) {
+      if (!publish) throw new PushNoUpstreamError(name ?? '')
+      const target = await findPublishTarget(repo, branch)
+      if (!target) throw new PushError({ reason: 'other', branch: branch.name })
+      return { branch: branch.name, remote: target.remote, remoteBranch: target.branch, setUpstream: true }
+    }
+
+    const target = { branch: branch.name, remote: destination.remote, remoteBranch: destination.branch }
+    const known = force && (await repo.refs.validateReference(trackingRefOf(target), { force: true }))
+    if (!known) return target
+    if (!(await wasEverInBranch(repo, branch, known)))
+      throw new PushError({ ...target, reason: 'rejectedWithLeaseIfIncludes' })
+    return { ...target, expectedRemoteSha: known }
+  }
+
+  return async (repo: RepositoryHandle, options: PushOptions = {}): Promise<void> => {
+    const target = options.lease ? await planLeased(repo, options.lease, options.force) : await plan(repo, options)
+    await remoteAccess.withRemote(repo, target.remote, 'user', async (run) => {
+      try {
+        await repo.operations.push(target, run)
+      } catch (err) {
+        const isBehind = PushError.is(err, 'tipBehind') && !target.setUpstream
+        throw (isBehind && (await divergence(repo, target.branch, trackingRefOf(target)))) || err
+      }
+    })
+  }
+}
+
+const trackingRefOf = ({ remote, remoteBranch }: PushTarget): string => `refs/remotes/${remote}/${remoteBranch}`

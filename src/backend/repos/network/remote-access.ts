@@ -1,0 +1,77 @@
+import type { FetchIntent } from '#common/git/network.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { FetchOptions, WriteRunOptions } from '#backend/git/providers/operations/types.ts'
+import { markAsSignInFailure, recognizeUnansweredSignIn } from '../errors/sign-in-failures.ts'
+import { toGitCommandError } from '../errors/to-git-command-error.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { allRemotes, createFetchCooldown } from './fetch-cooldown.ts'
+import type { GitCredentials } from './git-credentials.ts'
+import { providerCredentialEnv, type ProviderCredentialLookup } from './provider-credentials.ts'
+
+/** The road of every git command that talks to a remote. Failures leave as coded errors. */
+export interface RemoteAccess {
+  /** `work` gets the run options that carry the credentials. Without a remote, all of them are meant. */
+  withRemote<Result>(
+    repo: RepositoryHandle,
+    remote: string | undefined,
+    intent: FetchIntent,
+    work: (run: WriteRunOptions) => Promise<Result>,
+  ): Promise<Result>
+  fetch(repo: RepositoryHandle, options: FetchOptions, intent: FetchIntent): Promise<void>
+}
+
+interface RemoteAccessOptions {
+  lib: GitLibrary
+  credentials: GitCredentials
+  lookupProviderGitCredential: ProviderCredentialLookup
+  getEnvironment: () => Promise<NodeJS.ProcessEnv>
+  logger: ScopedLogger
+}
+
+export function createRemoteAccess({
+  lib,
+  credentials,
+  lookupProviderGitCredential,
+  getEnvironment,
+  logger,
+}: RemoteAccessOptions): RemoteAccess {
+  const cooldown = createFetchCooldown()
+
+  const withRemote: RemoteAccess['withRemote'] = async (repo, remote, intent, work) => {
+    await lib.open(repo.path)
+    const repository = lib.provider.cache.getCommonPath(repo.path)
+    const key = remote ?? allRemotes
+    if (intent === 'unattended') cooldown.assertNotCoolingDown(repository, key)
+
+    // Of all remotes: one that lies inside another's address must not get that one's header.
+    const addresses = (await repo.remotes.getRemotes()).flatMap(({ urls }) => urls.map(({ url }) => url))
+    const providerEnv = await providerCredentialEnv(
+      lookupProviderGitCredential,
+      addresses,
+      logger,
+      await getEnvironment(),
+    )
+    const askpass = await credentials.credentialsFor(intent)
+    try {
+      const result = await work({ env: { ...providerEnv, ...askpass.env }, timeout: 0 })
+      cooldown.recordSuccess(repository, key)
+      return result
+    } catch (err) {
+      const failure = recognizeUnansweredSignIn(err) ?? toGitCommandError(err, repo.path, lib.untrustedLocations)
+      if (askpass.wasInvoked() || recognizeUnansweredSignIn(err)) markAsSignInFailure(failure)
+      cooldown.recordFailure(repository, key, failure)
+      throw failure
+    } finally {
+      await askpass.dispose()
+    }
+  }
+
+  return {
+    withRemote,
+    fetch: (repo, options, intent) =>
+      withRemote(repo, options.all ? undefined : (options.branch?.remoteName ?? options.remote), intent, (run) =>
+        repo.operations.fetch(options, run),
+      ),
+  }
+}

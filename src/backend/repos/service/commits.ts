@@ -1,0 +1,106 @@
+import { rejectOnAbort, throwIfCancelled } from '#common/async/cancellation.ts'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import type { CommitOptions, LastCommit } from '#common/git/status.ts'
+import { normalizePath } from '#backend/git/paths.ts'
+import { GitCommandError, hasGitErrorCode } from '../errors/git-command-error.ts'
+import { repositoryOperation } from '../facade/repository-operation.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { GitCaller } from '../signing/signing-guard.ts'
+import type { GitServiceParts } from './parts.ts'
+
+/** Refuses to commit anything but what the person reviewed. */
+async function checkExpectation(repo: RepositoryHandle, { amend, expected }: CommitOptions): Promise<void> {
+  if (!expected) return
+  if (amend && expected.headSha && (await repo.refs.validateReference('HEAD', { force: true })) !== expected.headSha)
+    throw new GitCommandError('HEAD_CHANGED', 'The last commit changed since you chose to amend it')
+  const { files } = await repo.status.readStatus({ untracked: 'no', branch: false })
+  const stagedPaths = files.filter(({ staged }) => staged).map(({ path }) => path)
+  if (new Set(stagedPaths).symmetricDifference(new Set(expected.stagedPaths)).size > 0)
+    throw new GitCommandError('INDEX_CHANGED', 'The staged changes changed since you reviewed them', {
+      data: { stagedPaths },
+    })
+}
+
+export function createCommitOperations({
+  lib,
+  events,
+  signing,
+  credentials,
+}: Pick<GitServiceParts, 'lib' | 'events' | 'signing' | 'credentials'>) {
+  const queue = createKeyedQueue()
+  /** By repository, of the commits that wait or run. */
+  const cancellations = new Map<string, Set<AbortController>>()
+
+  const commitInTurn = repositoryOperation(
+    lib,
+    async (repo, message: string, options: CommitOptions, caller: GitCaller, signal: AbortSignal) => {
+      const commit = async () => {
+        const check = () => checkExpectation(repo, options)
+        await check()
+        const env = await credentials.gitCredentialEnvironment()
+        await repo.operations.commit(
+          message,
+          { amend: options.amend },
+          { env, cancellation: signal, beforeIndexLockRetry: check },
+        )
+      }
+      const started = Promise.withResolvers<void>()
+      const done = queue.run(repo.path, async () => {
+        throwIfCancelled(signal)
+        started.resolve()
+        await signing.withSigningGuard(repo, 'commit', caller, commit, signal)
+      })
+      // One that waits ends at once; one that runs, only when git has let go of the index.
+      await Promise.all([rejectOnAbort(started.promise, signal), done])
+    },
+  )
+
+  return {
+    async commit(
+      repoPath: string,
+      message: string,
+      options: CommitOptions | undefined,
+      caller: GitCaller,
+    ): Promise<void> {
+      const key = normalizePath(repoPath)
+      const handle = new AbortController()
+      const handles = cancellations.getOrInsert(key, new Set()).add(handle)
+      try {
+        await commitInTurn(repoPath, message, options ?? {}, caller, handle.signal)
+      } catch (err) {
+        if (handle.signal.aborted) throw new GitCommandError('CANCELLED', 'The commit was cancelled')
+        if (hasGitErrorCode(err, 'INDEX_CHANGED', 'HEAD_CHANGED'))
+          events.emit('git-changed', { repoPath: key, scopes: ['all'] })
+        throw err
+      } finally {
+        handles.delete(handle)
+        if (handles.size === 0) cancellations.delete(key)
+      }
+    },
+
+    cancelCommit: repositoryOperation(lib, async ({ path }) => {
+      for (const handle of cancellations.get(path) ?? []) handle.abort()
+    }),
+
+    provideGpgPassphrase: signing.provideGpgPassphrase,
+
+    getLastCommit: repositoryOperation(lib, async (repo): Promise<LastCommit | null> => {
+      if (!(await repo.refs.validateReference('HEAD', { force: true }))) return null
+      const [commit] = (await repo.commits.getLog('HEAD', { limit: 1 }))?.commits.values() ?? []
+      if (!commit) return null
+      const { sha, message = '', author, committedDate } = commit
+      return {
+        sha,
+        summary: message.split('\n', 1)[0]!,
+        message,
+        author: author.name,
+        committedAt: committedDate.toISOString(),
+      }
+    }),
+
+    isHeadPushed: repositoryOperation(lib, async (repo): Promise<boolean> => {
+      const upstream = (await repo.branches.getBranch())?.upstream
+      return upstream !== undefined && !upstream.missing && !upstream.local && upstream.state.ahead === 0
+    }),
+  }
+}

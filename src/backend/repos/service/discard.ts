@@ -1,0 +1,167 @@
+import { lstat, realpath, rm, rmdir } from 'node:fs/promises'
+import { join, relative } from 'node:path'
+import type { DiscardOptions } from '#common/git/status.ts'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
+import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
+import { literalPathspec } from '#backend/git/process/safe-arguments.ts'
+import type { GitStatusFile } from '#backend/git/records/status.ts'
+import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
+import { repositoryOperation } from '../facade/repository-operation.ts'
+import { runGit } from '../facade/run-git.ts'
+import { moveToTrash } from '../files/trash.ts'
+import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { GitServiceParts } from './parts.ts'
+
+/** What discarding one chosen path takes; all lists hold paths relative to the root. */
+interface DiscardStep {
+  /** As it was asked for. */
+  path: string
+  remove: string[]
+  unstage: string[]
+  restore: string[]
+}
+
+/** A chosen path stands for itself and for all that is below it. */
+function groupByChosenPath<File extends { path: string }>(
+  chosen: readonly string[],
+  files: readonly File[],
+): Map<string | undefined, File[]> {
+  const isChosen = new Set(chosen)
+  return Map.groupBy(files, ({ path }) =>
+    ['.', ...ancestorsOf(path), path].find((candidate) => isChosen.has(candidate)),
+  )
+}
+
+/** The old name of a rename is one half of it; that of a copy is another file. */
+const stagedPathsOf = ({ path, originalPath, indexStatus }: GitStatusFile): string[] =>
+  indexStatus === 'R' && originalPath ? [path, originalPath] : [path]
+
+function planFile(step: DiscardStep, file: GitStatusFile, kind: DiscardOptions['kind']): void {
+  const { path, originalPath, indexStatus, workingTreeStatus, staged, wip } = file
+  if (file.conflicted) throw commandFailed(`Resolve the conflict before discarding changes to ${path}`)
+  if (kind === 'staged' && staged && wip)
+    throw new GitCommandError('INDEX_CHANGED', `${path} has unstaged changes too, so nothing was discarded`)
+  if (kind === 'staged' ? !staged : kind === 'unstaged' && !wip) return
+
+  // A file that was only announced with `git add -N` has no version in the index.
+  const isAnnounced = !staged && (workingTreeStatus === 'A' || workingTreeStatus === 'R')
+  const unstages = isAnnounced || (staged && kind !== 'unstaged')
+  const isNew = isAnnounced || (unstages && /^[ARC]$/.test(indexStatus ?? ''))
+  if (unstages) step.unstage.push(...stagedPathsOf(file))
+  if (file.submodule) return
+  if (indexStatus !== 'D' && workingTreeStatus !== 'D') step.remove.push(path)
+  if (!isNew) step.restore.push(path)
+  else if (originalPath && indexStatus !== 'C') step.restore.push(originalPath)
+}
+
+export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceParts, 'lib' | 'events' | 'trash'>) {
+  /** So that it can go to the trash, and come back from it, in one piece. */
+  async function holdsOnlyUntracked(repo: RepositoryHandle, folder: string): Promise<boolean> {
+    const list = (...options: string[]) =>
+      runGit(lib, repo.path, ['ls-files', ...options, '--', literalPathspec(folder)])
+    const lists = await Promise.all([
+      list('--cached'),
+      list('--others', '--ignored', '--exclude-standard', '--directory'),
+    ])
+    return lists.every(({ stdout }) => stdout === '')
+  }
+
+  /** Changes nothing, so that a refusal of one path leaves all of them alone. */
+  async function plan(
+    repo: RepositoryHandle,
+    root: string,
+    paths: readonly string[],
+    kind: DiscardOptions['kind'],
+    toTrash: boolean,
+  ): Promise<DiscardStep[]> {
+    const resolved = await Promise.all(paths.map((path) => resolveWorktreeFilePath(root, path, 'discard')))
+    const chosen = new Map(resolved.map(({ target }, at) => [normalizePath(relative(root, target)) || '.', paths[at]!]))
+    const names = [...chosen.keys()]
+    const [status, untracked] = await Promise.all([
+      repo.status.readStatus({ untracked: 'no', branch: false }),
+      kind === 'staged' ? [] : repo.status.getUntrackedFiles({ paths: names }),
+    ])
+    const nested = untracked.find(({ path }) => path.endsWith('/'))
+    if (nested) throw commandFailed(`Refusing to discard a repository of its own: ${nested.path}`)
+
+    const [changedBelow, untrackedBelow] = [groupByChosenPath(names, status.files), groupByChosenPath(names, untracked)]
+    const steps: DiscardStep[] = []
+    for (const [name, path] of chosen) {
+      const files = untrackedBelow.get(name)?.map((file) => file.path) ?? []
+      const goesWhole = toTrash && name !== '.' && files.length > 1 && (await holdsOnlyUntracked(repo, name))
+      const step: DiscardStep = { path, remove: goesWhole ? [name] : files, unstage: [], restore: [] }
+      for (const file of changedBelow.get(name) ?? []) planFile(step, file, kind)
+      steps.push(step)
+    }
+    return steps
+  }
+
+  return {
+    /** Without paths, everything. A conflict stays a conflict. */
+    unstage: repositoryOperation(lib, async (repo, paths: readonly string[] = []): Promise<void> => {
+      const staged = (await repo.status.readStatus({ untracked: 'no', branch: false })).files.filter(
+        (file) => file.staged,
+      )
+      const groups = groupByChosenPath(paths.length > 0 ? paths.map((path) => normalizePath(path)) : ['.'], staged)
+      groups.delete(undefined)
+      await repo.staging.unstageFiles([...groups.values()].flat().flatMap(stagedPathsOf))
+    }),
+
+    /** Ignored files are never touched. */
+    discard: repositoryOperation(
+      lib,
+      async (
+        repo,
+        paths: readonly string[],
+        { kind = 'all', permanent }: DiscardOptions = {},
+      ): Promise<{ trashed: boolean }> => {
+        const root = await realpath(repo.path)
+        const bin = permanent ? undefined : trash
+        const steps = await plan(repo, root, paths, kind, bin !== undefined)
+        const entries = steps.map(({ path, remove }) => ({ path, targets: remove.map((name) => join(root, name)) }))
+        try {
+          const { completed, failure } = bin ? await moveToTrash(bin, entries) : await deleteAll(entries)
+          const done = steps.slice(0, completed)
+          await removeEmptyFolders(
+            root,
+            done.flatMap(({ remove }) => remove),
+          )
+          await repo.staging.unstageFiles(done.flatMap(({ unstage }) => unstage))
+          await repo.operations.restore(
+            await onlyFree(
+              root,
+              done.flatMap(({ restore }) => restore),
+            ),
+          )
+          if (failure) throw failure
+        } finally {
+          events.emit('git-changed', { repoPath: repo.path, scopes: ['ignores'] })
+        }
+        return { trashed: bin !== undefined && entries.some(({ targets }) => targets.length > 0) }
+      },
+    ),
+  }
+}
+
+async function deleteAll(entries: readonly { targets: readonly string[] }[]): ReturnType<typeof moveToTrash> {
+  for (const target of entries.flatMap(({ targets }) => targets)) {
+    if ((await lstat(target).catch(() => undefined))?.isFile()) await refuseOwnFile(target)
+    await rm(target, { force: true })
+  }
+  return { completed: entries.length }
+}
+
+async function removeEmptyFolders(root: string, removed: readonly string[]): Promise<void> {
+  const deepestFirst = [...new Set(removed.flatMap((path) => [...ancestorsOf(path)]))].sort(
+    (a, b) => b.length - a.length,
+  )
+  for (const folder of deepestFirst) await rmdir(join(root, folder)).catch(() => {})
+}
+
+/** What stands at a path now, or in place of one of its folders, was not chosen for discarding; git would overwrite it. */
+async function onlyFree(root: string, paths: readonly string[]): Promise<string[]> {
+  const free = await Promise.all(paths.map((path) => lstat(join(root, path)).then(() => false, isMissing)))
+  return paths.filter((_, at) => free[at])
+}

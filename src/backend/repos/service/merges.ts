@@ -1,0 +1,82 @@
+import { realpath } from 'node:fs/promises'
+import type { ConflictedFile, ConflictMarkerCheck, OperationOutcome, OperationStatus } from '#common/git/status.ts'
+import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import { PausedOperationContinueError } from '#backend/git/errors/paused-operation-errors.ts'
+import type { OperationResult } from '#backend/git/providers/operations/types.ts'
+import { shortRefName } from '#backend/git/records/ref-names.ts'
+import { toConflictedFile } from '../facade/records.ts'
+import { repositoryOperation } from '../facade/repository-operation.ts'
+import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
+import type { GitCaller } from '../signing/signing-guard.ts'
+import type { GitServiceParts } from './parts.ts'
+
+const maxCheckedFileBytes = 32 * 1024 * 1024
+/** Not the line of equals signs between them, which also underlines headings. */
+const conflictMarker = /^(?:<{7,}|>{7,})(?: |\r?$)/m
+
+const toOutcome = (result: OperationResult): OperationOutcome =>
+  result.conflicted ? { conflicted: true, files: result.conflicts.map(toConflictedFile) } : { conflicted: false }
+
+async function checkMarkers(root: string, path: string): Promise<ConflictMarkerCheck['state']> {
+  const { target, stats } = await resolveWorktreeFilePath(root, path, 'read')
+  if (!stats?.isFile()) return 'clean'
+  return readOutsideFile(target, { maxBytes: maxCheckedFileBytes }).then(
+    (content) => (conflictMarker.test(content.toString('latin1')) ? 'markers' : 'clean'),
+    () => 'unreadable',
+  )
+}
+
+/** Merging, rebasing, and the operation that either leaves paused. */
+export function createMergeOperations({
+  lib,
+  signing,
+  credentials,
+}: Pick<GitServiceParts, 'lib' | 'signing' | 'credentials'>) {
+  const running = async () => ({ env: await credentials.gitCredentialEnvironment() })
+
+  return {
+    merge: repositoryOperation(lib, (repo, branch: string, caller: GitCaller) =>
+      signing.withSigningGuard(repo, 'merge', caller, async () =>
+        toOutcome(await repo.operations.merge(branch, {}, await running())),
+      ),
+    ),
+
+    rebase: repositoryOperation(lib, (repo, upstream: string, caller: GitCaller) =>
+      signing.withSigningGuard(repo, 'rebase', caller, async () =>
+        toOutcome(await repo.operations.rebase(upstream, {}, await running())),
+      ),
+    ),
+
+    getOperationStatus: repositoryOperation(lib, async (repo): Promise<OperationStatus | null> => {
+      const operation = await repo.pausedOps.getPausedOperationStatus()
+      if (!operation) return null
+      const { type, incoming, onto, commit, steps } = operation
+      return { type, incoming: shortRefName(incoming.name), onto, commit, steps }
+    }),
+
+    abortOperation: repositoryOperation(lib, (repo) => repo.pausedOps.abortPausedOperation()),
+
+    continueOperation: repositoryOperation(lib, async (repo, caller: GitCaller): Promise<OperationOutcome> => {
+      if (!(await repo.pausedOps.hasPausedOperation())) return { conflicted: false }
+      try {
+        await signing.withSigningGuard(repo, 'continue', caller, () => repo.pausedOps.continuePausedOperation())
+      } catch (err) {
+        if (!PausedOperationContinueError.is(err, 'conflicts')) throw err
+      }
+      // Also after a success: the changes that a rebase had put aside may conflict.
+      const conflicts = await repo.status.getConflictingFiles()
+      return toOutcome({ conflicted: conflicts.length > 0, conflicts })
+    }),
+
+    getConflictingFiles: repositoryOperation(lib, async (repo): Promise<ConflictedFile[]> =>
+      (await repo.status.getConflictingFiles()).map(toConflictedFile),
+    ),
+
+    conflictMarkers: repositoryOperation(lib, async (repo, paths: readonly string[]) => {
+      const root = await realpath(repo.path)
+      const checks: ConflictMarkerCheck[] = []
+      for (const path of paths) checks.push({ path, state: await checkMarkers(root, path) })
+      return checks
+    }),
+  }
+}

@@ -1,0 +1,93 @@
+import type { FetchIntent, PublishTarget, RepoFetchOutcome } from '#common/git/network.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { FetchError } from '#backend/git/errors/network-errors.ts'
+import { MergeError } from '#backend/git/errors/commit-errors.ts'
+import { getDefaultBranch, type DefaultBranchOptions } from '../facade/default-branch.ts'
+import { repositoryOperation } from '../facade/repository-operation.ts'
+import { prepareSyncPushLease, type PushLeaseRequest } from '../network/push-lease.ts'
+import { createPush, findPublishTarget } from '../network/push.ts'
+import type { GitCaller } from '../signing/signing-guard.ts'
+import type { GitServiceParts } from './parts.ts'
+
+/** `not-fast-forwarded`: the branch has commits of its own, or local changes in its worktree are in the way. */
+export type FetchBaseOutcome = { kind: 'fast-forwarded' | 'already-up-to-date' | 'no-upstream' | 'not-fast-forwarded' }
+
+/** Fetching, pulling and pushing. */
+export function createRemoteOperations({
+  lib,
+  db,
+  logger,
+  remoteAccess,
+  signing,
+}: Pick<GitServiceParts, 'lib' | 'db' | 'logger' | 'remoteAccess' | 'signing'>) {
+  // Pruned, or an upstream that was deleted would never show as gone.
+  const fetch = repositoryOperation(lib, (repo, intent: FetchIntent = 'user') =>
+    remoteAccess.fetch(repo, { all: true, prune: true, preserveFetchHead: intent === 'unattended' }, intent),
+  )
+
+  return {
+    fetch,
+
+    fetchRepoRemotes(repoIds: readonly string[], intent: FetchIntent): Promise<RepoFetchOutcome[]> {
+      const paths = new Map(db.getRepos().map(({ id, path }) => [id, path]))
+      const fetchOne = async (repoId: string) => {
+        const path = paths.get(repoId)
+        if (path === undefined) return { repoId, ok: false, reason: `Repo not found: ${repoId}` }
+        return fetch(path, intent).then(
+          () => ({ repoId, ok: true }),
+          (err: unknown) => ({ repoId, ok: false, reason: errorMessage(err) }),
+        )
+      }
+      return Promise.all([...new Set(repoIds)].map(fetchOne))
+    },
+
+    fetchRemote: repositoryOperation(lib, (repo, remote: string, intent: FetchIntent, refspec?: string) =>
+      remoteAccess.fetch(repo, { remote, refspecs: refspec ? [refspec] : [], preserveFetchHead: true }, intent),
+    ),
+
+    /** Fetches a local branch's upstream, and fast-forwards the branch to it where that loses nothing. */
+    fetchBaseRef: repositoryOperation(
+      lib,
+      async (repo, _repoId: string, name: string, intent: FetchIntent): Promise<FetchBaseOutcome> => {
+        const branch = await repo.branches.getBranch(name, { force: true })
+        const remote = branch?.upstream?.remote
+        if (!branch || !remote) return { kind: 'no-upstream' }
+        const refusal = await remoteAccess.withRemote(repo, remote, intent, (run) =>
+          repo.operations.fetch({ branch, pull: true, preserveFetchHead: true }, run).catch((err: unknown) => {
+            if (FetchError.is(err, 'noRemoteReference')) return 'no-upstream' as const
+            if (MergeError.is(err) || FetchError.is(err, 'noFastForward')) return 'not-fast-forwarded' as const
+            throw err
+          }),
+        )
+        if (refusal === 'no-upstream') return { kind: refusal }
+        const after = await repo.branches.getBranch(name, { force: true })
+        if (after?.upstream?.state.behind) return { kind: 'not-fast-forwarded' }
+        return { kind: after?.sha === branch.sha ? 'already-up-to-date' : 'fast-forwarded' }
+      },
+    ),
+
+    pull: repositoryOperation(lib, async (repo, caller: GitCaller): Promise<void> => {
+      const upstream = (await repo.branches.getBranch(undefined, { force: true }))?.upstream
+      const pull = () =>
+        remoteAccess.withRemote(repo, upstream?.remote ?? '.', 'user', (run) => repo.operations.pull({}, run))
+      // Without commits of its own the branch is fast-forwarded, and nothing is signed.
+      await (upstream?.state.ahead ? signing.withSigningGuard(repo, 'pull', caller, pull) : pull())
+    }),
+
+    push: repositoryOperation(lib, createPush({ lib, remoteAccess })),
+
+    prepareSyncPushLease: repositoryOperation(lib, (repo, request: PushLeaseRequest) =>
+      prepareSyncPushLease(lib, remoteAccess, repo, request),
+    ),
+
+    getPublishTarget: repositoryOperation(
+      lib,
+      async (repo): Promise<PublishTarget | null> =>
+        (await findPublishTarget(repo, await repo.branches.getBranch())) ?? null,
+    ),
+
+    getDefaultBranch: repositoryOperation(lib, (repo, options?: DefaultBranchOptions) =>
+      getDefaultBranch(lib, repo, logger, options),
+    ),
+  }
+}

@@ -1,0 +1,189 @@
+import { isAbsolute } from 'node:path'
+import type {
+  WorktreeCreateAnswer,
+  WorktreeCreateRequest,
+  WorktreeEntry,
+  WorktreeFromBranchRequest,
+} from '#common/git/worktrees.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
+import type { FoundWorktree } from '#backend/storage/tables/worktrees.ts'
+import { commandFailed, GitCommandError, hasGitErrorCode } from '../errors/git-command-error.ts'
+import { repoHasNoCommits } from '../errors/reason-mappings.ts'
+import { configEnvironment } from '../facade/config-environment.ts'
+import { withCodedErrors } from '../facade/repository-operation.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { GitServiceParts } from '../service/parts.ts'
+import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
+import { findAtPath } from './worktree-entry.ts'
+import { isOccupied, moveOrphanAside } from './worktree-folder.ts'
+
+/** What the worktree's row is to remember. A worktree is the person's unless an agent's session is named. */
+export type WorktreeOrigin = Partial<Pick<FoundWorktree, 'base' | 'createdBy' | 'sessionId'>>
+
+export interface WorktreeCreation {
+  create: (
+    repo: RepositoryHandle,
+    repoId: string,
+    request: WorktreeCreateRequest,
+    origin?: WorktreeOrigin,
+  ) => Promise<WorktreeCreateAnswer>
+  createFromBranch: (
+    repo: RepositoryHandle,
+    repoId: string,
+    request: WorktreeFromBranchRequest,
+    origin?: WorktreeOrigin,
+  ) => Promise<WorktreeCreateAnswer>
+}
+
+interface CreatePlan {
+  path: string
+  add: { createBranch?: string; commitish?: string; noTracking?: boolean }
+  /** Takes over the worktree that is at the path, and answers whether that changed it. */
+  adopt(existing: WorktreeEntry): Promise<boolean>
+  origin: WorktreeOrigin
+}
+
+/** As many workers as there are cores, from a size at which they pay. */
+const parallelCheckout = [
+  ['checkout.workers', '0'],
+  ['checkout.thresholdForParallelism', '500'],
+] as const
+
+/** After these the branch is not the failed create's own. */
+const branchIsNotOurs = /a branch named '.*' already exists|not a valid branch name|cannot lock ref/i
+
+export const withoutHeadsPrefix = (branch: string): string => branch.replace(/^refs\/heads\//, '')
+
+export function createWorktreeCreation(
+  { lib, db, logger, credentials }: Pick<GitServiceParts, 'lib' | 'db' | 'logger' | 'credentials'>,
+  listing: WorktreeListing,
+): WorktreeCreation {
+  async function checkoutTuning(repo: RepositoryHandle) {
+    const env = await credentials.gitCredentialEnvironment()
+    if (process.platform !== 'linux' && process.platform !== 'win32') return { timeout: 0, env }
+    const own = await repo.config
+      .getConfigRegex(String.raw`^checkout\.(workers|thresholdforparallelism)$`)
+      .catch((err: unknown) => {
+        logger.debug('checkout tuning read failed; leaving parallel checkout to the user', { err })
+      })
+    return { timeout: 0, env: own?.size === 0 ? { ...env, ...configEnvironment(parallelCheckout, process.env) } : env }
+  }
+
+  /** Only a branch that is provably unused goes. */
+  async function removeLeftBranch(repo: RepositoryHandle, branch: string, base = 'HEAD'): Promise<void> {
+    try {
+      const [tip, start] = await Promise.all(
+        [`refs/heads/${branch}`, base].map((ref) => repo.refs.validateReference(ref, { force: true })),
+      )
+      const worktrees = await repo.worktrees.getWorktrees({ force: true })
+      if (tip && tip === start && !worktrees.some(({ branchName }) => branchName === branch))
+        await repo.branches.deleteLocalBranch(branch, { force: true })
+    } catch (err) {
+      logger.warn('removing the branch a failed worktree create left behind failed', {
+        repoPath: repo.path,
+        branch,
+        err,
+      })
+    }
+  }
+
+  /** False when the path is taken. */
+  async function tryAdd(repo: RepositoryHandle, path: string, add: CreatePlan['add']): Promise<boolean> {
+    // Git would create the branch first, or fail on it, and only then look at the path.
+    if (await isOccupied(path)) return false
+    const tuning = await checkoutTuning(repo)
+    // Newer gits would start a branch without history there, which shares nothing with the first commit to come.
+    if (!add.commitish && !(await repo.refs.validateReference('HEAD'))) throw repoHasNoCommits()
+    try {
+      await withCodedErrors(lib, repo.path, () => repo.worktrees.createWorktree(path, add, tuning))
+      return true
+    } catch (err) {
+      if (!(err instanceof GitCommandError) || hasGitErrorCode(err, 'CANCELLED', 'REPO_UNTRUSTED')) throw err
+      const { code, message, stderr, data } = err as GitCommandError
+      if (add.createBranch && !branchIsNotOurs.test(`${message}\n${stderr}`))
+        await removeLeftBranch(repo, add.createBranch, add.commitish)
+      if (code === 'WORKTREE_PATH_EXISTS') return false
+      if (await findRegisteredWorktree(repo, path))
+        throw new GitCommandError(
+          code,
+          `A worktree is registered at the requested path, but Git reported an error. Details: ${message}`,
+          { stderr, data },
+        )
+      throw (await repo.branches.getBranches()).values.some(({ sha }) => sha) ? err : repoHasNoCommits(stderr)
+    }
+  }
+
+  async function createOrAdopt(
+    repo: RepositoryHandle,
+    repoId: string,
+    plan: CreatePlan,
+  ): Promise<WorktreeCreateAnswer> {
+    if (!isAbsolute(plan.path)) throw invalidRequest(`The path of a worktree must be absolute: ${plan.path}`)
+    refuseOptionLike(plan.add.createBranch, plan.add.commitish)
+    const path = normalizeLocation(plan.path)
+    const finish = async (adopted: boolean, unchanged?: WorktreeEntry[]) => {
+      const worktrees = unchanged ?? (await listing.list(repo, repoId))
+      record(await findAtPath(worktrees, path), adopted ? {} : { createdBy: 'user', ...plan.origin })
+      if (!unchanged) listing.announce(repo, worktrees)
+      return { worktrees, adopted }
+    }
+    if (await tryAdd(repo, path, plan.add)) return finish(false)
+
+    const worktrees = await listing.list(repo, repoId, { fresh: true })
+    const existing = await findAtPath(worktrees, path)
+    if (existing) return finish(true, (await plan.adopt(existing)) ? undefined : worktrees)
+
+    const movedTo = await moveOrphanAside(await lib.provider.findCommonGitDir(repo.path), path)
+    if (movedTo) logger.warn('moved an orphaned worktree folder aside', { path, movedTo })
+    if (movedTo && (await tryAdd(repo, path, plan.add))) return finish(false)
+    throw new GitCommandError(
+      'WORKTREE_PATH_EXISTS',
+      `Path exists but is not a git-tracked worktree; remove it manually or pick a different location: ${path}`,
+    )
+  }
+
+  /** So that it can be made again, whenever it goes. */
+  function record(
+    entry: WorktreeEntry | undefined,
+    { base = null, createdBy = null, sessionId = null }: WorktreeOrigin,
+  ): void {
+    if (!entry || !db.getRepos().some((known) => known.id === entry.repoId)) return
+    const { id, repoId, path, branch, head, isMainWorktree: isMain } = entry
+    db.upsertWorktree({ id, repoId, path, branch, head: head || null, isMain, base, createdBy, sessionId })
+  }
+
+  return {
+    create: (repo, repoId, { path, branch, baseBranch, noTrack }, origin) =>
+      createOrAdopt(repo, repoId, {
+        path,
+        add: { createBranch: branch, commitish: baseBranch, noTracking: noTrack },
+        origin: { base: baseBranch, ...origin },
+        async adopt(existing) {
+          if (existing.branch !== null) return false
+          await lib.forRepo(existing.path).operations.checkout('HEAD', { createBranch: branch })
+          return true
+        },
+      }),
+
+    createFromBranch(repo, repoId, { path, branch: given, commitish, mode }, origin = {}) {
+      const branch = withoutHeadsPrefix(given)
+      const fromRemote = mode === 'create-from-remote'
+      return createOrAdopt(repo, repoId, {
+        path,
+        add: { createBranch: fromRemote ? branch : undefined, commitish: commitish ?? branch },
+        origin,
+        async adopt(existing) {
+          if (fromRemote)
+            throw commandFailed(
+              `Path exists but a local branch '${branch}' does not; refusing to adopt for create-from-remote: ${path}`,
+            )
+          if (existing.branch === branch) return false
+          await lib.forRepo(existing.path).operations.checkout(branch)
+          return true
+        },
+      })
+    },
+  }
+}

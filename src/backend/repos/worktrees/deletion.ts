@@ -1,0 +1,183 @@
+import { isAbsolute } from 'node:path'
+import { CancellationError, withTimeout } from '#common/async/cancellation.ts'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
+import type { WorktreeDeleteOptions } from '#common/git/worktrees.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
+import { WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
+import type { GitWorktree } from '#backend/git/records/worktree.ts'
+import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
+import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
+import { toGitCommandError } from '../errors/to-git-command-error.ts'
+import { runGit } from '../facade/run-git.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { GitServiceParts } from '../service/parts.ts'
+import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
+import { removeWorktree } from './removal.ts'
+import { canonicalKey, worktreeIdOf } from './worktree-entry.ts'
+import { exists } from './worktree-folder.ts'
+
+const stopBudgetMs = 15_000
+
+const lockReasonOf = ({ locked }: GitWorktree): string | undefined => (typeof locked === 'string' ? locked : undefined)
+
+function mayPassLock(reason: string | undefined, { force, taskId, unlock }: WorktreeDeleteOptions): boolean {
+  const holder = taskIdOfLockReason(reason)
+  return unlock === true || (holder !== undefined && (force === true || holder === taskId))
+}
+
+/** Makes what deletes a worktree with its folder and its bindings to tasks. Its branch stays. */
+export function createWorktreeDeletion(
+  {
+    lib,
+    db,
+    events,
+    logger,
+    stopWhatRunsIn,
+  }: Pick<GitServiceParts, 'lib' | 'db' | 'events' | 'logger' | 'stopWhatRunsIn'>,
+  listing: WorktreeListing,
+) {
+  const queue = createKeyedQueue()
+
+  /** Before anything is stopped. What cannot be read counts as at risk. */
+  async function assertDeletable(
+    repo: RepositoryHandle,
+    path: string,
+    worktree: GitWorktree | undefined,
+    options: WorktreeDeleteOptions,
+  ) {
+    if (worktree?.isDefault) throw new WorktreeDeleteError({ reason: 'defaultWorkingTree' })
+    if (worktree?.locked && !mayPassLock(lockReasonOf(worktree), options))
+      throw new WorktreeLockedError(path, lockReasonOf(worktree))
+    if (options.force) return
+    if (await exists(path)) {
+      const status =
+        worktree && !worktree.prunable
+          ? await lib.forRepo(path).status.getStatus({ branch: false, force: true })
+          : undefined
+      if (!status)
+        throw commandFailed(
+          `Git cannot tell whether ${path} holds uncommitted changes. Confirm the delete to remove it anyway.`,
+        )
+      if (status.files.length > 0) throw new WorktreeDeleteError({ reason: 'uncommittedChanges' })
+    }
+    if (worktree?.type !== 'detached' || !worktree.sha) return
+    const { stdout } = await runGit(lib, repo.path, [
+      'rev-list',
+      '-n1',
+      worktree.sha,
+      '--not',
+      '--branches',
+      '--tags',
+      '--remotes',
+      '--',
+    ])
+    if (stdout)
+      throw commandFailed(`${path} has commits that are on no branch. Create a branch for them, or confirm the delete.`)
+  }
+
+  async function endWhatRuns(worktreePath: string): Promise<void> {
+    try {
+      await withTimeout(stopWhatRunsIn(worktreePath), stopBudgetMs)
+    } catch (err) {
+      if (err instanceof CancellationError && err.reason === 'timeout')
+        logger.warn('ending what runs in a worktree outran its budget; removing it anyway', {
+          worktreePath,
+          budgetMs: stopBudgetMs,
+        })
+      else logger.warn('ending what runs in a worktree failed; removing it anyway', { worktreePath, err })
+    }
+  }
+
+  /** Takes the worktree from its tasks at once. The pending deletion lets the next start undo that after a crash. */
+  function beginDeletion(repoId: string, worktreeId: string) {
+    const bindings = db.getWorktreeBindings(worktreeId)
+    const notifyTasks = () =>
+      new Set(bindings.map(({ taskId }) => taskId)).forEach((taskId) =>
+        events.emit('task-resources-changed', { taskId }),
+      )
+    const weTombstoned = db.transaction(() => {
+      const marked = db.markWorktreeGone(worktreeId)
+      db.recordPendingWorktreeDeletion({ worktreeId, repoId, bindings, weTombstoned: marked })
+      for (const { taskId } of bindings) db.removeTaskWorktree(taskId, worktreeId)
+      return marked
+    })
+    notifyTasks()
+    return {
+      complete: () => db.clearPendingWorktreeDeletion(worktreeId),
+      rollBack() {
+        db.transaction(() => {
+          if (weTombstoned) db.clearWorktreeGone(worktreeId)
+          for (const binding of bindings) db.restoreTaskWorktreeBinding(binding)
+          db.clearPendingWorktreeDeletion(worktreeId)
+        })
+        notifyTasks()
+      },
+    }
+  }
+
+  async function remove(
+    repo: RepositoryHandle,
+    path: string,
+    worktree: GitWorktree | undefined,
+    force = false,
+  ): Promise<void> {
+    using _hidden = await listing.hide(path)
+    await endWhatRuns(path)
+    // Unlocked, not forced: passing a lock must not also throw away uncommitted changes.
+    if (worktree?.locked) await repo.worktrees.unlockWorktree(path)
+    try {
+      await removeWorktree(lib, repo, path, force)
+    } catch (err) {
+      if (worktree?.locked) await repo.worktrees.lockWorktree(path, { reason: lockReasonOf(worktree) }).catch(() => {})
+      throw err
+    }
+  }
+
+  async function deleteWorktree(
+    repo: RepositoryHandle,
+    repoId: string,
+    asked: string,
+    options: WorktreeDeleteOptions,
+  ): Promise<void> {
+    const worktree = await findRegisteredWorktree(repo, asked)
+    const path = normalizeLocation(worktree?.path ?? asked)
+    let deletion: ReturnType<typeof beginDeletion> | undefined
+    try {
+      await assertDeletable(repo, path, worktree, options)
+      deletion = beginDeletion(repoId, worktreeIdOf(repoId, path))
+      await remove(repo, path, worktree, options.force)
+      deletion.complete()
+      lib.close(path)
+    } catch (cause) {
+      deletion?.rollBack()
+      const err = toGitCommandError(cause, repo.path, lib.untrustedLocations)
+      const lockReason = err instanceof WorktreeLockedError ? err.lockReason : undefined
+      events.emit('worktree-delete-failed', {
+        repoPath: repo.path,
+        worktreePath: path,
+        branch: worktree?.branchName ?? null,
+        error: err.message,
+        code: err.code,
+        lockReason,
+      })
+      throw err
+    } finally {
+      if (deletion) listing.announce(repo, await listing.list(repo, repoId, { fresh: true }))
+    }
+  }
+
+  return async (
+    repo: RepositoryHandle,
+    repoId: string,
+    path: string,
+    options: WorktreeDeleteOptions = {},
+  ): Promise<void> => {
+    if (!isAbsolute(path)) throw invalidRequest(`The path of a worktree must be absolute: ${path}`)
+    // Not from inside the worktree itself, whose folder goes.
+    const main = lib.forRepo(lib.provider.cache.getCommonPath(repo.path))
+    const key = await canonicalKey(path)
+    const from = key === (await canonicalKey(repo.path)) ? main : repo
+    await queue.run(key, () => deleteWorktree(from, repoId, path, options))
+  }
+}

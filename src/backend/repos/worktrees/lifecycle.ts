@@ -1,0 +1,51 @@
+import { repositoryOperation } from '../facade/repository-operation.ts'
+import type { GitServiceParts } from '../service/parts.ts'
+import { createWorktreeCreation } from './creation.ts'
+import { createWorktreeDeletion } from './deletion.ts'
+import { createWorktreeListing, readLockState } from './listing.ts'
+import { createWorktreeRecreation } from './recreation.ts'
+
+/** Listing, making, locking and deleting the worktrees of a repository. */
+export function createWorktreeLifecycle(parts: GitServiceParts) {
+  const { lib } = parts
+  const listing = createWorktreeListing(parts)
+  const creation = createWorktreeCreation(parts, listing)
+
+  return {
+    worktreeDiscover: repositoryOperation(lib, listing.list),
+    worktreeCreate: repositoryOperation(lib, creation.create),
+    worktreeCreateFromBranch: repositoryOperation(lib, creation.createFromBranch),
+    worktreeRecreate: repositoryOperation(lib, createWorktreeRecreation(parts, listing, creation)),
+    worktreeDelete: repositoryOperation(lib, createWorktreeDeletion(parts, listing)),
+
+    worktreeLockState: repositoryOperation(lib, readLockState),
+    getWorktreeLockReason: repositoryOperation(
+      lib,
+      async (repo, path: string) => (await readLockState(repo, path)).reason ?? undefined,
+    ),
+    /** False when somebody holds a lock already. */
+    worktreeLock: repositoryOperation(lib, (repo, path: string, reason: string) =>
+      repo.worktrees.lockWorktree(path, { reason }).then(
+        () => true,
+        async (err: unknown) => {
+          if (!(await readLockState(repo, path)).locked) throw err
+          return false
+        },
+      ),
+    ),
+    worktreeUnlock: repositoryOperation(lib, async (repo, path: string) => {
+      if ((await readLockState(repo, path)).locked) await repo.worktrees.unlockWorktree(path)
+    }),
+
+    /** Git refuses where a local change would be lost. */
+    resetWorktreeKeepingLocalChanges: repositoryOperation(
+      lib,
+      async (repo, repoId: string, worktreePath: string, sha: string) => {
+        await lib.forRepo(worktreePath).operations.reset(sha, { mode: 'keep' })
+        listing.announce(repo, await listing.list(repo, repoId))
+      },
+    ),
+  }
+}
+
+export type WorktreeLifecycle = ReturnType<typeof createWorktreeLifecycle>

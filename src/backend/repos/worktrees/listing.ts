@@ -1,0 +1,48 @@
+import type { WorktreeEntry, WorktreeLockState } from '#common/git/worktrees.ts'
+import { isAtOrBelow } from '#backend/git/paths.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { GitServiceParts } from '../service/parts.ts'
+import { canonicalKey, findAtPath, toWorktreeEntry } from './worktree-entry.ts'
+
+/** A repository's worktrees as the person is to see them. */
+export interface WorktreeListing {
+  list: (repo: RepositoryHandle, repoId: string, options?: { fresh?: boolean }) => Promise<WorktreeEntry[]>
+  announce(repo: RepositoryHandle, worktrees: readonly WorktreeEntry[]): void
+  /** Keeps a worktree out of the listings while it is being deleted, or discovery would find it anew. */
+  hide(path: string): Promise<Disposable>
+}
+
+export function createWorktreeListing({ lib, events }: Pick<GitServiceParts, 'lib' | 'events'>): WorktreeListing {
+  const hidden: string[] = []
+
+  return {
+    async list(repo, repoId, { fresh } = {}) {
+      const [worktrees, ignoredRoots] = await Promise.all([
+        repo.worktrees.getWorktrees({ force: fresh }),
+        lib.provider.getIgnoredWorktreeRoots(repo.path),
+      ])
+      const present = worktrees.filter(
+        ({ path, prunable }) => !prunable && !ignoredRoots.some((root) => isAtOrBelow(path, root)),
+      )
+      const keys = hidden.length > 0 ? await Promise.all(present.map(({ path }) => canonicalKey(path))) : []
+      return present.filter((_, at) => !hidden.includes(keys[at]!)).map((worktree) => toWorktreeEntry(repoId, worktree))
+    },
+
+    announce: (repo, worktrees) => void events.emit('worktrees-changed', { repoPath: repo.path, worktrees }),
+
+    async hide(path) {
+      const key = await canonicalKey(path)
+      hidden.push(key)
+      return { [Symbol.dispose]: () => void hidden.splice(hidden.indexOf(key), 1) }
+    },
+  }
+}
+
+/** Afresh, and also one whose folder is gone. */
+export const findRegisteredWorktree = async (repo: RepositoryHandle, path: string) =>
+  findAtPath(await repo.worktrees.getWorktrees({ force: true }), path)
+
+export async function readLockState(repo: RepositoryHandle, path: string): Promise<WorktreeLockState> {
+  const locked = (await findRegisteredWorktree(repo, path).catch(() => undefined))?.locked ?? false
+  return { locked: locked !== false, reason: typeof locked === 'string' ? locked : null }
+}

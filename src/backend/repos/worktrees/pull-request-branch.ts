@@ -1,0 +1,87 @@
+import type { HeadRepository } from '#common/git/worktrees.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { runGit } from '../facade/run-git.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { GitServiceParts } from '../service/parts.ts'
+
+const isHttp = (address: string): boolean => /^https?:\/\//i.test(address)
+
+/** The same for a repository's HTTPS and SSH addresses. */
+const repositoryOf = (address: string): string =>
+  address
+    .toLowerCase()
+    .replace(/^(?:[a-z+]+:\/\/(?:[^/@]*@)?([^/:]*)(?::\d+)?\/|(?:[^/@]*@)?([^/:]+):\/?)/, '$1$2/')
+    .replace(/(?:\.git)?\/*$/, '')
+
+/** The remote that points at a pull request's fork. */
+export async function resolveForkRemote(
+  { lib, logger }: Pick<GitServiceParts, 'lib' | 'logger'>,
+  repo: RepositoryHandle,
+  headRepo: HeadRepository | null | undefined,
+  { addIfMissing = false } = {},
+): Promise<string | undefined> {
+  if (!headRepo) return undefined
+  const { owner, cloneHttps, cloneSsh } = headRepo
+  const remotes = await repo.remotes.getRemotes({ sort: true })
+  // The kind of address that the person can sign in to.
+  const model = remotes.find(({ name }) => name === 'origin') ?? remotes[0]
+  const address = model && !isHttp(model.url) ? cloneSsh || cloneHttps : cloneHttps || cloneSsh
+  if (!address) {
+    logger.warn('fork headRepo has no usable clone URL; falling back to origin', { repoPath: repo.path, owner })
+    return undefined
+  }
+  const known = remotes.find(({ urls }) =>
+    urls.some(({ url, type }) => type === 'fetch' && repositoryOf(url) === repositoryOf(address)),
+  )
+  if (known || !addIfMissing) return known?.name
+
+  const wanted = ownerAsRefName(owner)
+  let name = wanted
+  for (let number = 1; remotes.some((remote) => remote.name === name); number++) name = `${wanted}-${number}`
+  refuseOptionLike(address)
+  await runGit(lib, repo.path, ['remote', 'add', name, address])
+  return name
+}
+
+const ownerAsRefName = (owner: string): string => owner.replace(/[^\w-]+/g, '-').replace(/^-+/, '') || 'fork'
+
+/** A fork's branch keeps its plain name only where that tracks the fork: its `main` is not the repository's. */
+export async function resolveLocalPrBranchName(
+  repo: RepositoryHandle,
+  branch: string,
+  forkRemote: string | undefined,
+  headRepo: HeadRepository | null | undefined,
+): Promise<string> {
+  if (!headRepo) return branch
+  const { values } = await repo.branches.getBranches()
+  const tracking = values.find(
+    ({ upstream }) => forkRemote !== undefined && upstream?.remote === forkRemote && upstream.remoteBranch === branch,
+  )
+  return tracking?.name ?? `${forkRemote ?? ownerAsRefName(headRepo.owner)}-${branch}`
+}
+
+const marksFetch = ({ message }: { message: string }): boolean => /^(?:fetch|pull)\b/.test(message)
+
+/** The commits that fetches wrote into a remote-tracking ref, and what it held before the first of them. Never fails. */
+export async function readTrackingRefReflog(
+  repo: RepositoryHandle,
+  logger: ScopedLogger,
+  remoteRef: string,
+  candidate?: string,
+): Promise<{ fetched: Set<string>; clonedCandidate?: string }> {
+  try {
+    const entries = await repo.refs.getReflogEntries(remoteRef)
+    const fetched = new Set(entries.filter(marksFetch).map(({ sha }) => sha))
+    const oldest = entries.at(-1)
+    if (!oldest || !marksFetch(oldest)) return { fetched }
+    if (entries.length === 1 && candidate && candidate !== oldest.sha) return { fetched, clonedCandidate: candidate }
+    return {
+      fetched,
+      clonedCandidate: await repo.refs.validateReference(`${remoteRef}@{${entries.length}}`, { force: true }),
+    }
+  } catch (err) {
+    logger.warn('pr branch prepare: tracking ref reflog unreadable', { repoPath: repo.path, remoteRef, err })
+    return { fetched: new Set() }
+  }
+}

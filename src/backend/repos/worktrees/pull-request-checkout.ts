@@ -1,0 +1,175 @@
+import { hash } from 'node:crypto'
+import { LruCache } from '#common/collections/lru-cache.ts'
+import type { FetchIntent } from '#common/git/network.ts'
+import type { HeadRepository, PrLaunchInput, PrLaunchState } from '#common/git/worktrees.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
+import { isValidRefName } from '#backend/git/process/classify.ts'
+import { statusFileCode } from '#backend/git/records/status.ts'
+import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
+import { repositoryOperation } from '../facade/repository-operation.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { GitServiceParts } from '../service/parts.ts'
+import type { WorktreeLifecycle } from './lifecycle.ts'
+import { resolveForkRemote, resolveLocalPrBranchName } from './pull-request-branch.ts'
+
+const fetchValidMs = 30_000
+
+class StateChangedSinceSnapshotError extends GitCommandError {
+  override name = 'StateChangedSinceSnapshotError'
+
+  constructor(expected: string, current: string) {
+    super(
+      'STATE_CHANGED_SINCE_SNAPSHOT',
+      'The worktree changed since you chose to replace it. Look at it again, then choose anew.',
+      { data: { expected, current } },
+    )
+  }
+}
+
+function createPrFetchCache(now = Date.now) {
+  const outcomes = new LruCache<string, { fetchedAt: number; fetchOk: boolean }>({ maxEntries: 500 })
+  return {
+    record: (repoId: string, remote: string, branch: string, fetchOk: boolean) =>
+      outcomes.set([repoId, remote, branch].join('|'), { fetchedAt: now(), fetchOk }),
+    read(repoId: string, remote: string, branch: string) {
+      const outcome = outcomes.get([repoId, remote, branch].join('|'))
+      return outcome && now() - outcome.fetchedAt <= fetchValidMs ? outcome : undefined
+    },
+  }
+}
+
+/** Status codes and paths, not contents. */
+async function worktreeStatusSummary(worktree: RepositoryHandle): Promise<string[]> {
+  const status = await worktree.status.getStatus({ branch: false, force: true })
+  if (!status) throw commandFailed(`git status failed in ${worktree.path}`)
+  return status.files
+    .map((file) => `${statusFileCode(file)} ${file.path}${file.originalPath ? ` <- ${file.originalPath}` : ''}\n`)
+    .sort()
+}
+
+async function readSnapshot(worktree: RepositoryHandle, headBranch: string) {
+  const [lines, head] = await Promise.all([
+    worktreeStatusSummary(worktree),
+    worktree.refs.validateReference('HEAD', { force: true }),
+  ])
+  return { lines, head, snapshotId: hash('sha256', [headBranch, head ?? '', lines.join('')].join('\0')) }
+}
+
+/** What a launch from a pull request finds locally, and replacing that with the pull request's head. */
+export function createPullRequestCheckout(
+  parts: Pick<GitServiceParts, 'lib' | 'events' | 'logger' | 'remoteAccess'>,
+  { worktreeDiscover }: WorktreeLifecycle,
+) {
+  const { lib, events, logger, remoteAccess } = parts
+  const fetches = createPrFetchCache()
+
+  async function fetchBranch(
+    repo: RepositoryHandle,
+    repoId: string,
+    remote: string,
+    branch: string,
+    intent: FetchIntent,
+  ): Promise<void> {
+    let fetchOk = false
+    try {
+      await remoteAccess.fetch(
+        repo,
+        { remote, refspecs: [`+refs/heads/${branch}:refs/remotes/${remote}/${branch}`], preserveFetchHead: true },
+        intent,
+      )
+      fetchOk = true
+    } finally {
+      fetches.record(repoId, remote, branch, fetchOk)
+    }
+  }
+
+  const readLaunchState = repositoryOperation(
+    lib,
+    async (repo, { repoId, headBranch, headRepo }: PrLaunchInput, fresh: boolean): Promise<PrLaunchState | null> => {
+      refuseInvalidBranch(headBranch)
+      const forkRemote = await resolveForkRemote(parts, repo, headRepo)
+      const remote = forkRemote ?? 'origin'
+      const localBranch = await resolveLocalPrBranchName(repo, headBranch, forkRemote, headRepo)
+      const cached = fresh ? undefined : fetches.read(repoId, remote, headBranch)
+      const fetchOk =
+        cached?.fetchOk ??
+        (await fetchBranch(repo, repoId, remote, headBranch, 'unattended').then(
+          () => true,
+          () => false,
+        ))
+      const entry = (await worktreeDiscover(repo.path, repoId)).find(({ branch }) => branch === localBranch)
+      if (!entry) return null
+
+      const worktree = lib.forRepo(entry.path)
+      const [{ lines, head, snapshotId }, localTip, remoteTip, interrupted] = await Promise.all([
+        readSnapshot(worktree, headBranch),
+        worktree.refs.validateReference(`refs/heads/${localBranch}`, { force: true }),
+        worktree.refs.validateReference(`refs/remotes/${remote}/${headBranch}`, { force: true }),
+        worktree.pausedOps.hasPausedOperation().catch((err: unknown) => {
+          logger.warn('interrupted-operation check failed, treating worktree as interrupted', {
+            worktreePath: entry.path,
+            err,
+          })
+          return true
+        }),
+      ])
+      const untrackedCount = lines.filter((line) => line.startsWith('??')).length
+      return {
+        worktreeId: entry.id,
+        worktreePath: entry.path,
+        clean: lines.length === 0,
+        atRemoteHead: !interrupted && head !== undefined && head === localTip && head === remoteTip,
+        modifiedCount: lines.length - untrackedCount,
+        untrackedCount,
+        snapshotId,
+        fetchOk,
+      }
+    },
+  )
+
+  return {
+    /** Null when no worktree has the pull request's branch checked out. */
+    getPrLaunchState: (input: PrLaunchInput, options: { fetch?: 'cached' | 'fresh' } = {}) =>
+      readLaunchState(input.repoPath, input, options.fetch === 'fresh'),
+
+    /** Destroys the worktree's own commits and changes, but only while it is as the person saw it. */
+    hardResetToRemote: repositoryOperation(
+      lib,
+      async (
+        repo,
+        worktreePath: string,
+        repoId: string,
+        headBranch: string,
+        snapshotId: string,
+        headRepo?: HeadRepository | null,
+      ) => {
+        refuseInvalidBranch(headBranch)
+        const worktree = await lib.open(worktreePath)
+        const assertUnchanged = async () => {
+          const current = (await readSnapshot(worktree, headBranch)).snapshotId
+          if (current !== snapshotId) throw new StateChangedSinceSnapshotError(snapshotId, current)
+        }
+        await assertUnchanged()
+        const remote = headRepo ? await resolveForkRemote(parts, repo, headRepo, { addIfMissing: true }) : 'origin'
+        // The branch of that name on `origin` would be other code.
+        if (!remote)
+          throw commandFailed(
+            `The fork of ${headRepo?.owner} has no address to fetch from, so the worktree was left as it is.`,
+          )
+        await fetchBranch(repo, repoId, remote, headBranch, 'user')
+
+        // A fetch can take minutes, and an agent may have worked meanwhile.
+        await assertUnchanged()
+        // First, by the ignore rules under which the person saw the untracked files: the new ones may no longer spare an `.env`.
+        await worktree.operations.clean({ directories: true })
+        await worktree.operations.reset(`refs/remotes/${remote}/${headBranch}`, { mode: 'hard' })
+        events.emit('worktrees-changed', { repoPath: repo.path, worktrees: await worktreeDiscover(repo.path, repoId) })
+      },
+    ),
+  }
+}
+
+/** The name comes from a stranger's pull request, and goes into a refspec. */
+function refuseInvalidBranch(branch: string): void {
+  if (!isValidRefName(branch)) throw invalidRequest('The branch of the pull request has no valid name.')
+}

@@ -1,0 +1,103 @@
+import { basename } from 'node:path'
+import { isZeroSha } from '#common/git/revisions.ts'
+import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
+import type { WorktreeRecreateAnswer } from '#common/git/worktrees.ts'
+import type { Worktree } from '#backend/storage/tables/worktrees.ts'
+import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
+import { getDefaultBranch } from '../facade/default-branch.ts'
+import { runGit } from '../facade/run-git.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { GitServiceParts } from '../service/parts.ts'
+import { withoutHeadsPrefix, type WorktreeCreation } from './creation.ts'
+import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
+import { findAtPath } from './worktree-entry.ts'
+import { exists } from './worktree-folder.ts'
+
+/** Makes what brings a worktree back from its row. With `restore` it is the system that does, and may reclaim it again. */
+export function createWorktreeRecreation(
+  { lib, db, events, logger }: Pick<GitServiceParts, 'lib' | 'db' | 'events' | 'logger'>,
+  listing: WorktreeListing,
+  creation: WorktreeCreation,
+) {
+  /** Git still knows a worktree whose folder was deleted by hand. A prune would also forget those on a drive that is away. */
+  async function freePath(repo: RepositoryHandle, path: string): Promise<void> {
+    const stale = !(await exists(path)) && (await findRegisteredWorktree(repo, path))
+    if (!stale) return
+    const reason = typeof stale.locked === 'string' ? stale.locked : undefined
+    if (stale.locked && !taskIdOfLockReason(reason)) throw new WorktreeLockedError(path, reason)
+    await runGit(lib, repo.path, ['worktree', 'remove', '--force', '--force', '--', stale.path])
+    lib.close(stale.path)
+  }
+
+  async function findFallbackStart(
+    repo: RepositoryHandle,
+    base: string | null,
+    branch: string,
+  ): Promise<string | undefined> {
+    if (base && (await repo.refs.validateReference(base, { force: true }))) return base
+    const startPoint =
+      (await getDefaultBranch(lib, repo, logger, { remote: 'origin', preserveRemote: true })) ??
+      (await getDefaultBranch(lib, repo, logger))
+    logger.warn('recorded base no longer resolves; recreating the branch off a fallback', {
+      repoPath: repo.path,
+      base,
+      branch,
+      startPoint: startPoint ?? 'HEAD',
+    })
+    return startPoint
+  }
+
+  async function createAgain(
+    repo: RepositoryHandle,
+    { repoId, path, branch: recorded, head, base, createdBy }: Worktree,
+  ): Promise<WorktreeRecreateAnswer> {
+    if (!path || (!recorded && !base))
+      throw commandFailed(`Nothing recorded to recreate ${path ?? 'the worktree'} from`)
+    const branch = recorded ? withoutHeadsPrefix(recorded) : basename(path)
+    const origin = { base, createdBy }
+    await freePath(repo, path)
+    if (await repo.refs.validateReference(`refs/heads/${branch}`, { force: true }))
+      return { ...(await creation.createFromBranch(repo, repoId, { path, branch }, origin)), branchRecreated: false }
+
+    const lastHead = head && !isZeroSha(head) && (await repo.refs.validateReference(head, { force: true }))
+    const baseBranch = lastHead || (await findFallbackStart(repo, base, branch))
+    const answer = await creation.create(repo, repoId, { path, branch, baseBranch, noTrack: true }, origin)
+    return lastHead
+      ? { ...answer, branchRecreated: false }
+      : { ...answer, branchRecreated: true, branchBase: baseBranch ?? null }
+  }
+
+  function notifyTasks(worktreeId: string): void {
+    for (const taskId of db.boundTaskIds(worktreeId)) events.emit('task-resources-changed', { taskId })
+  }
+
+  return async (
+    repo: RepositoryHandle,
+    repoId: string,
+    worktreeId: string,
+    { restore }: { restore?: boolean } = {},
+  ): Promise<WorktreeRecreateAnswer> => {
+    const row = db.listWorktrees(repoId).find(({ id }) => id === worktreeId)
+    if (!row) throw commandFailed(`Unknown worktree: ${worktreeId}`)
+    // The folder may have gone before anything noticed and marked the row.
+    if (!row.goneAt && (!row.path || (await exists(row.path)))) {
+      if (!restore) {
+        db.markWorktreeRecreated(worktreeId)
+        notifyTasks(worktreeId)
+      }
+      return { worktrees: await listing.list(repo, repoId), adopted: true, branchRecreated: false }
+    }
+
+    const answer = await createAgain(repo, row)
+    const returned = await findAtPath(answer.worktrees, row.path!)
+    if (returned && returned.id !== worktreeId)
+      logger.warn('recreated worktree came back under a different registry id', { worktreeId, returnedId: returned.id })
+    if (restore && row.reclaimedAt && !answer.adopted) db.markWorktreeRestored(worktreeId)
+    else {
+      db.clearWorktreeGone(worktreeId)
+      db.markWorktreeRecreated(worktreeId)
+    }
+    notifyTasks(worktreeId)
+    return answer
+  }
+}

@@ -1,0 +1,69 @@
+import { lstat, readdir, rename, rm } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+import { errorMessage } from '#common/text/error-message.ts'
+import { codeOf, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { parseGitPointer, readSmallFile } from '#backend/git/process/git-dir-files.ts'
+import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
+import { canonicalKey } from './worktree-entry.ts'
+
+export const exists = async (path: string): Promise<boolean> => (await unlessMissing(lstat(path))) !== undefined
+
+/** Git adds a worktree only where nothing is, or an empty folder. */
+export const isOccupied = (path: string): Promise<boolean> =>
+  readdir(path).then(
+    (names) => names.length > 0,
+    (err: unknown) => codeOf(err) === 'ENOTDIR' && exists(path).catch(() => false),
+  )
+
+/** The entry of this repository's worktree administration that the folder's `.git` file names, whether or not it exists. */
+async function findAdminEntry(commonGitDir: string, folder: string): Promise<string | undefined> {
+  const pointer = await readSmallFile(join(folder, '.git')).then(parseGitPointer, () => undefined)
+  if (!pointer) return undefined
+  const entry = resolve(folder, pointer)
+  return (await canonicalKey(dirname(entry))) === (await canonicalKey(join(commonGitDir, 'worktrees')))
+    ? entry
+    : undefined
+}
+
+/** Frees the path of a worktree of this repository that git has forgotten. It may hold unsaved work, so it is only renamed. */
+export async function moveOrphanAside(commonGitDir: string, folder: string): Promise<string | undefined> {
+  const entry = await findAdminEntry(commonGitDir, folder)
+  if (!entry || (await exists(entry))) return undefined
+  const aside = `${folder}.orphaned-${new Date().toISOString().replace(/\D/g, '')}`
+  await rename(folder, aside)
+  // The next worktree of this name gets the same entry, and git in the old folder would then work on that one's index.
+  await rename(join(aside, '.git'), join(aside, '.git.orphaned'))
+  return aside
+}
+
+/** False, and nothing removed, when the folder cannot be shown to be a worktree of this repository. */
+export async function removeWorktreeFolder(
+  commonGitDir: string,
+  folder: string,
+  { gitConfirmedOwnership }: { gitConfirmedOwnership: boolean },
+): Promise<boolean> {
+  if (!(await exists(folder))) return true
+  if (!gitConfirmedOwnership && !(await findAdminEntry(commonGitDir, folder))) return false
+  try {
+    await rm(folder, { recursive: true, force: true, maxRetries: 4, retryDelay: 300 })
+    return true
+  } catch (err) {
+    throw describeRemovalFailure(folder, err)
+  }
+}
+
+function describeRemovalFailure(folder: string, err: unknown): GitCommandError {
+  const code = codeOf(err)
+  const stderr = errorMessage(err)
+  // On Windows, a file that is open refuses with EPERM.
+  if (code === 'EBUSY' || code === 'ENOTEMPTY' || (code === 'EPERM' && process.platform === 'win32')) {
+    const message = `Orvane could not delete ${folder} because another program is using it. Close any editors, terminals or file explorers that have the folder open, then try again.`
+    return new GitCommandError('WORKTREE_DIR_BUSY', message, { stderr })
+  }
+  if (code === 'EACCES' || code === 'EPERM') {
+    const path = (err as NodeJS.ErrnoException).path ?? folder
+    const message = `Git no longer tracks the worktree, but Orvane could not delete ${folder}: you don't have permission to delete ${path}, often a file a container or another user created. Delete the folder yourself, with administrator rights if needed.`
+    return new GitCommandError('WORKTREE_DIR_PERMISSION_DENIED', message, { stderr })
+  }
+  return commandFailed(`Unable to remove stale worktree directory \u2014 ${stderr}`, stderr)
+}

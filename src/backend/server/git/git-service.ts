@@ -1,0 +1,64 @@
+import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import { optionsWithStartUpModule, scriptHost } from '#backend/agents/launch/script-host.ts'
+import { entryFile } from '#backend/foundation/entries.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { GitLibrary } from '#backend/repos/library/git-library.ts'
+import { createGitCredentials } from '#backend/repos/network/git-credentials.ts'
+import type { ProviderCredentialLookup } from '#backend/repos/network/provider-credentials.ts'
+import { createRemoteAccess } from '#backend/repos/network/remote-access.ts'
+import { createFileSearch } from '#backend/repos/paths/file-search.ts'
+import { createGitService } from '#backend/repos/service/git-service.ts'
+import type { GitServiceParts } from '#backend/repos/service/parts.ts'
+import { createSigning } from '#backend/repos/signing/signing-guard.ts'
+import type { ServiceContext } from '../services.ts'
+import { readToolEnvironment } from './git-library.ts'
+
+interface Neighbours extends Pick<GitServiceParts, 'stopWhatRunsIn'> {
+  lib: GitLibrary
+  events: BackendEventEmitter
+  launching: AgentLaunching
+  lookupProviderGitCredential: ProviderCredentialLookup
+}
+
+/** The git service, and the file search that stands on it. Building them starts no process. */
+export function createGitServices(
+  context: ServiceContext,
+  { lib, events, launching, lookupProviderGitCredential, stopWhatRunsIn }: Neighbours,
+) {
+  const { db, dataDir, trash, onRelease } = context
+  const logger = context.logger.child('git')
+
+  async function getEnvironment(): Promise<NodeJS.ProcessEnv> {
+    // First, since the shell's other variables are in our own only then.
+    const tools = await readToolEnvironment(launching)
+    return { ...process.env, ...tools }
+  }
+
+  function scriptRuntime() {
+    const { command, startUpModule } = scriptHost()
+    return { command, options: startUpModule ? optionsWithStartUpModule(startUpModule) : '' }
+  }
+
+  const credentials = createGitCredentials({
+    dataDir,
+    wrapperPath: entryFile('askpass-wrapper'),
+    scriptRuntime,
+    getEnvironment,
+    logger,
+  })
+  const git = createGitService({
+    lib,
+    db,
+    events,
+    logger,
+    credentials,
+    remoteAccess: createRemoteAccess({ lib, credentials, lookupProviderGitCredential, getEnvironment, logger }),
+    signing: createSigning({ events, logger, getEnvironment }),
+    trash,
+    stopWhatRunsIn,
+    onRelease,
+  })
+  const fileSearch = createFileSearch({ listWorktreeFiles: git.listWorktreeFiles, logger })
+  onRelease(() => fileSearch.dispose())
+  return { git, fileSearch }
+}

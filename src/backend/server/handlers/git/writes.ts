@@ -1,0 +1,52 @@
+import { z } from 'zod'
+import type { GitCaller } from '#backend/repos/signing/signing-guard.ts'
+import { currentRequestContext } from '#backend/server/request-context.ts'
+import type { BackendServices } from '#backend/server/services.ts'
+import { checked, id, optional, orNull } from '../checked.ts'
+import type { HandlerSet } from '../handler-sets.ts'
+
+function currentCaller(): GitCaller {
+  const { callerId, role } = currentRequestContext()
+  return { callerId, transport: role }
+}
+
+const ids = z.array(id).readonly()
+const flag = z.boolean().optional()
+const commitOptions = z.object({
+  amend: flag,
+  expected: z.object({ stagedPaths: z.array(id), headSha: id.optional() }).optional(),
+})
+const discardOptions = z.object({ kind: z.enum(['unstaged', 'staged', 'all']).optional(), permanent: flag })
+const lease = z.object({ branch: id, remote: id, remoteBranch: id, expectedUpstreamSha: id, localSha: id.optional() })
+const pushOptions = z.object({ branch: id.optional(), force: flag, publish: flag, lease: lease.optional() })
+
+/** Committing, discarding, merging, and the traffic with remotes. */
+export const createGitWriteHandlers = ({ git }: Pick<BackendServices, 'git'>) =>
+  ({
+    commit: checked([id, z.string(), optional(commitOptions)], (repoPath, message, options) =>
+      git.commit(repoPath, message, options, currentCaller()),
+    ),
+    cancelCommit: checked([id], git.cancelCommit),
+    provideGpgPassphrase: checked([id, orNull(z.string())], git.provideGpgPassphrase),
+    getLastCommit: checked([id], git.getLastCommit),
+    isHeadPushed: checked([id], git.isHeadPushed),
+    unstage: checked([id, optional(ids)], git.unstage),
+    discard: checked([id, ids, optional(discardOptions)], git.discard),
+
+    merge: checked([id, id], (repoPath, branch) => git.merge(repoPath, branch, currentCaller())),
+    rebase: checked([id, id], (repoPath, upstream) => git.rebase(repoPath, upstream, currentCaller())),
+    getOperationStatus: checked([id], git.getOperationStatus),
+    abortOperation: checked([id], git.abortOperation),
+    continueOperation: checked([id], (repoPath) => git.continueOperation(repoPath, currentCaller())),
+    getConflictingFiles: checked([id], git.getConflictingFiles),
+    conflictMarkers: checked([id, ids], git.conflictMarkers),
+
+    push: checked([id, optional(pushOptions)], git.push),
+    pull: checked([id], (repoPath) => git.pull(repoPath, currentCaller())),
+    fetch: checked([id], (repoPath) => git.fetch(repoPath, 'user')),
+    fetchRepoRemotes: checked([ids, z.enum(['user', 'unattended'])], (repoIds, intent) =>
+      git.fetchRepoRemotes(repoIds, intent),
+    ),
+    getPublishTarget: checked([id], git.getPublishTarget),
+    getDefaultBranch: checked([id], async (repoPath) => (await git.getDefaultBranch(repoPath)) ?? null),
+  }) satisfies HandlerSet<'git'>
