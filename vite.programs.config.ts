@@ -4,7 +4,7 @@ import { defineConfig, type Plugin } from 'vite'
 import { buildHostScript, hostScriptFile } from './scripts/build/host-script.ts'
 
 /** Packages that load a binary lying beside their own files, and so have to stay where they are. */
-const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring']
+const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring', '@parcel/watcher']
 
 /** The main program, the server, and every worker and helper that they start by file. */
 export default defineConfig({

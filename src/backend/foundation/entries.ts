@@ -9,6 +9,7 @@ export const entries = {
   'gpu-watchdog': 'main/gpu-guard/watchdog-thread.ts',
   server: 'server/server.ts',
   orbiter: 'orbiter/main.ts',
+  'watch-host': 'helpers/watch-host/watch-host.ts',
   'mcp-proxy': 'helpers/mcp-proxy/mcp-proxy.ts',
   'transcript-search': 'backend/storage/search/worker/main.ts',
   'tracked-snapshot': 'backend/repos/paths/snapshot-worker.ts',

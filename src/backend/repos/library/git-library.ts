@@ -11,14 +11,17 @@ import type { GitOptions } from '#backend/git/process/git.ts'
 import { createGitLocator } from '#backend/git/process/locator.ts'
 import type { ChangeAnnouncement } from '#backend/git/providers/change-announcer.ts'
 import { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
+import type { RepositoryWatchService } from '../watch/watch-service.ts'
 import { changeKindsToScopes, scopeToCacheKinds } from './change-scopes.ts'
 import { flatpakGit } from './flatpak-git.ts'
+import { createWatchService, type WatchingOptions } from './library-watching.ts'
 import { bindRepository, type RepositoryHandle } from './repository-handle.ts'
 
 /** In the common git directory: where branch sync keeps its scratch worktrees. */
 export const scratchWorktreesFolder = 'sync-tools-worktrees'
 
-export interface GitLibraryOptions extends Pick<GitOptions, 'env' | 'spawn' | 'getEnvironment' | 'onMissingFolder'> {
+export interface GitLibraryOptions
+  extends WatchingOptions, Pick<GitOptions, 'env' | 'spawn' | 'getEnvironment' | 'onMissingFolder'> {
   logger: ScopedLogger
   isPathTrusted: (path: string) => boolean
   /** What a person would have to trust for git to run at a path. */
@@ -32,6 +35,7 @@ export interface GitLibraryOptions extends Pick<GitOptions, 'env' | 'spawn' | 'g
 export interface GitLibrary extends Pick<GitLibraryOptions, 'isPathTrusted' | 'untrustedLocations'> {
   /** One for all repositories. */
   readonly provider: CliGitProvider
+  readonly watchService: RepositoryWatchService
   /** A path needs no opening: it is registered with its first read. */
   forRepo(path: string): RepositoryHandle
   /** Registers the path now, so that writes in the repository's other worktrees are announced for it too. */
@@ -61,9 +65,11 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
     refreshIndexAfterWrites: options.refreshIndexAfterWrites,
   })
   const { cache } = provider
+  const watchService = createWatchService(provider, options)
   if (options.validateUnwatchedCaches) {
+    const watchedSince = (path: string) => watchService.watchedSince(path)
     const getIgnoredWorktreeRoots = (path: string) => provider.getIgnoredWorktreeRoots(path)
-    cache.setReadValidator(new UnwatchedCacheValidator({ cache, isWatched: () => false, getIgnoredWorktreeRoots }))
+    cache.setReadValidator(new UnwatchedCacheValidator({ cache, watchedSince, getIgnoredWorktreeRoots }))
   }
 
   function announce({ repoPath, changes }: ChangeAnnouncement) {
@@ -88,6 +94,7 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
   const forRepo = (path: string) => bindRepository(provider, normalizePath(path))
   return {
     provider,
+    watchService,
     forRepo,
     isPathTrusted,
     untrustedLocations,
@@ -99,6 +106,7 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
     close: (path) => cache.unregisterRepoPath(path),
     dispose() {
       events.off('git-changed', resetForOtherWriter)
+      watchService.dispose()
       provider.dispose()
     },
   }

@@ -13,8 +13,8 @@ import { diskStats, StatBatcher, type StatPorts } from './stat-batcher.ts'
 
 export interface ValidatorOptions {
   cache: GitCache
-  /** Whether a watcher reports every change of the path's git directories. */
-  isWatched(path: string): boolean
+  /** Since when, by `performance.now()`, a watcher reports every change of the path's git directories. */
+  watchedSince(path: string): number | undefined
   getIgnoredWorktreeRoots(path: string): Promise<readonly string[]>
   /** The longest that a reader waits. */
   timeoutMs?: number
@@ -29,6 +29,8 @@ interface Target {
   running?: { startedAt: number; done: Promise<void> }
   /** Follows the running one, for readers that came too late for it. */
   next?: Promise<void>
+  /** When the last validation that has ended began, and when it ended. */
+  lookedAt: number
   settledAt: number
   /** A reader gave up waiting for the running one, and so do the later ones. */
   slow?: boolean
@@ -77,24 +79,24 @@ export class UnwatchedCacheValidator implements ReadValidator {
   }
 
   covers(path: string): boolean {
-    return this.#options.cache.isRegistered(path) && !this.#options.isWatched(path)
+    return this.#options.cache.isRegistered(path) && this.#options.watchedSince(path) === undefined
   }
 
   validateBeforeRead(path: string): Promise<void> | undefined {
     const { cache } = this.#options
     const gitDir = cache.gitDir.get(path)
-    if (!gitDir || !this.covers(path)) return undefined
+    if (!gitDir || !cache.isRegistered(path)) return undefined
     // A shared read goes on through the other worktrees; their first look must not drop what it has read by then.
     const siblings = this.#roots.has(path)
       ? []
-      : cache
-          .getRepositoryPaths(path)
-          .filter((other) => other !== path && !this.#roots.has(other) && this.covers(other))
+      : cache.getRepositoryPaths(path).filter((other) => other !== path && !this.#roots.has(other))
     const targets = [
       this.#commonTarget(cache.getCommonPath(path), gitDir),
       ...[path, ...siblings.slice(0, maxSiblings)].flatMap((each) => this.#rootTarget(each) ?? []),
     ]
-    const waits = targets.flatMap((target) => this.#validate(target) ?? [])
+    // A watched path needs one look more, for what changed before its watcher started.
+    const watchedSince = this.#options.watchedSince(path) ?? Infinity
+    const waits = targets.flatMap((target) => (target.lookedAt > watchedSince ? [] : (this.#validate(target) ?? [])))
     if (waits.length === 0) return undefined
     return waitWithTimeout(Promise.all(waits), this.#timeoutMs).then((inTime) => {
       if (inTime) return
@@ -132,15 +134,17 @@ export class UnwatchedCacheValidator implements ReadValidator {
 
   #start(target: Target): Promise<void> {
     this.#counters.validations++
+    const startedAt = performance.now()
     const done = target
       .run()
       .catch((err: unknown) => Logger.error(err, 'validating the git cache failed'))
       .then(() => {
         delete target.running
         target.slow = false
+        target.lookedAt = startedAt
         target.settledAt = performance.now()
       })
-    target.running = { startedAt: performance.now(), done }
+    target.running = { startedAt, done }
     return done
   }
 
@@ -165,7 +169,7 @@ export class UnwatchedCacheValidator implements ReadValidator {
       else if (moved.has(relocated)) this.#forget(path)
       else if (moved.size > 0) cache.onRepositoryChanged(path, [...moved].flatMap(changesOf))
     }
-    const target = { location, run, settledAt: -Infinity }
+    const target = { location, run, lookedAt: -Infinity, settledAt: -Infinity }
     this.#roots.set(path, target)
     return target
   }
@@ -193,7 +197,7 @@ export class UnwatchedCacheValidator implements ReadValidator {
       const movedWorktrees = moved && [...moved].flatMap((path) => parseAdminPath(path)?.id ?? [])
       cache.onRepositoryChanged(commonPath, changes, { movedWorktrees })
     }
-    const target = { location, run, settledAt: -Infinity }
+    const target = { location, run, lookedAt: -Infinity, settledAt: -Infinity }
     this.#commons.set(commonPath, target)
     return target
   }

@@ -6,12 +6,16 @@ import { BackendEventEmitter } from '#backend/foundation/events/backend-events.t
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import type { ChangeAnnouncement } from '#backend/git/providers/change-announcer.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { createHostWatchingProvider } from '../../watch/host/host-watching-provider.ts'
 import { createGitLibrary, type GitLibraryOptions } from '../git-library.ts'
 
 export type TestLibrary = ReturnType<typeof createTestLibrary>
 
 /** A real git library for the repositories of `test/kit/repositories.ts`. It trusts every path. For `using`. */
-export function createTestLibrary(options: Partial<GitLibraryOptions> = {}) {
+export function createTestLibrary({
+  restartDelayMs,
+  ...options
+}: Partial<GitLibraryOptions> & { restartDelayMs?: number } = {}) {
   const folder = temporaryFolder()
   const { logger, lines } = createRecordingLogger()
   const events = new BackendEventEmitter({ logger })
@@ -20,7 +24,11 @@ export function createTestLibrary(options: Partial<GitLibraryOptions> = {}) {
   const changes: GitChangedEvent[] = []
   const announcements: ChangeAnnouncement[] = []
 
+  const watchHost = createHostWatchingProvider({ logger, restartDelayMs })
+
   const library = createGitLibrary(events, {
+    watchingProvider: watchHost,
+    watchPolling: { gitDirIntervalMs: 50, workingTreeIntervalMs: 50 },
     logger,
     isPathTrusted: () => true,
     untrustedLocations: () => [],
@@ -46,6 +54,7 @@ export function createTestLibrary(options: Partial<GitLibraryOptions> = {}) {
     provider,
     git: provider.git,
     cache: provider.cache,
+    watchHost,
     events,
     logger,
     lines,
@@ -54,6 +63,7 @@ export function createTestLibrary(options: Partial<GitLibraryOptions> = {}) {
     announcements,
     [Symbol.dispose]() {
       library.dispose()
+      watchHost.dispose()
       folder.remove()
     },
   }
