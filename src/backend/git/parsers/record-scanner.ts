@@ -61,11 +61,11 @@ export class RecordScanner {
 }
 
 export interface RecordParser<T> {
-  parse(data: string | readonly string[] | undefined): Generator<T, undefined>
+  parse(data: string | readonly string[] | undefined): Generator<T, void>
   /** Leaving early ends the stream. */
-  parseAsync(chunks: AsyncIterable<string>): AsyncGenerator<T, undefined>
+  parseAsync(chunks: AsyncIterable<string>): AsyncGenerator<T, void>
   /** One list for each chunk that completes records, which spares a long log a wait for every record. */
-  parseAsyncBatched(chunks: AsyncIterable<string>): AsyncGenerator<T[], undefined>
+  parseAsyncBatched(chunks: AsyncIterable<string>): AsyncGenerator<T[], void>
 }
 
 /** A record for which `parseRecord` answers nothing is dropped, and counted in the log. */
@@ -76,7 +76,7 @@ export function createRecordParser<T>(label: string, parseRecord: (text: string)
     let count = 0
     let dropped = 0
 
-    function* read(text: string): Generator<T, undefined> {
+    function* read(text: string): Generator<T, void> {
       if (!text) return
       const record = parseRecord(text)
       if (record === undefined) dropped++
@@ -87,7 +87,7 @@ export function createRecordParser<T>(label: string, parseRecord: (text: string)
     }
 
     return {
-      *push(chunk: string): Generator<T, undefined> {
+      *push(chunk: string): Generator<T, void> {
         scanner.push(chunk)
         for (let text = scanner.next(); text !== undefined; text = scanner.next()) yield* read(text)
       },
@@ -98,7 +98,7 @@ export function createRecordParser<T>(label: string, parseRecord: (text: string)
     }
   }
 
-  async function* readBatches(method: string, chunks: AsyncIterable<string>): AsyncGenerator<T[], undefined> {
+  async function* readBatches(method: string, chunks: AsyncIterable<string>): AsyncGenerator<T[], void> {
     using reading = startReading(method, true)
     for await (const chunk of chunks) {
       const records = [...reading.push(chunk)]

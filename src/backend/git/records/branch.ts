@@ -1,4 +1,5 @@
 import { getBranchId, headsPrefix, isDetachedHeadName, remotesPrefix, shortRefName } from './ref-names.ts'
+import type { RefRecord } from './ref-record.ts'
 import type { GitTrackingState } from './status.ts'
 
 export interface GitBranchUpstream {
@@ -120,10 +121,8 @@ export function splitByRemoteNames(
 
 /** From the fields of git's ref listing; `track` reads `[ahead 1, behind 2]` or `[gone]`. */
 export function parseBranchUpstream(
-  ref: string | undefined,
+  { upstream: ref, upstreamRemote: remote, upstreamMerge: mergeRef }: RefRecord,
   track = '',
-  remote = '',
-  mergeRef = '',
 ): GitBranchUpstream | undefined {
   if (!ref) return undefined
   const upstream = { name: shortRefName(ref), ...parseTrackText(track) }

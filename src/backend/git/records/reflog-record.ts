@@ -1,4 +1,6 @@
 import { shortenRevision } from '#common/git/revisions.ts'
+import { formatDate, formatRelativeTime } from '#common/text/format-date.ts'
+import { defaultDateFormat } from './tag.ts'
 
 export interface GitReflogRecordInit {
   repoPath: string
@@ -16,6 +18,14 @@ export interface GitReflogRecordInit {
 export class _GitReflogRecord {
   static is(value: unknown): value is _GitReflogRecord {
     return value instanceof _GitReflogRecord
+  }
+
+  static formatDate({ date }: _GitReflogRecord, format = defaultDateFormat): string {
+    return formatDate(date, format)
+  }
+
+  static formatDateFromNow({ date }: _GitReflogRecord): string {
+    return formatRelativeTime(date)
   }
 
   readonly repoPath: string

@@ -1,4 +1,7 @@
+import { formatDate, formatRelativeTime } from '#common/text/format-date.ts'
 import { getTagId, shortRefName } from './ref-names.ts'
+
+export const defaultDateFormat = 'MMMM Do, YYYY h:mma'
 
 export interface GitTagInit {
   repoPath: string
@@ -14,6 +17,22 @@ export interface GitTagInit {
 export class _GitTag {
   static is(value: unknown): value is _GitTag {
     return value instanceof _GitTag
+  }
+
+  static formatDate({ date }: _GitTag, format = defaultDateFormat): string {
+    return date ? formatDate(date, format) : ''
+  }
+
+  static formatDateFromNow({ date }: _GitTag): string {
+    return date ? formatRelativeTime(date) : ''
+  }
+
+  static formatCommitDate({ commitDate }: _GitTag, format = defaultDateFormat): string {
+    return commitDate ? formatDate(commitDate, format) : ''
+  }
+
+  static formatCommitDateFromNow({ commitDate }: _GitTag): string {
+    return commitDate ? formatRelativeTime(commitDate) : ''
   }
 
   readonly refType = 'tag'

@@ -1,0 +1,31 @@
+import type { CacheController } from '#common/collections/promise-cache.ts'
+import { normalizePath } from '../../paths.ts'
+import type { SubProviderContext } from '../context.ts'
+import { degradeTo } from '../degrade.ts'
+
+const keys =
+  '^(branch\\..*\\.(remote|merge)|remote\\..*|init\\.defaultbranch|includeif\\..*|extensions\\.worktreeconfig)$'
+const perWorktreeKey = /(?:^|\0)(?:includeif\.|extensions\.worktreeconfig)/
+
+/** One listing serves all worktrees, unless it shows configuration that can differ between them. */
+export async function getAheadOfBaseConfigListing(
+  { git, cache }: SubProviderContext,
+  repoPath: string,
+  signal?: AbortSignal,
+) {
+  const read = async (cwd: string, _: CacheController, cancellation: AbortSignal) =>
+    (
+      await git.run(
+        { cwd, cancellation, expectedExitCodes: [1], runLocally: true },
+        'config',
+        '--null',
+        '--get-regexp',
+        keys,
+      )
+    ).stdout
+  const failed = degradeTo(undefined, 'reading the configuration of bases')
+  const shared = await cache.getAheadOfBaseConfigListing(repoPath, read, signal).catch(failed)
+  const isMain = cache.getCommonPath(repoPath) === normalizePath(repoPath)
+  if (isMain || !perWorktreeKey.test(shared ?? '')) return shared
+  return cache.getAheadOfBaseConfigKey(repoPath, read, signal).catch(failed)
+}

@@ -1,0 +1,106 @@
+import { throwIfCancelled } from '#common/async/cancellation.ts'
+import { normalizePath } from '../../paths.ts'
+import { readSmallFile } from '../../process/git-dir-files.ts'
+import { readHeadState } from '../../process/head-state.ts'
+import { logReadConfigs } from '../../process/read-configs.ts'
+import { _GitBranch, parseBranchUpstream } from '../../records/branch.ts'
+import { detachedHeadName, headsPrefix, isDetachedHeadName, localBranchName } from '../../records/ref-names.ts'
+import { createReference } from '../../records/reference.ts'
+import type { SubProviderContext } from '../context.ts'
+import { degradeTo } from '../degrade.ts'
+import { getRef } from '../refs/ref-list.ts'
+import type { CurrentBranchReads } from './types.ts'
+
+export function createCurrentBranchReads({ git, cache, provider }: SubProviderContext): CurrentBranchReads {
+  async function askGit(cwd: string, cancellation: AbortSignal | undefined, ...args: string[]) {
+    const { stdout } = await git.run({ cwd, cancellation, expectedExitCodes: [1] }, ...args)
+    return stdout.trim() || undefined
+  }
+
+  const readHeadSha = (path: string, signal?: AbortSignal) =>
+    askGit(path, signal, 'rev-parse', '--verify', '-q', 'HEAD^{commit}')
+
+  /** Nothing while HEAD is detached. */
+  async function readAttachedBranch(path: string, signal?: AbortSignal) {
+    const state = await readHeadState(path, cache)
+    if (state === 'detached') return undefined
+    return localBranchName(state?.branch ?? (await askGit(path, signal, 'symbolic-ref', '-q', 'HEAD')))
+  }
+
+  /** Nothing without a rebase; no branch for the rebase of a detached HEAD. */
+  async function readRebase(path: string): Promise<{ branch: string | undefined } | undefined> {
+    const { uri } = await provider.config.getGitDir(path)
+    for (const folder of ['rebase-apply', 'rebase-merge']) {
+      const name = await readSmallFile(`${uri}/${folder}/head-name`).catch(() => undefined)
+      if (name !== undefined) return { branch: localBranchName(name.trim()) }
+    }
+    return undefined
+  }
+
+  async function readCurrentHeadBranch(path: string, signal?: AbortSignal) {
+    const branch = await readAttachedBranch(path, signal)
+    const rebase = branch === undefined ? await readRebase(path) : undefined
+    return { branch: branch ?? rebase?.branch, rebasing: rebase !== undefined }
+  }
+
+  async function readReference(path: string, controller: { invalidate(): void }, signal: AbortSignal) {
+    const [branch, refs] = await Promise.all([readAttachedBranch(path, signal), provider.refs.getRefs(path, signal)])
+    // Also what a failed read gives.
+    if (refs.length === 0) controller.invalidate()
+    const record = branch === undefined ? undefined : getRef(refs, headsPrefix + branch)
+    const sha = record?.objectname ?? (await readHeadSha(path, signal))
+    const name = branch ?? (sha && detachedHeadName(sha))
+    if (!name) return undefined
+    const upstream = record && parseBranchUpstream(record, getRef(refs, record.upstream) ? '' : 'gone')
+    return createReference(branch ?? 'HEAD', path, { refType: 'branch', name, remote: false, sha, upstream })
+  }
+
+  async function readCommitDate(cwd: string, sha: string, cancellation?: AbortSignal) {
+    const options = { cwd, cancellation, configs: logReadConfigs, caching: { cache: cache.gitResults } }
+    const { stdout } = await git.run({ ...options, errors: 'ignore' }, 'log', '-n1', '--format=%ct', sha, '--')
+    throwIfCancelled(cancellation)
+    return stdout.trim() ? new Date(Number(stdout) * 1000) : undefined
+  }
+
+  const reads: CurrentBranchReads = {
+    async getCurrentHead(repoPath, options, signal) {
+      await git.assertPathTrusted(repoPath)
+      const [head, sha] = await Promise.all([
+        readCurrentHeadBranch(repoPath, signal),
+        options?.sha ? readHeadSha(repoPath, signal) : undefined,
+      ])
+      throwIfCancelled(signal)
+      return { ...head, sha }
+    },
+
+    getCurrentBranchReference: (repoPath, cancellation) =>
+      cache.currentBranchReference
+        .getOrCreate(repoPath, (...read) => readReference(normalizePath(repoPath), ...read), { cancellation })
+        .catch(degradeTo(undefined, 'reading the current branch')),
+
+    async getCurrentBranch(path, signal) {
+      const reference = await reads.getCurrentBranchReference(path, signal)
+      if (!reference) return undefined
+      const { repoPath, sha, upstream } = reference
+      const [rebase, date, defaultWorktreePath, metadata] = await Promise.all([
+        isDetachedHeadName(reference.name) ? readRebase(repoPath) : undefined,
+        sha === undefined ? undefined : readCommitDate(repoPath, sha, signal),
+        provider.config.getDefaultWorktreePath(repoPath).catch(degradeTo(undefined, 'finding the main worktree')),
+        provider.branches.getBranchMetadataMap(repoPath),
+      ])
+      const name = rebase?.branch ?? reference.name
+      return new _GitBranch({
+        repoPath,
+        refName: headsPrefix + name,
+        current: true,
+        rebasing: rebase !== undefined,
+        date,
+        sha,
+        upstream,
+        worktree: { path: repoPath, isDefault: repoPath === defaultWorktreePath },
+        metadata: metadata.get(name),
+      })
+    },
+  }
+  return reads
+}

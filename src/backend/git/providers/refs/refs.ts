@@ -1,0 +1,162 @@
+import { isDeepStrictEqual } from 'node:util'
+import { throwIfCancelled } from '#common/async/cancellation.ts'
+import { isSha, isUncommittedRevision, missingRevision } from '#common/git/revisions.ts'
+import { startStopwatch } from '#backend/foundation/logging/stopwatch.ts'
+import { createLogParser } from '../../parsers/log.ts'
+import { normalizePath } from '../../paths.ts'
+import { logReadConfigs, refReadConfigs } from '../../process/read-configs.ts'
+import type { GitRunOptions } from '../../process/run-options.ts'
+import { refuseOptionLike } from '../../process/safe-arguments.ts'
+import { headsPrefix, remotesPrefix, replacePrefix, shortRefName, tagsPrefix } from '../../records/ref-names.ts'
+import type { GitRefTip, RefRecord } from '../../records/ref-record.ts'
+import { createReference } from '../../records/reference.ts'
+import type { SubProviderContext } from '../context.ts'
+import { degradeTo } from '../degrade.ts'
+import { createRefParser, tipOf } from './ref-list.ts'
+import { createRefWrites } from './ref-writes.ts'
+import type { RefsGitSubProvider } from './types.ts'
+
+/** How long after its last use an answer is kept: about commits, and about what a name means. */
+export const commitAnswerTtlMs = 300_000
+const nameAnswerTtlMs = 60_000
+
+/** Not the counts against upstreams: they cost a walk for each branch, and most readers of refs don't need them. */
+const refFields = {
+  name: '%(refname)',
+  objectname: '%(objectname)',
+  peeledObjectname: '%(*objectname)',
+  symref: '%(symref)',
+  committerDate: '%(committerdate:unix)',
+  upstream: '%(upstream)',
+  upstreamRemote: '%(upstream:remotename)',
+  upstreamMerge: '%(upstream:remoteref)',
+  push: '%(push)',
+}
+
+const tipTypes = { heads: 'branch', remotes: 'remote', tags: 'tag' } as const
+const reflogEntryParser = createLogParser({ sha: '%H', subject: '%gs' })
+
+export function createRefsSubProvider(context: SubProviderContext): RefsGitSubProvider {
+  const { git, cache, provider } = context
+  const cached = (accessTTL: number, force?: boolean) => ({ cache: cache.gitResults, options: { accessTTL }, force })
+
+  async function readRefs(cwd: string, cancellation: AbortSignal): Promise<RefRecord[]> {
+    using stopwatch = startStopwatch(`Git.getRefs(${cwd})`)
+    const worktreePath = (await git.supports('git:for-each-ref:worktreePath')) ? '%(worktreepath)' : ''
+    const parser = createRefParser<RefRecord>({ ...refFields, worktreePath })
+    const args = ['for-each-ref', ...parser.arguments, headsPrefix, remotesPrefix, tagsPrefix, replacePrefix]
+    const records = parser.parse((await git.run({ cwd, configs: refReadConfigs, cancellation }, ...args)).stdout)
+    stopwatch?.stop({ suffix: ` parsed ${records.length} ref records` })
+    return records
+  }
+
+  /** A failure of git, also for a revision that does not exist, is an answer without output. */
+  async function verify(options: GitRunOptions, flags: string[], revision: string) {
+    // No ref begins with a dash.
+    if (revision.startsWith('-')) return { stdout: '', exitCode: 1 }
+    const endOfOptions = (await git.supports('git:rev-parse:end-of-options')) ? '--end-of-options' : undefined
+    const args = ['rev-parse', '--verify', '--quiet', ...flags, endOfOptions, revision]
+    const result = await git.run({ ...options, errors: 'ignore', expectedExitCodes: [1] }, ...args)
+    throwIfCancelled(options.cancellation)
+    return result
+  }
+
+  const refs: RefsGitSubProvider = {
+    ...createRefWrites(context),
+
+    async getRefs(repoPath, signal, { force } = {}) {
+      if (!repoPath) return []
+      const held = force ? cache.refs.peek(cache.getCommonPath(repoPath)) : undefined
+      if (force) for (const entry of ['refs', 'refTips'] as const) cache.evictShared(entry, repoPath)
+      const list = await cache
+        .getRefs(repoPath, (path, _, readSignal) => readRefs(path, readSignal), signal)
+        .catch(degradeTo([], 'reading the refs'))
+      if (force && !(typeof held === 'object' && isDeepStrictEqual(held.value, list))) {
+        for (const entry of ['leftRightCommitCount', 'mergeBase'] as const) cache.evictShared(entry, repoPath)
+      }
+      return list
+    },
+
+    async getRefTips(repoPath, { include } = {}, signal) {
+      if (!repoPath) return []
+      const tips = await cache.getRefTips(
+        repoPath,
+        async (path, controller, readSignal) => {
+          const list = await refs.getRefs(path, readSignal)
+          if (list.length === 0) controller.invalidate()
+          return projectRefTips(list)
+        },
+        signal,
+      )
+      const types = new Set(include?.map((kind) => tipTypes[kind]))
+      return !include || types.size === 3 ? tips : tips.filter(({ type }) => types.has(type))
+    },
+
+    async getMergeBase(cwd, ref1, ref2, { forkPoint, priority } = {}, cancellation) {
+      refuseOptionLike(ref1, ref2)
+      const options = { cwd, priority, cancellation, expectedExitCodes: [1], caching: cached(commitAnswerTtlMs) }
+      return git
+        .run(options, 'merge-base', forkPoint ? '--fork-point' : undefined, ref1, ref2)
+        .then(
+          ({ stdout }) => stdout.split('\n', 1)[0]?.trim() || undefined,
+          degradeTo(undefined, 'reading a merge base'),
+        )
+    },
+
+    async getReflogEntries(cwd, ref, { grep, priority } = {}, cancellation) {
+      refuseOptionLike(ref)
+      const filter = grep === undefined ? [] : ['--basic-regexp', `--grep-reflog=${grep}`]
+      const args = ['reflog', 'show', ...reflogEntryParser.arguments, ...filter, ref, '--']
+      const { stdout } = await git.run({ cwd, configs: logReadConfigs, priority, cancellation }, ...args)
+      return Array.from(reflogEntryParser.parse(stdout), ({ sha, subject }) => ({ sha, message: subject }))
+    },
+
+    async getReference(path, ref, { force } = {}, signal) {
+      if (ref === missingRevision || !(await refs.validateReference(path, ref, { force }, signal))) return undefined
+      const repoPath = normalizePath(path)
+      if (ref === 'HEAD' || isSha(ref)) return createReference(ref, repoPath)
+      const branch = await provider.branches.getBranch(repoPath, ref, { force }, signal)
+      if (branch) {
+        const { id, name, remote, sha, upstream } = branch
+        return createReference(branch.ref, repoPath, { refType: 'branch', id, name, remote, sha, upstream })
+      }
+      const tag = await provider.tags.getTag(repoPath, ref, signal)
+      if (!tag) return createReference(ref, repoPath)
+      return createReference(tag.ref, repoPath, { refType: 'tag', id: tag.id, name: tag.name, sha: tag.sha })
+    },
+
+    getSymbolicReferenceName: async (...args) => (await refs.getSymbolicReferenceNameOrMissing(...args)).name,
+
+    async getSymbolicReferenceNameOrMissing(cwd, ref, { priority } = {}, cancellation) {
+      const options = { cwd, priority, cancellation, caching: cached(nameAnswerTtlMs) }
+      const { stdout, exitCode } = await verify(options, ['--symbolic-full-name', '--abbrev-ref'], ref)
+      return { name: (exitCode === 0 && stdout.trim()) || undefined, missing: exitCode === 1 }
+    },
+
+    isValidReference: async (repoPath, ref, signal) => !!(await refs.validateReference(repoPath, ref, {}, signal)),
+
+    async validateReference(cwd, ref, { relativePath, force } = {}, cancellation) {
+      if (!ref) return undefined
+      if (ref === missingRevision || isUncommittedRevision(ref)) return ref
+      const caching = cached(isSha(ref) && !relativePath ? commitAnswerTtlMs : nameAnswerTtlMs, force)
+      const revision = relativePath ? `${ref}:./${relativePath}` : `${ref}^{commit}`
+      const { stdout, exitCode } = await verify({ cwd, cancellation, caching }, [], revision)
+      // A commit can arrive without any ref changing, so that it is missing is not worth keeping.
+      if (exitCode !== 0 && isSha(ref)) cache.gitResults.deleteByKeyPrefix(cwd, 'git rev-parse --verify')
+      return (exitCode === 0 && stdout.trim()) || undefined
+    },
+  }
+  return refs
+}
+
+/** Without a remote's `HEAD`, which only names another tip. */
+function projectRefTips(records: readonly RefRecord[]): GitRefTip[] {
+  using stopwatch = startStopwatch('Git.getRefTips')
+  const tips = records.flatMap((record) => {
+    const kind = /^refs\/(heads|remotes|tags)\//.exec(record.name)?.[1] as keyof typeof tipTypes | undefined
+    if (!kind || record.symref) return []
+    return { type: tipTypes[kind], name: shortRefName(record.name), fullName: record.name, sha: tipOf(record) }
+  })
+  stopwatch?.stop({ suffix: ` projected ${tips.length} ref tips` })
+  return tips
+}

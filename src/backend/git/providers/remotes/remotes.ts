@@ -1,0 +1,109 @@
+import { timedListParse } from '../../parsers/timed-parse.ts'
+import { normalizePath } from '../../paths.ts'
+import { parseGitUrl } from '../../records/git-url.ts'
+import { _GitRemote, type GitRemoteInit } from '../../records/remote.ts'
+import type { SubProviderContext } from '../context.ts'
+import { degradeTo } from '../degrade.ts'
+import { builtInRemoteProviders, matchRemoteProvider } from './provider-matchers.ts'
+import type { RemoteProvider } from './remote-provider.ts'
+
+interface ListOptions {
+  /** The chosen default remote first, then `origin`, `upstream`, and the others by name. */
+  sort?: boolean
+}
+
+export interface RemotesGitSubProvider {
+  /** Empty when git fails. */
+  getRemotes(repoPath: string, options?: ListOptions, signal?: AbortSignal): Promise<_GitRemote[]>
+  /** Like `getRemotes`, but raises git's failure. */
+  readRemotes(repoPath: string, options?: ListOptions, signal?: AbortSignal): Promise<_GitRemote[]>
+  getRemoteNames(repoPath: string, signal?: AbortSignal): Promise<string[]>
+  getRemote(repoPath: string, name: string, signal?: AbortSignal): Promise<_GitRemote | undefined>
+  getDefaultRemote(repoPath: string, signal?: AbortSignal): Promise<_GitRemote | undefined>
+  getRemotesWithProviders(repoPath: string, options?: ListOptions, signal?: AbortSignal): Promise<_GitRemote[]>
+  getBestRemotesWithProviders(repoPath: string, signal?: AbortSignal): Promise<_GitRemote[]>
+  getBestRemoteWithProvider(repoPath: string, signal?: AbortSignal): Promise<_GitRemote | undefined>
+  setRemoteAsDefault(repoPath: string, name: string, value?: boolean): Promise<void>
+}
+
+const defaultRemoteKey = 'qm.defaultRemote'
+
+export function createRemotesSubProvider({ git, cache, hooks, provider }: SubProviderContext): RemotesGitSubProvider {
+  async function readList(repoPath: string, cancellation: AbortSignal) {
+    const [{ stdout }, defaultName] = await Promise.all([
+      git.run({ cwd: repoPath, cancellation }, 'remote', '-v'),
+      provider.config.getQmConfig(repoPath, defaultRemoteKey),
+    ])
+    return parseRemotes(
+      stdout,
+      normalizePath(repoPath),
+      matchRemoteProvider.bind(null, builtInRemoteProviders),
+      defaultName,
+    )
+  }
+
+  const remotes: RemotesGitSubProvider = {
+    async readRemotes(repoPath, { sort } = {}, cancellation) {
+      if (!repoPath) return []
+      const list = await cache.remotes.getOrCreate(repoPath, (_, signal) => readList(repoPath, signal), {
+        cancellation,
+      })
+      return sort ? list.toSorted((a, b) => rank(a) - rank(b) || byName(a, b)) : [...list]
+    },
+    getRemotes: (...args) => remotes.readRemotes(...args).catch(degradeTo([], 'reading the remotes')),
+    getRemoteNames: async (repoPath, signal) =>
+      (await remotes.getRemotes(repoPath, {}, signal)).map(({ name }) => name),
+    getRemote: async (repoPath, name, signal) =>
+      (await remotes.getRemotes(repoPath, {}, signal)).find((remote) => remote.name === name),
+    getDefaultRemote: async (repoPath, signal) => (await remotes.getRemotes(repoPath, { sort: true }, signal))[0],
+    getRemotesWithProviders: async (...args) => (await remotes.getRemotes(...args)).filter((remote) => remote.provider),
+
+    async getBestRemotesWithProviders(repoPath, cancellation) {
+      if (!repoPath) return []
+      const best = cache.bestRemotes.getOrCreate(
+        repoPath,
+        async (controller, signal) => {
+          const all = await remotes.getRemotes(repoPath, { sort: true }, signal)
+          if (all.length === 0) controller.invalidate()
+          return all.filter((remote) => remote.provider).sort(byName)
+        },
+        { cancellation },
+      )
+      return [...(await best)]
+    },
+    getBestRemoteWithProvider: async (...args) => (await remotes.getBestRemotesWithProviders(...args))[0],
+
+    async setRemoteAsDefault(repoPath, name, value = true) {
+      await provider.config.setQmConfig(repoPath, defaultRemoteKey, value ? name : undefined)
+      hooks.cache.onReset(repoPath, 'remotes')
+      hooks.repository.onChanged(repoPath, ['remotes', 'remoteProviders'])
+    },
+  }
+  return remotes
+}
+
+const rank = (remote: _GitRemote) => (remote.default ? 0 : ['origin', 'upstream', remote.name].indexOf(remote.name) + 1)
+const byName = (a: _GitRemote, b: _GitRemote) => a.name.localeCompare(b.name)
+
+/** Reads `git remote -v`. Where fetches and pushes go to different hosts, the host of the pushes counts. */
+export function parseRemotes(
+  listing: string,
+  repoPath: string,
+  findProvider: (url: string, domain: string, path: string) => RemoteProvider | undefined,
+  defaultName: string | undefined,
+): _GitRemote[] {
+  return timedListParse(`Git.parseRemotes(${repoPath})`, 'remotes', listing, (text) => {
+    const found = new Map<string, GitRemoteInit>()
+    for (const line of text.split('\n')) {
+      // A partial clone's filter follows the type.
+      const [, name, url, type] = /^([^\t]+)\t(.*) \((.*)\)[^)]*$/.exec(line.trim()) ?? []
+      if (!name || !url || !type) continue
+      const place = parseGitUrl(url)
+      const remote = found.getOrInsert(name, { repoPath, name, urls: [], default: name === defaultName, ...place })
+      remote.urls.push({ url, type })
+      const provider = (!remote.provider || type === 'push') && findProvider(url, place.domain, place.path)
+      if (provider) Object.assign(remote, place, { provider })
+    }
+    return Array.from(found.values(), (init) => new _GitRemote(init))
+  })
+}

@@ -1,0 +1,69 @@
+import type { GitTreeEntry } from '../../parsers/tree-entries.ts'
+
+export interface ContentOptions {
+  /** The path is relative to the repository already. */
+  literalPath?: boolean
+  /** Also an absent file raises `ShowError`. */
+  errors?: 'throw'
+  cancellation?: AbortSignal
+}
+
+export interface ResolvedRevision {
+  /** `missingRevision` where there is none. */
+  sha: string
+  revision: string
+  /** The file's name in that commit, when a path was given. */
+  path?: string
+}
+
+export interface TreeReads {
+  /** Also true for any file in the index, whatever the revision: `getTreeEntryForRevision` tells exactly. */
+  exists(
+    repoPath: string,
+    path: string,
+    revisionOrOptions?: string | { untracked?: 'only' | 'include' },
+  ): Promise<boolean>
+  /** A checked-out submodule gives its commit. A path that is not there is left out. */
+  getBlobIds(
+    repoPath: string,
+    paths: readonly string[],
+    source: 'index' | 'working-tree',
+    signal?: AbortSignal,
+  ): Promise<Map<string, string>>
+  getTreeEntryForRevision(repoPath: string, path: string, revision: string): Promise<GitTreeEntry | undefined>
+  getTrackedFiles(repoPath: string, options?: { paths?: readonly string[] }, signal?: AbortSignal): Promise<string[]>
+  /** Recursive, with the folders. */
+  getTreeForRevision(
+    repoPath: string,
+    revision: string,
+    options?: { paths?: readonly string[] },
+    signal?: AbortSignal,
+  ): Promise<GitTreeEntry[]>
+  getEmptyTreeSha(repoPath: string): Promise<string>
+}
+
+export interface RevisionGitSubProvider extends TreeReads {
+  /** A file's text after git's text conversion; nothing when the revision lacks the file. */
+  showContentCore(
+    repoPath: string,
+    path: string,
+    revision: string,
+    options?: ContentOptions & { encoding?: string },
+  ): Promise<string | undefined>
+  /** The same as bytes. */
+  getRevisionContent(
+    repoPath: string,
+    path: string,
+    revision: string,
+    options?: ContentOptions,
+  ): Promise<Buffer | undefined>
+  /** Replaces what looks like a sha by every commit that it abbreviates. */
+  resolveShas(repoPath: string, candidates: Iterable<string>, signal?: AbortSignal): Promise<Set<string>>
+  /** With a path, the last commit up to the revision that changed the file. */
+  resolveRevision(
+    repoPath: string,
+    revision: string,
+    path?: string,
+    options?: { force?: boolean },
+  ): Promise<ResolvedRevision>
+}

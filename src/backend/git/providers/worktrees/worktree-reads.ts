@@ -1,0 +1,101 @@
+import { throwIfCancelled } from '#common/async/cancellation.ts'
+import type { CacheController } from '#common/collections/promise-cache.ts'
+import { localize } from '../../errors/messages.ts'
+import { isAtOrBelow } from '../../paths.ts'
+import { readSmallFile, resolveGitDirUris } from '../../process/git-dir-files.ts'
+import type { Git } from '../../process/git.ts'
+import type { GitWorktree } from '../../records/worktree.ts'
+import type { SubProviderContext } from '../context.ts'
+import { degradeTo } from '../degrade.ts'
+import { findWorktreeBranchMismatch, parseWorktreeList } from './worktree-list.ts'
+
+export interface WorktreeReads {
+  /** Without Orvane's scratch worktrees; empty when git fails. */
+  getWorktrees(repoPath: string, options?: { force?: boolean }, signal?: AbortSignal): Promise<GitWorktree[]>
+  getWorktree(
+    repoPath: string,
+    predicate: (worktree: GitWorktree) => boolean,
+    options?: { force?: boolean },
+    signal?: AbortSignal,
+  ): Promise<GitWorktree | undefined>
+  /** Read now; nothing when git fails. */
+  listWorktreePaths(repoPath: string): Promise<Set<string> | undefined>
+}
+
+export const ensureWorktreeSupport = (git: Git, doing: 'Displaying' | 'Pruning' | 'Locking' | 'Unlocking') =>
+  git.ensureSupports('git:worktrees', (required, installed) =>
+    localize(
+      `${doing} worktrees requires a newer version of Git (>= {0}) than is currently installed ({1}). Please install a more recent version of Git and try again.`,
+      required,
+      installed,
+    ),
+  )
+
+export function createWorktreeReads({ git, cache, hooks, provider }: SubProviderContext): WorktreeReads {
+  /** By common path, while a read waits for its process: it will see the present state, so a forced read can join it. */
+  const unspawnedReads = new Map<string, CacheController>()
+  /** By common path, the output that git itself reports at odds with the branches. Reading again would not help. */
+  const lastingDisagreements = new Map<string, string>()
+
+  async function readListing(cwd: string, controller: CacheController, cancellation: AbortSignal) {
+    const onSpawn = () => void (unspawnedReads.get(cwd) === controller && unspawnedReads.delete(cwd))
+    unspawnedReads.set(cwd, controller)
+    return (await git.run({ cwd, cancellation, onSpawn }, 'worktree', 'list', '--porcelain').finally(onSpawn)).stdout
+  }
+
+  async function readWorktrees(commonPath: string, controller: CacheController, signal: AbortSignal) {
+    const readBranches = async () => (await provider.branches.getBranches(commonPath, {}, signal)).values
+    const [output, branches, ignoredRoots, branchesKnowWorktrees] = await Promise.all([
+      readListing(commonPath, controller, signal),
+      readBranches(),
+      provider.getIgnoredWorktreeRoots(commonPath).catch(() => void controller.invalidate()),
+      git.supports('git:for-each-ref:worktreePath'),
+    ])
+    let worktrees = parseWorktreeList(output, commonPath, branches)
+    const mismatch = branches.length > 0 && findWorktreeBranchMismatch(worktrees, branches, branchesKnowWorktrees)
+    if (!mismatch) lastingDisagreements.delete(commonPath)
+    else if (lastingDisagreements.get(commonPath) !== output) {
+      hooks.cache.onReset(commonPath, 'branches')
+      for (const path of mismatch.switched) hooks.cache.onReset(path, 'branch')
+      const fresh = await readBranches()
+      worktrees = parseWorktreeList(output, commonPath, fresh)
+      if (findWorktreeBranchMismatch(worktrees, fresh, branchesKnowWorktrees))
+        lastingDisagreements.set(commonPath, output)
+      for (const path of cache.getRepositoryPaths(commonPath)) provider.notifyHost(path, ['heads'])
+    }
+    worktrees = worktrees.filter(({ path }) => !ignoredRoots?.some((root) => isAtOrBelow(path, root)))
+    return (await git.supports('git:worktree:list:lock-reason'))
+      ? worktrees
+      : Promise.all(worktrees.map(withLockReason))
+  }
+
+  const reads: WorktreeReads = {
+    async getWorktrees(repoPath, options, signal) {
+      await ensureWorktreeSupport(git, 'Displaying')
+      await cache.validateBeforeRead(repoPath)
+      throwIfCancelled(signal)
+      const force = options?.force && !unspawnedReads.has(cache.getCommonPath(repoPath))
+      return cache
+        .getWorktrees(repoPath, readWorktrees, { force }, signal)
+        .catch(degradeTo([], 'listing the worktrees'))
+    },
+
+    getWorktree: async (repoPath, predicate, ...rest) => (await reads.getWorktrees(repoPath, ...rest)).find(predicate),
+
+    async listWorktreePaths(cwd) {
+      const { stdout, exitCode } = await git.run({ cwd, errors: 'ignore' }, 'worktree', 'list', '--porcelain')
+      return exitCode === 0 ? new Set(parseWorktreeList(stdout, cwd, []).map(({ path }) => path)) : undefined
+    },
+  }
+  return reads
+}
+
+/** An older git does not list locks, so the lock file itself is read. */
+async function withLockReason(worktree: GitWorktree): Promise<GitWorktree> {
+  if (worktree.isDefault || worktree.type === 'bare' || typeof worktree.locked === 'string') return worktree
+  return resolveGitDirUris(worktree.path)
+    .then(async (gitDir) =>
+      gitDir ? { ...worktree, locked: (await readSmallFile(`${gitDir.uri}/locked`)).trim() || true } : worktree,
+    )
+    .catch(() => worktree)
+}

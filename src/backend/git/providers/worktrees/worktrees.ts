@@ -1,0 +1,158 @@
+import { realpath } from 'node:fs/promises'
+import { Logger } from '#backend/foundation/logging/log-scope.ts'
+import type { CacheResetKind } from '../../cache/changes.ts'
+import { classifyGitOperationFailure } from '../../errors/classify-failure.ts'
+import { WorktreeCreateError } from '../../errors/working-tree-errors.ts'
+import { normalizePath, resolvePath } from '../../paths.ts'
+import { startPointMayTrack } from '../../process/classify.ts'
+import { GitError, isPassThroughError } from '../../process/errors.ts'
+import { adminIdOf, resolveGitDirUris } from '../../process/git-dir-files.ts'
+import type { GitRunOptions } from '../../process/run-options.ts'
+import { refuseOptionLike } from '../../process/safe-arguments.ts'
+import { headsPrefix } from '../../records/ref-names.ts'
+import type { GitWorktree } from '../../records/worktree.ts'
+import type { SubProviderContext } from '../context.ts'
+import { createWorktreeReads, ensureWorktreeSupport, type WorktreeReads } from './worktree-reads.ts'
+
+export interface CreateWorktreeOptions {
+  force?: boolean
+  /** The name of a new branch. */
+  createBranch?: string
+  noTracking?: boolean
+  detach?: boolean
+  /** The new branch's start point, or what to check out. */
+  commitish?: string
+}
+
+type CreateArguments = [
+  repoPath: string,
+  worktreePath: string,
+  options?: CreateWorktreeOptions,
+  runOptions?: GitRunOptions,
+]
+
+export interface WorktreesGitSubProvider extends WorktreeReads {
+  /** Raises `WorktreeCreateError`. */
+  createWorktree(...args: CreateArguments): Promise<void>
+  createWorktreeWithResult(...args: CreateArguments): Promise<GitWorktree | undefined>
+  pruneWorktrees(repoPath: string, options?: { expire?: string }): Promise<void>
+  lockWorktree(repoPath: string, worktreePath: string, options?: { reason?: string }): Promise<void>
+  unlockWorktree(repoPath: string, worktreePath: string): Promise<void>
+}
+
+/** Git makes a branch by itself for a path without a start point, and for the name of a remote's branch. */
+const findCreatedBranch = (stderr: string | undefined) => /\(new branch '(.+)'\)/.exec(stderr ?? '')?.[1]
+
+export function createWorktreesSubProvider(context: SubProviderContext): WorktreesGitSubProvider {
+  const { git, cache, indexRefresher, hooks, provider } = context
+  const reads = createWorktreeReads(context)
+
+  async function announceCreation(
+    repoPath: string,
+    path: string,
+    branch: string | undefined,
+    resets: CacheResetKind[],
+  ) {
+    const gitDir = await resolveGitDirUris(path).catch(() => undefined)
+    const adminId = gitDir && adminIdOf(gitDir)
+    if (branch) {
+      cache.deleteBaseBranchName(repoPath, branch)
+      provider.branches.forgetBranchCreatedFrom(repoPath, branch)
+    }
+    hooks.cache.onReset(repoPath, ...resets, 'worktrees')
+    hooks.repository.onChanged(
+      repoPath,
+      resets.length > 0 ? ['worktrees', 'worktreeHead', 'heads'] : ['worktrees', 'worktreeHead'],
+      branch ? [headsPrefix + branch] : undefined,
+      { movedWorktrees: adminId ? [adminId] : [] },
+    )
+  }
+
+  async function createWorktree(...[repoPath, worktreePath, options = {}, runOptions]: CreateArguments) {
+    const { force, createBranch, noTracking, detach, commitish } = options
+    refuseOptionLike(createBranch, commitish)
+    const path = resolvePath(repoPath, worktreePath)
+    const args = ['worktree', 'add']
+    if (force) args.push('--force')
+    if (createBranch) args.push('-b', createBranch, ...(noTracking ? ['--no-track'] : []))
+    if (detach) args.push('--detach')
+    args.push(path, ...(commitish ? [commitish] : []))
+
+    let branch = createBranch
+    let mayHaveBranched = false
+    try {
+      const { stderr } = await indexRefresher.refreshAfter(path, () =>
+        git.run({ cwd: repoPath, ...runOptions }, ...args),
+      )
+      branch ??= findCreatedBranch(stderr)
+    } catch (err) {
+      Logger.error(err)
+      if (err instanceof GitError) branch ??= findCreatedBranch(err.stderr)
+      mayHaveBranched = isPassThroughError(err) && !detach
+      if (isPassThroughError(err)) throw err
+      const gitCommand = { repoPath, args }
+      throw classifyGitOperationFailure(
+        'worktree-create',
+        err,
+        (reason) => new WorktreeCreateError({ reason, gitCommand }, err as Error),
+      )
+    } finally {
+      const isUntracked = createBranch && (noTracking || !startPointMayTrack(commitish))
+      const resets: CacheResetKind[] = isUntracked
+        ? ['branches']
+        : branch || mayHaveBranched
+          ? ['branches', 'config']
+          : []
+      await announceCreation(repoPath, path, branch, resets)
+    }
+  }
+
+  async function changeLock(repoPath: string, worktreePath: string, words: string[]) {
+    try {
+      await git.run({ cwd: repoPath }, 'worktree', ...words, resolvePath(repoPath, worktreePath))
+    } finally {
+      hooks.cache.onReset(repoPath, 'worktreeList')
+      hooks.repository.onChanged(repoPath, ['worktrees'])
+    }
+  }
+
+  return {
+    ...reads,
+    createWorktree,
+
+    async createWorktreeWithResult(repoPath, worktreePath, ...rest) {
+      await createWorktree(repoPath, worktreePath, ...rest)
+      // Git lists the real path.
+      const path = normalizePath(await realpath(resolvePath(repoPath, worktreePath)))
+      return reads.getWorktree(repoPath, (worktree) => worktree.path === path)
+    },
+
+    async pruneWorktrees(repoPath, { expire } = {}) {
+      await ensureWorktreeSupport(git, 'Pruning')
+      const movedWorktrees: string[] = []
+      try {
+        const before = await reads.listWorktreePaths(repoPath)
+        await git.run({ cwd: repoPath }, 'worktree', 'prune', ...(expire ? ['--expire', expire] : []))
+        const after = before && (await reads.listWorktreePaths(repoPath))
+        for (const path of after ? before.difference(after) : []) {
+          const adminId = cache.getLinkedWorktreeId(path)
+          if (adminId) movedWorktrees.push(adminId)
+          cache.unregisterRepoPath(path)
+        }
+      } finally {
+        hooks.cache.onReset(repoPath, 'worktrees')
+        hooks.repository.onChanged(repoPath, ['worktrees', 'worktreeHead'], undefined, { movedWorktrees })
+      }
+    },
+
+    async lockWorktree(repoPath, worktreePath, { reason } = {}) {
+      await ensureWorktreeSupport(git, 'Locking')
+      await changeLock(repoPath, worktreePath, ['lock', ...(reason ? ['--reason', reason] : [])])
+    },
+
+    async unlockWorktree(repoPath, worktreePath) {
+      await ensureWorktreeSupport(git, 'Unlocking')
+      await changeLock(repoPath, worktreePath, ['unlock'])
+    },
+  }
+}
