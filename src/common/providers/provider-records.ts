@@ -166,6 +166,14 @@ export interface ProviderPullRequestRepository {
   remoteInfo: { cloneUrlHTTPS: string | null; cloneUrlSSH: string | null } | null
 }
 
+export interface ProviderReviewRecord {
+  reviewer: ProviderAccountRecord
+  state: ProviderReviewState
+  isRequired?: boolean
+  /** The reviewer is a team or group that the current user belongs to. */
+  isMyGroup?: boolean
+}
+
 export interface ProviderPullRequestRecord {
   id: string
   graphQLId?: string
@@ -190,7 +198,7 @@ export interface ProviderPullRequestRecord {
   headCommit: { buildStatuses: ProviderBuildStatus[] | null } | null
   url: string | null
   assignees: ProviderAccountRecord[] | null
-  reviews: { reviewer: ProviderAccountRecord; state: ProviderReviewState }[] | null
+  reviews: ProviderReviewRecord[] | null
   reviewDecision: ProviderReviewState | null
   additions: number | null
   deletions: number | null
@@ -216,7 +224,7 @@ export interface ProviderRepositoryRecord {
   sshUrl: string | null
   defaultBranch?: { name: string } | null
   isFork?: boolean
-  parent?: { namespace: string; name: string } | null
+  parent?: { namespace: string; name: string; project?: string } | null
   isArchived?: boolean
   updatedDate?: Date | null
   permissions: RepositoryPermissions | null

@@ -9,4 +9,8 @@ export const providerRequests = {
   'providerRequest.serviceFailed':
     '{name} failed to respond and might be experiencing issues. Please visit the [{service} status page]({url}) for more information.',
   'providerRequest.timedOut': '{name} request timed out',
+  'providerRequest.collectionNotFound':
+    "Your '{provider}' credentials were refused: the token is invalid or expired, or it is limited to a collection that couldn't be found. Use a token for all accessible organizations, or open a repository from the token's collection.",
+  'providerRequest.commitLinksAppMissing':
+    "Bitbucket needs its commit links app to find the pull requests of commits in '{owner}'. Open [a commit]({url}) and choose 'Pull requests' to install it.",
 } as const satisfies MessageCatalog

@@ -10,4 +10,8 @@ export const providerRequests: TranslationOf<typeof english> = {
   'providerRequest.serviceFailed':
     '{name} no ha respondido y puede que tenga problemas. Visita la [página de estado de {service}]({url}) para saber más.',
   'providerRequest.timedOut': 'Se agotó el tiempo de la petición a {name}',
+  'providerRequest.collectionNotFound':
+    "Se han rechazado tus credenciales de '{provider}': el token no es válido o ha caducado, o está limitado a una colección que no se ha encontrado. Usa un token para todas las organizaciones accesibles o abre un repositorio de la colección del token.",
+  'providerRequest.commitLinksAppMissing':
+    "Bitbucket necesita su aplicación de enlaces de commits para encontrar las pull requests de los commits de '{owner}'. Abre [un commit]({url}) y elige 'Pull requests' para instalarla.",
 }

@@ -92,9 +92,9 @@ export function fromProviderPullRequest(
   { project, projection, currentAccount }: PullRequestMapOptions = {},
 ): PullRequest {
   const { repository, headRepository, isCrossRepository, permissions } = record
-  const reviewers = record.reviews?.map(({ reviewer, state }): PullRequestReviewer => ({
-    reviewer: toItemAccount(reviewer),
-    state,
+  const reviewers = record.reviews?.map((review): PullRequestReviewer => ({
+    ...review,
+    reviewer: toItemAccount(review.reviewer),
   }))
   const pullRequest: PullRequest = {
     type: 'pullrequest',
