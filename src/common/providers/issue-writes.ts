@@ -15,7 +15,6 @@ export type IssueWriteInput =
   /** Changes nothing: finds the issue as a write would, and with an `intent` checks the right to do that. */
   | (IssueWriteIdentity & { action: 'resolve'; intent?: 'delete' })
 
-/** Where the issue lies now. After a transfer that is not where the request named it. */
 export interface IssueWriteRecord extends WriteRepository {
   number: number
   nodeId: string
@@ -46,4 +45,6 @@ export interface IssueWriteRefusal {
 }
 
 /** For a deletion, `issue` is the issue as it stood just before. */
-export type IssueWriteResult = { ok: true; issue: IssueWriteRecord } | IssueWriteRefusal
+export type IssueWriteResult =
+  | { ok: true; issue: IssueWriteRecord; deletedFromDifferentRepository?: true }
+  | IssueWriteRefusal

@@ -1,5 +1,7 @@
 import type { AzureWorkItemDescriptionsCache, AzureWorkItemStatesCache } from '../azure/metadata/metadata-caches.ts'
 import type { ProviderApiConfig } from '../core/request.ts'
+import { bindGitHub } from '../github/provider/github-provider-api.ts'
+import { bindGitLab } from '../gitlab/provider/gitlab-provider-api.ts'
 import { bindTrackers } from '../trackers/bindings.ts'
 import type { BindingsById } from './descriptor.ts'
 
@@ -9,7 +11,11 @@ export interface AzureWorkItemCaches {
 }
 
 /** One API object serves a cloud service and its self-hosted sibling; the base URL travels with each call. */
-const families: ((config: ProviderApiConfig, caches: AzureWorkItemCaches) => BindingsById)[] = [bindTrackers]
+const families: ((config: ProviderApiConfig, caches: AzureWorkItemCaches) => BindingsById)[] = [
+  bindGitHub,
+  bindGitLab,
+  bindTrackers,
+]
 
 export const createProviderApis = (config: ProviderApiConfig, caches: AzureWorkItemCaches): BindingsById =>
   Object.assign({}, ...families.map((bind) => bind(config, caches)))

@@ -9,7 +9,7 @@ import {
   type PullRequestSearchCriteria,
   type PullRequestStateFilter,
 } from '#common/providers/search-criteria.ts'
-import { ProviderArgumentError } from '../../core/errors.ts'
+import { ProviderArgumentError } from '#backend/providers/clients/core/errors.ts'
 
 /** One of the searches whose results together answer a read. */
 export interface SearchVariant {

@@ -1,0 +1,135 @@
+import { getLogScope } from '#backend/foundation/logging/log-scope.ts'
+import { isCancellation } from '#common/async/cancellation.ts'
+import { chunk } from '#common/collections/iterators.ts'
+import { toProviderReference, type Account } from '#common/providers/models/item-parts.ts'
+import { compareVersions } from '#common/text/version-order.ts'
+import { sessionAuthorization } from '#backend/providers/clients/core/authorization.ts'
+import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
+import { isCommitId, parseNoReplyEmail } from '../model/github-service.ts'
+import { nodesOf, type Connection } from '../model/nodes.ts'
+import { mayReadEmail } from '../model/selections.ts'
+import { declareVariables } from './aliases.ts'
+import type { GitHubRequests } from './requesters.ts'
+
+const emailsPerRequest = 25
+const cloudAvatarHost = 'https://avatars.githubusercontent.com'
+
+interface PersonNode {
+  name?: string | null
+  email?: string | null
+  avatarUrl?: string | null
+}
+
+type UserNode = PersonNode & { login?: string; databaseId?: number | null }
+
+const userFields = ({ call }: GitHubRequests) =>
+  `name login avatarUrl(size: $avatarSize) ${mayReadEmail(call.session.scopes) ? 'email' : ''}`
+
+/** Without a login, which is the case for the author of a commit who is no user, there is no id. */
+async function toAccount(github: GitHubRequests, person: PersonNode, username: string | undefined, size?: number) {
+  const email = person.email || undefined
+  let avatarUrl = person.avatarUrl ?? undefined
+  if (avatarUrl && !github.isCloud) avatarUrl = email && (await createEnterpriseAvatarUrl(github, email, size))
+  const name = person.name ?? undefined
+  return { provider: toProviderReference(github.provider), id: username, name, email, avatarUrl, username }
+}
+
+/** An Enterprise Server shows its pictures only to a token, which a page doesn't have: they travel as data. */
+async function createEnterpriseAvatarUrl(github: GitHubRequests, email: string, size = 16): Promise<string> {
+  const { baseUrl = '', session } = github.call
+  const version = await github.getEnterpriseVersion()
+  if (version && compareVersions(version, '3.0.0') >= 0) {
+    const noReply = parseNoReplyEmail(email)
+    const own = noReply?.authority === new URL(baseUrl).host ? noReply : undefined
+    const picture = own
+      ? `${own.userId ? `u/${encodeURIComponent(own.userId)}` : encodeURIComponent(own.login)}?s=${size}`
+      : `u/e?email=${encodeURIComponent(email)}&s=${size}`
+    const response = await github.fetch(`${baseUrl}/enterprise/avatars/${picture}`, {
+      Authorization: sessionAuthorization(session),
+    })
+    const bytes = Buffer.from(await response.arrayBuffer())
+    if (response.ok) return `data:${response.headers.get('content-type')};base64,${bytes.toString('base64')}`
+  }
+  return `${cloudAvatarHost}/u/e?email=${encodeURIComponent(email)}&s=${size}`
+}
+
+export const accountOperations = {
+  async getCurrentAccount(github: GitHubRequests, avatarSize?: number): Promise<Account | undefined> {
+    const read = github.graphql<{ viewer: UserNode | null }>(
+      `query getCurrentAccount($avatarSize: Int) { viewer { databaseId ${userFields(github)} } }`,
+      { avatarSize },
+    )
+    const viewer = (await orWhenNotFound(read, undefined))?.viewer
+    if (!viewer?.login) return undefined
+    return {
+      ...(await toAccount(github, viewer, viewer.login, avatarSize)),
+      id: String(viewer.databaseId ?? viewer.login),
+    }
+  },
+
+  async getAccountForCommit(github: GitHubRequests, owner: string, repo: string, rev: string, avatarSize?: number) {
+    if (!isCommitId(rev)) return undefined
+    type Commit = { author?: (PersonNode & { user: { login: string } | null }) | null }
+    const read = github.graphql<{ repository: { object: Commit | null } | null }>(
+      `query getAccountForCommit($owner: String!, $repo: String!, $rev: GitObjectID!, $avatarSize: Int) {
+        repository(name: $repo, owner: $owner) {
+          object(oid: $rev) { ... on Commit { author { name email avatarUrl(size: $avatarSize) user { login } } } }
+        }
+      }`,
+      { owner, repo, rev, avatarSize },
+    )
+    const author = (await orWhenNotFound(read, undefined))?.repository?.object?.author
+    return author ? toAccount(github, author, author.user?.login, avatarSize) : undefined
+  },
+
+  async getAccountForEmail(github: GitHubRequests, email: string, avatarSize?: number): Promise<Account | undefined> {
+    const read = github.graphql<{ search: Connection<UserNode> }>(
+      `query getAccountForEmail($emailQuery: String!, $avatarSize: Int) {
+        search(type: USER, query: $emailQuery, first: 1) { nodes { ... on User { ${userFields(github)} } } }
+      }`,
+      { emailQuery: emailQuery(email), avatarSize },
+    )
+    const [user] = nodesOf((await orWhenNotFound(read, undefined))?.search)
+    if (!user?.login) return undefined
+    return { ...(await toAccount(github, user, user.login, avatarSize)), id: user.login }
+  },
+
+  /** Logins by e-mail address in lower case. The addresses of a request that fails stay unknown. */
+  async getAccountsForEmails(github: GitHubRequests, emails: readonly string[]): Promise<Map<string, string>> {
+    const logins = new Map<string, string>()
+    for (const batch of chunk(emails, emailsPerRequest)) {
+      const { declarations, variables } = declareVariables(
+        batch.map((email, i) => ({ [`q${i}`]: ['String!', emailQuery(email)] })),
+      )
+      const searches = batch.map(
+        (_, i) => `e${i}: search(type: USER, query: $q${i}, first: 1) { nodes { ... on User { login } } }`,
+      )
+      try {
+        const data = await github.graphql<Record<string, Connection<UserNode>>>(
+          `query getAccountsForEmails(${declarations}) { ${searches.join('\n')} }`,
+          variables,
+        )
+        for (const [i, email] of batch.entries()) {
+          const login = nodesOf(data?.[`e${i}`])[0]?.login
+          if (login) logins.set(email.toLowerCase(), login)
+        }
+      } catch (error) {
+        if (isCancellation(error)) throw error
+        getLogScope()?.error(error)
+      }
+    }
+    return logins
+  },
+
+  async getUserSshSigningKeys(github: GitHubRequests, username: string): Promise<{ key: string }[]> {
+    const read = github.request<{ key: string }[]>('GET /users/{username}/ssh_signing_keys', {
+      username,
+      per_page: 100,
+    })
+    return (await orWhenNotFound(read, undefined))?.data ?? []
+  },
+}
+
+/** The address of a commit is anybody's text. With a qualifier in it, it would find a user of the author's choice. */
+export const emailQuery = (email: string): string =>
+  `in:email ${/[\s:"]/.test(email) ? `"${email.replace(/["\\]/g, '')}"` : email}`

@@ -1,0 +1,127 @@
+import { isCancellation } from '#common/async/cancellation.ts'
+import { chunk } from '#common/collections/iterators.ts'
+import type { GraphQLErrorEntry } from '#backend/providers/clients/core/errors.ts'
+import { declareVariables, type TypedVariables } from '../app/aliases.ts'
+import { warn, type GitHubRequests } from '../app/requesters.ts'
+import { isErrorAt, isErrorInCheckContexts, isToleratedError } from '../model/graphql-errors.ts'
+import {
+  nodesOf,
+  type CheckContexts,
+  type CheckNode,
+  type HeadCommitNode,
+  type PagedConnection,
+  type PullRequestEtagNode,
+} from '../model/nodes.ts'
+import { pageInfoFields } from '../model/selections.ts'
+
+const pageSize = 100
+const contextLimit = 500
+const readsPerRequest = 25
+
+export interface CheckContextRead {
+  /** `etag`: only what tells whether a check changed. */
+  kind: 'etag' | 'full'
+  /** Whether each check is required for its pull request, whose number is the variable `k` and its position. */
+  readsRequired?: boolean
+}
+
+export function selectCheckContexts({ kind, readsRequired }: CheckContextRead, i: number, after?: string): string {
+  const required = readsRequired ? `isRequired(pullRequestNumber: $k${i})` : ''
+  const full = (fields: string) => (kind === 'full' ? fields : '')
+  return `contexts(first: ${pageSize}${after ? `, after: ${after}` : ''}) {
+    ${pageInfoFields}
+    nodes {
+      __typename
+      ... on CheckRun {
+        id databaseId name status conclusion ${full('detailsUrl url title startedAt completedAt')} ${required}
+        checkSuite { app { slug } ${full('workflowRun { workflow { name } }')} }
+      }
+      ... on StatusContext { id context state ${full('targetUrl createdAt')} ${required} }
+    }
+  }`
+}
+
+interface Continuation {
+  read: CheckContexts
+  number: number
+  commitId: string
+  after: string
+}
+
+/**
+ * Gathers the checks of each pull request's head commit, from the first page that its node carries on. `errorsOf`
+ * answers the first answer's errors for the node at a position.
+ */
+export async function readCheckContexts(
+  github: GitHubRequests,
+  nodes: readonly (PullRequestEtagNode | undefined)[],
+  kind: CheckContextRead,
+  errorsOf: (index: number) => readonly GraphQLErrorEntry[],
+): Promise<(CheckContexts | undefined)[]> {
+  let waiting: Continuation[] = []
+
+  function take(
+    position: Omit<Continuation, 'after'>,
+    page: PagedConnection<CheckNode> | undefined,
+    errors: readonly GraphQLErrorEntry[],
+    previous?: string,
+  ) {
+    const { read } = position
+    read.contexts.push(...nodesOf(page))
+    if (errors.some(isErrorInCheckContexts)) read.truncated = true
+    if (!page?.pageInfo.hasNextPage) return
+    const after = page.pageInfo.endCursor
+    if (after && after !== previous && position.commitId) waiting.push({ ...position, after })
+    else read.truncated = true
+  }
+
+  const reads = nodes.map((node, index) => {
+    if (!node) return undefined
+    const read: CheckContexts = { contexts: [], truncated: false }
+    const commit = nodesOf(node.commits)[0]?.commit
+    take(
+      { read, number: node.number, commitId: commit?.id ?? '' },
+      commit?.statusCheckRollup?.contexts,
+      errorsOf(index),
+    )
+    return read
+  })
+
+  for (let count = pageSize; waiting.length > 0 && count < contextLimit; count += pageSize) {
+    const round = waiting
+    waiting = []
+    for (const group of chunk(round, readsPerRequest)) {
+      const answer = await readNextPages(github, group, kind)
+      for (const [i, position] of group.entries()) {
+        const page = answer?.data?.[`c${i}`]?.statusCheckRollup?.contexts
+        const errors = answer?.errors?.filter((error) => isErrorAt(error, `c${i}`)) ?? []
+        if (page && errors.every(isToleratedError)) take(position, page, errors, position.after)
+        else position.read.truncated = true
+      }
+    }
+  }
+  for (const { read } of waiting) read.truncated = true
+  return reads
+}
+
+async function readNextPages(github: GitHubRequests, group: readonly Continuation[], kind: CheckContextRead) {
+  const { declarations, variables } = declareVariables(
+    group.map(({ commitId, after, number }, i): TypedVariables => ({
+      [`c${i}`]: ['ID!', commitId],
+      [`a${i}`]: ['String!', after],
+      ...(kind.readsRequired && { [`k${i}`]: ['Int!', number] }),
+    })),
+  )
+  const select = (i: number) =>
+    `c${i}: node(id: $c${i}) { ... on Commit { statusCheckRollup { ${selectCheckContexts(kind, i, `$a${i}`)} } } }`
+  try {
+    return await github.aliasedGraphql<Record<string, Pick<HeadCommitNode, 'statusCheckRollup'> | null>>(
+      `query getCheckContexts(${declarations}) { ${group.map((_, i) => select(i)).join('\n')} }`,
+      variables,
+    )
+  } catch (error) {
+    if (isCancellation(error)) throw error
+    warn(`failed to read a page of check runs; ex=${String(error)}`)
+    return undefined
+  }
+}

@@ -1,0 +1,136 @@
+import { isCancellation, throwIfCancelled } from '#common/async/cancellation.ts'
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import type { CheckLogAnswer } from '#common/providers/pull-request-activity.ts'
+import type { SettledItem } from '#common/providers/reads/settled-result.ts'
+import { isTransientProviderFailure } from '#backend/providers/clients/core/classify-failure.ts'
+import { ProviderNotFoundError } from '#backend/providers/clients/core/errors.ts'
+import { declareVariables, settleAliases } from '../app/aliases.ts'
+import { warn, type GitHubRequests } from '../app/requesters.ts'
+import type { CheckRunReference } from '../model/check-runs.ts'
+import { readBoundedTail, toLogTail } from './log-tail.ts'
+
+const jobLogConcurrency = 4
+export const tailBytes = 256 * 1024
+/** Of a storage that ignores ranges. */
+const mostLogBytes = 256 * 1024 * 1024
+
+const noLog: CheckLogAnswer = { unavailable: 'no-log' }
+
+export interface CheckReference {
+  owner: string
+  repo: string
+  ref: CheckRunReference
+}
+
+/** The last lines of each check's log, in order. */
+export async function getCheckRunLogs(
+  github: GitHubRequests,
+  references: readonly CheckReference[],
+  tailLines: number,
+): Promise<SettledItem<CheckLogAnswer>[]> {
+  const jobs = references.flatMap(({ owner, repo, ref }) =>
+    ref.kind === 'actions-job' ? { owner, repo, job_id: ref.jobId } : [],
+  )
+  const nodeIds = references.flatMap(({ ref }) => (ref.kind === 'check-run' ? ref.nodeId : []))
+  const [jobLogs, outputs] = await Promise.all([
+    mapSettledWithConcurrency(jobs, jobLogConcurrency, (job) => readJobLog(github, job, tailLines)),
+    readCheckRunOutputs(github, nodeIds, tailLines),
+  ])
+  throwIfCancelled(github.call.signal)
+  const answers = { 'actions-job': jobLogs, 'check-run': outputs, status: [] }
+  return references.map(({ ref }) => answers[ref.kind].shift() ?? { status: 'fulfilled', value: noLog })
+}
+
+type Job = { owner: string; repo: string; job_id: string }
+const jobRoute = 'GET /repos/{owner}/{repo}/actions/jobs/{job_id}'
+
+/** A log can have hundreds of megabytes. One byte tells its size, and then only its end is fetched. */
+async function readJobLog(github: GitHubRequests, job: Job, tailLines: number): Promise<CheckLogAnswer> {
+  let answer
+  try {
+    // Followed by hand: the storage is another service, which takes ranges and must not see the token.
+    answer = await github.request(`${jobRoute}/logs`, job, { redirect: 'manual', deferFailure: true })
+  } catch (error) {
+    if (ProviderNotFoundError.is(error) || (await isUnfinishedJob(github, job, error))) return noLog
+    throw error
+  }
+  const { location } = answer.headers
+  if (answer.status !== 302 || typeof location !== 'string') {
+    throw new Error(`GitHub answered ${answer.status} without a job log location`)
+  }
+
+  let response = await readStorage(github, location, '0-0')
+  let start = 0
+  if (response?.status === 206) {
+    const size = /\/(\d+)$/.exec(response.headers.get('content-range') ?? '')?.[1]
+    // Read and not cancelled, which would cost the connection that the next request needs.
+    await readBoundedTail(response.body, 1, tailBytes)
+    if (size === undefined) throw new Error('GitHub job log storage answered without the log size')
+    start = Math.max(0, Number(size) - tailBytes)
+    response = Number(size) === 0 ? undefined : await readStorage(github, location, `${start}-`)
+  }
+  if (!response) return noLog
+
+  const tail = await readBoundedTail(response.body, tailBytes, mostLogBytes)
+  if (!tail) throw new Error('GitHub job log storage answered a log that is too large to read whole')
+  if (tail.bytes.length === 0) return noLog
+  const isCut = tail.skipped || (response.status === 206 && start > 0)
+  return { log: toLogTail(new TextDecoder().decode(tail.bytes), isCut, tailLines, 'actions-job') }
+}
+
+/** Nothing when the storage has no such log. */
+async function readStorage(github: GitHubRequests, location: string, range: string): Promise<Response | undefined> {
+  const response = await github.fetch(location, { Range: `bytes=${range}` })
+  if (response.status === 200 || response.status === 206) return response
+  await response.body?.cancel()
+  if (response.status === 404 || response.status === 416) return undefined
+  throw new Error(`GitHub job log storage answered ${response.status}`)
+}
+
+/** GitHub can answer a server error for the log of a job that has not written one yet. */
+async function isUnfinishedJob(github: GitHubRequests, job: Job, failure: unknown): Promise<boolean> {
+  if (!isTransientProviderFailure(failure)) return false
+  const read = github.request<{ status: string }>(jobRoute, job, { deferFailure: true })
+  return read.then(
+    ({ data }) => data.status !== 'completed',
+    () => false,
+  )
+}
+
+type Output = Partial<Record<'title' | 'summary' | 'text', string | null>>
+
+async function readCheckRunOutputs(
+  github: GitHubRequests,
+  nodeIds: readonly string[],
+  tailLines: number,
+): Promise<SettledItem<CheckLogAnswer>[]> {
+  if (nodeIds.length === 0) return []
+  const { declarations, variables } = declareVariables(nodeIds.map((id, i) => ({ [`i${i}`]: ['ID!', id] })))
+  try {
+    const answer = await github.aliasedGraphql<Record<string, Output | null>>(
+      `query getCheckRunOutputs(${declarations}) {
+        ${nodeIds.map((_, i) => `c${i}: node(id: $i${i}) { ... on CheckRun { title summary text } }`).join('\n')}
+      }`,
+      variables,
+    )
+    if (!answer.data) throw new Error('GitHub returned no data for the check run outputs')
+    return settleAliases(
+      github,
+      answer,
+      nodeIds.map((_, i) => `c${i}`),
+      (output) => output,
+    ).map((item) => {
+      if (item.status === 'rejected') return item
+      const { title, summary, text } = item.value ?? {}
+      const output = [summary, text].filter((part) => part?.trim()).join('\n\n') || title?.trim()
+      return {
+        status: 'fulfilled',
+        value: output ? { log: toLogTail(output, false, tailLines, 'check-run-output') } : noLog,
+      }
+    })
+  } catch (reason) {
+    if (isCancellation(reason)) throw reason
+    warn(`failed to read check run outputs; ex=${String(reason)}`)
+    return nodeIds.map(() => ({ status: 'rejected', reason }))
+  }
+}

@@ -1,0 +1,27 @@
+export const gitHubApiUrl = 'https://api.github.com'
+
+/** Whether an API base is GitHub's own service. Every other one is an Enterprise Server. */
+export const isGitHubCloud = (baseUrl: string | undefined): boolean =>
+  baseUrl === undefined || URL.parse(baseUrl)?.origin === gitHubApiUrl
+
+/** The stack and asynchronous-merge endpoints answer only to a request that names a version. */
+export const versionedRestHeaders = { accept: 'application/vnd.github+json', 'x-github-api-version': '2022-11-28' }
+
+/** Makes GitHub answer node ids in their current format. */
+export const nextGlobalIdHeader = { 'x-github-next-global-id': '1' }
+
+export interface NoReplyEmail {
+  /** The host of the installation. */
+  authority: string
+  login: string
+  userId?: string
+}
+
+/** Reads `123+ada@users.noreply.github.com`, and the older form without the id. */
+export function parseNoReplyEmail(email: string): NoReplyEmail | undefined {
+  const [, userId, login, authority] = /^(?:(\d+)\+)?([\w-]+(?:\[bot\])?)@users\.noreply\.(.+)$/i.exec(email) ?? []
+  return login && authority ? { authority: authority.toLowerCase(), login, userId } : undefined
+}
+
+/** All zeros stand for changes that are not committed yet. */
+export const isCommitId = (revision: string): boolean => /^(?!0+$)[\da-f]{40}$/i.test(revision)

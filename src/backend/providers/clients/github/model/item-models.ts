@@ -1,0 +1,205 @@
+/** GitHub's issue and pull-request nodes as the models of all providers. */
+import type { Issue } from '#common/providers/models/issue.ts'
+import {
+  toProviderReference,
+  type ItemAccount,
+  type ItemLabel,
+  type ItemRepository,
+  type Milestone,
+  type ProviderReference,
+  type ReadProjection,
+  type RepositoryAccessLevel,
+} from '#common/providers/models/item-parts.ts'
+import type {
+  MergeableState,
+  MergeQueueEntry,
+  MergeQueueState,
+  PullRequest,
+  PullRequestRef,
+  PullRequestState,
+  StatusCheckRollupState,
+} from '#common/providers/models/pull-request.ts'
+import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
+import { dateOf, toGitHubCheckRuns } from './check-runs.ts'
+import {
+  nodesOf,
+  type ActorNode,
+  type GitHubPullRequestState,
+  type IssueNode,
+  type MergeQueueEntryNode,
+  type MilestoneNode,
+  type PullRequestEtagNode,
+  type PullRequestNode,
+  type RepositoryNode,
+} from './nodes.ts'
+
+const modelStates = { OPEN: 'opened', CLOSED: 'closed', MERGED: 'merged' } as const
+const gitHubStates = { opened: 'OPEN', closed: 'CLOSED', merged: 'MERGED' } as const
+
+export const mapGitHubState = <State extends GitHubPullRequestState>(state: State) => modelStates[state]
+export const toGitHubPullRequestState = (state: PullRequestState): GitHubPullRequestState => gitHubStates[state]
+
+/** On an issue a person goes by their login alone. */
+export const toIssueAccount = ({ login, avatarUrl, url }: ActorNode): ItemAccount => ({
+  id: login,
+  name: login,
+  username: login,
+  avatarUrl,
+  url,
+})
+
+/** On a pull request a person has the id that `getCurrentAccount` gives them. */
+export const toPullRequestAccount = (node: ActorNode): ItemAccount => ({
+  ...toIssueAccount(node),
+  id: String(node.databaseId ?? node.login),
+})
+
+const toLabel = ({ color, name }: ItemLabel): ItemLabel => ({ color, name })
+
+function toRepository({ owner, name, viewerPermission }: IssueNode['repository']): ItemRepository {
+  const accessLevel = (viewerPermission?.toLowerCase() ?? 'none') as RepositoryAccessLevel
+  return { owner: owner.login, repo: name, accessLevel }
+}
+
+function toMilestone(node: MilestoneNode | null): Milestone | null {
+  if (!node) return null
+  const { id, title, number, url, dueOn } = node
+  return { id, title, number, url, state: node.state === 'OPEN' ? 'open' : 'closed', dueDate: dueOn ?? undefined }
+}
+
+export function toGitHubIssueModel(node: IssueNode, provider: ProviderReference, projection: ReadProjection): Issue {
+  const issue: Issue = {
+    type: 'issue',
+    provider: toProviderReference(provider),
+    id: String(node.number),
+    number: String(node.number),
+    nodeId: node.id,
+    title: node.title,
+    url: node.url,
+    createdDate: new Date(node.createdAt),
+    updatedDate: new Date(node.updatedAt),
+    closed: node.closed,
+    state: mapGitHubState(node.state),
+    author: node.author ? toIssueAccount(node.author) : undefined,
+    assignees: nodesOf(node.assignees).map(toIssueAccount),
+    repository: { ...toRepository(node.repository), url: node.repository.url },
+    closedDate: dateOf(node.closedAt),
+    labels: node.labels ? nodesOf(node.labels).map(toLabel) : undefined,
+    commentsCount: node.comments.totalCount,
+    thumbsUpCount: node.reactions.totalCount,
+    body: node.body ?? undefined,
+    projection,
+    milestone: toMilestone(node.milestone),
+  }
+  return carryReadProvenance(issue, node)
+}
+
+function toRef(repository: RepositoryNode | null, sha: string, branch: string): PullRequestRef {
+  if (!repository) return { exists: false, sha, branch }
+  const { owner, name, url, sshUrl, isFork } = repository
+  const addresses = { url, cloneHttps: `${url}.git`, cloneSsh: sshUrl }
+  return { exists: true, sha, branch, owner: owner.login, repo: name, ...addresses, isFork }
+}
+
+export const mapGitHubMergeQueueEntry = ({ state, enqueuedAt, position }: MergeQueueEntryNode): MergeQueueEntry => ({
+  state: state.toLowerCase().replace('_', '-') as MergeQueueState,
+  enqueuedAt: new Date(enqueuedAt),
+  position,
+})
+
+const mergeableStates: Record<string, MergeableState> = { MERGEABLE: 'MERGEABLE', CONFLICTING: 'CONFLICTS' }
+
+const rollupStates: Partial<Record<string, StatusCheckRollupState>> = {
+  SUCCESS: 'success',
+  PENDING: 'pending',
+  EXPECTED: 'pending',
+  FAILURE: 'failed',
+  ERROR: 'failed',
+}
+
+/** What changes of a pull request, from its full read or its cheap one. What the read left out stays absent. */
+export function toChangingFacts(node: PullRequestEtagNode) {
+  const { removedAt, reason } = nodesOf(node.mergeQueueEvents).at(-1) ?? {}
+  return {
+    state: mapGitHubState(node.state),
+    isDraft: node.isDraft,
+    updatedDate: new Date(node.updatedAt),
+    mergeableState: node.mergeable && (mergeableStates[node.mergeable] ?? 'UNKNOWN'),
+    reviewDecision: node.reviewDecision ?? undefined,
+    statusCheckRollupState: rollupStates[nodesOf(node.commits)[0]?.commit.statusCheckRollup?.state ?? ''],
+    checkRuns: node.checkRuns && toGitHubCheckRuns(node.checkRuns),
+    checkRunsTruncated: node.checkRuns?.truncated,
+    mergeQueue: node.mergeQueueEntry ? mapGitHubMergeQueueEntry(node.mergeQueueEntry) : undefined,
+    mergeQueueRequired: node.isMergeQueueEnabled,
+    mergeQueueRemoval: removedAt ? { removedAt: new Date(removedAt), reason: reason ?? undefined } : undefined,
+  } satisfies Partial<PullRequest>
+}
+
+/** Fills in whatever the read asked for. */
+export function toGitHubPullRequestModel(
+  node: PullRequestNode,
+  provider: ProviderReference,
+  projection: ReadProjection,
+): PullRequest {
+  const { stack, stackEntry } = node
+  const pullRequest: PullRequest = {
+    type: 'pullrequest',
+    provider: toProviderReference(provider),
+    id: String(node.number),
+    number: node.number,
+    nodeId: node.id,
+    title: node.title,
+    url: node.permalink,
+    body: node.body ?? undefined,
+    author: node.author ? toPullRequestAccount(node.author) : undefined,
+    authoredByMe: node.viewerDidAuthor,
+    viewerCanUpdate: node.viewerCanUpdate,
+    repository: toRepository(node.repository),
+    createdDate: new Date(node.createdAt),
+    closedDate: dateOf(node.closedAt),
+    mergedDate: dateOf(node.mergedAt),
+    refs: {
+      head: toRef(node.headRepository, node.headRefOid, node.headRefName),
+      base: toRef(node.repository, node.baseRefOid, node.baseRefName),
+      isCrossRepository: node.isCrossRepository,
+    },
+    projection,
+    milestone: toMilestone(node.milestone),
+    ...toChangingFacts(node),
+    ...(node.assignees && toPeople(node)),
+    labels: node.labels ? nodesOf(node.labels).map(toLabel) : undefined,
+    additions: node.additions,
+    deletions: node.deletions,
+    filesChanged: node.changedFiles,
+    commitCount: node.commits?.totalCount,
+    commentsCount: node.comments?.totalCount,
+    thumbsUpCount: node.reactions?.totalCount,
+    stack:
+      stack && stackEntry
+        ? {
+            id: stack.id,
+            number: stack.number,
+            size: stack.size,
+            position: stackEntry.position,
+            baseRef: stack.baseRefName,
+          }
+        : undefined,
+  }
+  return carryReadProvenance(pullRequest, node)
+}
+
+export const isActor = (node: Partial<ActorNode> | null): node is ActorNode => node?.login !== undefined
+
+function toPeople(node: PullRequestNode): Pick<PullRequest, 'assignees' | 'latestReviews' | 'reviewRequests'> {
+  return {
+    assignees: nodesOf(node.assignees).map(toPullRequestAccount),
+    latestReviews: nodesOf(node.latestReviews).flatMap(({ author, state, commit }) =>
+      author ? { reviewer: toPullRequestAccount(author), state, commitOid: commit?.oid } : [],
+    ),
+    reviewRequests: nodesOf(node.reviewRequests).flatMap(({ requestedReviewer, asCodeOwner }) =>
+      isActor(requestedReviewer)
+        ? { reviewer: toPullRequestAccount(requestedReviewer), state: 'REVIEW_REQUESTED', isCodeOwner: asCodeOwner }
+        : [],
+    ),
+  }
+}

@@ -1,0 +1,282 @@
+/** GitHub's nodes as the records that the API classes of all hosts answer. */
+import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
+import type {
+  ProviderAccountRecord,
+  ProviderBuildState,
+  ProviderIssueRecord,
+  ProviderLabelRecord,
+  ProviderMilestoneRecord,
+  ProviderPullRequestRecord,
+  ProviderPullRequestRepository,
+  ProviderRepositoryRecord,
+  RepositoryPermissions,
+} from '#common/providers/provider-records.ts'
+import { dateOf } from '../model/check-runs.ts'
+import { isActor } from '../model/item-models.ts'
+import {
+  nodesOf,
+  type ActorNode,
+  type IssueNode,
+  type LabelNode,
+  type MilestoneNode,
+  type PullRequestNode,
+  type RepositoryNode,
+  type StackResource,
+} from '../model/nodes.ts'
+import { repositoryFields } from '../model/selections.ts'
+
+/** GitHub's own stand-in for a person whose account is gone. */
+const ghost: ProviderAccountRecord = {
+  id: 'ghost',
+  name: 'Deleted user',
+  username: 'ghost',
+  email: null,
+  avatarUrl: null,
+  url: null,
+}
+
+export function toAccountRecord(node: ActorNode | null): ProviderAccountRecord {
+  if (!node) return { ...ghost }
+  return {
+    id: String(node.databaseId ?? node.id ?? node.login),
+    graphQLId: node.id,
+    name: node.name || node.login,
+    username: node.login,
+    email: node.email || null,
+    avatarUrl: node.avatarUrl ?? null,
+    url: node.url ?? null,
+  }
+}
+
+export const toLabelRecord = ({ id, name, color, description }: LabelNode): ProviderLabelRecord => ({
+  id,
+  graphQLId: id,
+  name,
+  color,
+  description,
+})
+
+export function toMilestoneRecord({
+  id,
+  number,
+  title,
+  description,
+  state,
+  url,
+  dueOn,
+}: MilestoneNode): ProviderMilestoneRecord {
+  return {
+    id,
+    graphQLId: id,
+    number,
+    title,
+    description,
+    isOpen: state === 'OPEN',
+    url,
+    dueDate: dateOf(dueOn) ?? null,
+  }
+}
+
+function toPermissions(permission: string | null): RepositoryPermissions | null {
+  if (!permission) return null
+  const isAdmin = permission === 'ADMIN'
+  return { canPush: isAdmin || permission === 'MAINTAIN' || permission === 'WRITE', canCreateWebhook: isAdmin, isAdmin }
+}
+
+export const repositoryRecordFields = `${repositoryFields} isArchived defaultBranchRef { name }`
+
+export interface RepositoryRecordNode extends RepositoryNode {
+  isArchived: boolean
+  defaultBranchRef: { name: string } | null
+  parent?: { name: string; owner: { login: string } } | null
+}
+
+export function toRepositoryRecord(node: RepositoryRecordNode): ProviderRepositoryRecord {
+  const { id, name, url, sshUrl, isFork, isArchived, parent } = node
+  return {
+    id: String(node.databaseId),
+    graphQLId: id,
+    name,
+    namespace: node.owner.login,
+    webUrl: url,
+    httpsUrl: `${url}.git`,
+    sshUrl,
+    defaultBranch: node.defaultBranchRef,
+    isFork,
+    parent: parent && { namespace: parent.owner.login, name: parent.name },
+    isArchived,
+    permissions: toPermissions(node.viewerPermission),
+  }
+}
+
+export interface RestRepository {
+  id: number
+  node_id: string
+  name: string
+  owner: { login: string }
+  html_url: string
+  clone_url?: string
+  ssh_url?: string
+  default_branch?: string
+  fork: boolean
+  archived?: boolean
+  updated_at?: string | null
+  permissions?: { admin?: boolean; push?: boolean }
+}
+
+export function fromRestRepository(found: RestRepository): ProviderRepositoryRecord {
+  const { permissions } = found
+  return {
+    id: String(found.id),
+    graphQLId: found.node_id,
+    name: found.name,
+    namespace: found.owner.login,
+    webUrl: found.html_url,
+    httpsUrl: found.clone_url ?? null,
+    sshUrl: found.ssh_url ?? null,
+    defaultBranch: found.default_branch ? { name: found.default_branch } : null,
+    isFork: found.fork,
+    isArchived: found.archived,
+    updatedDate: dateOf(found.updated_at) ?? null,
+    permissions: toPermissions(
+      permissions ? (permissions.admin ? 'ADMIN' : permissions.push ? 'WRITE' : 'READ') : null,
+    ),
+  }
+}
+
+export function toIssueRecord(node: IssueNode): ProviderIssueRecord {
+  const { repository } = node
+  const record: ProviderIssueRecord = {
+    id: node.fullDatabaseId ?? String(node.databaseId),
+    graphQLId: node.id,
+    number: String(node.number),
+    title: node.title,
+    url: node.url,
+    author: toAccountRecord(node.author),
+    commentCount: node.comments.totalCount,
+    closedDate: dateOf(node.closedAt) ?? null,
+    createdDate: new Date(node.createdAt),
+    updatedDate: new Date(node.updatedAt),
+    description: null,
+    state: { name: node.state === 'OPEN' ? 'open' : 'closed', color: null },
+    type: null,
+    repository: {
+      id: String(repository.databaseId),
+      graphQLId: repository.id,
+      name: repository.name,
+      owner: repository.owner,
+    },
+    assignees: nodesOf(node.assignees).map(toAccountRecord),
+    upvoteCount: node.reactions.totalCount,
+    milestone: node.milestone && toMilestoneRecord(node.milestone),
+    labels: nodesOf(node.labels).map(toLabelRecord),
+  }
+  return carryReadProvenance(record, node)
+}
+
+const toPullRequestRepository = ({
+  id,
+  databaseId,
+  name,
+  owner,
+  url,
+  sshUrl,
+}: RepositoryNode): ProviderPullRequestRepository => ({
+  id: String(databaseId),
+  graphQLId: id,
+  name,
+  owner,
+  remoteInfo: { cloneUrlHTTPS: `${url}.git`, cloneUrlSSH: sshUrl },
+})
+
+const rollupStates: Partial<Record<string, ProviderBuildState>> = {
+  SUCCESS: 'SUCCESS',
+  PENDING: 'PENDING',
+  EXPECTED: 'PENDING',
+  FAILURE: 'FAILED',
+  ERROR: 'ERROR',
+}
+
+export type GitHubPullRequestRecord = ProviderPullRequestRecord & {
+  stack?: { id: string; number: number; size: number; position: number; baseRef: string }
+}
+
+function toReviews(node: PullRequestNode): ProviderPullRequestRecord['reviews'] {
+  if (!node.latestReviews && !node.reviewRequests) return null
+  const requested = nodesOf(node.reviewRequests)
+    .map(({ requestedReviewer }) => requestedReviewer)
+    .filter(isActor)
+  // Whoever is asked again has a review to give, whatever they said before.
+  const given = nodesOf(node.latestReviews).filter(
+    ({ author }) => !requested.some(({ login }) => login === author?.login),
+  )
+  return [
+    ...given.flatMap(({ author, state }) =>
+      state === 'DISMISSED' || state === 'PENDING' ? [] : { reviewer: toAccountRecord(author), state },
+    ),
+    ...requested.map((reviewer) => ({ reviewer: toAccountRecord(reviewer), state: 'REVIEW_REQUESTED' as const })),
+  ]
+}
+
+export function toPullRequestRecord(node: PullRequestNode): GitHubPullRequestRecord {
+  const { stack, stackEntry, reviewDecision = null } = node
+  // The one status stands for all checks of the head commit.
+  const state = rollupStates[nodesOf(node.commits)[0]?.commit.statusCheckRollup?.state ?? '']
+  const status = { name: null, description: null, stage: null, url: null, startedAt: null, completedAt: null }
+  const record: GitHubPullRequestRecord = {
+    id: node.fullDatabaseId ?? String(node.databaseId),
+    graphQLId: node.id,
+    number: node.number,
+    title: node.title,
+    description: node.body ?? null,
+    state: node.state,
+    isDraft: node.isDraft ?? false,
+    commentCount: node.comments?.totalCount ?? null,
+    upvoteCount: node.reactions?.totalCount ?? null,
+    author: toAccountRecord(node.author),
+    createdDate: new Date(node.createdAt),
+    updatedDate: new Date(node.updatedAt),
+    closedDate: dateOf(node.closedAt) ?? null,
+    mergedDate: dateOf(node.mergedAt) ?? null,
+    repository: toPullRequestRepository(node.repository),
+    headRepository: node.headRepository && toPullRequestRepository(node.headRepository),
+    isCrossRepository: node.isCrossRepository,
+    baseRef: { name: node.baseRefName, oid: node.baseRefOid },
+    headRef: { name: node.headRefName, oid: node.headRefOid },
+    headCommit: { buildStatuses: node.commits ? (state ? [{ ...status, state }] : []) : null },
+    url: node.permalink,
+    assignees: node.assignees ? nodesOf(node.assignees).map(toAccountRecord) : null,
+    reviews: toReviews(node),
+    reviewDecision: reviewDecision === 'REVIEW_REQUIRED' ? 'REVIEW_REQUESTED' : reviewDecision,
+    additions: node.additions ?? null,
+    deletions: node.deletions ?? null,
+    fileCount: node.changedFiles ?? null,
+    commitCount: node.commits?.totalCount ?? null,
+    mergeableState: node.mergeable === 'CONFLICTING' ? 'CONFLICTS' : (node.mergeable ?? 'UNKNOWN'),
+    permissions: toPermissions(node.repository.viewerPermission),
+    labels: node.labels ? nodesOf(node.labels).map(toLabelRecord) : undefined,
+    milestone: node.milestone && toMilestoneRecord(node.milestone),
+  }
+  if (stack && stackEntry) {
+    const { id, number, size, baseRefName } = stack
+    record.stack = { id, number, size, position: stackEntry.position, baseRef: baseRefName }
+  }
+  return carryReadProvenance(record, node)
+}
+
+export function toStackRecord(stack: StackResource) {
+  return {
+    id: String(stack.id),
+    graphQLId: stack.node_id,
+    number: stack.number,
+    baseRef: stack.base?.ref ?? null,
+    isOpen: stack.open ?? true,
+    createdDate: dateOf(stack.created_at) ?? null,
+    pullRequests: (stack.pull_requests ?? []).map(({ number, head, draft, merged_at }) => ({
+      number,
+      headRef: head?.ref ? { name: head.ref, oid: head.sha ?? null } : null,
+      isDraft: draft === true,
+      mergedDate: dateOf(merged_at) ?? null,
+    })),
+  }
+}

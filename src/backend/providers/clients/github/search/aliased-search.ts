@@ -1,0 +1,198 @@
+/** Several searches in one request, read as one list: in order, each row once, and past GitHub's limit of results. */
+import type { ProviderReadMetadata, ProviderReadOmission } from '#common/providers/reads/read-metadata.ts'
+import type { IssueSort } from '#common/providers/search-criteria.ts'
+import { clampPageSize } from '#backend/providers/clients/core/paging.ts'
+import { declareVariables, type TypedVariables } from '../app/aliases.ts'
+import type { GitHubRequests } from '../app/requesters.ts'
+import type { ActorNode, PageInfo } from '../model/nodes.ts'
+import { accountFields, pageInfoFields, type PullRequestFeatures } from '../model/selections.ts'
+import { applySlide, parseSlidesFromCursor, searchKeyOf, type AliasPosition } from './search-cursor.ts'
+
+/** The most results that GitHub serves for one search. */
+export const searchResultLimit = 1000
+
+export interface SearchedNode {
+  id: string
+  createdAt: string
+  updatedAt: string
+  comments?: { totalCount: number }
+  reactions?: { totalCount: number }
+}
+
+export interface AliasedSearch {
+  operation: string
+  type: 'Issue' | 'PullRequest'
+  fields: (features: PullRequestFeatures) => string
+  /** Every one ends with the qualifier of `sort`. */
+  queries: readonly { alias: string; query: string }[]
+  sort: IssueSort
+  cursor: string | undefined
+  /** Of each query. */
+  pageSize: number | undefined
+  defaultPageSize: number
+}
+
+export interface AliasedSearchPage<Item> {
+  values: Item[]
+  hasMore: boolean
+  cursor?: string
+  page: number
+  truncated: boolean
+  /** On the first page: the matches of the query that has most. */
+  totalCount?: number
+  providerLimit?: number
+  metadata?: ProviderReadMetadata
+}
+
+interface SearchResult<Node> {
+  issueCount: number
+  pageInfo: PageInfo
+  edges: ({ cursor: string; node: Node | null } | null)[] | null
+}
+
+/** Smaller for the row that comes first. */
+function rankOf(node: SearchedNode, sort: IssueSort): number {
+  const [field, direction] = sort.split(':')
+  const count = field === 'comments' ? node.comments : field === 'reactions' ? node.reactions : undefined
+  const value = count?.totalCount ?? Date.parse(field === 'created' ? node.createdAt : node.updatedAt)
+  return direction === 'asc' ? value : -value
+}
+
+/** Only a date can be a bound. */
+function slideBeyond(node: SearchedNode | undefined, sort: IssueSort): string | undefined {
+  const [field, direction] = sort.split(':')
+  if (!node || (field !== 'created' && field !== 'updated')) return undefined
+  return `${field}:${direction === 'asc' ? '>=' : '<='}${field === 'created' ? node.createdAt : node.updatedAt}`
+}
+
+export async function searchByAlias<Node extends SearchedNode, Item>(
+  github: GitHubRequests,
+  search: AliasedSearch,
+  map: (node: Node, viewer: ActorNode) => Item,
+): Promise<AliasedSearchPage<Item>> {
+  const { sort } = search
+  const key = searchKeyOf(search.queries.map(({ query }) => query))
+  const cursor = parseSlidesFromCursor(
+    search.cursor,
+    key,
+    search.type === 'Issue' ? 'Issue search' : 'Pull request search',
+  )
+  const page = cursor?.page ?? 1
+  const open = search.queries.flatMap(({ alias, query }) => {
+    const position = cursor ? cursor.aliases[alias] : { read: 0 }
+    return position ? { alias, query, position } : []
+  })
+  if (open.length === 0) return { values: [], hasMore: false, page, truncated: false }
+
+  const { viewer, results } = await requestSearches<Node>(github, search, open)
+  const lanes = open.map(({ alias, position }) => {
+    const result = results[alias]
+    if (!result) throw new Error(`GitHub returned no data for the search '${alias}'`)
+    const edges = result.edges?.filter((edge) => edge !== null) ?? []
+    const last = edges.findLast(({ node }) => node?.id)?.node ?? undefined
+    const next = positionAfter(position, result, edges.length, slideBeyond(last, sort))
+    return { alias, position, result, edges, last, next }
+  })
+
+  // A row beyond the end of a lane that goes on must wait: that lane's next page may hold rows that come before it.
+  const frontier = Math.min(
+    ...lanes.map(({ next, last }) => (typeof next === 'object' && last ? rankOf(last, sort) : Infinity)),
+  )
+  const aliases: Record<string, AliasPosition> = {}
+  const omissions: ProviderReadOmission[] = []
+  const found = new Map<string, Node>()
+  let unreadable = 0
+  for (const { alias, position, result, edges, last, next } of lanes) {
+    // GitHub's index can lag behind a row's own times, so a lane isn't strictly in order. The one at the frontier is
+    // taken whole, or a row that is out of place could hold it up for ever.
+    const isAtFrontier = !last || rankOf(last, sort) <= frontier
+    const end = isAtFrontier
+      ? edges.length
+      : edges.findLastIndex(({ node }) => node?.id && rankOf(node, sort) <= frontier) + 1
+    for (const { node } of edges.slice(0, end)) {
+      if (node?.id) found.set(node.id, node)
+      else unreadable++
+    }
+    if (end < edges.length) {
+      aliases[alias] = { ...position, after: edges[end - 1]?.cursor ?? position.after, read: position.read + end }
+    } else if (typeof next === 'object') aliases[alias] = next
+    else if (next === 'stalled') omissions.push({ kind: 'pagination-incomplete' })
+    else if (next === 'limited') {
+      const limit = position.read + edges.length
+      omissions.push({ kind: 'provider-limit', limit, totalCount: result.issueCount, recovery: 'none', sort })
+    }
+  }
+
+  const delivered = new Set(cursor?.seen)
+  const nodes = [...found.values()].sort((a, b) => rankOf(a, sort) - rankOf(b, sort))
+  const atFrontier = nodes.filter((node) => rankOf(node, sort) >= frontier).map(({ id }) => id)
+  const hasLeftTie = nodes.some((node) => rankOf(node, sort) < frontier)
+  const seen = [...new Set([...(hasLeftTie ? [] : delivered), ...atFrontier])].slice(-searchResultLimit)
+  const hasMore = Object.keys(aliases).length > 0
+  return {
+    values: nodes.filter(({ id }) => !delivered.has(id)).map((node) => map(node, viewer)),
+    hasMore,
+    ...(hasMore && { cursor: JSON.stringify({ key, page: page + 1, aliases, seen }) }),
+    page,
+    truncated: omissions.length > 0 || unreadable > 0,
+    ...(!cursor && { totalCount: Math.max(...lanes.map(({ result }) => result.issueCount)) }),
+    providerLimit: omissions.find(({ kind }) => kind === 'provider-limit')?.limit,
+    metadata: describeGaps(omissions, unreadable),
+  }
+}
+
+/** Where a lane goes on once its whole page is taken, or why it ends. */
+function positionAfter(
+  position: AliasPosition,
+  { pageInfo, issueCount }: SearchResult<unknown>,
+  length: number,
+  slide: string | undefined,
+): AliasPosition | 'done' | 'stalled' | 'limited' {
+  const read = position.read + length
+  if (pageInfo.hasNextPage) {
+    const after = pageInfo.endCursor
+    return after && after !== position.after ? { ...position, after, read } : 'stalled'
+  }
+  if (read >= issueCount) return 'done'
+  return slide && slide !== position.slide ? { slide, read: 0 } : 'limited'
+}
+
+function describeGaps(omissions: ProviderReadOmission[], unreadable: number): ProviderReadMetadata | undefined {
+  if (omissions.length === 0 && unreadable === 0) return undefined
+  const message = 'GitHub did not hand over some results; their organization may require single sign-on for this token'
+  const skippedItems = { keys: [], total: unreadable, complete: false }
+  return {
+    completeness: 'partial',
+    ...(omissions.length > 0 && { omissions }),
+    ...(unreadable > 0 && { failures: [{ kind: 'provider', message, skippedItems }] }),
+  }
+}
+
+async function requestSearches<Node>(
+  github: GitHubRequests,
+  { operation, type, fields, pageSize, defaultPageSize }: AliasedSearch,
+  open: readonly { alias: string; query: string; position: AliasPosition }[],
+) {
+  const { declarations, variables } = declareVariables(
+    open.map(({ alias, query, position }): TypedVariables => ({
+      [alias]: ['String!', applySlide(query, position.slide)],
+      [`${alias}After`]: ['String', position.after],
+    })),
+  )
+  const first = clampPageSize(pageSize, defaultPageSize, 100)
+  const select = (
+    alias: string,
+  ) => `${alias}: search(query: $${alias}, type: ISSUE, first: ${first}, after: $${alias}After) {
+    issueCount ${pageInfoFields} edges { cursor node { ...fields } }
+  }`
+  const { data } = await github.pullRequestGraphql<{ viewer: ActorNode }>(
+    (features) => `query ${operation}(${declarations}) {
+      viewer { ${accountFields} }
+      ${open.map(({ alias }) => select(alias)).join('\n')}
+    }
+    fragment fields on ${type} { ${fields(features)} }`,
+    variables,
+  )
+  if (!data) throw new Error('GitHub returned no data for the search')
+  return { viewer: data.viewer, results: data as unknown as Partial<Record<string, SearchResult<Node>>> }
+}

@@ -1,0 +1,96 @@
+import {
+  mergeMethods,
+  type PullRequestMergeCapability,
+  type PullRequestWriteFailure,
+} from '#common/providers/pull-request-writes.ts'
+import type { PagedConnection } from '../model/nodes.ts'
+import { pageInfoFields } from '../model/selections.ts'
+import { pullRequestWriteFailureOf } from './write-failures.ts'
+import { acceptsWrites, type PullRequestWriteTarget, type WriteGraphql } from './write-target.ts'
+
+interface BranchRule {
+  type: string
+  parameters: { allowedMergeMethods?: string[] | null } | null
+}
+
+const unavailable = (reason: PullRequestWriteFailure): PullRequestMergeCapability => ({ kind: 'unavailable', reason })
+
+/** How the viewer can merge the pull request now, by the host's own answers. */
+export async function readPullRequestMergeCapability(
+  { repository, node }: PullRequestWriteTarget,
+  host: WriteGraphql,
+): Promise<PullRequestMergeCapability> {
+  const { baseRef } = node
+  if (!acceptsWrites(repository) || node.state !== 'OPEN' || node.isDraft || node.isInMergeQueue || !baseRef) {
+    return unavailable('blocked')
+  }
+  if (repository.viewerPermission === null) return unavailable('unknown')
+  if (!['ADMIN', 'MAINTAIN', 'WRITE'].includes(repository.viewerPermission)) return unavailable('forbidden')
+  if (node.stack) return unavailable('unsupported')
+  if (node.isMergeQueueEnabled) return { kind: 'queue' }
+
+  let branch
+  try {
+    branch = await readPullRequestBranchRules(baseRef.id, host)
+  } catch (error) {
+    return unavailable(pullRequestWriteFailureOf(error).reason)
+  }
+  if (!branch) return unavailable('unknown')
+  const { rules } = branch
+  const hasRule = (wanted: string) => rules.some(({ type }) => type === wanted)
+  if (hasRule('MERGE_QUEUE')) return { kind: 'queue' }
+
+  const allowedByRepository = {
+    merge: repository.mergeCommitAllowed && !branch.requiresLinearHistory && !hasRule('REQUIRED_LINEAR_HISTORY'),
+    squash: repository.squashMergeAllowed,
+    rebase: repository.rebaseMergeAllowed,
+  }
+  const lists = rules.map(({ type, parameters }) => (type === 'PULL_REQUEST' ? parameters?.allowedMergeMethods : null))
+  const methods = mergeMethods.filter(
+    (method) =>
+      allowedByRepository[method] && lists.every((list) => list?.some((word) => word.toLowerCase() === method) ?? true),
+  )
+  if (methods.length === 0) return unavailable('blocked')
+  const defaultMethod = methods.find((method) => method === repository.viewerDefaultMergeMethod.toLowerCase())
+  return { kind: 'direct', methods, ...(defaultMethod && { defaultMethod }) }
+}
+
+interface RulesAnswer {
+  node: {
+    id?: string
+    refUpdateRule?: { requiresLinearHistory: boolean } | null
+    rules?: PagedConnection<BranchRule> | null
+  } | null
+}
+
+/** Nothing unless every rule was read: one that was missed could be the one that forbids a method. */
+async function readPullRequestBranchRules(id: string, { graphql }: WriteGraphql) {
+  const rules: BranchRule[] = []
+  const usedCursors = new Set<string>()
+  let requiresLinearHistory = false
+  for (let cursor: string | undefined; ;) {
+    const { node }: RulesAnswer = await graphql<RulesAnswer>(
+      `query PullRequestBranchRules($id: ID!, $cursor: String) {
+        node(id: $id) {
+          ... on Ref {
+            id
+            refUpdateRule { requiresLinearHistory }
+            rules(first: 100, after: $cursor) {
+              nodes { type parameters { ... on PullRequestParameters { allowedMergeMethods } } }
+              ${pageInfoFields}
+            }
+          }
+        }
+      }`,
+      { id, cursor },
+    )
+    const page = node?.id === id ? node.rules : undefined
+    if (!page?.nodes?.every((rule) => rule !== null)) return undefined
+    rules.push(...page.nodes)
+    requiresLinearHistory ||= node?.refUpdateRule?.requiresLinearHistory === true
+    const { hasNextPage, endCursor } = page.pageInfo
+    if (!hasNextPage) return { rules, requiresLinearHistory }
+    if (!endCursor || usedCursors.has(endCursor)) return undefined
+    usedCursors.add((cursor = endCursor))
+  }
+}

@@ -1,0 +1,234 @@
+/** GitLab's GraphQL nodes as the records that the API classes of all hosts answer. */
+import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
+import type {
+  ProviderAccountRecord,
+  ProviderBuildState,
+  ProviderBuildStatus,
+  ProviderIssueRecord,
+  ProviderLabelRecord,
+  ProviderMergeableState,
+  ProviderMilestoneRecord,
+  ProviderPullRequestRecord,
+  ProviderPullRequestRepository,
+  ProviderPullRequestState,
+  ProviderRepositoryRecord,
+  ProviderReviewState,
+} from '#common/providers/provider-records.ts'
+import {
+  nodesOf,
+  type IssueNode,
+  type JobNode,
+  type LabelNode,
+  type MergeRequestEtagNode,
+  type MergeRequestNode,
+  type MilestoneNode,
+  type ProjectNode,
+  type RepositoryNode,
+  type ReviewNode,
+  type UserNode,
+} from './selections.ts'
+
+export const gitLabUrl = 'https://gitlab.com'
+
+export const globalId = (
+  type: 'Issue' | 'MergeRequest' | 'Milestone' | 'Project' | 'User',
+  id: string | number,
+): string => `gid://gitlab/${type}/${id}`
+
+/** The number at the end of a global id. Any other value is its own text. */
+export const localIdOf = (id: string): string => id.replace(/^gid:\/\/gitlab\/[\w:]+\//, '')
+
+/** The owner is everything before the last segment, since groups nest. */
+export function splitFullPath(fullPath: string): { namespace: string; name: string } {
+  const slash = fullPath.lastIndexOf('/')
+  return { namespace: fullPath.slice(0, Math.max(0, slash)), name: fullPath.slice(slash + 1) }
+}
+
+/** GraphQL gives whole seconds and REST milliseconds. Cut alike, an unchanged item has one time from both. */
+export const toDate = (time: string): Date => new Date(Math.floor(Date.parse(time) / 1000) * 1000)
+export const toDateOrNull = (time: string | null | undefined): Date | null => (time ? toDate(time) : null)
+
+/** An installation names the pictures that it keeps itself by their path. */
+export const absoluteAddress = (address: string | null | undefined, base: string): string | null =>
+  address ? (URL.parse(address, base)?.href ?? null) : null
+
+export function toAccountRecord({
+  id,
+  name,
+  username,
+  publicEmail,
+  avatarUrl,
+  webUrl,
+}: UserNode): ProviderAccountRecord {
+  const email = publicEmail || null
+  return {
+    id: localIdOf(id),
+    graphQLId: id,
+    name,
+    username,
+    email,
+    avatarUrl: absoluteAddress(avatarUrl, webUrl),
+    url: webUrl,
+  }
+}
+
+export const toLabelRecord = ({ id, title, color, description }: LabelNode): ProviderLabelRecord => ({
+  id: localIdOf(id),
+  graphQLId: id,
+  name: title,
+  color,
+  description,
+})
+
+export function toMilestoneRecord(node: MilestoneNode, projectUrl: string): ProviderMilestoneRecord {
+  return {
+    id: localIdOf(node.id),
+    graphQLId: node.id,
+    number: Number(node.iid),
+    title: node.title,
+    description: node.description,
+    isOpen: node.state === 'active',
+    url: absoluteAddress(node.webPath, projectUrl),
+    startDate: toDateOrNull(node.startDate),
+    dueDate: toDateOrNull(node.dueDate),
+  }
+}
+
+export function toRepositoryRecord(node: RepositoryNode): ProviderRepositoryRecord {
+  const { userPermissions: may, repository, forkedFrom } = node
+  return {
+    id: localIdOf(node.id),
+    graphQLId: node.id,
+    ...splitFullPath(node.fullPath),
+    webUrl: node.webUrl,
+    httpsUrl: node.httpUrlToRepo,
+    sshUrl: node.sshUrlToRepo,
+    defaultBranch: repository?.rootRef ? { name: repository.rootRef } : null,
+    isFork: node.isForked,
+    parent: forkedFrom && splitFullPath(forkedFrom.fullPath),
+    isArchived: node.archived ?? false,
+    updatedDate: toDateOrNull(node.lastActivityAt),
+    permissions: may && { canPush: may.pushCode, canCreateWebhook: may.adminProject, isAdmin: may.adminProject },
+  }
+}
+
+function toItemRepository({ id, fullPath, httpUrlToRepo, sshUrlToRepo }: ProjectNode): ProviderPullRequestRepository {
+  const { namespace, name } = splitFullPath(fullPath)
+  const remoteInfo = { cloneUrlHTTPS: httpUrlToRepo, cloneUrlSSH: sshUrlToRepo }
+  return { id: localIdOf(id), graphQLId: id, name, owner: { login: namespace }, remoteInfo }
+}
+
+function toItemFields(node: IssueNode | MergeRequestNode, project: ProjectNode) {
+  return {
+    id: localIdOf(node.id),
+    graphQLId: node.id,
+    title: node.title,
+    url: node.webUrl,
+    description: node.description,
+    createdDate: toDate(node.createdAt),
+    updatedDate: toDate(node.updatedAt),
+    author: node.author && toAccountRecord(node.author),
+    assignees: nodesOf(node.assignees).map(toAccountRecord),
+    labels: nodesOf(node.labels).map(toLabelRecord),
+    milestone: node.milestone && toMilestoneRecord(node.milestone, project.webUrl),
+    commentCount: node.userNotesCount,
+    upvoteCount: node.upvotes,
+    repository: toItemRepository(project),
+  }
+}
+
+/** An issue that was reopened can keep the time of its closing. */
+export const closingOf = (state: string, closedAt: string | null | undefined, updatedAt: string): Date | null =>
+  state === 'closed' ? toDate(closedAt ?? updatedAt) : null
+
+export function toIssueRecord(node: IssueNode, project: ProjectNode): ProviderIssueRecord {
+  const record = {
+    ...toItemFields(node, project),
+    number: node.iid,
+    closedDate: closingOf(node.state, node.closedAt, node.updatedAt),
+    state: { name: node.state, color: null },
+    type: node.type,
+  }
+  return carryReadProvenance(record, node)
+}
+
+/** A locked merge request is one that is being merged. */
+export const mapGitLabState = (state: string): ProviderPullRequestState =>
+  state === 'merged' ? 'MERGED' : state === 'closed' ? 'CLOSED' : 'OPEN'
+
+export const toGitLabState = (state: ProviderPullRequestState): string =>
+  state === 'OPEN' ? 'opened' : state.toLowerCase()
+
+/** For GraphQL's word and for REST's. */
+export function toMergeableState(status: string | null | undefined): ProviderMergeableState {
+  const word = status?.toUpperCase()
+  return word === 'CAN_BE_MERGED' ? 'MERGEABLE' : word === 'CANNOT_BE_MERGED' ? 'CONFLICTS' : 'UNKNOWN'
+}
+
+const reviewStates: Partial<Record<string, ProviderReviewState>> = {
+  APPROVED: 'APPROVED',
+  REQUESTED_CHANGES: 'CHANGES_REQUESTED',
+  REVIEWED: 'COMMENTED',
+}
+
+const reviewStateOf = ({ mergeRequestInteraction }: ReviewNode) =>
+  reviewStates[mergeRequestInteraction?.reviewState ?? ''] ?? 'REVIEW_REQUESTED'
+
+export function reviewDecisionOf({ reviewers }: MergeRequestEtagNode): ProviderReviewState | null {
+  const states = nodesOf(reviewers).map(reviewStateOf)
+  return (
+    (['CHANGES_REQUESTED', 'APPROVED', 'REVIEW_REQUESTED'] as const).find((state) => states.includes(state)) ?? null
+  )
+}
+
+/** The second of a pair is for a job that may fail. */
+const buildStates: Partial<Record<string, [ProviderBuildState, ProviderBuildState?]>> = {
+  SUCCESS: ['SUCCESS'],
+  FAILED: ['FAILED', 'WARNING'],
+  CANCELED: ['CANCELLED', 'WARNING'],
+  SKIPPED: ['SKIPPED'],
+  MANUAL: ['ACTION_REQUIRED', 'OPTIONAL_ACTION_REQUIRED'],
+  RUNNING: ['RUNNING'],
+}
+
+function toBuildStatus({ name = null, status, allowFailure }: JobNode): ProviderBuildStatus {
+  const [state, whenOptional = state] = buildStates[status ?? ''] ?? ['PENDING']
+  const unread = { description: null, stage: null, url: null, startedAt: null, completedAt: null }
+  return { name, state: allowFailure ? whenOptional : state, ...unread }
+}
+
+/** One status for each job; where the jobs were not read, one for the whole pipeline. */
+export function buildStatusesOf({ headPipeline }: MergeRequestEtagNode): ProviderBuildStatus[] {
+  if (headPipeline?.status) return [toBuildStatus({ status: headPipeline.status })]
+  return nodesOf(headPipeline?.stages).flatMap(({ jobs }) => nodesOf(jobs).map(toBuildStatus))
+}
+
+export function toPullRequestRecord(node: MergeRequestNode, project: ProjectNode): ProviderPullRequestRecord {
+  const { sourceProject, diffRefs, diffStatsSummary: size } = node
+  const state = mapGitLabState(node.state)
+  const record: ProviderPullRequestRecord = {
+    ...toItemFields(node, project),
+    number: Number(node.iid),
+    state,
+    isDraft: node.draft,
+    closedDate: state === 'OPEN' ? null : toDate(node.mergedAt ?? node.updatedAt),
+    mergedDate: toDateOrNull(node.mergedAt),
+    headRepository: sourceProject && toItemRepository(sourceProject),
+    isCrossRepository: sourceProject?.id !== project.id,
+    baseRef: { name: node.targetBranch, oid: diffRefs?.baseSha ?? null },
+    headRef: { name: node.sourceBranch, oid: diffRefs?.headSha ?? null },
+    headCommit: { buildStatuses: buildStatusesOf(node) },
+    reviews: nodesOf(node.reviewers).map((reviewer) => ({
+      reviewer: toAccountRecord(reviewer),
+      state: reviewStateOf(reviewer),
+    })),
+    reviewDecision: reviewDecisionOf(node),
+    additions: size?.additions ?? null,
+    deletions: size?.deletions ?? null,
+    fileCount: size?.fileCount ?? null,
+    commitCount: node.commitCount ?? null,
+    mergeableState: toMergeableState(node.mergeStatusEnum),
+    permissions: null,
+  }
+  return carryReadProvenance(record, node)
+}

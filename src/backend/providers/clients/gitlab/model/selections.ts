@@ -1,0 +1,154 @@
+/** Every field that is read of GitLab's GraphQL API, with its type. No schema checks them, so they stand in one place. */
+
+export const pageInfoFields = 'pageInfo { hasNextPage endCursor }'
+
+export interface Connection<Node> {
+  nodes: (Node | null)[] | null
+  pageInfo?: { hasNextPage: boolean; endCursor?: string | null }
+}
+
+export const nodesOf = <Node>(connection: Connection<Node> | null | undefined): Node[] =>
+  connection?.nodes?.filter((node) => node !== null) ?? []
+
+export const accountFields = 'id name username publicEmail avatarUrl webUrl'
+
+export interface UserNode {
+  id: string
+  name: string
+  username: string
+  publicEmail: string | null
+  avatarUrl: string | null
+  webUrl: string
+}
+
+export const projectFields = 'id fullPath webUrl archived httpUrlToRepo sshUrlToRepo'
+
+export interface ProjectNode {
+  id: string
+  fullPath: string
+  webUrl: string
+  archived?: boolean | null
+  httpUrlToRepo: string | null
+  sshUrlToRepo: string | null
+}
+
+export const repositoryFields = `${projectFields} lastActivityAt repository { rootRef } userPermissions { pushCode adminProject }`
+/** Older installations lack these. */
+export const forkFields = 'isForked forkedFrom { fullPath }'
+
+export interface RepositoryNode extends ProjectNode {
+  lastActivityAt: string | null
+  repository: { rootRef: string | null } | null
+  userPermissions: { pushCode: boolean; adminProject: boolean } | null
+  isForked?: boolean
+  forkedFrom?: { fullPath: string } | null
+}
+
+export const labelFields = 'id title color description'
+
+export interface LabelNode {
+  id: string
+  title: string
+  color: string
+  description: string | null
+}
+
+export const milestoneFields = 'id iid title description state startDate dueDate webPath'
+
+export interface MilestoneNode {
+  id: string
+  iid: string
+  title: string
+  description: string | null
+  state: string
+  startDate: string | null
+  dueDate: string | null
+  webPath: string
+}
+
+const itemFields = `id iid state title description webUrl createdAt updatedAt upvotes userNotesCount
+  author { ${accountFields} } assignees { nodes { ${accountFields} } }
+  labels { nodes { ${labelFields} } } milestone { ${milestoneFields} }`
+
+interface ItemNode {
+  id: string
+  iid: string
+  state: string
+  title: string
+  description: string | null
+  webUrl: string
+  createdAt: string
+  updatedAt: string
+  upvotes: number
+  userNotesCount: number | null
+  author: UserNode | null
+  assignees: Connection<UserNode> | null
+  labels: Connection<LabelNode> | null
+  milestone: MilestoneNode | null
+}
+
+export const issueFields = `${itemFields} closedAt type`
+
+export interface IssueNode extends ItemNode {
+  closedAt: string | null
+  type: string | null
+}
+
+export const issueEtagFields = (includes: readonly string[]): string =>
+  `iid closedAt updatedAt ${includes.includes('reactions') ? 'upvotes' : ''}`
+
+export type IssueEtagNode = Pick<IssueNode, 'iid' | 'closedAt' | 'updatedAt'> & { upvotes?: number }
+
+const reviewFields = 'mergeRequestInteraction { reviewState }'
+const pipelineJobs = (fields: string) => `headPipeline { stages { nodes { jobs { nodes { ${fields} } } } } }`
+
+export function mergeRequestEtagFields(includes: readonly string[]): string {
+  const optional = {
+    mergeable: 'mergeStatusEnum',
+    reviewDecision: `reviewers { nodes { ${reviewFields} } }`,
+    checks: pipelineJobs('status allowFailure'),
+  }
+  const included = Object.entries(optional).flatMap(([word, fields]) => (includes.includes(word) ? fields : []))
+  return `iid state draft updatedAt diffRefs { headSha } ${included.join(' ')}`
+}
+
+export interface JobNode {
+  name?: string | null
+  status: string | null
+  allowFailure?: boolean
+}
+
+export interface ReviewNode {
+  mergeRequestInteraction: { reviewState: string | null } | null
+}
+
+export interface MergeRequestEtagNode {
+  iid: string
+  state: string
+  draft: boolean
+  updatedAt: string
+  diffRefs: { headSha: string | null; baseSha?: string | null } | null
+  mergeStatusEnum?: string | null
+  reviewers?: Connection<ReviewNode> | null
+  headPipeline?: { status?: string; stages?: Connection<{ jobs: Connection<JobNode> | null }> | null } | null
+}
+
+const mergeRequestBaseFields = `${itemFields} draft mergedAt sourceBranch targetBranch diffRefs { baseSha headSha }
+  mergeStatusEnum reviewers { nodes { ${accountFields} ${reviewFields} } } sourceProject { ${projectFields} }`
+
+/** The jobs and sizes of a whole page would pass GitLab's limit on the cost of a query. */
+export const listedMergeRequestFields = `${mergeRequestBaseFields} headPipeline { status }`
+
+export const mergeRequestFields = `${mergeRequestBaseFields} ${pipelineJobs('name status allowFailure')}
+  commitCount diffStatsSummary { additions deletions fileCount }`
+
+export interface MergeRequestNode extends ItemNode, MergeRequestEtagNode {
+  mergedAt: string | null
+  sourceBranch: string
+  targetBranch: string
+  reviewers: Connection<UserNode & ReviewNode> | null
+  /** Null when the fork is gone. */
+  sourceProject: ProjectNode | null
+  commitCount?: number | null
+  diffStatsSummary?: { additions: number; deletions: number; fileCount: number } | null
+}
