@@ -66,7 +66,7 @@ function searchIssuesByAlias(
       sort,
       cursor,
       pageSize,
-      defaultPageSize: 100,
+      mostRows: 300,
     },
     (node: IssueNode, viewer) => ({
       ...toGitHubIssueModel(node, github.provider, options.projection),
@@ -168,8 +168,7 @@ export const searchOperations = {
         sort: options.criteria?.sort ?? defaultSort,
         cursor,
         pageSize,
-        // GitHub gives up on a request after ten seconds, which a hundred full rows for each query can take.
-        defaultPageSize: summary ? 100 : 30,
+        mostRows: summary ? 300 : 100,
       },
       (node: PullRequestNode, viewer) => ({
         ...toGitHubPullRequestModel(node, github.provider, projection),

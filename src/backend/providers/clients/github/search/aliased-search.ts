@@ -29,7 +29,8 @@ export interface AliasedSearch {
   cursor: string | undefined
   /** Of each query. */
   pageSize: number | undefined
-  defaultPageSize: number
+  /** Of all queries together. GitHub gives up on a request after ten seconds. */
+  mostRows: number
 }
 
 export interface AliasedSearchPage<Item> {
@@ -170,7 +171,7 @@ function describeGaps(omissions: ProviderReadOmission[], unreadable: number): Pr
 
 async function requestSearches<Node>(
   github: GitHubRequests,
-  { operation, type, fields, pageSize, defaultPageSize }: AliasedSearch,
+  { operation, type, fields, pageSize, mostRows }: AliasedSearch,
   open: readonly { alias: string; query: string; position: AliasPosition }[],
 ) {
   const { declarations, variables } = declareVariables(
@@ -179,7 +180,7 @@ async function requestSearches<Node>(
       [`${alias}After`]: ['String', position.after],
     })),
   )
-  const first = clampPageSize(pageSize, defaultPageSize, 100)
+  const first = Math.min(clampPageSize(pageSize, 100, 100), Math.ceil(mostRows / open.length))
   const select = (
     alias: string,
   ) => `${alias}: search(query: $${alias}, type: ISSUE, first: ${first}, after: $${alias}After) {
