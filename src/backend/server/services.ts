@@ -19,6 +19,7 @@ import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
 import { createSessionAttribution, stopWhatRunsIn } from './git/agents-in-worktrees.ts'
+import { followFileChanges } from './git/file-changes.ts'
 import { openGitLibrary } from './git/git-library.ts'
 import { createGitServices } from './git/git-service.ts'
 import type { GroupResultHooks } from './handlers/bind.ts'
@@ -79,6 +80,7 @@ export function createServices(context: ServiceContext) {
     stopWhatRunsIn: (worktreePath): Promise<void> => stopWhatRunsIn(worktreePath, { agent, terminal }),
   })
   const { sessionHooks, writeAttribution } = createSessionAttribution(context, lib)
+  const { fileWatch, onFileWrite } = followFileChanges(context, { events, writeAttribution })
 
   const telemetry = noTelemetry
   const egress: { results: GroupResultHooks } = { results: {} }
@@ -117,6 +119,7 @@ export function createServices(context: ServiceContext) {
       writeAttribution.noteUpdate(sessionId, update, at)
       followReviewSends(sessionId, update)
     },
+    observeChats: { onFileWrite },
     sessionHooks,
     events,
     launching,
@@ -157,6 +160,7 @@ export function createServices(context: ServiceContext) {
     fileSearch,
     sessionHooks,
     writeAttribution,
+    fileWatch,
     search,
     insights,
     inbox,

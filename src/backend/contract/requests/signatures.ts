@@ -56,6 +56,7 @@ import type {
 import type { UsageEventName } from '#contract/usage-events.ts'
 import type { DirectoryListing, PathFacts } from './directories.ts'
 import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
+import type { FileWatchSignatures } from './signatures/file-watch.ts'
 import type { GitWriteSignatures } from './signatures/git-writes.ts'
 import type { SessionSignatures } from './signatures/sessions.ts'
 import type { TrackedPathSignatures } from './signatures/tracked-paths.ts'
@@ -69,7 +70,7 @@ import type { WorktreeSignatures } from './signatures/worktrees.ts'
  * Over HTTP an argument of a GET arrives as text, and a missing one as null: types of such arguments say so.
  */
 export interface RequestSignatures
-  extends GitWriteSignatures, TrackedPathSignatures, WorktreeSignatures, SessionSignatures {
+  extends FileWatchSignatures, GitWriteSignatures, TrackedPathSignatures, WorktreeSignatures, SessionSignatures {
   'agent.startSession': (request: FromPage<StartSessionRequest>) => StartSessionResult
   'agent.startPanelSession': (request: StartSessionRequest & { location?: unknown }) => StartSessionResult
   'agent.sendPrompt': (...args: [...PromptArguments, delivery?: string]) => void

@@ -12,6 +12,7 @@ import { createGitLocator } from '#backend/git/process/locator.ts'
 import type { ChangeAnnouncement } from '#backend/git/providers/change-announcer.ts'
 import { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
 import type { RepositoryWatchService } from '../watch/watch-service.ts'
+import { WorktreeSummaryService } from '../summaries/summary-service.ts'
 import { changeKindsToScopes, scopeToCacheKinds } from './change-scopes.ts'
 import { flatpakGit } from './flatpak-git.ts'
 import { createWatchService, type WatchingOptions } from './library-watching.ts'
@@ -36,6 +37,7 @@ export interface GitLibrary extends Pick<GitLibraryOptions, 'isPathTrusted' | 'u
   /** One for all repositories. */
   readonly provider: CliGitProvider
   readonly watchService: RepositoryWatchService
+  readonly summaries: WorktreeSummaryService
   /** A path needs no opening: it is registered with its first read. */
   forRepo(path: string): RepositoryHandle
   /** Registers the path now, so that writes in the repository's other worktrees are announced for it too. */
@@ -91,10 +93,12 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
   provider.onDidAnnounceChanges(announce)
   events.on('git-changed', resetForOtherWriter)
 
+  const summaries = new WorktreeSummaryService({ provider, watchService, logger })
   const forRepo = (path: string) => bindRepository(provider, normalizePath(path))
   return {
     provider,
     watchService,
+    summaries,
     forRepo,
     isPathTrusted,
     untrustedLocations,
@@ -106,6 +110,7 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
     close: (path) => cache.unregisterRepoPath(path),
     dispose() {
       events.off('git-changed', resetForOtherWriter)
+      summaries.dispose()
       watchService.dispose()
       provider.dispose()
     },

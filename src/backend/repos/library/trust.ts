@@ -1,6 +1,7 @@
-import { existsSync, lstatSync, readFileSync, realpathSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
 import { parseGitPointer, parsePathFile } from '#backend/git/process/git-dir-files.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { holdsLocation, locationKey } from '#backend/storage/tables/location-keys.ts'
@@ -28,7 +29,7 @@ export function createTrustTest(db: Catalog): TrustTest {
     const name = `${id}\0${path}`
     const known = resolved.get(name)
     if (known) return known
-    const real = realPathOf(path)
+    const real = realPathSoFar(resolve(path))
     const place = { key: locationKey(real), commonDirKey: kind === 'repo' ? readCommonDirKey(real) : undefined }
     if (existsSync(real)) resolved.set(name, place)
     return place
@@ -54,13 +55,13 @@ export function createTrustTest(db: Catalog): TrustTest {
 
     // A worktree whose folder has vanished is to be told as that. Once something lies there again, the files decide.
     for (const { repoId, path } of existsSync(real) ? [] : db.listWorktrees()) {
-      if (!path || existsSync(path) || !holdsLocation(locationKey(realPathOf(path)), key)) continue
+      if (!path || existsSync(path) || !holdsLocation(locationKey(realPathSoFar(resolve(path))), key)) continue
       yield* places.filter(({ id }) => id === repoId)
     }
   }
 
   function isPathTrusted(path: string): boolean {
-    const real = realPathOf(path)
+    const real = realPathSoFar(resolve(path))
     return db.createTrustedFolderFinder()(real) !== null || !placesHolding(real, ({ trusted }) => trusted).next().done
   }
 
@@ -68,19 +69,9 @@ export function createTrustTest(db: Catalog): TrustTest {
     isPathTrusted,
     untrustedLocations(path) {
       if (isPathTrusted(path)) return []
-      const [place] = placesHolding(realPathOf(path), () => true)
+      const [place] = placesHolding(realPathSoFar(resolve(path)), () => true)
       return place ? [{ kind: place.kind, id: place.id }] : []
     },
-  }
-}
-
-/** As far as it exists. */
-function realPathOf(path: string): string {
-  const absolute = resolve(path)
-  try {
-    return realpathSync.native(absolute)
-  } catch {
-    return absolute === dirname(absolute) ? absolute : join(realPathOf(dirname(absolute)), basename(absolute))
   }
 }
 
@@ -90,7 +81,7 @@ function readCommonDirKey(folder: string): string | undefined {
   const readPath = (file: string, parse: (text: string) => string | undefined) => {
     const stats = lstatSync(file, { throwIfNoEntry: false })
     const target = stats?.isFile() && stats.size < 10_000 && parse(readFileSync(file, 'utf8'))
-    return target ? realPathOf(resolve(dirname(file), target)) : undefined
+    return target ? realPathSoFar(resolve(dirname(file), target)) : undefined
   }
   try {
     if (lstatSync(dotGit, { throwIfNoEntry: false })?.isDirectory()) return locationKey(dotGit)

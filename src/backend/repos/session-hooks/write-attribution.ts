@@ -1,6 +1,6 @@
-import { realpathSync } from 'node:fs'
-import { basename, dirname, join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { isRecord } from '#common/json/read.ts'
+import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
 
 /** Remembers which session's tool call wrote a file last, for the event of the file's change. */
 export interface WriteAttribution {
@@ -22,15 +22,6 @@ const attributedForMs = 10_000
 const writingKinds = new Set<unknown>(['edit', 'delete', 'move'])
 
 const keyOf = (path: string) => (process.platform === 'win32' ? path.toLowerCase() : path)
-
-/** The file, and folders on the way to it, may not exist yet. */
-function realPathSoFar(path: string): string {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return dirname(path) === path ? path : join(realPathSoFar(dirname(path)), basename(path))
-  }
-}
 
 function pathsNamedBy({ locations, content }: Record<string, unknown>): string[] {
   const named: unknown[] = [locations, content].flatMap((list) => (Array.isArray(list) ? list : []))

@@ -17,7 +17,15 @@ export function createSessions(
   { dataDir, db, logger, onRelease, telemetry: { appInfo } }: ServiceContext,
   neighbours: Pick<
     ManagerServices,
-    'agentTerminals' | 'events' | 'observeUpdate' | 'launching' | 'orbiters' | 'search' | 'submissions' | 'insights'
+    | 'agentTerminals'
+    | 'events'
+    | 'observeChats'
+    | 'observeUpdate'
+    | 'launching'
+    | 'orbiters'
+    | 'search'
+    | 'submissions'
+    | 'insights'
   > & {
     telemetry: Telemetry | undefined
     inboxService: InboxService

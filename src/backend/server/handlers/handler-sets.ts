@@ -16,8 +16,10 @@ import { createApprovalHandlers } from './approvals.ts'
 import type { HandlerSets } from './bind.ts'
 import { createEditorDraftHandlers } from './editor-drafts.ts'
 import { createFileSearchHandlers, createTrackedPathHandlers } from './git/tracked-paths.ts'
+import { createWorktreeSignalHandlers } from './git/worktree-signals.ts'
 import { createPrLaunchHandlers, createWorktreeHandlers } from './git/worktrees.ts'
 import { createGitWriteHandlers } from './git/writes.ts'
+import { createFileWatchHandlers } from './file-watch.ts'
 import { createInsightsHandlers } from './insights.ts'
 import { createLogAndNoticeHandlers } from './log-and-notices.ts'
 import { createPageStartHandlers } from './page-start.ts'
@@ -55,10 +57,11 @@ export const handlerSets: HandlerSets['sets'] = {
     createTaskDraftHandlers,
     createLogAndNoticeHandlers,
     createReviewItemHandlers,
+    createFileWatchHandlers,
     createFileSearchHandlers,
     createPrLaunchHandlers,
   ],
-  git: [createGitWriteHandlers, createWorktreeHandlers, createTrackedPathHandlers],
+  git: [createGitWriteHandlers, createWorktreeHandlers, createTrackedPathHandlers, createWorktreeSignalHandlers],
   agent: [
     createStartHandlers,
     createSessionHandlers,
