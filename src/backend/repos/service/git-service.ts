@@ -1,4 +1,5 @@
 import { createTrackedPathReads } from '../paths/tracked-path-reads.ts'
+import { createWorktreeSignalReads } from '../summaries/worktree-signals.ts'
 import { createPullRequestCheckout } from '../worktrees/pull-request-checkout.ts'
 import { createWorktreeLifecycle } from '../worktrees/lifecycle.ts'
 import { createCommitOperations } from './commits.ts'
@@ -21,6 +22,7 @@ export function createGitService(parts: GitServiceParts) {
     ...createMergeOperations(parts),
     ...createRemoteOperations(parts),
     ...createTrackedPathReads(parts),
+    ...createWorktreeSignalReads(parts),
     ...worktrees,
     ...createPullRequestCheckout(parts, worktrees),
   }

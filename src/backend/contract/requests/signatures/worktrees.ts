@@ -1,3 +1,4 @@
+import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
 import type {
   PrLaunchInput,
   PrLaunchState,
@@ -11,6 +12,7 @@ import type {
 
 /** Making and deleting worktrees. */
 export interface WorktreeSignatures {
+  'git.worktreeSignals': (worktreePath: string) => WorktreeSignals
   'git.discoverWorktrees': (repoPath: string, repoId: string) => WorktreeEntry[]
   /** With a `mode` the branch exists already; without one it is created. */
   'git.createWorktree': (

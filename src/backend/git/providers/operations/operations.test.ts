@@ -1,0 +1,226 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { cloneRepository, createRepository, type TestRepository } from '#test/kit/repositories.ts'
+
+/** `main` and `topic` both changed `a.txt`; `main` is checked out. */
+async function createConflictingBranches(): Promise<TestRepository> {
+  const repository = await createRepository({ 'a.txt': 'base\n' })
+  await repository.addBranch('topic', { 'a.txt': 'topic\n' })
+  await repository.commit({ 'a.txt': 'main\n' })
+  return repository
+}
+
+test.each([
+  { type: 'merge', incoming: 'topic' },
+  { type: 'rebase', incoming: 'refs/heads/main' },
+  { type: 'cherry-pick', incoming: expect.stringMatching(/^\w{40}$/) },
+  { type: 'revert', incoming: expect.stringMatching(/^\w{40}$/) },
+] as const)('a $type that conflicts is an answer, and can be aborted or continued', async ({ type, incoming }) => {
+  using kit = createTestLibrary()
+  using repository = await createConflictingBranches()
+  const { operations, pausedOps, staging } = kit.library.forRepo(repository.path)
+  const before = await repository.git('rev-parse', 'HEAD')
+  const start = () =>
+    type === 'merge' || type === 'rebase'
+      ? operations[type]('topic')
+      : operations[type === 'revert' ? type : 'cherryPick'](['topic'])
+
+  expect(await start()).toMatchObject({ conflicted: true, conflicts: [{ path: 'a.txt', conflictStatus: 'UU' }] })
+  expect(await pausedOps.getPausedOperationStatus()).toMatchObject({ type, incoming: { name: incoming } })
+  await expect(pausedOps.continuePausedOperation()).rejects.toMatchObject({ details: { reason: 'unmergedFiles' } })
+  await pausedOps.abortPausedOperation()
+  expect([await pausedOps.hasPausedOperation(), await repository.git('rev-parse', 'HEAD')]).toEqual([false, before])
+
+  await start()
+  writeFiles(repository.path, { 'a.txt': 'both\n' })
+  await staging.stageFiles(['a.txt'])
+  kit.announcements.length = 0
+  await pausedOps.continuePausedOperation()
+  expect([await pausedOps.hasPausedOperation(), await repository.git('show', 'main:a.txt')]).toEqual([false, 'both'])
+  expect(kit.announcements[0]?.changes).toEqual(['head', 'heads', 'index'])
+})
+
+test('only markers of the right kind are a paused operation', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  const { pausedOps } = kit.library.forRepo(repository.path)
+  writeFiles(repository.path, { '.git/rebase-merge': '' })
+  mkdirSync(join(repository.path, '.git/sequencer'))
+  expect(await pausedOps.hasPausedOperation()).toBe(false)
+  writeFiles(repository.path, { '.git/sequencer/todo': 'revert abc123 Subject' })
+  expect([await pausedOps.hasPausedOperation(), (await pausedOps.getPausedOperationStatus())?.type]).toEqual([
+    true,
+    'revert',
+  ])
+})
+
+test('commits are picked oldest first, and a program can drive a rebase', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  const { operations } = kit.library.forRepo(repository.path)
+  await repository.git('switch', '-qc', 'topic')
+  const shas = [await repository.commit({ a: '1' }, 'one'), await repository.commit({ a: '2' }, 'two')]
+  await operations.checkout('-')
+  expect(await operations.cherryPick(shas.toReversed())).toEqual({ conflicted: false })
+
+  const editors = { editor: "sed -i.bak '2s/^pick/squash/'", messageEditor: 'echo squashed >' }
+  await expect(operations.rebase('HEAD~2', { programmaticEditor: true, autosquash: true })).rejects.toThrow(
+    'cannot be combined',
+  )
+  await operations.rebase('HEAD~2', { interactive: true, programmaticEditor: true, ...editors })
+  expect(await repository.git('log', '--format=%s')).toBe('squashed\nFirst commit')
+})
+
+test('a rebase whose stashed changes no longer apply does not pass for a clean one', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ 'a.txt': 'base\n' })
+  await repository.addBranch('topic', { 'a.txt': 'topic\n' })
+  writeFiles(repository.path, { 'a.txt': 'unsaved\n' })
+  expect(await kit.provider.operations.rebase(repository.path, 'topic')).toMatchObject({ conflicted: true })
+})
+
+test('paths are never patterns', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ 'app/[a].ts': '1', 'app/a.ts': '1' })
+  const { operations, staging } = kit.library.forRepo(repository.path)
+  writeFiles(repository.path, {
+    'app/[a].ts': '2',
+    'app/a.ts': '2',
+    'app/[x].ts': '',
+    'app/x.ts': '',
+    '[n]': '',
+    n: '',
+  })
+  await operations.clean({ paths: ['app/[x].ts'] })
+  await operations.clean({ paths: [] })
+  await operations.restore('app/[a].ts')
+  await staging.stageFiles(['[n]'])
+  expect((await repository.git('status', '--porcelain')).split('\n')).toEqual([
+    'A  [n]',
+    ' M app/a.ts',
+    '?? app/x.ts',
+    '?? n',
+  ])
+})
+
+test('no name becomes an option', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  const { operations, commits, diff } = kit.library.forRepo(repository.path)
+  const option = '--output=owned'
+  const attempts = await Promise.allSettled([
+    operations.checkout(option),
+    operations.merge(option),
+    operations.rebase('main', { onto: option }),
+    operations.reset(option),
+    operations.revert([option]),
+    operations.fetch({ remote: '--upload-pack=touch owned' }),
+    operations.push({ remote: 'origin', branch: 'main', remoteBranch: 'main', sha: '' }),
+    commits.getLog(option),
+    commits.getCommitFiles(option),
+    diff.getDiff(`${option}..main`),
+  ])
+  expect(attempts.map((attempt) => attempt.status === 'rejected' && attempt.reason.code)).toEqual(
+    attempts.map(() => 'invalid_request'),
+  )
+})
+
+test('a failed write has its reason, and is announced too', async () => {
+  using kit = createTestLibrary()
+  using repository = await createConflictingBranches()
+  const { operations, tags, stash } = kit.library.forRepo(repository.path)
+  const reasonOf = (write: Promise<unknown>) => write.catch((err) => `${err.name} ${err.details.reason}`)
+  expect(await reasonOf(operations.checkout('main', { createBranch: 'topic' }))).toBe('CheckoutError other')
+  expect(kit.announcements[0]?.refs).toEqual(['refs/heads/topic'])
+  expect(await reasonOf(operations.commit('Nothing'))).toBe('CommitError nothingToCommit')
+  expect(await reasonOf(stash.saveStash())).toBe('StashPushError nothingToSave')
+  expect(await reasonOf(tags.deleteTag('v1'))).toBe('TagError notFound')
+  expect(await reasonOf(operations.pull())).toBe('PullError noUpstream')
+  writeFiles(repository.path, { 'a.txt': 'unsaved\n' })
+  expect(await reasonOf(operations.checkout('topic'))).toBe('CheckoutError wouldOverwriteChanges')
+  expect(await reasonOf(operations.merge('topic'))).toBe('MergeError wouldOverwriteChanges')
+  expect(await reasonOf(operations.reset('topic', { mode: 'keep' }))).toBe('ResetError notUpToDate')
+  await repository.git('config', 'gpg.program', 'no-such-gpg')
+  expect(await reasonOf(operations.commit('Signed', { all: true, sign: true }))).toBe('SigningError gpgNotFound')
+})
+
+test('a fetch announces only what moved, and follows the remote head once', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  using colleague = await cloneRepository(await repository.addRemote())
+  const { operations } = kit.library.forRepo(repository.path)
+  await operations.fetch({ remote: 'origin', refspecs: ['main'] })
+  expect(kit.announcements).toEqual([])
+
+  await colleague.commit({ b: '' })
+  await colleague.git('tag', 'v1')
+  await colleague.git('push', '-q', 'origin', 'main', 'v1')
+  await operations.fetch()
+  expect(kit.announcements[0]).toMatchObject({
+    changes: ['remotes', 'tags'],
+    refs: expect.arrayContaining(['refs/remotes/origin/main', 'refs/tags/v1']),
+  })
+  await vi.waitFor(() => repository.git('symbolic-ref', 'refs/remotes/origin/HEAD'))
+  await expect(operations.fetch({ refspecs: ['main'] })).rejects.toThrow('needs the remote')
+})
+
+test.each([{ isCheckedOut: true }, { isCheckedOut: false }])(
+  'fetching into a branch never moves it under its worktree: %j',
+  async ({ isCheckedOut }) => {
+    using kit = createTestLibrary()
+    using repository = await createRepository()
+    await repository.git('branch', 'topic')
+    using colleague = await cloneRepository(await repository.addRemote())
+    const worktree = isCheckedOut ? await repository.addWorktree('topic') : undefined
+    const tip = await colleague.commit({ new: '' })
+    await colleague.git('push', '-q', 'origin', 'main:topic')
+
+    const { operations, branches } = kit.library.forRepo(repository.path)
+    await operations.fetch({ branch: await branches.getBranch('topic'), pull: true })
+    expect(await repository.git('rev-parse', 'topic')).toBe(tip)
+    expect(await repository.git('-C', worktree ?? '.', 'status', '--porcelain')).toBe('')
+  },
+)
+
+test('a temporary index leaves the real one alone', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  const { staging, diff } = kit.library.forRepo(repository.path)
+  writeFileSync(join(repository.path, 'new'), 'text\n')
+  const real = readFileSync(join(repository.path, '.git/index'))
+  const index = await staging.createTemporaryIndex('current')
+  await staging.stageFiles(['.'], { index })
+  expect((await diff.getDiff('HEAD', undefined, { index }))?.contents).toContain('+text')
+  await index.dispose()
+  expect([readFileSync(join(repository.path, '.git/index')).equals(real), existsSync(index.path), kit.changes]).toEqual(
+    [true, false, []],
+  )
+})
+
+test('stashes and tags are listed as they are written', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository()
+  const { stash, tags } = kit.library.forRepo(repository.path)
+  expect([await tags.getTags(), (await stash.getStash())?.stashes.size]).toEqual([[], 0])
+  await tags.createTag('release/1', 'main', 'First')
+  expect(await tags.getTag('release/1')).toMatchObject({
+    sha: await repository.git('rev-parse', 'main'),
+    annotated: true,
+    message: 'First',
+  })
+
+  writeFiles(repository.path, { 'README.md': 'changed', new: '' })
+  await stash.saveStash({ message: 'Half done', includeUntracked: true })
+  const [entry] = (await stash.getStash())!.stashes.values()
+  expect(entry).toMatchObject({ stashName: 'stash@{0}', stashOnRef: 'main', message: 'Half done' })
+  expect((await stash.getStashCommitFiles(entry!.sha)).map(({ status, path }) => status + path)).toEqual([
+    'MREADME.md',
+    '?new',
+  ])
+  await expect(stash.deleteStash('stash@{0}', 'f'.repeat(40))).rejects.toThrow('another stash')
+  expect(await stash.applyStash('stash@{0}', { deleteAfter: true })).toEqual({ conflicted: false })
+  expect((await stash.getStash())?.stashes.size).toBe(0)
+})

@@ -1,0 +1,162 @@
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { writeFiles } from '#test/kit/folders.ts'
+import { cloneRepository } from '#test/kit/repositories.ts'
+import { installHook, openGitPage, outcomeOf } from './testing/git-page.ts'
+
+async function openWithColleague() {
+  const page = await openGitPage()
+  const remote = await page.repository.addRemote()
+  const colleague = await cloneRepository(remote)
+  onTestFinished(() => colleague[Symbol.dispose]())
+  const colleaguePushes = async (files: Record<string, string>) => {
+    const sha = await colleague.commit(files)
+    await colleague.git('push', '-q')
+    return sha
+  }
+  return {
+    ...page,
+    colleaguePushes,
+    remoteTip: (branch = 'main') => page.repository.git('-C', remote, 'rev-parse', branch),
+  }
+}
+
+test('a branch is published, and never onto the branch that it was started from', async () => {
+  const { git, repository, path, remoteTip, record } = await openWithColleague()
+  const base = await remoteTip()
+  await repository.git('switch', '-qc', 'topic', 'origin/main')
+  const tip = await repository.commit({ a: '' })
+  await expect(git.push(path)).rejects.toThrow(
+    'No upstream configured for the current branch. Publish it to set an upstream.',
+  )
+  expect([await git.getPublishTarget(path), await git.isHeadPushed(path)]).toEqual([
+    { remote: 'origin', branch: 'topic' },
+    false,
+  ])
+
+  const changes = record('git-changed')
+  await git.push(path, { publish: true })
+  expect(changes).toContainEqual({ repoPath: path, scopes: ['refs', 'config'], origin: 'core' })
+  expect([
+    await remoteTip('topic'),
+    await remoteTip(),
+    await git.isHeadPushed(path),
+    await git.getDefaultBranch(path),
+  ]).toEqual([tip, base, true, 'main'])
+
+  await repository.commit({ b: '' })
+  installHook(repository, 'pre-push', 'echo "tests fail" >&2; exit 1')
+  await expect(git.push(path)).rejects.toMatchObject({
+    message: 'Push rejected',
+    data: { stderr: expect.stringContaining('tests fail') },
+  })
+  await repository.git('switch', '-q', '--detach')
+  await expect(git.push(path)).rejects.toThrow('HEAD is detached')
+  expect(await git.getPublishTarget(path)).toBeNull()
+})
+
+test("no push, forced or not, replaces a colleague's commit that was never seen", async () => {
+  const { git, root, repository, path, colleaguePushes, remoteTip } = await openWithColleague()
+  const lease = { branch: 'main', remote: 'origin', remoteBranch: 'main', expectedUpstreamSha: await remoteTip() }
+  const theirs = await colleaguePushes({ theirs: '' })
+  const ours = await repository.commit({ ours: '' })
+  await expect(git.push(path)).rejects.toThrow('Remote contains work you do not have locally; fetch first')
+  expect([
+    await outcomeOf(git.push(path, { force: true })),
+    await outcomeOf(git.push(path, { lease, force: true })),
+  ]).toEqual(['PUSH_LEASE_REJECTED', 'PUSH_LEASE_REJECTED'])
+
+  await git.fetch(path)
+  await expect(git.push(path)).rejects.toMatchObject({
+    code: 'PUSH_FORCE_REQUIRED',
+    data: { branch: 'main', ahead: 1, behind: 1 },
+  })
+  expect(await outcomeOf(git.push(path, { lease: { ...lease, expectedUpstreamSha: theirs } }))).toBe(
+    'PUSH_FORCE_REQUIRED',
+  )
+  expect([
+    await outcomeOf(git.push(path, { force: true })),
+    await outcomeOf(git.pull(path)),
+    await remoteTip(),
+  ]).toEqual(['PUSH_LEASE_REJECTED', 'PULL_DIVERGED', theirs])
+  const prepare = (expectedLocalSha: string) =>
+    root.git.prepareSyncPushLease(path, { branch: 'main', expectedLocalSha, mode: 'rebase' })
+  expect([(await prepare(ours)).outcome, (await prepare(theirs)).outcome]).toEqual(['push-rejected', 'no-upstream'])
+
+  await repository.git('config', 'pull.rebase', 'true')
+  await git.pull(path)
+  await git.push(path)
+  const pushed = await remoteTip()
+  await git.commit(path, 'Reworded', { amend: true })
+  const reworded = await repository.git('rev-parse', 'HEAD')
+  expect(await prepare(reworded)).toEqual({ outcome: 'ready', lease: { ...lease, expectedUpstreamSha: pushed } })
+  await git.push(path, { force: true })
+  expect([await remoteTip(), await repository.git('rev-parse', 'HEAD^')]).toEqual([reworded, theirs])
+  await git.push(path, { force: true, lease: { ...lease, expectedUpstreamSha: reworded, localSha: pushed } })
+  expect(await remoteTip()).toBe(pushed)
+})
+
+test('a base branch is fast-forwarded only where that loses nothing', async () => {
+  const { root, path, repoId, colleaguePushes } = await openWithColleague()
+  const fetchBase = async () => (await root.git.fetchBaseRef(path, repoId, 'main', 'unattended')).kind
+  expect(await fetchBase()).toBe('already-up-to-date')
+  await colleaguePushes({ a: 'theirs' })
+  expect(await fetchBase()).toBe('fast-forwarded')
+  await colleaguePushes({ a: 'again' })
+  writeFiles(path, { a: 'unsaved' })
+  expect([await fetchBase(), readFileSync(join(path, 'a'), 'utf8')]).toEqual(['not-fast-forwarded', 'unsaved'])
+  await expect(root.git.fetchRemote(path, 'origin', 'unattended', 'nowhere')).rejects.toThrow(
+    /couldn't find remote ref/i,
+  )
+})
+
+test('a remote that wants a password fails at once, and its token is shown nowhere', async () => {
+  const { git, repository, path, lines } = await openGitPage()
+  const server = createServer((_request, response) =>
+    response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="git"' }).end(),
+  ).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  await repository.git(
+    'remote',
+    'add',
+    'origin',
+    `http://s3cret@127.0.0.1:${(server.address() as AddressInfo).port}/repo`,
+  )
+
+  for (const request of [() => git.fetch(path), () => git.push(path, { publish: true })]) {
+    const failure = await request().catch((err) => ({ code: err.code, message: err.message, data: err.data }))
+    expect(failure).toMatchObject({
+      code: 'AUTH_FAILURE',
+      message: expect.stringContaining('Authentication required for http://[redacted]@'),
+    })
+    expect(JSON.stringify([failure, lines])).not.toContain('s3cret')
+  }
+})
+
+test('after ssh asked for a password, automatic fetches leave that remote alone', async () => {
+  const { git, repository, path, repoId } = await openGitPage()
+  await repository.git('remote', 'add', 'origin', 'ssh://host/repo')
+  await repository.git('config', 'ssh.variant', 'simple')
+  await repository.git(
+    'config',
+    'core.sshCommand',
+    `echo asked >> .git/ssh; "$SSH_ASKPASS" "git@host's password: "; echo sent >> .git/ssh #`,
+  )
+  const fetchAll = async (intent: 'user' | 'unattended') =>
+    (await git.fetchRepoRemotes([repoId, 'unknown'], intent)).map(({ reason }) => reason)
+
+  expect(await fetchAll('unattended')).toEqual([
+    expect.stringMatching(/^Unable to answer this sign-in/),
+    'Repo not found: unknown',
+  ])
+  expect((await fetchAll('unattended'))[0]).toMatch(
+    /^Skipped an automatic fetch from this repository's remotes.* 30 minutes/,
+  )
+  expect((await fetchAll('user'))[0]).toMatch(/^Unable to answer this sign-in/)
+  expect(readFileSync(join(path, '.git/ssh'), 'utf8')).toBe('asked\nasked\n')
+})

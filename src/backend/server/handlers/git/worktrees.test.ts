@@ -1,0 +1,240 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
+import { findBreadcrumb } from '#backend/repos/session-hooks/breadcrumbs.ts'
+import { readTrackingRefReflog, resolveForkRemote } from '#backend/repos/worktrees/pull-request-branch.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { cloneRepository } from '#test/kit/repositories.ts'
+import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { installHook, openGitPage, outcomeOf } from './testing/git-page.ts'
+
+async function openWithWorktree() {
+  const page = await openGitPage()
+  const { git, path, repoId, folder, root } = page
+  const at = join(folder, 'worktrees', 'topic')
+  const { worktrees } = await git.createWorktree(path, repoId, { path: at, branch: 'topic', baseBranch: 'main' })
+  const { id } = worktrees[1]!
+  const row = () => root.db.listWorktrees(repoId).find((known) => known.id === id)
+  return { ...page, at, id, row, inWorktree: (...args: string[]) => page.repository.git('-C', at, ...args) }
+}
+
+test('a worktree is made, recorded and announced, also behind a link', async () => {
+  const { git, path, repoId, folder, root, record, repository } = await openGitPage()
+  const announced = record('worktrees-changed')
+  mkdirSync(join(folder, 'real'))
+  symlinkSync(join(folder, 'real'), join(folder, 'link'))
+  const request = { path: join(folder, 'link/x'), branch: 'x/a', baseBranch: 'main' }
+  const { worktrees, adopted } = await git.createWorktree(path, repoId, request)
+
+  const head = await repository.git('rev-parse', 'HEAD')
+  expect(worktrees).toMatchObject([
+    { path, branch: 'main', isMainWorktree: true },
+    { path: join(folder, 'real/x'), branch: 'x/a', head, repoId, isMainWorktree: false, bare: false },
+  ])
+  expect(root.db.listWorktrees(repoId)).toContainEqual(
+    expect.objectContaining({ id: worktrees[1]!.id, base: 'main', createdBy: 'user' }),
+  )
+  expect([adopted, await git.createWorktree(path, repoId, request)]).toEqual([false, { worktrees, adopted: true }])
+  expect([announced, await git.discoverWorktrees(path, repoId)]).toEqual([[{ repoPath: path, worktrees }], worktrees])
+})
+
+test('what is at the path already is adopted, moved aside or left alone', async () => {
+  const { git, path, repoId, folder, repository, at, inWorktree } = await openWithWorktree()
+  const create = (branch: string, more = {}) => git.createWorktree(path, repoId, { path: at, branch, ...more })
+  await inWorktree('switch', '-q', '--detach')
+  expect([(await create('second')).adopted, await inWorktree('branch', '--show-current')]).toEqual([true, 'second'])
+  await create('refs/heads/topic', { mode: 'adopt-or-create-existing' })
+  await expect(create('third', { mode: 'create-from-remote' })).rejects.toThrow(
+    'refusing to adopt for create-from-remote',
+  )
+  expect(await inWorktree('branch', '--show-current')).toBe('topic')
+
+  writeFiles(at, { unsaved: 'work' })
+  rmSync(join(path, '.git/worktrees/topic'), { recursive: true })
+  expect((await create('fourth')).adopted).toBe(false)
+  const aside = readdirSync(join(folder, 'worktrees')).find((name) => name.startsWith('topic.orphaned-'))!
+  expect(readFileSync(join(folder, 'worktrees', aside, 'unsaved'), 'utf8')).toBe('work')
+
+  writeFiles(folder, { 'mine/notes': '' })
+  await expect(create('fifth', { path: join(folder, 'mine') })).rejects.toMatchObject({ code: 'WORKTREE_PATH_EXISTS' })
+  await expect(create('sixth', { path: join(folder, 'mine/notes/below') })).rejects.toThrow('Unable to create worktree')
+  await expect(create('second', { path: join(folder, 'free') })).rejects.toThrow('already exists')
+  expect(await outcomeOf(create('main', { path: join(folder, 'free'), mode: 'adopt-or-create-existing' }))).toBe(
+    'BRANCH_IN_USE',
+  )
+  expect(await repository.git('branch', '--format=%(refname:short)')).toBe('fourth\nmain\nsecond\ntopic')
+})
+
+test('a worktree that was deleted by hand is made again from what is left of it', async () => {
+  const { git, root, path, repoId, repository, at, id, row, inWorktree } = await openWithWorktree()
+  const recreate = () => git.recreateWorktree(path, repoId, id)
+  await inWorktree('commit', '--allow-empty', '-m', 'Work')
+  const tip = await inWorktree('rev-parse', 'HEAD')
+  expect(await recreate()).toMatchObject({ adopted: true })
+
+  await root.git.worktreeLock(path, at, taskLockReason('t'))
+  rmSync(at, { recursive: true })
+  expect(await recreate()).toMatchObject({ adopted: false, branchRecreated: false, worktrees: [{}, { id, head: tip }] })
+
+  const loseBranch = async (changes = {}) => {
+    root.db.upsertWorktree({ ...row()!, ...changes })
+    await git.deleteWorktree(path, repoId, at)
+    await repository.git('branch', '-D', 'topic')
+  }
+  await loseBranch()
+  expect(await recreate()).toMatchObject({ branchRecreated: false, worktrees: [{}, { head: tip, branch: 'topic' }] })
+  await loseBranch({ head: 'f'.repeat(40), base: 'vanished' })
+  expect(await recreate()).toMatchObject({ branchRecreated: true, branchBase: 'main' })
+  expect(row()).toMatchObject({ goneAt: null, recreatedAt: expect.any(String) })
+  await expect(git.recreateWorktree(path, repoId, 'x')).rejects.toThrow('Unknown worktree: x')
+})
+
+test('deleting asks before it loses work or passes a lock', async () => {
+  const { git, root, path, repoId, at, id, row, inWorktree, record } = await openWithWorktree()
+  const task = root.db.createTask({ name: 'Task', prompt: '' })
+  root.db.addTaskWorktree(task.id, repoId, id, 'topic', {})
+  const failures = record('worktree-delete-failed')
+  const remove = (options = {}) => git.deleteWorktree(path, repoId, at, options)
+  await expect(git.deleteWorktree(path, repoId, path, { force: true })).rejects.toThrow(
+    'Cannot delete the default working tree',
+  )
+
+  await inWorktree('worktree', 'lock', '--reason', 'on a stick', at)
+  await expect(remove({ force: true })).rejects.toMatchObject({
+    code: 'WORKTREE_LOCKED',
+    data: { lockReason: 'on a stick' },
+  })
+  expect(failures.at(-1)).toMatchObject({ branch: 'topic', code: 'WORKTREE_LOCKED', lockReason: 'on a stick' })
+  expect(await root.git.worktreeLock(path, at, 'again')).toBe(false)
+  await root.git.worktreeUnlock(path, at)
+  await root.git.worktreeLock(path, at, taskLockReason(task.id))
+  await expect(remove({ taskId: 'other' })).rejects.toThrow(`locked by Orvane for task ${task.id}`)
+
+  writeFiles(at, { unsaved: '' })
+  await expect(remove({ taskId: task.id })).rejects.toThrow('Uncommitted changes in worktree')
+  await inWorktree('switch', '-q', '--detach')
+  await inWorktree('add', '.')
+  await inWorktree('commit', '-m', 'On no branch')
+  await expect(remove({ taskId: task.id })).rejects.toThrow('commits that are on no branch')
+  expect([root.db.boundTaskIds(id), row()?.goneAt]).toEqual([[task.id], null])
+
+  await remove({ force: true })
+  expect([existsSync(at), root.db.boundTaskIds(id), root.db.listPendingWorktreeDeletions()]).toEqual([false, [], []])
+  expect([row()?.goneAt, (await git.discoverWorktrees(path, repoId)).length]).toEqual([expect.any(String), 1])
+})
+
+test('a deletion that fails gives the worktree back to its task, and never takes a stranger’s folder', async () => {
+  const { git, root, path, repoId, folder, at, id, row } = await openWithWorktree()
+  const task = root.db.createTask({ name: 'Task', prompt: '' })
+  root.db.addTaskWorktree(task.id, repoId, id, 'topic', {})
+  await root.git.worktreeLock(path, at, taskLockReason(task.id))
+  const pending: unknown[] = []
+  // As an agent would, between the check and the removal.
+  root.events.once('task-resources-changed', () => {
+    pending.push(...root.db.listPendingWorktreeDeletions())
+    writeFiles(at, { late: '' })
+  })
+  await expect(git.deleteWorktree(path, repoId, at, { taskId: task.id })).rejects.toThrow(
+    'Uncommitted changes in worktree',
+  )
+  expect(pending).toMatchObject([{ worktreeId: id, bindings: [{ taskId: task.id }], weTombstoned: true }])
+  expect([root.db.boundTaskIds(id), row()?.goneAt, (await root.git.worktreeLockState(path, at)).locked]).toEqual([
+    [task.id],
+    null,
+    true,
+  ])
+
+  writeFiles(folder, { 'mine/notes': '' })
+  await expect(git.deleteWorktree(path, repoId, join(folder, 'mine'), { force: true })).rejects.toThrow(
+    'cannot confirm it created it',
+  )
+  rmSync(join(path, '.git/worktrees/topic'), { recursive: true })
+  await git.deleteWorktree(path, repoId, at, { force: true })
+  expect([existsSync(at), existsSync(join(folder, 'mine/notes'))]).toEqual([false, true])
+})
+
+test("an agent's own git names its session, its edits are attributed, and deleting its worktree ends it", async () => {
+  const { git, root, path, repoId, folder, repository, at, id } = await openWithWorktree()
+  using agent = scriptedAgent()
+  installHook(repository, 'post-checkout', `touch '${folder}/own-hook-ran'`)
+  const byAgent = join(folder, 'by-agent')
+  const args = ['-c', `git worktree add -q -b agent '${byAgent}' >&2; exec "$0" "$@"`, agent.command, ...agent.args]
+  root.db.setSetting(
+    customAgentsKey,
+    JSON.stringify([{ id: 'a', name: 'Scripted', command: '/bin/sh', args, env: {}, kind: 'acp' }]),
+  )
+
+  const initialPrompt = promptOf({ do: 'edit', path: 'README.md' })
+  const { sessionId } = await root.agent.startSession({
+    adapterId: 'custom:a',
+    repoId,
+    worktreeId: id,
+    worktreePath: at,
+    initialPrompt,
+  })
+  await vi.waitFor(() => expect(root.writeAttribution.lastWriter(join(at, 'README.md'))).toBe(sessionId))
+  expect(await findBreadcrumb(root.sessionHooks.acpWorktreeHooks.breadcrumbDir, byAgent)).toMatchObject({ sessionId })
+  expect(existsSync(join(folder, 'own-hook-ran'))).toBe(true)
+
+  await git.deleteWorktree(path, repoId, at, { force: true })
+  expect(() => process.kill(agent.log()[0]!.pid, 0)).toThrow('ESRCH')
+})
+
+test("a worktree is replaced by its pull request's head only while it is as the person saw it", async () => {
+  const { app, root, path, repoId, repository, at, inWorktree } = await openWithWorktree()
+  using colleague = await cloneRepository(await repository.addRemote())
+  const input = { repoPath: path, repoId, headBranch: 'topic' }
+  expect(await app.getPrLaunchState(input)).toMatchObject({
+    worktreePath: at,
+    clean: true,
+    atRemoteHead: true,
+    fetchOk: true,
+  })
+  expect(await app.getPrLaunchState({ ...input, headBranch: 'nowhere' })).toBeNull()
+
+  const theirs = await colleague.commit({ theirs: '' })
+  await colleague.git('push', '-q', 'origin', 'main:topic')
+  writeFiles(at, { 'README.md': 'changed', 'new/file': '' })
+  expect((await app.getPrLaunchState(input))?.atRemoteHead).toBe(true)
+  const state = (await app.getPrLaunchState(input, { fetch: 'fresh' }))!
+  expect(state).toMatchObject({ clean: false, atRemoteHead: false, modifiedCount: 1, untrackedCount: 1 })
+  expect(
+    (await readTrackingRefReflog(root.lib.forRepo(path), root.logger, 'refs/remotes/origin/topic')).fetched,
+  ).toEqual(new Set([theirs]))
+
+  const replace = (headRepo?: { owner: string }) =>
+    root.git.hardResetToRemote(path, at, repoId, 'topic', state.snapshotId, headRepo)
+  await expect(replace({ owner: 'alice' })).rejects.toThrow('has no address to fetch from')
+  await repository.git('config', 'remote.origin.uploadpack', `touch '${at}/meanwhile'; git-upload-pack`)
+  expect([await outcomeOf(replace()), existsSync(join(at, 'meanwhile'))]).toEqual([
+    'STATE_CHANGED_SINCE_SNAPSHOT',
+    true,
+  ])
+
+  await repository.git('config', '--unset', 'remote.origin.uploadpack')
+  rmSync(join(at, 'meanwhile'))
+  await replace()
+  expect([await inWorktree('rev-parse', 'HEAD'), await inWorktree('status', '--porcelain')]).toEqual([theirs, ''])
+})
+
+test("a fork's remote is found under any form of its address, or added under a free name", async () => {
+  const { root, path, repository } = await openGitPage()
+  for (const name of ['origin', 'alice', 'alice-1'])
+    await repository.git('remote', 'add', name, `git@host.test:${name}/other.git`)
+  const fork = (name: string) => ({
+    owner: 'alice',
+    cloneHttps: `https://host.test/alice/${name}`,
+    cloneSsh: `ssh://git@host.test/Alice/${name}`,
+  })
+  const resolve = (name: string, addIfMissing: boolean) =>
+    resolveForkRemote(root, root.lib.forRepo(path), fork(name), { addIfMissing })
+  expect([
+    await resolve('other', false),
+    await resolve('repo', false),
+    await resolve('repo', true),
+    await resolve('repo', false),
+  ]).toEqual(['alice', undefined, 'alice-2', 'alice-2'])
+  expect(await repository.git('remote', 'get-url', 'alice-2')).toBe('ssh://git@host.test/Alice/repo')
+})

@@ -1,0 +1,309 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
+import { createDiscardOperations } from '#backend/repos/service/discard.ts'
+import { unattendedCaller } from '#backend/repos/signing/signing-guard.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { skipWithout } from '#test/kit/system-programs.ts'
+import { installHook, openGitPage, outcomeOf } from './testing/git-page.ts'
+
+test('a rebase is taken through two conflicts, and a merge is continued without an editor', async () => {
+  const { git, repository, path, record } = await openGitPage({ a: 'base\n', b: 'base\n' })
+  await repository.git('config', 'core.editor', 'sleep 600')
+  await repository.addBranch('topic', { a: 'topic\n', b: 'topic\n' })
+  await repository.addBranch('other', { a: 'other\n' })
+  await repository.commit({ a: 'main\n' }, 'Change a')
+  await repository.commit({ b: 'main\n' }, 'Change b')
+  const changes = record('git-changed')
+  const resolve = async (file: string) => {
+    writeFiles(path, { [file]: `resolved ${changes.length}\n` })
+    await repository.git('add', file)
+    return git.continueOperation(path)
+  }
+
+  expect(await git.rebase(path, 'topic')).toEqual({ conflicted: true, files: [{ path: 'a', kind: 'both-modified' }] })
+  expect(changes).toContainEqual({ repoPath: path, scopes: ['all'], origin: 'core' })
+  expect(await git.getOperationStatus(path)).toMatchObject({
+    type: 'rebase',
+    incoming: 'main',
+    commit: { message: 'Change a' },
+    steps: { current: 1, total: 2 },
+  })
+  expect((await git.conflictMarkers(path, ['a', 'b', 'gone'])).map(({ state }) => state)).toEqual([
+    'markers',
+    'clean',
+    'clean',
+  ])
+  await git.unstage(path)
+  expect(await git.getConflictingFiles(path)).toHaveLength(1)
+  expect(await resolve('a')).toMatchObject({ conflicted: true, files: [{ path: 'b' }] })
+  expect([await resolve('b'), await git.getOperationStatus(path)]).toEqual([{ conflicted: false }, null])
+
+  await git.merge(path, 'other')
+  await git.abortOperation(path)
+  expect(await git.merge(path, 'other')).toMatchObject({ conflicted: true })
+  expect(await resolve('a')).toEqual({ conflicted: false })
+  expect(await git.getLastCommit(path)).toMatchObject({
+    summary: "Merge branch 'other'",
+    sha: await repository.git('rev-parse', 'HEAD'),
+  })
+})
+
+test('a commit that is refused says why, and loses nothing', async () => {
+  const { git, repository, path } = await openGitPage()
+  writeFiles(path, { a: 'work' })
+  await repository.git('add', 'a')
+  expect(await outcomeOf(git.commit(path, 'Work', { expected: { stagedPaths: ['b'] } }))).toBe('INDEX_CHANGED')
+  expect(
+    await outcomeOf(
+      git.commit(path, 'Work', { amend: true, expected: { stagedPaths: ['a'], headSha: 'f'.repeat(40) } }),
+    ),
+  ).toBe('HEAD_CHANGED')
+
+  writeFiles(path, { '.git/index.lock': '' })
+  expect(await outcomeOf(git.commit(path, 'Work'))).toBe('INDEX_LOCKED')
+  rmSync(join(path, '.git/index.lock'))
+
+  installHook(repository, 'pre-commit', 'echo checking; echo "2 problems"; echo; exit 1')
+  await expect(git.commit(path, 'Work')).rejects.toMatchObject({
+    message: 'Git refused the commit: 2 problems',
+    data: { output: 'checking\n2 problems\n\n', truncated: false },
+  })
+  installHook(repository, 'pre-commit', 'exit 0')
+  await git.commit(path, 'Work', { expected: { stagedPaths: ['a', 'a'] } })
+  expect(await repository.git('show', 'HEAD:a')).toBe('work')
+})
+
+test('cancelling stops a sleeping hook, and the commit that waits behind it', async () => {
+  const { git, root, repository, path } = await openGitPage()
+  writeFiles(path, { a: 'work' })
+  await repository.git('add', 'a')
+  installHook(repository, 'pre-commit', 'sleep 600 & echo $! > .git/sleeper; wait')
+  const running = outcomeOf(git.commit(path, 'First'))
+  const sleeper = await vi.waitUntil(
+    () => existsSync(join(path, '.git/sleeper')) && Number(readFileSync(join(path, '.git/sleeper'), 'utf8')),
+    { timeout: 30_000 },
+  )
+  const waiting = outcomeOf(root.git.commit(path, 'Second', {}, unattendedCaller))
+
+  await git.cancelCommit(path)
+  expect([await running, await waiting]).toEqual(['CANCELLED', 'CANCELLED'])
+  await vi.waitFor(() => expect(isPidTaken(sleeper)).toBe(false))
+  expect([await repository.git('status', '--porcelain'), existsSync(join(path, '.git/index.lock'))]).toEqual([
+    'A  a',
+    false,
+  ])
+})
+
+test('a key with a passphrase signs after the page that asked has been prompted', async ({ skip }) => {
+  skipWithout('gpg', skip)
+  const { git, root, repository, path, connect, record, lines } = await openGitPage()
+  const home = temporaryFolder()
+  vi.stubEnv('GNUPGHOME', home.path)
+  const run = (program: string, ...args: string[]) =>
+    execFileSync(program, args, { env: process.env, stdio: 'pipe' }).toString()
+  const forgetPassphrases = () => run('gpgconf', '--kill', 'gpg-agent')
+  onTestFinished(() => {
+    forgetPassphrases()
+    home.remove()
+  })
+  writeFiles(home.path, { 'gpg-agent.conf': 's2k-count 65536\n' })
+  run(
+    'gpg',
+    '--batch',
+    '--pinentry-mode',
+    'loopback',
+    '--passphrase',
+    'open sesame',
+    '--quick-generate-key',
+    'Ada <ada@example.com>',
+    'ed25519',
+    'sign',
+  )
+  forgetPassphrases()
+  await repository.git('config', 'commit.gpgsign', 'true')
+  await repository.git('config', 'user.signingkey', 'ada@example.com')
+
+  const prompts = record('gpg-passphrase-requested')
+  const answers = [null, 'wrong', 'open sesame']
+  root.events.on('gpg-passphrase-requested', ({ sessionId }) =>
+    git.provideGpgPassphrase(sessionId, answers.shift() ?? null),
+  )
+  const amend = (page = git) => outcomeOf(page.commit(path, 'Signed', { amend: true }))
+  const amendUnattended = () => outcomeOf(root.git.commit(path, 'Signed again', { amend: true }, unattendedCaller))
+
+  expect([
+    await amend(connect('client', 'paired-phone').git),
+    await amend(connect('owner').git),
+    await amendUnattended(),
+    prompts,
+  ]).toEqual(['SERVE_MODE_SIGNING_DISABLED', 'SIGNING_CALLER_ID_MISSING', 'GPG_CANCELLED', []])
+  expect([await amend(), await amend()]).toEqual(['GPG_CANCELLED', 'ok'])
+  expect(prompts.slice(1)).toMatchObject([
+    { originatorId: 'test-page', repoPath: path, keyLabel: 'Ada <ada@example.com>', attempts: 1 },
+    { attempts: 2, previousError: 'badPassphrase' },
+  ])
+  forgetPassphrases()
+  expect([await amendUnattended(), prompts.length]).toEqual(['ok', 3])
+  expect(run('git', '-C', path, 'log', '-1', '--format=%G? %s')).toBe('G Signed again\n')
+  expect(JSON.stringify(lines)).not.toContain('sesame')
+})
+
+test('a signature that fails in another format says so', async () => {
+  const { git, repository, path } = await openGitPage()
+  for (const setting of ['commit.gpgsign true', 'gpg.format ssh']) await repository.git('config', ...setting.split(' '))
+  expect(await outcomeOf(git.commit(path, 'Signed', { amend: true }))).toBe('SIGNING_FORMAT_UNSUPPORTED')
+})
+
+async function openChangedPage() {
+  const page = await openGitPage({
+    '.gitignore': '*.env\n',
+    mixed: 'base',
+    staged: 'base',
+    deleted: 'base',
+    old: 'a file to rename',
+    'dir/edited': 'base',
+  })
+  const { repository, path } = page
+  writeFiles(path, { mixed: 'index', staged: 'index', added: 'index' })
+  await repository.git('add', '.')
+  await repository.git('mv', 'old', 'renamed')
+  writeFiles(path, {
+    mixed: 'work',
+    'dir/edited': 'work',
+    'dir/new': '',
+    'dir/keep.env': '',
+    'fresh/a': '',
+    'fresh/b': '',
+    '[m]ixed': '',
+  })
+  rmSync(join(path, 'deleted'))
+  const status = async () => (await repository.git('status', '--porcelain', '--ignored')).split('\n')
+  return { ...page, status, before: await status() }
+}
+
+test.each([
+  {
+    kind: 'all',
+    files: ['mixed', 'renamed', 'added', 'deleted'],
+    gone: ['A  added', ' D deleted', 'MM mixed', 'R  old -> renamed'],
+    new: [],
+  },
+  { kind: 'unstaged', files: ['mixed', 'staged', 'fresh/a'], gone: ['MM mixed'], new: ['M  mixed'] },
+  { kind: 'staged', files: ['staged', 'dir'], gone: ['M  staged'], new: [] },
+  { kind: 'all', files: ['dir/', '[m]ixed'], gone: [' M dir/edited', '?? [m]ixed', '?? dir/new'], new: [] },
+  { kind: 'all', files: [], gone: [], new: [] },
+] as const)('discarding $kind changes of $files touches nothing else', async ({ kind, files, ...expected }) => {
+  const { git, path, status, before } = await openChangedPage()
+  expect(await git.discard(path, files, { kind })).toEqual({ trashed: false })
+  const after = await status()
+  expect({
+    gone: before.filter((line) => !after.includes(line)),
+    new: after.filter((line) => !before.includes(line)),
+  }).toEqual(expected)
+})
+
+test('what is discarded goes to the trash, and what the trash refuses stays', async () => {
+  const { root, git, path, folder, status } = await openChangedPage()
+  const bin = join(folder, 'bin')
+  mkdirSync(bin)
+  const { discard } = createDiscardOperations({
+    ...root,
+    async trash(target) {
+      if (target.endsWith('staged')) throw new Error('The bin is full')
+      renameSync(target, join(bin, basename(target)))
+    },
+  })
+  await expect(discard(path, ['mixed', '../x'])).rejects.toThrow('outside the working tree')
+  await expect(discard(path, ['mixed', 'fresh/', 'staged', 'added'])).rejects.toMatchObject({
+    code: 'TRASH_FAILED',
+    data: { remaining: ['staged', 'added'] },
+  })
+  expect([
+    readdirSync(bin),
+    readFileSync(join(bin, 'mixed'), 'utf8'),
+    readFileSync(join(path, 'mixed'), 'utf8'),
+  ]).toEqual([['fresh', 'mixed'], 'work', 'base'])
+
+  await git.unstage(path, ['renamed', 'added'])
+  expect((await status()).filter((line) => /^\w/.test(line))).toEqual(['M  staged'])
+})
+
+test('an untrusted, a vanished and an empty repository each get their own answer', async () => {
+  const { git, root, path, repoId, folder } = await openGitPage()
+  using untrusted = await createRepository()
+  const { id } = root.db.addRepo({ path: untrusted.path, name: 'untrusted' })
+  await untrusted.git('config', 'core.fsmonitor', 'touch owned')
+  const requests = (at: string) => [
+    git.getOperationStatus(at),
+    git.getLastCommit(at),
+    git.trackedSummary(at),
+    git.commit(at, 'x'),
+    git.fetch(at),
+    git.getDefaultBranch(at),
+    git.discoverWorktrees(at, repoId),
+  ]
+  expect(new Set(await Promise.all(requests(untrusted.path).map(outcomeOf)))).toEqual(new Set(['REPO_UNTRUSTED']))
+  await expect(git.push(untrusted.path)).rejects.toMatchObject({ data: { locations: [{ kind: 'repo', id }] } })
+  expect(existsSync(join(untrusted.path, 'owned'))).toBe(false)
+
+  rmSync(path, { recursive: true })
+  expect(new Set(await Promise.all(requests(path).map(outcomeOf)))).toEqual(new Set(['PATH_NOT_FOUND']))
+
+  const empty = join(folder, 'empty')
+  execFileSync('git', ['init', '-q', '-b', 'main', empty])
+  root.db.addRepo({ path: empty, name: 'empty', trusted: true })
+  expect([
+    await git.getLastCommit(empty),
+    await git.isHeadPushed(empty),
+    (await git.trackedSummary(empty)).fileCount,
+  ]).toEqual([null, false, 0])
+  for (const baseBranch of [undefined, 'main'])
+    expect(await outcomeOf(git.createWorktree(empty, 'e', { path: join(folder, 'w'), branch: 'b', baseBranch }))).toBe(
+      'REPO_HAS_NO_COMMITS',
+    )
+})
+
+test('the file tree and the file search follow the index', async () => {
+  const { git, app, repository, path } = await openGitPage({
+    'src/main.ts': '',
+    'docs/guide.md': '',
+    '.gitignore': 'main.log\n',
+  })
+  const { snapshot } = await git.readTrackedLevel(path, '')
+  writeFiles(path, { 'src/added.ts': '', 'main.log': '', 'untracked/main.md': '' })
+  await repository.git('add', 'src')
+  expect(await git.readTrackedLevel(path, 'docs', snapshot)).toMatchObject({ unchanged: true })
+  expect(await git.readTrackedLevel(path, 'src', snapshot)).toMatchObject({ files: ['added.ts', 'main.ts'] })
+  expect(await git.filterTrackedFiles(path, 'C/M')).toMatchObject({ paths: ['src/main.ts'], total: 1 })
+  expect(await git.readTrackedPage(path, { offset: 1, limit: 1 })).toMatchObject({
+    paths: ['src/added.ts'],
+    total: 4,
+    truncated: true,
+  })
+  expect(await git.rankTrackedPaths(path, ['src/main.ts', 'src/b.ts'])).toMatchObject({
+    ranks: [2, 2],
+    tracked: [true, false],
+  })
+  expect((await git.lookupTrackedPaths(path, ['main.log', '.gitignore'])).tracked).toEqual([false, true])
+
+  using notes = temporaryFolder({ 'domain.txt': '' })
+  const request = {
+    openId: 'o',
+    sources: [
+      { id: 'w', kind: 'worktree' as const, root: path },
+      { id: 'f', kind: 'folder' as const, root: notes.path },
+    ],
+  }
+  const search = async (query: string) =>
+    (await app.searchFiles({ ...request, query })).matches.map(({ sourceId, relPath }) => `${sourceId}:${relPath}`)
+  expect(await app.warmFileSearch(request)).toEqual({ truncated: false })
+  expect([await search('main'), await search('main.m'), await search('gui')]).toEqual([
+    ['w:src/main.ts', 'w:untracked/main.md', 'f:domain.txt'],
+    ['w:untracked/main.md'],
+    ['w:docs/guide.md'],
+  ])
+})
