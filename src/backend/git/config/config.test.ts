@@ -1,0 +1,95 @@
+import { existsSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import type { GitBranchMetadata } from '../records/branch.ts'
+
+test('old keys move into the qm config file once, also when a write comes first', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  const linked = await repo.addWorktree('v1.2')
+  await repo.git('config', 'branch.v1.2.qm-merge-base', 'main')
+  await t.provider.config.setQmConfig(linked, 'qm.applied.untrackedCache', 'unset')
+
+  expect(await repo.git('config', '-f', '.git/qm/config', '--list')).toBe(
+    'branch.v1.2.qm-merge-base=main\nqm.applied.untrackedcache=unset',
+  )
+  expect(await repo.git('config', '--local', '--list')).not.toContain('qm-')
+  expect(await t.provider.config.getQmConfig(repo.path, 'qm.applied.untrackedCache')).toBe('unset')
+  expect(await t.provider.config.renameQmConfigBranchSection(repo.path, 'v1.2', 'v2')).toBe(true)
+  expect(await t.provider.config.getQmConfig(linked, 'branch.v2.qm-merge-base')).toBe('main')
+})
+
+test('equal writes are one, different ones keep their order, and none is lost', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  const { config } = t.library.forRepo(repo.path)
+  const others = Array.from({ length: 10 }, (_, n) => config.setQmConfig(`qm.key${n}`, 'x', { throwOnError: true }))
+  await Promise.all([...others, ...['a', 'a', 'b'].map((value) => config.setQmConfig('qm.defaultRemote', value))])
+  expect(t.commands.filter((command) => command.includes('qm.defaultRemote')).map((command) => command.at(-1))).toEqual(
+    ['a', 'b'],
+  )
+  expect((await config.getQmConfigRegex(String.raw`^qm\.key`)).size).toBe(10)
+  expect(await config.getQmConfigStrict('qm.defaultRemote')).toBe('b')
+})
+
+test('a changed merge target is announced once, whoever wrote it, and metadata is patched in place', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  const { config } = t.library.forRepo(repo.path)
+  const announced: unknown[] = []
+  t.library.onDidChangeMergeTargets(({ refs }) => announced.push(refs && [...refs]))
+
+  await config.setQmConfig('branch.a.qm-merge-target-user', 'main')
+  await config.setQmConfig('branch.quiet.qm-merge-base', 'main', { skipInvalidation: ['baseBranchName'] })
+  const metadata: GitBranchMetadata = {}
+  await t.cache.getBranchMetadataMap(repo.path, () => new Map([['a', metadata]]))
+  await repo.git('config', '-f', '.git/qm/config', 'branch.b.qm-merge-base', 'main')
+  await repo.git('config', '-f', '.git/qm/config', 'branch.a.qm-disposition', 'starred')
+
+  expect(await config.getQmConfig('branch.b.qm-merge-base')).toBe('main')
+  expect([announced, metadata]).toEqual([[['a'], ['b']], { disposition: 'starred' }])
+})
+
+test('a qm config file that cannot be had fails only those who ask for that', async () => {
+  using repo = await createRepository()
+  using folder = temporaryFolder()
+  using t = createTestLibrary()
+  const { config } = t.provider
+  writeFiles(repo.path, { '.git/qm/config': '[broken' })
+  expect(await config.getQmConfig(repo.path, 'qm.a')).toBeUndefined()
+  await expect(config.getQmConfigStrict(repo.path, 'qm.a')).rejects.toThrow('Unable to read Quillmere config')
+  await config.setQmConfig(folder.path, 'qm.a', 'b')
+  await expect(config.setQmConfig(folder.path, 'qm.a', 'b', { throwOnError: true })).rejects.toThrow('Unable to locate')
+  expect(existsSync(`${folder.path}/.git`)).toBe(false)
+})
+
+test('the current user follows the mail map and later changes', async () => {
+  using repo = await createRepository({ '.mailmap': 'Countess <countess@example.com> <ada@example.com>\n' })
+  using t = createTestLibrary()
+  const { config } = t.library.forRepo(repo.path)
+  expect(await config.getCurrentUser()).toEqual({ name: 'Countess', email: 'countess@example.com' })
+  await repo.git('config', 'user.email', 'other@example.com')
+  expect(await config.getCurrentUser()).toEqual({ name: 'Ada Lovelace', email: 'other@example.com' })
+})
+
+test('signing settings are written, announced and read back', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  const { config } = t.library.forRepo(repo.path)
+  expect(await config.getSigningConfig()).toEqual({ enabled: false, format: 'gpg' })
+  await config.setSigningConfig({ enabled: true, format: 'ssh', allowedSignersFile: '--global' })
+  expect(await config.getSigningConfig()).toEqual({ enabled: true, format: 'ssh', allowedSignersFile: '--global' })
+  expect(t.changes).toMatchObject([{ scopes: ['config'] }])
+})
+
+test('a worktree with configuration of its own has its own ignore settings', async () => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  const linked = await repo.addWorktree('linked')
+  await repo.git('config', 'extensions.worktreeConfig', 'true')
+  writeFiles(repo.path, { '.git/worktrees/linked/config.worktree': '[core]\nignorecase\nexcludesFile = mine\n' })
+  expect(await t.provider.config.getIgnoreConfig(linked)).toEqual({ excludesFile: 'mine', ignoreCase: 'true' })
+  expect((await t.provider.config.getIgnoreConfig(repo.path)).excludesFile).toBeUndefined()
+})

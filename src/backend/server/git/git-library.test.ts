@@ -1,0 +1,71 @@
+import { copyFileSync, existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { openTestBackend, startTestServer } from '../testing/test-backend.ts'
+
+test('an untrusted repository runs nothing, until it is trusted', async () => {
+  using repo = await createRepository()
+  const { db, lib } = openTestBackend().root
+  const linked = await repo.addWorktree('linked')
+  const proof = `${repo.path}/.git/ran`
+  await repo.git('config', 'core.fsmonitor', `touch ${proof} #`)
+  const { id } = db.addRepo({ path: repo.path, name: 'repo' })
+
+  for (const cwd of [repo.path, linked]) {
+    await expect(lib.provider.git.run({ cwd }, 'status')).rejects.toMatchObject({ name: 'UntrustedPathError' })
+    expect(lib.untrustedLocations(cwd)).toEqual([{ kind: 'repo', id }])
+    await lib.open(cwd)
+  }
+  expect(existsSync(proof)).toBe(false)
+  db.updateRepo(id, { trusted: true })
+  await lib.provider.git.run({ cwd: linked }, 'status')
+  expect(existsSync(proof)).toBe(true)
+})
+
+test('trust goes by real paths, and no folder can claim to be a worktree', async () => {
+  using repo = await createRepository()
+  using outside = temporaryFolder()
+  const { db, lib, events } = openTestBackend().root
+  const { id: repoId } = db.addRepo({ path: repo.path, name: 'repo', trusted: true })
+  const linked = await repo.addWorktree('linked')
+  const [forged, alias, folder] = ['forged', 'alias', 'folder'].map((name) => `${outside.path}/${name}`) as [
+    string,
+    string,
+    string,
+  ]
+  mkdirSync(forged)
+  copyFileSync(`${linked}/.git`, `${forged}/.git`)
+  symlinkSync(forged, `${repo.path}/link`)
+  symlinkSync(repo.path, alias)
+  db.addTrustedFolder(folder, null)
+
+  const trusted = [`${linked}/not/there/yet`, `${alias}/.git`, `${folder}/inside`]
+  const others = [forged, `${repo.path}/link`, `${repo.path}-neighbour`, outside.path]
+  expect([...trusted, ...others].filter(lib.isPathTrusted)).toEqual(trusted)
+
+  const known = { branch: 'linked', head: null, isMain: false, base: null, createdBy: null, sessionId: null }
+  db.upsertWorktree({ id: 'linked', repoId, path: linked, ...known })
+  rmSync(linked, { recursive: true })
+  const gone = new Promise((resolve) => events.once('worktree-gone', resolve))
+  await expect(lib.provider.git.run({ cwd: linked }, 'status')).rejects.toMatchObject({ exitCode: 'ENOENT' })
+  expect(await gone).toEqual({ worktreePath: linked })
+  mkdirSync(linked)
+  expect(lib.isPathTrusted(linked)).toBe(false)
+})
+
+test('a page that watches a file hears of its change', async () => {
+  using folder = temporaryFolder()
+  const { signIn } = await startTestServer()
+  const page = signIn()
+  const frames: string[] = []
+  const socket = page.openSocket().on('message', (frame: Buffer) => frames.push(frame.toString()))
+  await new Promise((resolve) => socket.once('open', resolve))
+  const watch = (path: string) =>
+    page.request('/api/file-watch', { method: 'POST', body: { leaseId: 'view', paths: [path] } })
+
+  expect((await watch('relative.txt')).status).toBe(400)
+  expect((await watch(`${folder.path}/a.txt`)).status).toBe(200)
+  writeFiles(folder.path, { 'a.txt': 'new' })
+  await vi.waitFor(() => expect(frames.find((frame) => frame.includes('file-changed'))).toContain('"sizeBytes":3'))
+})
