@@ -1,43 +1,72 @@
-import type { ProviderReadFailure, ProviderReadMetadata, ProviderReadOmission, SkippedItems } from './read-metadata.ts'
+import type {
+  CollectionScope,
+  ProviderReadFailure,
+  ProviderReadMetadata,
+  ProviderReadOmission,
+  ReadCompleteness,
+  SkippedItems,
+} from './read-metadata.ts'
 
-/** Two reads that may have covered the same items, or successive pages of one read. */
-type MergeMode = 'overlapping' | 'disjoint'
+/** `overlapping`: the two reads may have covered the same items. `disjoint`: they are successive pages of one read. */
+export type MergeMode = 'overlapping' | 'disjoint'
 
-const severity = { complete: 0, unknown: 1, partial: 2 }
+const bySeverity: readonly ReadCompleteness[] = ['complete', 'unknown', 'partial']
 
-export function mergeCompleteness(
-  a: ProviderReadMetadata | undefined,
-  b: ProviderReadMetadata | undefined,
-  mode: MergeMode = 'overlapping',
-): ProviderReadMetadata | undefined {
+export const worseCompleteness = (a: ReadCompleteness, b: ReadCompleteness): ReadCompleteness =>
+  bySeverity.indexOf(b) > bySeverity.indexOf(a) ? b : a
+
+type Metadata = ProviderReadMetadata
+export function mergeCompleteness(a: Metadata, b: Metadata | undefined, mode?: MergeMode): Metadata
+export function mergeCompleteness(a: Metadata | undefined, b: Metadata, mode?: MergeMode): Metadata
+export function mergeCompleteness(a?: Metadata, b?: Metadata, mode?: MergeMode): Metadata | undefined
+export function mergeCompleteness(a?: Metadata, b?: Metadata, mode: MergeMode = 'overlapping') {
   if (!a || !b) return a ?? b
   const failures = fold([...(a.failures ?? []), ...(b.failures ?? [])], failureIdentity, (earlier, later) =>
-    mergeFailures(earlier, later, mode),
+    foldFailures(earlier, later, mode),
   )
   const omissions = fold([...(a.omissions ?? []), ...(b.omissions ?? [])], omissionIdentity, (earlier, later) =>
     (later.totalCount ?? -1) > (earlier.totalCount ?? -1) ? later : earlier,
   )
   return {
-    completeness: severity[b.completeness] > severity[a.completeness] ? b.completeness : a.completeness,
+    completeness: worseCompleteness(a.completeness, b.completeness),
     ...(failures.length > 0 && { failures }),
     ...(omissions.length > 0 && { omissions }),
   }
 }
 
-const fold = <Entry>(entries: Entry[], identity: (entry: Entry) => string, merge: (a: Entry, b: Entry) => Entry) =>
-  [...Map.groupBy(entries, identity).values()].map((equal) => equal.reduce(merge))
+function fold<Entry>(entries: Entry[], identity: (entry: Entry) => string, join: (a: Entry, b: Entry) => Entry) {
+  const folded = new Map<string, Entry>()
+  for (const entry of entries) {
+    const key = identity(entry)
+    const earlier = folded.get(key)
+    folded.set(key, earlier ? join(earlier, entry) : entry)
+  }
+  return [...folded.values()]
+}
 
-const failureIdentity = ({ kind, scope, skippedItems, message }: ProviderReadFailure) =>
-  JSON.stringify([kind, scope, skippedItems ? null : message])
+const scopeIdentity = (scope: CollectionScope | undefined) => [
+  scope?.providerId,
+  scope?.resourceId,
+  scope?.projectId,
+  scope?.repositoryId,
+]
 
-const omissionIdentity = ({ kind, scope, limit, sort }: ProviderReadOmission) =>
-  JSON.stringify([kind, scope, limit, sort])
+/** The message about skipped items names them, so it differs from page to page and is no part of the identity. */
+const failureIdentity = ({ kind, scope, message, skippedItems, credentialRefused = false }: ProviderReadFailure) =>
+  JSON.stringify([kind, scopeIdentity(scope), credentialRefused, skippedItems ? null : message])
 
-function mergeFailures(earlier: ProviderReadFailure, later: ProviderReadFailure, mode: MergeMode): ProviderReadFailure {
-  const [a, b] = [earlier.skippedItems, later.skippedItems]
-  if (!a || !b) return earlier
+const omissionIdentity = ({ kind, scope, limit, recovery, sort }: ProviderReadOmission) =>
+  JSON.stringify([kind, scopeIdentity(scope), limit, recovery, sort])
+
+function foldFailures(earlier: ProviderReadFailure, later: ProviderReadFailure, mode: MergeMode): ProviderReadFailure {
+  if (!earlier.skippedItems || !later.skippedItems) return earlier
+  const { message } = later.skippedItems.keys.length > earlier.skippedItems.keys.length ? later : earlier
+  return { ...earlier, message, skippedItems: mergeSkippedItems(earlier.skippedItems, later.skippedItems, mode) }
+}
+
+function mergeSkippedItems(a: SkippedItems, b: SkippedItems, mode: MergeMode): SkippedItems {
   const keys = [...new Set([...a.keys, ...b.keys])]
-  const total = mode === 'disjoint' ? a.total + b.total : Math.max(a.total, b.total, keys.length)
-  const skippedItems: SkippedItems = { keys, total, complete: a.complete && b.complete }
-  return { ...earlier, message: (b.keys.length > a.keys.length ? later : earlier).message, skippedItems }
+  const [unnamedA, unnamedB] = [Math.max(0, a.total - a.keys.length), Math.max(0, b.total - b.keys.length)]
+  const unnamed = mode === 'disjoint' ? unnamedA + unnamedB : Math.max(unnamedA, unnamedB)
+  return { keys, total: keys.length + unnamed, complete: a.complete && b.complete }
 }
