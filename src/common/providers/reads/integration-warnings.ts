@@ -30,6 +30,8 @@ export interface IntegrationWarning {
   selector?: { kind: 'org' | 'project' | 'linearProject'; value: string }
   omission?: Omit<ProviderReadOmission, 'scope'>
   unreadableItems?: { keys: string[]; complete: boolean }
+  /** The end of a rate limit, in seconds since the epoch. */
+  resetAt?: number
   /** The batch targets that the warning concerns. */
   targetKeys?: string[]
 }

@@ -1,7 +1,7 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { isAzureIntegration } from '#common/providers/integration-ids.ts'
-import type { IssueEtagFields, PullRequestEtagFields } from '#common/providers/models/etag-fields.ts'
+import type { IssueEtagFields, PullRequestEtagFields } from '#backend/providers/integrations/frame/etag-fields.ts'
 import type { Issue } from '#common/providers/models/issue.ts'
 import type { Account, RepositoryDescriptor } from '#common/providers/models/item-parts.ts'
 import type { MergeMethod, PullRequest, PullRequestState } from '#common/providers/models/pull-request.ts'

@@ -1,8 +1,8 @@
+import { toItemAccount, toMilestone } from '#common/providers/models/issue-mappers.ts'
 import {
   toProviderReference,
   type ItemAccount,
   type ItemProject,
-  type Milestone,
   type ProviderReference,
   type ReadProjection,
 } from '#common/providers/models/item-parts.ts'
@@ -17,11 +17,9 @@ import type {
 } from '#common/providers/models/pull-request.ts'
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
 import type {
-  ProviderAccountRecord,
   ProviderBuildState,
   ProviderBuildStatus,
   ProviderMergeableState,
-  ProviderMilestoneRecord,
   ProviderPullRequestRecord,
   ProviderPullRequestRepository,
   ProviderPullRequestState,
@@ -158,17 +156,6 @@ export function setViewer(pullRequest: PullRequest, account: ItemAccount | null)
   pullRequest.authoredByMe ??= author?.id === id || (username !== undefined && author?.username === username)
 }
 
-export function toItemAccount({ id, name, username, email, avatarUrl, url }: ProviderAccountRecord): ItemAccount {
-  return {
-    id,
-    name: name || username || undefined,
-    username: username || undefined,
-    email: email || undefined,
-    avatarUrl: avatarUrl || undefined,
-    url: url || undefined,
-  }
-}
-
 function toRef(
   ref: ProviderPullRequestRecord['headRef'],
   repository: ProviderPullRequestRepository | null,
@@ -189,8 +176,3 @@ function toRef(
 
 const projectOf = ({ project, owner }: ProviderPullRequestRepository): ItemProject | undefined =>
   project ? { id: project, name: project, resourceId: owner.login, resourceName: owner.login } : undefined
-
-function toMilestone({ id, title, number, isOpen, dueDate, url }: ProviderMilestoneRecord): Milestone {
-  const state = isOpen === undefined ? undefined : isOpen ? 'open' : 'closed'
-  return { id, title, number: number ?? undefined, state, dueDate: dueDate?.toISOString(), url: url ?? undefined }
-}

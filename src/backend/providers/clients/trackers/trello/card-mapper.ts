@@ -62,13 +62,13 @@ export function toTrelloCardRecord(card: TrelloCard, lists: TrelloListsById = {}
   return carryReadProvenance(record, card)
 }
 
-/** Lists have no kinds, so only a card that was archived counts as done. */
+/** A list's name is free and it has no kind, so only a card that was archived counts as done. */
 export function toTrelloState(
   { listId, isArchived }: Pick<TrelloCardRecord, 'listId' | 'isArchived'>,
   lists: TrelloListsById,
 ): ProviderIssueState | null {
   const list = lists[listId]
-  return list ? { id: listId, name: list.name, color: null, ...(isArchived && { category: 'DONE' }) } : null
+  return list ? { id: listId, name: list.name, color: null, category: isArchived ? 'DONE' : 'TO_DO' } : null
 }
 
 export function toTrelloAccount({ id, username, fullName, email, avatarUrl }: TrelloMember): ProviderAccountRecord {
