@@ -1,5 +1,6 @@
 import type { GitChangedEvent } from '#common/git/change-scopes.ts'
 import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
+import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
 import type { WorktreeDeleteFailedEvent, WorktreeEntry } from '#common/git/worktrees.ts'
 import type { ApprovalChange } from '#common/approvals/approval.ts'
 import type { SessionEventPayloads } from '#common/session/events.ts'
@@ -69,7 +70,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'adapters-changed': unknown
   'claude-accounts-changed': unknown
   'git-changed': GitChangedEvent
-  'worktree-signals-changed': unknown
+  'worktree-signals-changed': { worktreePath: string; signals: WorktreeSignals }
   'worktree-gone': { worktreePath: string }
   'auth-changed': unknown
   'auth-credential-rejected': unknown

@@ -8,7 +8,7 @@ import { UnwatchedCacheValidator } from '#backend/git/cache/validation/unwatched
 import { normalizePath } from '#backend/git/paths.ts'
 import { createGitLogHooks } from '#backend/git/process/command-log.ts'
 import type { GitOptions } from '#backend/git/process/git.ts'
-import { createGitLocator } from '#backend/git/process/locator.ts'
+import { createGitLocator, withShellFallback } from '#backend/git/process/locator.ts'
 import type { ChangeAnnouncement } from '#backend/git/providers/change-announcer.ts'
 import { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
 import type { RepositoryWatchService } from '../watch/watch-service.ts'
@@ -52,7 +52,13 @@ export function createGitLibrary(events: BackendEventEmitter, options: GitLibrar
   const { logger, isPathTrusted, untrustedLocations, env, getEnvironment, onMissingFolder } = options
   const { locator, spawn } = isFlatpakSandbox()
     ? flatpakGit()
-    : { locator: createGitLocator({ cacheFile: options.gitLocationCacheFile, logger }), spawn: options.spawn }
+    : {
+        locator: withShellFallback(
+          createGitLocator({ cacheFile: options.gitLocationCacheFile, logger }),
+          getEnvironment,
+        ),
+        spawn: options.spawn,
+      }
   const provider = new CliGitProvider({
     locator,
     gitOptions: {

@@ -1,0 +1,18 @@
+import { z } from 'zod'
+import type { DiffSearchMatch } from '#common/git/diffs.ts'
+
+export type DiffSearchReply =
+  | { type: 'found'; id: number; files: DiffSearchMatch[] }
+  | { type: 'failed'; id: number; message: string }
+
+const reply = z.discriminatedUnion('type', [
+  z.object({
+    type: z.literal('found'),
+    id: z.number(),
+    files: z.array(z.object({ path: z.string(), matches: z.int().min(0) })),
+  }),
+  z.object({ type: z.literal('failed'), id: z.number(), message: z.string() }),
+])
+
+/** What the worker that searches diffs sent; nothing for anything else. */
+export const parseDiffSearchReply = (message: unknown): DiffSearchReply | undefined => reply.safeParse(message).data
