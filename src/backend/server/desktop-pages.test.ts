@@ -35,6 +35,13 @@ test.skipIf(noWindows)('a window reaches the back end of its own process', { tim
   let isRemote = false
   const { root, page, invoke } = await openWindow(() => isRemote)
 
+  const whoCalls = vi.spyOn(root.git, 'pull').mockResolvedValue()
+  await invoke('git.pull', '/repository')
+  expect(whoCalls).toHaveBeenCalledWith('/repository', {
+    callerId: await invoke('backend:caller-id'),
+    transport: 'owner',
+  })
+
   expect(await invoke('app.getConnectionRole')).toBe('owner')
   await invoke('app.setSetting', 'themeMode', 'dark')
   expect(await invoke('app.getSettings')).toEqual([{ key: 'themeMode', value: 'dark' }])

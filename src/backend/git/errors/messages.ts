@@ -5,4 +5,4 @@ export const formatEnglish: MessageFormatter = (text, ...values) =>
   text.replace(/\{(\d+)\}/g, (placeholder, index: string) => String(values[Number(index)] ?? placeholder))
 
 /** For texts that people read. The English text is the key, and English is the only table that the engine has. */
-export const localize: MessageFormatter = formatEnglish
+export const localize: MessageFormatter = (text, ...values) => formatEnglish(text, ...values)

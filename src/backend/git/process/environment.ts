@@ -8,6 +8,9 @@ const fixed = {
   GIT_EDITOR: ':',
 }
 
+/** For network commands that nobody asked for. An empty `GIT_ASKPASS` also switches `core.askPass` off. */
+export const noGitPrompts = { GIT_ASKPASS: '', GCM_INTERACTIVE: 'never' }
+
 /** `inherited` is what comes from the machine, `own` what the runner and the caller ask for; later layers win. */
 export function buildGitEnvironment(
   inherited: readonly (NodeJS.ProcessEnv | undefined)[],

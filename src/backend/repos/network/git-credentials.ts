@@ -5,6 +5,7 @@ import { dirname, isAbsolute, join } from 'node:path'
 import { declinablePromptStarts, unansweredSignInMark } from '#common/git/askpass.ts'
 import type { FetchIntent } from '#common/git/network.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { noGitPrompts } from '#backend/git/process/environment.ts'
 import type { Environment } from '../facade/config-environment.ts'
 import { ensureScript } from '../files/ensure-script.ts'
 import { shellQuote } from '../session-hooks/hook-scripts.ts'
@@ -56,8 +57,6 @@ const noAskpassEnv: Environment = Object.freeze({
   SSH_ASKPASS: undefined,
   SSH_ASKPASS_REQUIRE: 'never',
 })
-/** An empty `GIT_ASKPASS` also switches `core.askPass` off. */
-const noGitPrompts = { GIT_ASKPASS: '', GCM_INTERACTIVE: 'never' }
 
 const unwatched = (env: Environment): CredentialsEnvironment => ({
   env,
@@ -65,21 +64,26 @@ const unwatched = (env: Environment): CredentialsEnvironment => ({
   dispose: async () => {},
 })
 
+/** Declines every question of ssh. Each git command starts from this, unless the person asked for it. */
+export async function gitAskpassEnv({
+  dataDir,
+  logger,
+  platform = process.platform,
+}: Pick<GitCredentialsOptions, 'dataDir' | 'logger' | 'platform'>): Promise<Environment> {
+  if (platform === 'win32') return noAskpassEnv
+  try {
+    const helper = await ensureScript(join(dataDir, 'askpass', 'no-answer.sh'), noAnswerScript)
+    if ((await stat(dirname(helper))).mode & 0o022) throw new Error('others may write to the askpass folder')
+    return Object.freeze({ ...withoutOurAskpass, SSH_ASKPASS: helper, SSH_ASKPASS_REQUIRE: 'force' })
+  } catch (err) {
+    logger.warn('git runs without the no-answer helper', { err })
+    return noAskpassEnv
+  }
+}
+
 export function createGitCredentials(options: GitCredentialsOptions): GitCredentials {
   const { dataDir, wrapperPath, logger, platform = process.platform } = options
   let hasWarned = false
-
-  async function gitAskpassEnv(): Promise<Environment> {
-    if (platform === 'win32') return noAskpassEnv
-    try {
-      const helper = await ensureScript(join(dataDir, 'askpass', 'no-answer.sh'), noAnswerScript)
-      if ((await stat(dirname(helper))).mode & 0o022) throw new Error('others may write to the askpass folder')
-      return Object.freeze({ ...withoutOurAskpass, SSH_ASKPASS: helper, SSH_ASKPASS_REQUIRE: 'force' })
-    } catch (err) {
-      logger.warn('git runs without the no-answer helper', { err })
-      return noAskpassEnv
-    }
-  }
 
   async function findUserAskpass({ SSH_ASKPASS: program, SSH_ASKPASS_REQUIRE: required }: Environment) {
     if (!program || platform === 'win32' || required === 'never') return undefined
@@ -121,10 +125,10 @@ export function createGitCredentials(options: GitCredentialsOptions): GitCredent
 
   return {
     async credentialsFor(intent) {
-      if (intent !== 'user') return unwatched({ ...(await gitAskpassEnv()), ...noGitPrompts })
+      if (intent !== 'user') return unwatched({ ...(await gitAskpassEnv(options)), ...noGitPrompts })
       const inherited = await options.getEnvironment()
       const userAskpass = await findUserAskpass(inherited)
-      if (!userAskpass) return unwatched(await gitAskpassEnv())
+      if (!userAskpass) return unwatched(await gitAskpassEnv(options))
       try {
         return await throughWrapper(userAskpass, inherited)
       } catch (err) {
@@ -137,7 +141,7 @@ export function createGitCredentials(options: GitCredentialsOptions): GitCredent
 
     async gitCredentialEnvironment() {
       const userAskpass = await findUserAskpass(await options.getEnvironment())
-      return userAskpass ? { SSH_ASKPASS: userAskpass, SSH_ASKPASS_REQUIRE: 'force' } : gitAskpassEnv()
+      return userAskpass ? { SSH_ASKPASS: userAskpass, SSH_ASKPASS_REQUIRE: 'force' } : gitAskpassEnv(options)
     },
   }
 }

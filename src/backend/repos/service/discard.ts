@@ -11,6 +11,7 @@ import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
 import { moveToTrash } from '../files/trash.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
+import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from './parts.ts'
 
@@ -137,7 +138,11 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
           )
           if (failure) throw failure
         } finally {
-          events.emit('git-changed', { repoPath: repo.path, scopes: ['ignores'] })
+          const scope = steps
+            .flatMap(({ remove, restore }) => [...remove, ...restore])
+            .map(scopeOfFilePath)
+            .reduce(broaderScope, 'working-tree')
+          events.emit('git-changed', { repoPath: repo.path, scopes: [scope] })
         }
         return { trashed: bin !== undefined && entries.some(({ targets }) => targets.length > 0) }
       },

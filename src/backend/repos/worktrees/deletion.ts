@@ -5,6 +5,7 @@ import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import type { WorktreeDeleteOptions } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
+import { normalizePath, pathBelow } from '#backend/git/paths.ts'
 import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
@@ -15,7 +16,7 @@ import type { GitServiceParts } from '../service/parts.ts'
 import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
 import { removeWorktree } from './removal.ts'
 import { canonicalKey, worktreeIdOf } from './worktree-entry.ts'
-import { exists } from './worktree-folder.ts'
+import { exists, findAdminEntry, notOurFolder } from './worktree-folder.ts'
 
 const stopBudgetMs = 15_000
 
@@ -49,6 +50,17 @@ export function createWorktreeDeletion(
     if (worktree?.isDefault) throw new WorktreeDeleteError({ reason: 'defaultWorkingTree' })
     if (worktree?.locked && !mayPassLock(lockReasonOf(worktree), options))
       throw new WorktreeLockedError(path, lockReasonOf(worktree))
+    if (
+      !worktree &&
+      (await exists(path)) &&
+      !(await findAdminEntry(await lib.provider.findCommonGitDir(repo.path), path))
+    )
+      throw notOurFolder(path)
+    // In an ignored folder git would delete it unasked, with all its unsaved work.
+    const inner = (await repo.worktrees.getWorktrees()).find(
+      (other) => !other.prunable && pathBelow(normalizePath(path), other.path),
+    )
+    if (inner) throw commandFailed(`${path} holds another worktree, ${inner.path}. Delete or move that one first.`)
     if (options.force) return
     if (await exists(path)) {
       const status =

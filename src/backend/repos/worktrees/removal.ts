@@ -7,7 +7,7 @@ import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findRegisteredWorktree } from './listing.ts'
-import { removeWorktreeFolder } from './worktree-folder.ts'
+import { notOurFolder, removeWorktreeFolder } from './worktree-folder.ts'
 
 const maxRetries = 4
 const retryStepMs = 300
@@ -63,7 +63,5 @@ async function removeRemains(
   }
   if (await removeWorktreeFolder(await lib.provider.findCommonGitDir(repo.path), path, { gitConfirmedOwnership }))
     return
-  throw commandFailed(
-    `Worktree registration for ${path} is already gone, but the folder is still on disk and Orvane cannot confirm it created it. Delete the folder yourself if you no longer need it.`,
-  )
+  throw notOurFolder(path)
 }

@@ -16,7 +16,7 @@ export const isOccupied = (path: string): Promise<boolean> =>
   )
 
 /** The entry of this repository's worktree administration that the folder's `.git` file names, whether or not it exists. */
-async function findAdminEntry(commonGitDir: string, folder: string): Promise<string | undefined> {
+export async function findAdminEntry(commonGitDir: string, folder: string): Promise<string | undefined> {
   const pointer = await readSmallFile(join(folder, '.git')).then(parseGitPointer, () => undefined)
   if (!pointer) return undefined
   const entry = resolve(folder, pointer)
@@ -51,6 +51,11 @@ export async function removeWorktreeFolder(
     throw describeRemovalFailure(folder, err)
   }
 }
+
+export const notOurFolder = (path: string): GitCommandError =>
+  commandFailed(
+    `Worktree registration for ${path} is already gone, but the folder is still on disk and Orvane cannot confirm it created it. Delete the folder yourself if you no longer need it.`,
+  )
 
 function describeRemovalFailure(folder: string, err: unknown): GitCommandError {
   const code = codeOf(err)

@@ -2,10 +2,12 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { joinPath, pathEntries } from '#backend/agents/launch/discovery/program-lookup.ts'
+import { entryFile } from '#backend/foundation/entries.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createGitLibrary, type GitLibrary } from '#backend/repos/library/git-library.ts'
 import { createTrustTest } from '#backend/repos/library/trust.ts'
 import { createHostWatchingProvider } from '#backend/repos/watch/host/host-watching-provider.ts'
+import { gitAskpassEnv } from '#backend/repos/network/git-credentials.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { configureBackendCore } from '../lifecycle/core-configuration.ts'
 import type { ServiceContext } from '../services.ts'
@@ -42,7 +44,10 @@ export function openGitLibrary(context: ServiceContext, { events, launching }: N
     logger,
     ...createTrustTest(db),
     gitLocationCacheFile: join(dataDir, 'git-location.json'),
-    getEnvironment: () => readToolEnvironment(launching),
+    getEnvironment: async () => ({
+      ...(await readToolEnvironment(launching)),
+      ...(await gitAskpassEnv({ dataDir, logger })),
+    }),
     onMissingFolder: reportMissingCheckout,
     refreshIndexAfterWrites: true,
     validateUnwatchedCaches: true,
@@ -50,6 +55,7 @@ export function openGitLibrary(context: ServiceContext, { events, launching }: N
   onRelease(() => library.dispose())
 
   configureBackendCore({
+    askpass: { script: entryFile('askpass-wrapper'), env: {} },
     commonDirExec: (repoPath) => library.provider.findCommonGitDir(repoPath),
     missingCheckoutListener: reportMissingCheckout,
   })

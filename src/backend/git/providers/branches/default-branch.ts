@@ -1,5 +1,6 @@
-import { refuseOptionLike } from '../../process/safe-arguments.ts'
-import { remotesPrefix, shortRefName } from '../../records/ref-names.ts'
+import { noGitPrompts } from '#backend/git/process/environment.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
 import { branchRefsOf, getRef } from '../refs/ref-list.ts'
@@ -22,7 +23,7 @@ export function createDefaultBranchReads({ git, cache, provider }: SubProviderCo
       const known = await readRemoteHead(cwd, remote, signal)
       if (known || local || !(await provider.remotes.getRemote(cwd, remote, signal))) return known
       const askRemote = async (_: unknown, cancellation: AbortSignal) => {
-        const options = { cwd, priority, cancellation, timeout: remoteAnswerTimeoutMs }
+        const options = { cwd, priority, cancellation, timeout: remoteAnswerTimeoutMs, env: noGitPrompts }
         const { stdout } = await git.run(options, 'ls-remote', '--symref', remote, 'HEAD')
         const name = /^ref: refs\/heads\/(.+)\tHEAD$/m.exec(stdout)?.[1]
         return name && `${remote}/${name}`
@@ -63,7 +64,7 @@ export function createDefaultBranchReads({ git, cache, provider }: SubProviderCo
     async setRemoteHeadIfMissing(cwd, remote, runOptions) {
       refuseOptionLike(remote)
       if (await readRemoteHead(cwd, remote, runOptions?.cancellation)) return
-      const options = { cwd, timeout: remoteAnswerTimeoutMs, ...runOptions }
+      const options = { cwd, timeout: remoteAnswerTimeoutMs, env: noGitPrompts, ...runOptions }
       await git.run(options, 'remote', 'set-head', remote, '--auto')
       provider.refs.fireReferenceChanged(cwd, headOf(remote), false)
     },

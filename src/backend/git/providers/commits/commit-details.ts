@@ -1,7 +1,7 @@
 import { isSha, missingRevision, stagedRevision } from '#common/git/revisions.ts'
-import type { _GitCommit, FullDetailsOptions } from '../../records/commit.ts'
-import type { _GitFileChange } from '../../records/file-change.ts'
-import { statusFileToChanges } from '../../records/status.ts'
+import type { _GitCommit, FullDetailsOptions } from '#backend/git/records/commit.ts'
+import type { _GitFileChange } from '#backend/git/records/file-change.ts'
+import { statusFileToChanges } from '#backend/git/records/status.ts'
 import type { CliGitProvider } from '../cli-git-provider.ts'
 import { degradeTo } from '../degrade.ts'
 

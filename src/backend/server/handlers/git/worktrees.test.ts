@@ -101,6 +101,10 @@ test('deleting asks before it loses work or passes a lock', async () => {
     'Cannot delete the default working tree',
   )
 
+  await inWorktree('worktree', 'add', '--detach', 'inner')
+  await expect(remove({ force: true })).rejects.toThrow('holds another worktree')
+  await git.deleteWorktree(path, repoId, join(at, 'inner'))
+
   await inWorktree('worktree', 'lock', '--reason', 'on a stick', at)
   await expect(remove({ force: true })).rejects.toMatchObject({
     code: 'WORKTREE_LOCKED',
