@@ -9,6 +9,7 @@ import type {
 } from '#common/providers/provider-records.ts'
 import type { MergeMethod } from '#common/providers/pull-request-writes.ts'
 import type { IssueSort, IssueStateFilter, RepositoryInput } from '#common/providers/search-criteria.ts'
+import type { AzureWorkItemListInput } from '../azure/provider/work-items.ts'
 import type { ProviderRequestOptions } from '../core/request.ts'
 import type { TrackerOperations } from '../trackers/bindings.ts'
 import type { ProviderTableRow } from './table-row.ts'
@@ -114,7 +115,7 @@ export interface GitHostOperations {
   getReposForAzureProjectFn: Repositories<AzureProjectInput>
   getPullRequestsForAzureProjectFn: PullRequests<AzureProjectInput & { repo?: RepositoryInput }>
   getPullRequestsForAzureProjectsFn: PullRequests<{ projects: AzureProjectInput[]; repo?: RepositoryInput }>
-  getIssuesForAzureProjectFn: Issues<AzureProjectInput>
+  getIssuesForAzureProjectFn: Issues<AzureProjectInput & AzureWorkItemListInput>
 }
 
 export type ProviderOperations = GitHostOperations & TrackerOperations

@@ -1,4 +1,6 @@
+import { bindAzureDevOps } from '../azure/bindings.ts'
 import type { AzureWorkItemDescriptionsCache, AzureWorkItemStatesCache } from '../azure/metadata/metadata-caches.ts'
+import { bindBitbucket } from '../bitbucket/bindings.ts'
 import type { ProviderApiConfig } from '../core/request.ts'
 import { bindGitHub } from '../github/provider/github-provider-api.ts'
 import { bindGitLab } from '../gitlab/provider/gitlab-provider-api.ts'
@@ -12,6 +14,8 @@ export interface AzureWorkItemCaches {
 
 /** One API object serves a cloud service and its self-hosted sibling; the base URL travels with each call. */
 const families: ((config: ProviderApiConfig, caches: AzureWorkItemCaches) => BindingsById)[] = [
+  bindAzureDevOps,
+  bindBitbucket,
   bindGitHub,
   bindGitLab,
   bindTrackers,

@@ -65,3 +65,13 @@ function parseScopesCursor(text: string | undefined) {
   const entries = cursors.map((entry) => [String(recordOf(entry)?.key), String(recordOf(entry)?.cursor)] as const)
   return { cursors: new Map(entries), page: typeof page === 'number' ? page : 2 }
 }
+
+/** Marks a page as truncated by what was missed before its scopes were known, such as an organization that failed. */
+export function withGaps<Item>(
+  page: PagedResult<Item>,
+  ...gaps: (ProviderReadMetadata | undefined)[]
+): PagedResult<Item> {
+  const metadata = gaps.reduce((merged, gap) => mergeCompleteness(merged, gap), page.metadata)
+  if (!metadata || metadata.completeness === 'complete') return page
+  return { ...page, metadata, paging: { cursor: noCursor, more: false, ...page.paging, truncated: true } }
+}

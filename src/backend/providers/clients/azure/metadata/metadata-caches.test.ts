@@ -1,0 +1,68 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { CancellationError } from '#common/async/cancellation.ts'
+import { AzureWorkItemDescriptionsCache, AzureWorkItemStatesCache } from './metadata-caches.ts'
+
+const target = { baseUrl: 'https://tfs.example.com', namespace: 'Team', project: 'Web', token: 'one', isPAT: true }
+
+afterEach(() => void vi.useRealTimers())
+
+test('two spellings of one collection share a catalogue, two tokens do not', async () => {
+  const cache = new AzureWorkItemDescriptionsCache()
+  const fetch = vi.fn(async () => ({ value: [] }))
+  await cache.getFields('azureDevOps', target, fetch)
+  await cache.getFields('azureDevOps', { ...target, baseUrl: `${target.baseUrl}/`, namespace: 'TEAM' }, fetch)
+  expect(fetch).toHaveBeenCalledTimes(1)
+  await cache.getFields('azureDevOps', { ...target, token: 'two' }, fetch)
+  expect(fetch).toHaveBeenCalledTimes(2)
+})
+
+test('a failure is kept for half a minute, a cancellation not at all', async () => {
+  vi.useFakeTimers()
+  const cache = new AzureWorkItemDescriptionsCache()
+  const fetch = vi
+    .fn()
+    .mockRejectedValueOnce(new CancellationError())
+    .mockResolvedValueOnce({})
+    .mockResolvedValue({ value: [] })
+  const read = () => cache.getFields('azureDevOps', target, fetch)
+  await expect(read()).rejects.toThrow('cancelled')
+  await expect(read()).rejects.toThrow('no work item field catalog')
+  await expect(read()).rejects.toThrow('no work item field catalog')
+  vi.advanceTimersByTime(30_000)
+  expect(await read()).toEqual([])
+})
+
+const readStates = (value: unknown, states: unknown = { New: 'Proposed' }) =>
+  new AzureWorkItemStatesCache().getStates(
+    target,
+    'Bug',
+    async () => ({ value }),
+    undefined,
+    async () => ({
+      workItemTypeMappedStates: [{ workItemTypeName: 'Bug', states }],
+    }),
+  )
+
+test("states without a category take it from the backlog's mappings, where those have it", async () => {
+  expect(await readStates([{ name: 'New' }, { name: 'Parked' }])).toEqual({
+    states: [{ name: 'New', category: 'Proposed' }, { name: 'Parked' }],
+    usesLegacyMappings: true,
+  })
+})
+
+test.each([
+  [[], undefined, 'no work item states'],
+  [[{ name: ' ', category: 'Proposed' }], undefined, 'an invalid work item state'],
+  [[{ name: 'New', category: 'Someday' }], undefined, 'an invalid work item state'],
+  [
+    [
+      { name: 'New', category: 'Proposed' },
+      { name: 'New', category: 'Completed' },
+    ],
+    undefined,
+    'an invalid work item state',
+  ],
+  [[{ name: 'New' }], ['Proposed'], 'invalid workflow category mappings'],
+])('malformed states are refused', async (value, mapped, message) => {
+  await expect(readStates(value, mapped)).rejects.toThrow(message)
+})

@@ -1,0 +1,16 @@
+import type { ProviderPage } from '#common/providers/provider-records.ts'
+import type { AzureList } from '../model/wire.ts'
+import type { AzureRestContext } from '../rest/rest-context.ts'
+
+export const commonPageSize = 100
+
+/** One page of a list whose continuation comes in a header. */
+export async function readContinuedPage<Raw, Row>(
+  rest: AzureRestContext,
+  url: string,
+  map: (raw: Raw) => Row,
+): Promise<ProviderPage<Row[]>> {
+  const { body, headers } = await rest.request<AzureList<Raw>>({ url })
+  const endCursor = headers['x-ms-continuationtoken'] || null
+  return { data: body.value.map((raw) => map(raw)), pageInfo: { hasNextPage: endCursor !== null, endCursor } }
+}

@@ -1,0 +1,29 @@
+import type { TokenWithInfo } from '../../core/token.ts'
+import type { CallOptions, TokenRecord } from '../../facade/operation-runner.ts'
+import type { ProvidersApi } from '../../facade/providers-api.ts'
+import { type AzureMetadataReader, createAzureMetadataReader } from '../metadata/metadata-reader.ts'
+import type { AzureDevOpsProviderApi } from '../provider/azure-devops-provider-api.ts'
+import type { AzureRestContext } from '../rest/rest-context.ts'
+
+export interface AzureFacadeCall {
+  token: TokenWithInfo
+  rest: AzureRestContext
+  metadata: AzureMetadataReader
+}
+
+/** Runs a read that the facade makes itself, with the API object's way to the host, and gives its failure a type. */
+export async function withAzureCall<T>(
+  api: ProvidersApi,
+  tokenRecord: TokenRecord,
+  options: CallOptions,
+  read: (call: AzureFacadeCall) => Promise<T>,
+): Promise<T> {
+  const { provider, tokenWithInfo: token } = await api.ensureProviderToken(tokenRecord)
+  try {
+    const rest = (provider.provider as AzureDevOpsProviderApi).createRestApiContext(api.requestOptions(token, options))
+    const metadata = createAzureMetadataReader(api.azureWorkItemTypeStates, api.azureWorkItemDescriptions)
+    return await read({ token, rest, metadata })
+  } catch (err) {
+    return api.handleProviderError(token, err)
+  }
+}

@@ -1,0 +1,126 @@
+import type { IssueStateCategory, ProviderIssueRecord } from '#common/providers/provider-records.ts'
+import { mergeCompleteness } from '#common/providers/reads/merge-completeness.ts'
+import type { CollectionScope, ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
+import { statusOfFailure } from '../../core/classify-failure.ts'
+import { failedReadMetadata, readFailureEntry } from '../../core/read-failure.ts'
+import type { CallOptions, OptionsOf, TokenRecord } from '../../facade/operation-runner.ts'
+import { noCursor, type PagedResult } from '../../facade/page-cursor.ts'
+import type { ProvidersApi } from '../../facade/providers-api.ts'
+import { classifyAzureIssueStates, readStatesOfTypes, type StatesByType } from '../metadata/classification.ts'
+import { chooseAzureDescription } from '../model/descriptions.ts'
+import type { AzureWorkItem } from '../model/wire.ts'
+import {
+  assertWorkItemInProject,
+  toAzureWorkItemRecord,
+  typeAndStateOf,
+  workItemEtagFieldNames,
+} from '../model/work-items.ts'
+import type { AzureStatesSelection } from '../provider/work-items.ts'
+import { type AzureProjectScope, readWorkItem, readWorkItems } from '../rest/work-item-requests.ts'
+import { type AzureFacadeCall, withAzureCall } from './facade-call.ts'
+
+/** Nothing only when the work item itself is missing: a 404 on the way to its state category is a failure. */
+export function getAzureWorkItem(
+  api: ProvidersApi,
+  token: TokenRecord,
+  scope: AzureProjectScope,
+  id: number,
+  options: CallOptions,
+): Promise<ProviderIssueRecord | undefined> {
+  return withAzureCall(api, token, options, async (call) => {
+    const workItem = await readWorkItem(call.rest, scope, id).catch((err: unknown) => {
+      if (statusOfFailure(err) !== 404) throw err
+    })
+    if (!workItem) return undefined
+    assertWorkItemInProject(workItem, scope.project)
+    const record = toAzureWorkItemRecord(workItem, scope.namespace, scope.project)
+    if (!record) throw new Error(`Azure DevOps returned no readable work item ${id}`)
+
+    const [htmlFields] = await Promise.all([
+      call.metadata.getHtmlFields(call.rest, scope.namespace),
+      classifyAzureIssueStates(call, scope, [record]),
+    ])
+    const description = chooseAzureDescription(workItem.fields, htmlFields)
+    if (!description) return record
+    return { ...record, description: description.value, descriptionField: description.field.referenceName }
+  })
+}
+
+/** Work items that are gone or hidden are left out. */
+export function getAzureWorkItemsEtagFields(
+  api: ProvidersApi,
+  token: TokenRecord,
+  scope: AzureProjectScope,
+  ids: readonly number[],
+  options: CallOptions,
+): Promise<{ workItem: AzureWorkItem; category: IssueStateCategory | undefined }[]> {
+  return withAzureCall(api, token, options, async (call) => {
+    const rows = (await readWorkItems(call.rest, scope, ids, workItemEtagFieldNames)).map((workItem) => {
+      const { type = null, state: name } = typeAndStateOf(workItem)
+      const state: ProviderIssueRecord['state'] = name ? { name, color: null } : null
+      return { workItem, type, state }
+    })
+    await classifyAzureIssueStates(call, scope, rows)
+    return rows.map(({ workItem, state }) => ({ workItem, category: state?.category }))
+  })
+}
+
+/** A list whose states could not all be read is answered all the same, and marked as partial. */
+export function getIssuesForAzureProject(
+  api: ProvidersApi,
+  token: TokenRecord,
+  scope: AzureProjectScope,
+  options: OptionsOf<'getIssuesForAzureProjectFn', keyof AzureProjectScope | 'workItemTypeStates'>,
+): Promise<PagedResult<ProviderIssueRecord>> {
+  return withAzureCall(api, token, options, async (call) => {
+    const wantsAll = options.states?.includes('open') && options.states.includes('closed')
+    const workflow = wantsAll ? undefined : await getAzureProjectWorkItemStates(call, scope)
+    const workItemTypeStates = workflow && { types: workflow.selection.types }
+    const read = await api.getPagedResult(token, 'getIssuesForAzureProjectFn', {
+      ...options,
+      ...scope,
+      workItemTypeStates,
+    })
+    const page = withGap(read, workflow?.selection.metadata)
+    try {
+      await classifyAzureIssueStates(call, scope, page.values, workflow?.statesByType)
+      return page
+    } catch (err) {
+      return withGap(page, failedReadMetadata(failureScope(call, scope), err))
+    }
+  })
+}
+
+async function getAzureProjectWorkItemStates(
+  call: AzureFacadeCall,
+  scope: AzureProjectScope,
+): Promise<{ selection: AzureStatesSelection; statesByType: StatesByType }> {
+  let names: string[]
+  try {
+    names = await call.metadata.getTypes(call.rest, scope)
+  } catch (err) {
+    return {
+      selection: { types: [], metadata: failedReadMetadata(failureScope(call, scope), err) },
+      statesByType: new Map(),
+    }
+  }
+  const { statesByType, failures } = await readStatesOfTypes(call, scope, names)
+  const selection: AzureStatesSelection = { types: names.map((name) => ({ name, states: statesByType.get(name) })) }
+  if (failures.length > 0) {
+    const entries = failures.map((err) => readFailureEntry(failureScope(call, scope), err))
+    selection.metadata = { completeness: 'partial', failures: entries }
+  }
+  return { selection, statesByType }
+}
+
+const failureScope = ({ token }: AzureFacadeCall, { namespace, project }: AzureProjectScope): CollectionScope => ({
+  providerId: token.providerId,
+  resourceId: namespace,
+  projectId: project,
+})
+
+function withGap<Item>(page: PagedResult<Item>, gap: ProviderReadMetadata | undefined): PagedResult<Item> {
+  if (!gap) return page
+  const paging = { cursor: noCursor, more: false, ...page.paging, truncated: true }
+  return { ...page, paging, metadata: mergeCompleteness(page.metadata, gap) }
+}

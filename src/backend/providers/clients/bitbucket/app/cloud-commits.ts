@@ -1,0 +1,118 @@
+import { type Account, toProviderReference } from '#common/providers/models/item-parts.ts'
+import type { PullRequest } from '#common/providers/models/pull-request.ts'
+import { path, withQuery } from '../../core/addresses.ts'
+import { ProviderClientError, ProviderNotFoundError } from '../../core/errors.ts'
+import { tokenFingerprint, type TokenWithInfo } from '../../core/token.ts'
+import { localizeMessage } from '../../foundation/localize-message.ts'
+import type { NoticeHooks } from '../../frame/context.ts'
+import { pullRequestFromBitbucket } from '../model/cloud-models.ts'
+import { bitbucketSiteUrl } from '../model/cloud-records.ts'
+import type { BitbucketCommit, BitbucketPullRequest } from '../model/cloud-wire.ts'
+import { type BitbucketCall, type Get, logAndAnswerNothing, type RepositoryName } from './call.ts'
+
+class BitbucketCommitPullRequestsUnindexedError extends Error {
+  override readonly name = 'BitbucketCommitPullRequestsUnindexedError'
+
+  constructor({ owner, repo }: RepositoryName) {
+    super(`Bitbucket is still indexing the pull requests of ${owner}/${repo}`)
+  }
+}
+
+/** Bitbucket installs the app when somebody opens "Pull requests" on a commit's page, which `commitUrl` leads to. */
+export class BitbucketCommitLinksAppMissingError extends Error {
+  override readonly name = 'BitbucketCommitLinksAppMissingError'
+  readonly commitUrl: string
+
+  constructor(owner: string, commitUrl: string) {
+    super(localizeMessage('providerRequest.commitLinksAppMissing', { owner, url: commitUrl }))
+    this.commitUrl = commitUrl
+  }
+}
+
+export class BitbucketCommitNotFoundError extends Error {
+  override readonly name = 'BitbucketCommitNotFoundError'
+  readonly original: Error
+
+  constructor({ owner, repo }: RepositoryName, original: Error) {
+    super(`Bitbucket has no such commit in ${owner}/${repo}, or no such repository`)
+    this.original = original
+  }
+}
+
+const pullRequestFields =
+  '+values.*,+values.destination.repository,+values.destination.branch.*,+values.destination.commit.*,+values.source.repository.*,+values.source.branch.*,+values.source.commit.*'
+
+const lacksCommitLinksApp = (err: unknown) =>
+  (ProviderClientError.is(err) || ProviderNotFoundError.is(err)) && /invalid or unknown installation/i.test(err.message)
+
+const commitRoute = ({ owner, repo }: RepositoryName, sha: string) => path`repositories/${owner}/${repo}/commit/${sha}`
+
+export function cloudCommitLookups(get: Get, notices: NoticeHooks) {
+  const indexedRepositories = new Set<string>()
+  const notifiedWorkspaces = new Set<string>()
+
+  const keyOf = (session: TokenWithInfo, { owner, repo }: RepositoryName) =>
+    `${tokenFingerprint(session.accessToken)}:${owner}/${repo}`.toLowerCase()
+
+  /** Whether a lookup has succeeded there, so that a 404 speaks of the commit and not of the repository. */
+  const isRepositoryIndexed = (session: TokenWithInfo, repository: RepositoryName) =>
+    indexedRepositories.has(keyOf(session, repository))
+
+  /** Once per workspace. */
+  function notifyCommitLinksAppMissing(owner: string, commitUrl: string): void {
+    if (notifiedWorkspaces.has(owner.toLowerCase())) return
+    notifiedWorkspaces.add(owner.toLowerCase())
+    notices.onError(localizeMessage('providerRequest.commitLinksAppMissing', { owner, url: commitUrl }))
+  }
+
+  return {
+    isRepositoryIndexed,
+    notifyCommitLinksAppMissing,
+
+    async getPullRequestForCommit(
+      call: BitbucketCall,
+      repository: RepositoryName,
+      sha: string,
+    ): Promise<PullRequest | undefined> {
+      const { owner, repo } = repository
+      const route = withQuery(`${commitRoute(repository, sha)}/pullrequests`, { fields: pullRequestFields })
+      let answer
+      try {
+        answer = await get<{ values?: BitbucketPullRequest[]; repo_indexed?: boolean }>(call, route)
+      } catch (err) {
+        if (lacksCommitLinksApp(err)) {
+          const commitUrl = bitbucketSiteUrl + path`/${owner}/${repo}/commits/${sha}`
+          if (!call.deferFailure) notifyCommitLinksAppMissing(owner, commitUrl)
+          throw new BitbucketCommitLinksAppMissingError(owner, commitUrl)
+        }
+        if (!ProviderNotFoundError.is(err)) throw err
+        if (!call.deferFailure && isRepositoryIndexed(call.session, repository)) return undefined
+        throw new BitbucketCommitNotFoundError(repository, err)
+      }
+      if (!answer?.values || answer.repo_indexed === false)
+        throw new BitbucketCommitPullRequestsUnindexedError(repository)
+      indexedRepositories.add(keyOf(call.session, repository))
+      const [latest] = answer.values.toSorted((a, b) => Date.parse(b.updated_on) - Date.parse(a.updated_on))
+      return latest && pullRequestFromBitbucket(latest, call.integration, { projection: 'point' })
+    },
+
+    /** The id is empty for an author whose address belongs to no account. */
+    async getAccountForCommit(
+      call: BitbucketCall,
+      repository: RepositoryName,
+      sha: string,
+    ): Promise<Account | undefined> {
+      const author = (await get<BitbucketCommit>(call, commitRoute(repository, sha)).catch(logAndAnswerNothing))?.author
+      if (!author) return undefined
+      const { raw = '', user } = author
+      const [, name = raw, email] = /^([^<]*)<([^<>]*)>/.exec(raw) ?? []
+      return {
+        provider: toProviderReference(call.integration),
+        ...(user?.account_id && user.nickname ? { id: user.account_id, username: user.nickname } : { id: '' }),
+        name: user?.display_name ?? (name.trim() || undefined),
+        email,
+        avatarUrl: user?.links?.avatar?.href,
+      }
+    },
+  }
+}

@@ -1,0 +1,112 @@
+import type { PullRequest } from '#common/providers/models/pull-request.ts'
+import { path, withQuery } from '../../core/addresses.ts'
+import {
+  type BranchPullRequests,
+  namesEqual,
+  selectBranchPullRequests,
+} from '../../core/select-branch-pull-requests.ts'
+import { orWhenNotFound } from '../../frame/client-frame.ts'
+import { pullRequestFromBitbucket } from '../model/cloud-models.ts'
+import { quote, stateClause } from '../model/cloud-query.ts'
+import { ownerAndNameOf, providerStates } from '../model/cloud-records.ts'
+import type { BitbucketPage, BitbucketPullRequest } from '../model/cloud-wire.ts'
+import type { BitbucketCall, Get, ModelOptions, RepositoryName } from './call.ts'
+
+/** Bitbucket refuses a longer page of pull requests. */
+export const maxPullRequestsPerRequest = 50
+
+const peopleFields = '+values.reviewers,+values.participants'
+const etagFields = [
+  'values.id',
+  'values.state',
+  'values.draft',
+  'values.updated_on',
+  'values.source.commit.hash',
+  'next',
+]
+const reviewEtagFields = [
+  'values.participants.approved',
+  'values.participants.state',
+  'values.participants.participated_on',
+  'values.reviewers.uuid',
+]
+
+type Listed = Partial<BitbucketPage<BitbucketPullRequest>>
+
+const listRoute = ({ owner, repo }: RepositoryName) => path`repositories/${owner}/${repo}/pullrequests`
+
+export function cloudPullRequestLookups(get: Get) {
+  return {
+    async getPullRequest(
+      this: void,
+      call: BitbucketCall,
+      repository: RepositoryName,
+      number: number | string,
+      options?: ModelOptions,
+    ): Promise<PullRequest | undefined> {
+      const route = withQuery(listRoute(repository) + path`/${number}`, { fields: peopleFields })
+      const raw = await orWhenNotFound(get<BitbucketPullRequest>(call, route), undefined)
+      if (raw === null)
+        throw new Error(`Bitbucket returned no pull request for ${repository.owner}/${repository.repo}#${number}`)
+      return raw && pullRequestFromBitbucket(raw, call.integration, options)
+    },
+
+    /** One entry per number. The records hold only the fields of change detection. */
+    async getPullRequestsEtagFields(
+      call: BitbucketCall,
+      repository: RepositoryName,
+      numbers: readonly number[],
+      etagIncludes: readonly string[] = [],
+    ): Promise<(BitbucketPullRequest | undefined)[]> {
+      if (numbers.length === 0) return []
+      if (numbers.length > maxPullRequestsPerRequest) {
+        throw new Error(`Cannot read more than ${maxPullRequestsPerRequest} Bitbucket pull requests in one request`)
+      }
+      const route = withQuery(listRoute(repository), {
+        q: `id IN (${numbers.map(Number).join(',')})`,
+        fields: [...etagFields, ...(etagIncludes.includes('reviewDecision') ? reviewEtagFields : [])].join(','),
+        pagelen: numbers.length,
+        // Without them only open ones are listed.
+        state: Object.keys(providerStates),
+      })
+      const answer = await orWhenNotFound<Listed | null, Listed>(get(call, route), { values: [] })
+      const name = `${repository.owner}/${repository.repo}`
+      if (!answer?.values) throw new Error(`Bitbucket returned no pull requests for ${name}`)
+      if (answer.next) throw new Error(`Bitbucket returned a partial page of ${name}`)
+      const byNumber = new Map(answer.values.map((raw) => [raw.id, raw]))
+      return numbers.map((number) => byNumber.get(number))
+    },
+
+    /** Without `headOwner` the branch is the repository's own, else that of this owner's fork. */
+    async getPullRequestsForBranch(
+      call: BitbucketCall,
+      repository: RepositoryName,
+      branch: string,
+      { limit, headOwner, currentAccount, projection = 'batch' }: ModelOptions & { limit: number; headOwner?: string },
+    ): Promise<BranchPullRequests<PullRequest>> {
+      const route = withQuery(listRoute(repository), {
+        q: `source.branch.name=${quote(branch)} AND ${stateClause(['OPEN', 'MERGED', 'CLOSED'])}`,
+        sort: '-updated_on',
+        pagelen: Math.min(limit, maxPullRequestsPerRequest),
+        fields: peopleFields,
+      })
+      const answer = await orWhenNotFound<Listed | null, Listed>(get(call, route), { values: [] })
+      if (!answer?.values) {
+        throw new Error(`Bitbucket returned no pull requests for ${repository.owner}/${repository.repo}:${branch}`)
+      }
+      return selectBranchPullRequests(answer.values, {
+        matchesHead({ source, destination }) {
+          if (source.branch.name !== branch || !source.repository) return false
+          const isOwn = source.repository.uuid === destination.repository.uuid
+          return headOwner === undefined
+            ? isOwn
+            : !isOwn && namesEqual(ownerAndNameOf(source.repository).owner, headOwner)
+        },
+        updatedAt: (raw) => Date.parse(raw.updated_on),
+        map: (raw) => pullRequestFromBitbucket(raw, call.integration, { currentAccount, projection }),
+        limit,
+        hasMore: Boolean(answer.next),
+      })
+    },
+  }
+}

@@ -1,0 +1,43 @@
+import type { ProviderApiConfig } from '../core/request.ts'
+import type { BindingsById } from '../facade/descriptor.ts'
+import { createBitbucketProviderApi } from './provider/bitbucket-provider-api.ts'
+import { createBitbucketServerProviderApi } from './provider/bitbucket-server-provider-api.ts'
+
+/** A rebase must leave no merge commit, so it is asked for as the strategy that fails before it makes one. */
+const cloudStrategies = { merge: 'MERGE_COMMIT', squash: 'SQUASH', rebase: 'FAST_FORWARD' }
+const serverStrategies = { merge: 'no-ff', squash: 'squash', rebase: 'rebase-ff-only' }
+
+export function bindBitbucket(config: ProviderApiConfig): BindingsById {
+  const cloud = createBitbucketProviderApi(config)
+  const server = createBitbucketServerProviderApi(config)
+  return {
+    bitbucket: {
+      provider: cloud,
+      getCurrentUserFn: cloud.getCurrentUser,
+      getRepoFn: cloud.getRepo,
+      getReposForCurrentUserFn: cloud.getReposForCurrentUser,
+      getReposForOrgFn: ({ org, page }, options) => cloud.getReposForWorkspace({ workspace: org, page }, options),
+      getBitbucketResourcesForCurrentUserFn: cloud.getWorkspacesForCurrentUser,
+      getBitbucketPullRequestsAuthoredByUserForWorkspaceFn: cloud.getPullRequestsForUserAndWorkspace,
+      getPullRequestsForRepoFn: cloud.getPullRequestsForRepo,
+      getPullRequestsForReposFn: cloud.getPullRequestsForRepos,
+      mergePullRequestFn: ({ pullRequest, mergeMethod }, options) =>
+        cloud.mergePullRequest({ pullRequest, mergeStrategy: mergeMethod && cloudStrategies[mergeMethod] }, options),
+    },
+    'bitbucket-server': {
+      provider: server,
+      getCurrentUserFn: server.getCurrentUser,
+      getRepoFn: server.getRepo,
+      getBitbucketServerPullRequestsForCurrentUserFn: server.getPullRequestsForCurrentUser,
+      getPullRequestsForRepoFn: (input, options) =>
+        server.getPullRequestsForRepo({ ...input, reviewerLogin: input.reviewRequestedLogin }, options),
+      getPullRequestsForReposFn: (input, options) =>
+        server.getPullRequestsForRepos({ ...input, reviewerLogin: input.reviewRequestedLogin }, options),
+      mergePullRequestFn: ({ pullRequest, mergeMethod }, options) =>
+        server.mergePullRequest(
+          { pullRequest, mergeStrategyId: mergeMethod && serverStrategies[mergeMethod] },
+          options,
+        ),
+    },
+  }
+}

@@ -1,0 +1,22 @@
+import type { ProviderPullRequestState } from '#common/providers/provider-records.ts'
+import { providerStates } from './cloud-records.ts'
+
+/* The language of Bitbucket Cloud's `q`. */
+
+/** A value that can't end its own quotes. */
+export const quote = (value: string): string => `"${value.replace(/[\\"]/g, '\\$&')}"`
+
+export const anyOf = (conditions: readonly string[]): string => `(${conditions.join(' OR ')})`
+
+export function stateClause(states: readonly ProviderPullRequestState[] | undefined): string {
+  const wanted = states?.length ? states : ['OPEN']
+  const conditions = Object.entries(providerStates)
+    .filter(([, state]) => wanted.includes(state))
+    .map(([word]) => `state="${word}"`)
+  return conditions.length > 1 ? anyOf(conditions) : conditions.join('')
+}
+
+export function textClause(query: string | undefined): string | undefined {
+  const text = query?.trim()
+  return text ? anyOf([`title ~ ${quote(text)}`, `description ~ ${quote(text)}`]) : undefined
+}

@@ -1,0 +1,157 @@
+import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
+import type {
+  ProviderAccountRecord,
+  ProviderIssueRecord,
+  ProviderPullRequestRecord,
+  ProviderPullRequestRepository,
+  ProviderPullRequestState,
+  ProviderRefRecord,
+  ProviderRepositoryRecord,
+  ProviderReviewState,
+} from '#common/providers/provider-records.ts'
+import { namesEqual } from '../../core/select-branch-pull-requests.ts'
+import type {
+  BitbucketIssue,
+  BitbucketParticipant,
+  BitbucketPullRequest,
+  BitbucketPullRequestEnd,
+  BitbucketPullRequestState,
+  BitbucketRef,
+  BitbucketRepository,
+  BitbucketUser,
+} from './cloud-wire.ts'
+import { deriveReviewDecision } from './review-decision.ts'
+
+export const bitbucketApiUrl = 'https://api.bitbucket.org/2.0'
+export const bitbucketSiteUrl = 'https://bitbucket.org'
+
+export const providerStates: Record<BitbucketPullRequestState, ProviderPullRequestState> = {
+  OPEN: 'OPEN',
+  MERGED: 'MERGED',
+  DECLINED: 'CLOSED',
+  SUPERSEDED: 'CLOSED',
+}
+
+export function toBitbucketAccount(user: BitbucketUser): ProviderAccountRecord {
+  return {
+    id: user.uuid,
+    name: user.display_name ?? null,
+    username: user.username ?? user.nickname ?? null,
+    email: null,
+    avatarUrl: user.links?.avatar?.href ?? null,
+    url: user.links?.html?.href ?? null,
+  }
+}
+
+/** Requests and git remotes know a repository by its slug, so a name like "My App" can't stand for it. */
+export function ownerAndNameOf({ full_name, name }: BitbucketRepository): { owner: string; name: string } {
+  const [owner = '', slug = name] = full_name.split('/')
+  return { owner, name: namesEqual(name, slug) ? name : slug }
+}
+
+const cloneLinkOf = ({ links }: BitbucketRepository, kind: 'https' | 'ssh') =>
+  links?.clone?.find(({ name }) => name === kind)?.href ?? null
+
+export function toBitbucketRepository(repository: BitbucketRepository): ProviderRepositoryRecord {
+  const { owner, name } = ownerAndNameOf(repository)
+  const parent = repository.parent && ownerAndNameOf(repository.parent)
+  const record: ProviderRepositoryRecord = {
+    id: repository.uuid,
+    name,
+    namespace: owner,
+    webUrl: repository.links?.html?.href ?? null,
+    httpsUrl: cloneLinkOf(repository, 'https'),
+    sshUrl: cloneLinkOf(repository, 'ssh'),
+    defaultBranch: repository.mainbranch ? { name: repository.mainbranch.name } : null,
+    isFork: Boolean(parent),
+    parent: parent ? { namespace: parent.owner, name: parent.name } : null,
+    permissions: null,
+  }
+  return carryReadProvenance(record, repository)
+}
+
+export function toBitbucketRef({ name, target }: BitbucketRef): ProviderRefRecord {
+  const date = target.date ? new Date(target.date) : null
+  return { name, commit: { oid: target.hash, authoredDate: date, committedDate: date } }
+}
+
+export function reviewStateOf({ approved, state, participated_on }: BitbucketParticipant): ProviderReviewState {
+  if (approved) return 'APPROVED'
+  if (state === 'changes_requested') return 'CHANGES_REQUESTED'
+  return participated_on === null ? 'REVIEW_REQUESTED' : 'COMMENTED'
+}
+
+function toRepositoryOfPullRequest(repository: BitbucketRepository): ProviderPullRequestRepository {
+  const { owner, name } = ownerAndNameOf(repository)
+  const cloneUrlHTTPS = cloneLinkOf(repository, 'https')
+  const cloneUrlSSH = cloneLinkOf(repository, 'ssh')
+  const remoteInfo = cloneUrlHTTPS || cloneUrlSSH ? { cloneUrlHTTPS, cloneUrlSSH } : null
+  return { id: repository.uuid, name, owner: { login: owner }, remoteInfo }
+}
+
+const toRef = ({ branch, commit }: BitbucketPullRequestEnd) => ({ name: branch.name, oid: commit?.hash ?? null })
+
+export function toBitbucketPullRequest(raw: BitbucketPullRequest): ProviderPullRequestRecord {
+  const { source, destination } = raw
+  const reviews = (raw.participants ?? []).map((participant) => ({
+    reviewer: toBitbucketAccount(participant.user),
+    state: reviewStateOf(participant),
+  }))
+  const record: ProviderPullRequestRecord = {
+    id: String(raw.id),
+    number: raw.id,
+    title: raw.title,
+    description: raw.description ?? null,
+    state: providerStates[raw.state],
+    isDraft: raw.draft ?? false,
+    commentCount: raw.comment_count ?? null,
+    upvoteCount: null,
+    author: raw.author ? toBitbucketAccount(raw.author) : null,
+    createdDate: new Date(raw.created_on),
+    updatedDate: new Date(raw.updated_on),
+    closedDate: null,
+    mergedDate: null,
+    repository: toRepositoryOfPullRequest(destination.repository),
+    headRepository: source.repository ? toRepositoryOfPullRequest(source.repository) : null,
+    isCrossRepository: source.repository?.uuid !== destination.repository.uuid,
+    baseRef: toRef(destination),
+    headRef: toRef(source),
+    headCommit: { buildStatuses: null },
+    url: raw.links.html.href,
+    assignees: null,
+    reviews,
+    reviewDecision: deriveReviewDecision(reviews),
+    additions: null,
+    deletions: null,
+    fileCount: null,
+    commitCount: null,
+    mergeableState: 'MERGEABLE',
+    permissions: null,
+  }
+  return carryReadProvenance(record, raw)
+}
+
+export const openIssueStates = ['submitted', 'new', 'open', 'on hold']
+
+export function toBitbucketIssue(raw: BitbucketIssue): ProviderIssueRecord {
+  const { owner, name } = ownerAndNameOf(raw.repository)
+  const record: ProviderIssueRecord = {
+    id: String(raw.id),
+    number: String(raw.id),
+    title: raw.title,
+    url: raw.links.html.href,
+    description: raw.content?.html ?? null,
+    createdDate: new Date(raw.created_on),
+    updatedDate: new Date(raw.updated_on ?? raw.created_on),
+    closedDate: null,
+    author: raw.reporter ? toBitbucketAccount(raw.reporter) : null,
+    assignees: raw.assignee ? [toBitbucketAccount(raw.assignee)] : [],
+    labels: [],
+    state: { name: raw.state, color: null, category: openIssueStates.includes(raw.state) ? 'TO_DO' : 'DONE' },
+    type: null,
+    repository: { id: raw.repository.uuid, name, owner: { login: owner } },
+    commentCount: null,
+    upvoteCount: raw.votes ?? null,
+  }
+  return carryReadProvenance(record, raw)
+}

@@ -1,0 +1,113 @@
+import type { ProviderPage, ProviderPullRequestRecord } from '#common/providers/provider-records.ts'
+import type { RepositoryInput } from '#common/providers/search-criteria.ts'
+import { path } from '../../core/addresses.ts'
+import { runCollectionReads } from '../../core/collection-reads.ts'
+import { providerConcurrency } from '../../core/concurrency.ts'
+import { clampPageSize } from '../../core/paging.ts'
+import type { ProviderRequestOptions } from '../../core/request.ts'
+import type { PullRequestListInput } from '../../facade/descriptor.ts'
+import { anyOf, quote, stateClause, textClause } from '../model/cloud-query.ts'
+import { toBitbucketPullRequest } from '../model/cloud-records.ts'
+import { readNumberedPage } from './cloud-pages.ts'
+import { type Connect, type PullRequestReference, repositoryKey } from './connection.ts'
+
+/** The most that Bitbucket answers at once. */
+const pullRequestPageSize = 50
+
+const listFields =
+  '+values.participants,+values.destination.repository.links.clone.*,+values.source.repository.links.clone.*'
+
+const mergeStrategies: Record<string, string> = {
+  MERGE_COMMIT: 'merge_commit',
+  FAST_FORWARD: 'fast_forward',
+  SQUASH: 'squash',
+}
+
+/** `authorLogin` and `reviewerId` are account ids. With `useOrFilter`, either of them will do. */
+type RepositoryFilters = PullRequestListInput & { useOrFilter?: boolean }
+
+type Options = ProviderRequestOptions | undefined
+type PullRequestsPage = Promise<ProviderPage<ProviderPullRequestRecord[]>>
+
+const pullRequestRoute = ({ id, repository }: PullRequestReference) =>
+  path`/repositories/${repository.owner.login}/${repository.name}/pullrequests/${id}`
+
+export function bitbucketPullRequestOperations(connect: Connect) {
+  function readList(route: string, input: PullRequestListInput, condition: string | undefined, options: Options) {
+    const query = {
+      page: input.page,
+      fields: listFields,
+      pagelen: clampPageSize(input.pageSize, pullRequestPageSize, pullRequestPageSize),
+      q: [stateClause(input.states), condition, textClause(input.query)].filter(Boolean).join(' AND '),
+    }
+    return readNumberedPage(connect(options), route, query, toBitbucketPullRequest)
+  }
+
+  async function getPullRequestsForRepo(
+    { repo, ...filters }: RepositoryFilters & { repo: RepositoryInput },
+    options?: Options,
+  ): PullRequestsPage {
+    const { reviewerId, authorLogin, useOrFilter } = filters
+    const people = [
+      reviewerId && `reviewers.uuid=${quote(reviewerId)}`,
+      authorLogin && `author.uuid=${quote(authorLogin)}`,
+    ]
+    const condition = people.filter(Boolean).join(useOrFilter ? ' OR ' : ' AND ')
+    const route = path`/repositories/${repo.namespace}/${repo.name}/pullrequests`
+    return readList(route, filters, condition && `(${condition})`, options)
+  }
+
+  return {
+    getPullRequestsForRepo,
+
+    async getPullRequestsForUserAndWorkspace(
+      input: PullRequestListInput & { workspaceSlug: string; userId: string; repos?: readonly RepositoryInput[] },
+      options?: Options,
+    ): PullRequestsPage {
+      const sources = input.repos?.map((repo) => `source.repository.full_name = ${quote(repositoryKey(repo))}`)
+      const route = path`/workspaces/${input.workspaceSlug}/pullrequests/${input.userId}`
+      return readList(route, input, sources?.length ? anyOf(sources) : undefined, options)
+    },
+
+    /** The first page of each repository. */
+    async getPullRequestsForRepos(
+      { repos, ...filters }: RepositoryFilters & { repos: readonly RepositoryInput[] },
+      options?: Options,
+    ): PullRequestsPage {
+      const { successes, metadata } = await runCollectionReads(repos, {
+        run: (repo) => getPullRequestsForRepo({ ...filters, repo, page: 1 }, options),
+        toCollectionScope: (repo) => ({ providerId: 'bitbucket', repositoryId: repositoryKey(repo) }),
+        completeness: ({ pageInfo }) => (pageInfo?.hasNextPage ? 'partial' : 'complete'),
+        concurrency: providerConcurrency,
+      })
+      return { data: successes.flatMap(({ result }) => result.data), metadata }
+    },
+
+    async mergePullRequest(
+      { pullRequest, mergeStrategy }: { pullRequest: PullRequestReference; mergeStrategy?: string },
+      options?: Options,
+    ): Promise<void> {
+      const body = { type: 'pullrequest', merge_strategy: mergeStrategies[mergeStrategy ?? ''] }
+      await connect(options).write(
+        'POST',
+        `${pullRequestRoute(pullRequest)}/merge`,
+        body,
+        'Could not merge pull request',
+      )
+    },
+
+    async setPullRequestReviewers(
+      {
+        pullRequest,
+        reviewers,
+      }: { pullRequest: PullRequestReference; reviewers: readonly { username: string | null }[] },
+      options?: Options,
+    ): Promise<void> {
+      if (reviewers.some(({ username }) => !username)) {
+        throw new Error('Bitbucket reviewer requires "username" for this function.')
+      }
+      const body = { reviewers: reviewers.map(({ username }) => ({ username })) }
+      await connect(options).write('PUT', pullRequestRoute(pullRequest), body, 'Could not set pull request reviewers')
+    },
+  }
+}

@@ -1,0 +1,155 @@
+import type {
+  ProviderPage,
+  ProviderPullRequestRecord,
+  ProviderPullRequestState,
+} from '#common/providers/provider-records.ts'
+import type { RepositoryInput } from '#common/providers/search-criteria.ts'
+import { path, withQuery } from '../../core/addresses.ts'
+import { runCollectionReads } from '../../core/collection-reads.ts'
+import { clampPageSize } from '../../core/paging.ts'
+import type { ProviderRequestOptions } from '../../core/request.ts'
+import { serverStates, toServerPullRequest } from '../model/server-records.ts'
+import type { ServerPage, ServerPullRequest } from '../model/server-wire.ts'
+import { type BitbucketConnection, type Connect, repositoryKey } from './connection.ts'
+import {
+  distinctPullRequests,
+  type PullRequestRead,
+  readOffsetWindow,
+  readWindow,
+  recoverBoundary,
+} from './pull-request-windows.ts'
+import { assertAuthenticatedUser } from './server-users.ts'
+
+const defaultPageSize = 50
+const maxPageSize = 500
+
+/** Read beyond a window, so that the run at its end is mostly whole in one request. */
+const lookAhead = 25
+
+/** The most requests in flight for many repositories. */
+const requestBudget = 12
+
+export interface ServerPullRequestFilters {
+  /** Open ones when absent. */
+  states?: readonly ProviderPullRequestState[]
+  /** User names. */
+  reviewerLogin?: string
+  authorLogin?: string
+  page?: number
+  pageSize?: number
+}
+
+type Query = Parameters<typeof withQuery>[1]
+type Options = ProviderRequestOptions | undefined
+type PullRequestsPage = Promise<ProviderPage<ProviderPullRequestRecord[]>>
+
+const statesOf = ({ states }: ServerPullRequestFilters): ProviderPullRequestState[] => [
+  ...new Set(states?.length ? states : (['OPEN'] as const)),
+]
+
+/** The same offset and limit are asked for once. */
+function createPullRequestRead(
+  connection: BitbucketConnection,
+  route: string,
+  query: Query & { limit: number },
+): PullRequestRead {
+  const pages = new Map<string, Promise<ServerPage<ServerPullRequest>>>()
+  return (start, limit = query.limit) => {
+    const url = withQuery(route, { ...query, start, limit })
+    const page = pages.get(url) ?? connection.get<ServerPage<ServerPullRequest>>(url)
+    pages.set(url, page)
+    return page
+  }
+}
+
+/** The server lists one state at a time, so a page holds the same window of each state's list. */
+async function getPullRequestsPage(
+  connection: BitbucketConnection,
+  route: string,
+  query: Query,
+  filters: ServerPullRequestFilters,
+  windowed = true,
+): Promise<ProviderPage<ServerPullRequest[]>> {
+  const pageSize = clampPageSize(filters.pageSize, defaultPageSize, maxPageSize)
+  const currentPage = clampPageSize(filters.page, 1, Infinity)
+  const start = (currentPage - 1) * pageSize
+  const end = start + pageSize
+  const limit = windowed ? pageSize + lookAhead : pageSize
+
+  const windows = await Promise.all(
+    statesOf(filters).map(async (state) => {
+      const read = createPullRequestRead(connection, route, { state: serverStates[state], ...query, limit })
+      return { read, ...(await (windowed ? readWindow : readOffsetWindow)(read, start, end)) }
+    }),
+  )
+  const hasNextPage = windows.some((window) => window.hasNextPage)
+  const nextPage = hasNextPage && windows.every((window) => window.canContinue) ? currentPage + 1 : null
+  const values = await Promise.all(
+    windows.map(async ({ read, values, mayPassBoundary }) =>
+      windowed && nextPage !== null && mayPassBoundary ? recoverBoundary(read, values, start, end) : values,
+    ),
+  )
+  return { data: distinctPullRequests(values.flat()), pageInfo: { currentPage, hasNextPage, nextPage } }
+}
+
+function getPullRequestsForRepoBase(
+  connection: BitbucketConnection,
+  repo: RepositoryInput,
+  filters: ServerPullRequestFilters,
+  windowed: boolean,
+) {
+  const { reviewerLogin } = filters
+  const query = reviewerLogin ? { 'username.1': reviewerLogin, 'role.1': 'REVIEWER' } : {}
+  const route = path`/projects/${repo.namespace}/repos/${repo.name}/pull-requests`
+  return getPullRequestsPage(connection, route, query, filters, windowed)
+}
+
+function toRecords(values: readonly ServerPullRequest[], filters: ServerPullRequestFilters) {
+  const states = statesOf(filters)
+  return values
+    .filter(({ author }) => !filters.authorLogin || author.user.name === filters.authorLogin)
+    .map((raw) => toServerPullRequest(raw))
+    .filter(({ state }) => states.includes(state))
+}
+
+export function bitbucketServerPullRequestReads(connect: Connect) {
+  return {
+    /** All that the user wrote, reviews or takes part in. With `reviewerLogin`, which must be theirs, only the reviews. */
+    async getPullRequestsForCurrentUser(filters: ServerPullRequestFilters, options?: Options): PullRequestsPage {
+      const connection = connect(options)
+      if (filters.reviewerLogin) await assertAuthenticatedUser(connection, filters.reviewerLogin)
+      const query = { order: 'NEWEST', role: filters.reviewerLogin && 'REVIEWER' }
+      const { data, pageInfo } = await getPullRequestsPage(connection, '/dashboard/pull-requests', query, filters)
+      return { data: toRecords(data, filters), pageInfo }
+    },
+
+    async getPullRequestsForRepo(
+      { repo, ...filters }: ServerPullRequestFilters & { repo: RepositoryInput },
+      options?: Options,
+    ): PullRequestsPage {
+      const { data, pageInfo } = await getPullRequestsForRepoBase(connect(options), repo, filters, true)
+      return { data: toRecords(data, filters), pageInfo }
+    },
+
+    /** The first page of each repository. */
+    async getPullRequestsForRepos(
+      { repos, ...filters }: ServerPullRequestFilters & { repos: readonly RepositoryInput[] },
+      options?: Options,
+    ): PullRequestsPage {
+      const connection = connect(options)
+      const { successes, metadata } = await runCollectionReads(repos, {
+        run: (repo) => getPullRequestsForRepoBase(connection, repo, { ...filters, page: 1 }, false),
+        toCollectionScope: (repo) => ({ providerId: 'bitbucketServer', repositoryId: repositoryKey(repo) }),
+        completeness: ({ pageInfo }) => (pageInfo?.hasNextPage ? 'partial' : 'complete'),
+        concurrency: Math.max(1, Math.floor(requestBudget / statesOf(filters).length)),
+      })
+      return {
+        data: toRecords(
+          successes.flatMap(({ result }) => result.data),
+          filters,
+        ),
+        metadata,
+      }
+    },
+  }
+}
