@@ -51,6 +51,7 @@ import { createTaskPlannedPlacesStore } from './tables/planned-places.ts'
 import { createPrWatchStore } from './tables/pr-watches.ts'
 import { createProjectStore } from './tables/projects.ts'
 import { createPromptCacheObservationStore } from './tables/prompt-cache-observations.ts'
+import { createProviderConnectionStore } from './tables/provider-connections.ts'
 import { createPushBaselinesStore } from './tables/push-baselines.ts'
 import { createQuotaHoldReads } from './tables/quota-holds.ts'
 import { createRemoteSessionStore } from './tables/remote-sessions.ts'
@@ -151,6 +152,7 @@ function createTables(context: TableContext, linkRules: LinkRules) {
     createReviewItemStore(context),
     createAutomationRunStore(context),
     createTerminalStore(context),
+    createProviderConnectionStore(context),
   )
 }
 

@@ -1,3 +1,4 @@
+import { eraseOldBytes } from './erase-old-bytes.ts'
 import type { TableContext } from './table-context.ts'
 
 export type SettingRow = { key: string; value: string }
@@ -44,22 +45,9 @@ export function createSettingsStore({ db }: TableContext): SettingsStore {
       }
     },
     setSetting: (key, value) => void upsert.run(key, value),
-    replaceSecretSetting(key, value) {
-      if (db.isTransaction) throw new Error('A secret setting cannot be replaced inside a transaction')
-      const before = db.prepare<{ secure_delete: number }>('PRAGMA secure_delete').get()?.secure_delete ?? 0
-      db.exec('PRAGMA secure_delete = ON')
-      try {
-        upsert.run(key, value)
-      } finally {
-        db.exec(`PRAGMA secure_delete = ${secureDeleteModes[before] ?? 'OFF'}`)
-      }
-      return db.prepare<{ busy: number }>('PRAGMA wal_checkpoint(TRUNCATE)').get()?.busy === 0
-    },
+    replaceSecretSetting: (key, value) => eraseOldBytes(db, () => upsert.run(key, value)),
     deleteSetting: (key) => deleteOne.run(key).changes,
     getSettingsByPrefix: (prefix) => selectByPrefix.all(`${prefix.replace(/[\\%_]/g, '\\$&')}%`),
     deleteSettingsByPrefix: (prefix) => deleteByPrefix.run(prefix).changes,
   }
 }
-
-/** SQLite reports the mode as a number but takes 2 for a plain ON. */
-const secureDeleteModes = ['OFF', 'ON', 'FAST']

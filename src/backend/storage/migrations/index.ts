@@ -10,6 +10,7 @@ import { linkMigrations } from './links.ts'
 import { locationMigrations } from './locations.ts'
 import { orbiterLedgerMigrations } from './orbiter-ledger.ts'
 import { pendingPromptMigrations } from './pending-prompts.ts'
+import { providerConnectionMigrations } from './provider-connections.ts'
 import { relationshipMigrations } from './relationships.ts'
 import { remoteSessionMigrations } from './remote-sessions.ts'
 import { reviewItemMigrations } from './review-items.ts'
@@ -50,4 +51,5 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...draftMigrations,
   ...approvalMigrations,
   ...agentMigrations,
+  ...providerConnectionMigrations,
 ]
