@@ -1,0 +1,60 @@
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import type { LinkRemote } from '#common/providers/remotes/link-hosts.ts'
+import {
+  type LinkedItem,
+  linkMatchesRepo,
+  linkMatchesRepoIdentity,
+  pullRequestRepositoryIdentities,
+  remoteRenameKey,
+  type RenameMap,
+  sameRepositoryApartFromName,
+} from '#common/providers/remotes/link-matching.ts'
+
+export interface KnownPullRequest {
+  providerId: ProviderId
+  pullRequest: LinkedItem & { headBranch?: string | null }
+}
+
+export type BranchMatchDiagnostic =
+  | { kind: 'none' | 'exact' }
+  | { kind: 'rename-rescued'; canonicalRepo: string | undefined }
+  | { kind: 'rename-ambiguous'; identities: number }
+
+/** The pull requests of a branch in the remotes' repositories; else in what one of those was renamed to, if that is clear. */
+export function matchPullRequestsByBranch<Known extends KnownPullRequest>(
+  pullRequests: readonly Known[],
+  branch: string | null | undefined,
+  remotes: readonly LinkRemote[],
+  renames?: RenameMap,
+): { matches: Known[]; diagnostic: BranchMatchDiagnostic } {
+  const ofBranch = branch
+    ? pullRequests.filter(({ pullRequest }) => pullRequest.headBranch?.toLowerCase() === branch.toLowerCase())
+    : []
+  const exact = ofBranch.filter(({ pullRequest, providerId }) => linkMatchesRepo(pullRequest, remotes, providerId))
+  if (exact.length > 0) return { matches: exact, diagnostic: { kind: 'exact' } }
+
+  const renamed = ofBranch.filter(({ pullRequest, providerId }) =>
+    linkMatchesRepoIdentity(pullRequest, remotes, renames, providerId),
+  )
+  const identities = pullRequestRepositoryIdentities(renamed).size
+  if (identities === 0) return { matches: [], diagnostic: { kind: 'none' } }
+  if (identities > 1) return { matches: [], diagnostic: { kind: 'rename-ambiguous', identities } }
+  return { matches: renamed, diagnostic: { kind: 'rename-rescued', canonicalRepo: renamed[0]?.pullRequest.repoName } }
+}
+
+/** The name that a remote's repository has now: what the host said, else the one other name that its owner's pull requests have. */
+export function renamedRepoNameForRemote(
+  remote: LinkRemote,
+  pullRequests: readonly KnownPullRequest[],
+  renames: RenameMap | undefined,
+): string | undefined {
+  const verdict = renames?.get(remoteRenameKey(remote))?.verdict
+  if (verdict === 'keep-literal') return undefined
+  if (typeof verdict === 'object') return verdict.canonical
+  if (pullRequests.some(({ pullRequest, providerId }) => linkMatchesRepo(pullRequest, [remote], providerId)))
+    return undefined
+  const candidates = pullRequests.filter(({ pullRequest, providerId }) =>
+    sameRepositoryApartFromName(pullRequest, remote, providerId),
+  )
+  return pullRequestRepositoryIdentities(candidates).size === 1 ? candidates[0]?.pullRequest.repoName : undefined
+}

@@ -1,0 +1,91 @@
+/** Whether a pull request or a link lies in the repository of a remote, also after that was renamed. */
+import type { ProviderId } from '../provider-ids.ts'
+import {
+  hostnameOf,
+  type LinkRemote,
+  parseHttpRemote,
+  remoteHostMatchesUrl,
+  remoteServesProvider,
+} from './link-hosts.ts'
+import { normalizeLinkRepo } from './link-repos.ts'
+
+/** The repository of an item, as its provider names it. */
+export interface LinkedItem {
+  url?: string
+  repoName?: string
+  repoOwner?: string
+}
+
+/** What the host said of a remote's name: that it holds, what it is now, or nothing. */
+export type RenameVerdict = 'keep-literal' | 'use-heuristic' | { canonical: string }
+
+export interface RenameEntry {
+  verdict: RenameVerdict
+  /** Where the remote's issues were found to lie. */
+  issueScope?: { org: string; project?: string; repo?: string }
+}
+
+/** By `remoteRenameKey`. */
+export type RenameMap = ReadonlyMap<string, RenameEntry>
+
+export const remoteRenameKey = ({ baseUrl, host, owner, repoName }: LinkRemote): string =>
+  JSON.stringify([baseUrl ?? host, owner, repoName]).toLowerCase()
+
+const sameName = (a: string | undefined, b: string | undefined) =>
+  a !== undefined && a.toLowerCase() === b?.toLowerCase()
+
+function liesOnHostOf(item: LinkedItem, remote: LinkRemote, providerId: ProviderId): boolean {
+  return remoteServesProvider(remote, providerId) && remoteHostMatchesUrl(remote, item.url, providerId)
+}
+
+/**
+ * The owners that a remote can mean. Under a virtual directory `tfs/Team/_git/Web` reads as the project Team, while its
+ * pull requests say that they are of `Team/Web`.
+ */
+function hasOwnerOf(item: LinkedItem, remote: LinkRemote, providerId: ProviderId): boolean {
+  const { owner, repoName } = normalizeLinkRepo(remote, providerId)
+  if (sameName(owner, item.repoOwner)) return true
+  const projectless = `${owner?.split('/').at(-1)}/${repoName}`
+  const directory = parseHttpRemote(item.url)
+    ?.pathname.toLowerCase()
+    .includes(`/${encodeURI(`${owner}/`).toLowerCase()}`)
+  return providerId === 'azureDevopsServer' && directory === true && sameName(projectless, item.repoOwner)
+}
+
+export function sameRepositoryApartFromName(item: LinkedItem, remote: LinkRemote, providerId: ProviderId): boolean {
+  return liesOnHostOf(item, remote, providerId) && hasOwnerOf(item, remote, providerId)
+}
+
+export function linkMatchesRepo(item: LinkedItem, remotes: readonly LinkRemote[], providerId: ProviderId): boolean {
+  return remotes.some(
+    (remote) =>
+      liesOnHostOf(item, remote, providerId) &&
+      sameName(item.repoName, normalizeLinkRepo(remote, providerId).repoName) &&
+      (!item.repoOwner || !remote.owner || hasOwnerOf(item, remote, providerId)),
+  )
+}
+
+/** Where the host has not said what a remote is called now, any repository of the same owner may be it. */
+export function linkMatchesRepoIdentity(
+  item: LinkedItem,
+  remotes: readonly LinkRemote[],
+  renames: RenameMap | undefined,
+  providerId: ProviderId,
+  { confirmedRenamesOnly = false } = {},
+): boolean {
+  return remotes.some((remote) => {
+    const verdict = renames?.get(remoteRenameKey(remote))?.verdict
+    if (verdict === 'keep-literal' || !sameRepositoryApartFromName(item, remote, providerId)) return false
+    return typeof verdict === 'object' ? sameName(item.repoName, verdict.canonical) : !confirmedRenamesOnly
+  })
+}
+
+export function pullRequestRepositoryIdentities(
+  entries: readonly { providerId: ProviderId; pullRequest: LinkedItem }[],
+): Set<string> {
+  return new Set(
+    entries.map(({ providerId, pullRequest: { url, repoOwner, repoName } }) =>
+      JSON.stringify([providerId, hostnameOf(parseHttpRemote(url)?.host), repoOwner, repoName]).toLowerCase(),
+    ),
+  )
+}
