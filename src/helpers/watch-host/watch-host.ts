@@ -28,7 +28,8 @@ function serve(subscribeToFolder: SubscribeToFolder) {
       send({ type: 'subscribed', id })
       return close
     } catch (err) {
-      return void onFailed(err)
+      onFailed(err)
+      return undefined
     }
   }
 

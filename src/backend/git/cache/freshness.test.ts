@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createTestLibrary, type TestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { createRepository, type TestRepository } from '#test/kit/repositories.ts'
@@ -26,7 +26,7 @@ test.each<{ name: string; read: string[]; before?: string[][]; change: string[][
     change: [['tag', '-d', 'v1']],
   },
   { name: 'a remote ref', read: ['for-each-ref'], change: [['update-ref', 'refs/remotes/origin/main', 'HEAD']] },
-  { name: 'a setting', read: ['config', '--get', 'a.b'], change: [['config', 'a.b', 'c']] },
+  { name: 'a setting', read: ['config', '--list', '--local'], change: [['config', 'a.b', 'c']] },
 ])(
   '$name by plain git is seen in every worktree, and until then no process starts',
   async ({ read, before, change }) => {
@@ -37,15 +37,66 @@ test.each<{ name: string; read: string[]; before?: string[][]; change: string[][
     const readAll = () => Promise.all(paths.map((path) => cached(t, path, ...read)))
     const first = await readAll()
     t.commands.length = 0
-    if (first[0]) {
-      expect(await readAll()).toEqual(first)
-      expect(t.commands).toEqual([])
-    }
+    expect(await readAll()).toEqual(first)
+    expect(t.commands).toEqual([])
 
     for (const args of change) await repo.git(...args)
     const expected = await repo.git(...read)
     expect(expected).not.toBe(first[0])
     expect(await readAll()).toEqual(paths.map(() => expected))
+  },
+)
+
+test.each([{ watched: false }, { watched: true }])(
+  'two worktrees answer the new tip, counts and conflicts after any commit (watched: $watched)',
+  async ({ watched }) => {
+    using repo = await createRepository()
+    using t = createTestLibrary()
+    const { watchService } = t.library
+    const [one, two] = [await repo.addWorktree('one'), await repo.addWorktree('two')]
+    for (const path of watched ? [one, two] : []) {
+      watchService
+        .watch(path, await t.provider.config.getGitDir(path))
+        ?.session.subscribe({ delayMs: Infinity, maxWaitMs: Infinity })
+      await vi.waitFor(() => expect(watchService.watchedSince(path)).toBeDefined())
+    }
+    const read = async (path: string) => {
+      const { branches, commits, worktrees } = t.library.forRepo(path)
+      return {
+        tips: [(await branches.getBranch('one'))?.sha, (await branches.getBranch('two'))?.sha],
+        listed: (await worktrees.getWorktrees()).slice(1).map(({ sha }) => sha),
+        current: (await branches.getBranch())?.name,
+        counts: await commits.getLeftRightCommitCount('one...two'),
+        conflicts: (await branches.getPotentialMergeConflicts('one', 'two')).status,
+      }
+    }
+    const expectBoth = async (left: number, right: number, conflicts: string) => {
+      const tips = (await repo.git('rev-parse', 'one', 'two')).split('\n')
+      const expected = ['one', 'two'].map((current) => ({
+        tips,
+        listed: tips,
+        current,
+        counts: { left, right },
+        conflicts,
+      }))
+      const compare = async () => expect([await read(one), await read(two)]).toEqual(expected)
+      // A watcher takes a moment to report; without one, the very next read is right.
+      const eventually = watched ? vi.waitFor : (check: () => Promise<void>) => check()
+      await eventually(async () => {
+        await compare()
+        t.commands.length = 0
+        await compare()
+        expect(t.commands).toEqual([])
+      })
+    }
+
+    await expectBoth(0, 0, 'clean')
+    writeFiles(one, { 'README.md': 'One' })
+    await t.provider.operations.commit(one, 'One', { all: true })
+    await expectBoth(1, 0, 'clean')
+    writeFiles(two, { 'README.md': 'Two' })
+    await repo.git('-C', two, 'commit', '-am', 'Two')
+    await expectBoth(1, 1, 'conflicts')
   },
 )
 
@@ -83,6 +134,26 @@ test('a worktree of another repository at a known path is not taken for the old 
   expect(await cached(t, path, 'ls-tree', '--name-only', 'HEAD')).toBe('README.md')
   await first.git('worktree', 'remove', path)
   await second.git('worktree', 'add', path)
+  expect((await t.provider.config.getGitDir(path)).commonUri).toBe(`${second.path}/.git`)
   expect(await cached(t, path, 'ls-tree', '--name-only', 'HEAD')).toBe('other.txt')
   expect(t.cache.getCommonPath(path)).toBe(second.path)
+})
+
+test('refs that are kept in tables are followed too', async ({ skip }) => {
+  using repo = await createRepository()
+  using t = createTestLibrary()
+  // The first gits that can migrate refuse a repository with reflogs.
+  rmSync(`${repo.path}/.git/logs`, { recursive: true })
+  await repo.git('refs', 'migrate', '--ref-format=reftable').catch(() => skip('This git has no ref tables.'))
+  const linked = await repo.addWorktree('one')
+  const read = async () => [
+    await cached(t, linked, 'rev-parse', 'main'),
+    (await t.provider.branches.getBranch(linked))?.detached,
+    (await t.provider.worktrees.getWorktrees(repo.path))[1]?.type,
+  ]
+  await read()
+  const tip = await repo.commit({ 'a.txt': '' })
+  expect(await read()).toEqual([tip, false, 'branch'])
+  await repo.git('-C', linked, 'switch', '--detach')
+  expect(await read()).toEqual([tip, true, 'detached'])
 })

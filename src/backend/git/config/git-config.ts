@@ -42,7 +42,8 @@ export function createGitConfig({ git, cache, hooks }: SubProviderContext): GitC
     const output = await cache.getIgnoreConfigListing(path, (commonPath, controller) =>
       readListing(commonPath, ignoreKeys).catch((err: unknown) => {
         if (isPassThroughError(err)) throw err
-        return void controller.invalidate()
+        controller.invalidate()
+        return undefined
       }),
     )
     if (output === undefined) return undefined

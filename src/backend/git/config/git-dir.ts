@@ -25,11 +25,14 @@ export function createGitDirReader({ git, cache }: SubProviderContext): GitDirRe
     return { uri: fallback }
   }
 
+  /** The files are read each time: a worktree that was deleted and made again has another git directory. */
   async function getGitDir(path: string): Promise<GitDir> {
+    const fromFiles = await readFromFiles(path)
     const held = cache.gitDir.get(path)
-    if (held) return held
+    if (held && (!fromFiles || (fromFiles.uri === held.uri && fromFiles.commonUri === held.commonUri))) return held
+    if (held) cache.unregisterRepoPath(path)
     const closeGeneration = cache.getCloseGeneration(path)
-    const gitDir = (await readFromFiles(path)) ?? (git.isPathTrusted(path) ? await askGit(path) : undefined)
+    const gitDir = fromFiles ?? (git.isPathTrusted(path) ? await askGit(path) : undefined)
     if (gitDir && cache.getCloseGeneration(path) === closeGeneration) cache.gitDir.set(path, gitDir)
     return gitDir ?? { uri: resolvePath(path, '.git') }
   }

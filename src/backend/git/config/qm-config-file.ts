@@ -10,8 +10,6 @@ import type { SubProviderContext } from '../providers/context.ts'
 import { parseConfigValues } from './config-output.ts'
 import type { GitConfig, GitDirReader, QmConfigMap } from './types.ts'
 
-export type QmConfigFile = ReturnType<typeof createQmConfigFile>
-
 /** The qm config file on disk: where it lies, reading it whole, its one writer at a time, and moving old keys into it. */
 export function createQmConfigFile({ git, cache }: SubProviderContext, config: GitConfig & GitDirReader) {
   const writes = createKeyedQueue()

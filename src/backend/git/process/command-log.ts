@@ -42,7 +42,10 @@ export function createGitLogHooks(logger: ScopedLogger): GitRunnerHooks {
         ...(slownessCategory && { slownessCategory }),
       }),
     onSlowQueue(report) {
-      if (performance.now() - warnedAt < queueWarningWindowMs) return void heldBack++
+      if (performance.now() - warnedAt < queueWarningWindowMs) {
+        heldBack++
+        return
+      }
       logger.warn('git command waited in queue', { ...report, ...(heldBack > 0 && { alsoWaitedSinceLast: heldBack }) })
       warnedAt = performance.now()
       heldBack = 0

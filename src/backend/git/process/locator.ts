@@ -1,6 +1,7 @@
 import { readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, isAbsolute, join } from 'node:path'
 import { z } from 'zod'
+import { once } from '#common/collections/once.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { startLogScope } from '#backend/foundation/logging/log-scope.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -131,6 +132,18 @@ export function createGitLocator(options: GitLocatorOptions): GitLocator & { set
   }
 
   return Object.assign(() => (lookup ??= lookUp()), { settled: () => written })
+}
+
+/** For a git that only the person's login shell knows of, which takes its time to answer. */
+export function withShellFallback(locator: GitLocator, getEnvironment: () => Promise<NodeJS.ProcessEnv>): GitLocator {
+  return once(() =>
+    locator().catch(async (err: unknown) => {
+      if (!(err instanceof UnableToFindGitError)) throw err
+      const name = process.platform === 'win32' ? 'git.exe' : 'git'
+      const paths = executablesOnPath(name, { env: await getEnvironment() })
+      return findFirstGit(paths.filter((path) => path !== appleStub).toArray())
+    }),
+  )
 }
 
 /** As texts, since the numbers are too large for JSON to give them back exactly. */

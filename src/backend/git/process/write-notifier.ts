@@ -8,7 +8,7 @@ import type { ChangedRefs, GitRunOptions } from './run-options.ts'
 /** What the runner needs of its provider to turn a write into an announcement. */
 export interface WriteListener {
   /** Learns which worktrees belong together. */
-  prepare(repoPath: string): Promise<void> | undefined
+  prepare(repoPath: string): Promise<void>
   /** `sharedPaths` get only the changes that all worktrees share. */
   notifyChanged(
     repoPaths: readonly string[],

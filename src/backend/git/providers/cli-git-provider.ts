@@ -56,7 +56,7 @@ export class CliGitProvider extends WithSubProviders {
 
     cache.setRepoPathRegistrar((path) => this.#register(path))
     git.bindWriteListener({
-      prepare: (path) => cache.ensureRegistered(path),
+      prepare: (path) => this.config.getGitDir(path).then(() => cache.ensureRegistered(path)),
       notifyChanged: (...write) => announcer.notifyChanged(...write),
       readHead: (path) => readHeadState(path, cache),
       getIgnoredWorktreeRoots: (path) => this.getIgnoredWorktreeRoots(path),

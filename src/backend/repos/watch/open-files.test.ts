@@ -19,7 +19,7 @@ function startWatch() {
 
 test('a file is followed through saves by rename, and through the loss of its folder', async () => {
   using folder = temporaryFolder()
-  const { watch, until } = startWatch()
+  const { watch, changes, until } = startWatch()
   const file = `${folder.path}/sub/a.txt`
   writeFiles(folder.path, { 'sub/a.txt': '' })
   await watch.setFileWatch('view', [file])
@@ -32,6 +32,7 @@ test('a file is followed through saves by rename, and through the loss of its fo
   await until('a.txt gone')
   writeFiles(folder.path, { 'sub/a.txt': '333' })
   await until('a.txt 3')
+  expect(changes.slice(0, 3)).toEqual(['a.txt 1', 'a.txt 2', 'a.txt gone'])
 })
 
 test('nothing is said of a write that was announced, nor after a lease has run out', async () => {

@@ -27,8 +27,7 @@ interface Options {
   events: BackendEventEmitter
   logger: ScopedLogger
   /** The agent session that wrote the file last. */
-  writerOf(path: string): string | null
-  leaseMs?: number
+  writerOf: (path: string) => string | null
 }
 
 type FileState = Pick<BackendEventPayloads['file-changed'], 'exists' | 'sizeBytes' | 'mtimeMs'>
@@ -40,10 +39,11 @@ interface WatchedFile {
   gitAnnouncedAt?: number
 }
 
+const leaseMs = 90_000
 const maxLeases = 200
 const folderRetryMs = 1000
 
-export function createOpenFileWatch({ events, logger, writerOf, leaseMs = 90_000 }: Options): OpenFileWatch {
+export function createOpenFileWatch({ events, logger, writerOf }: Options): OpenFileWatch {
   const leases = new Map<string, { realPaths: readonly string[]; expiry: NodeJS.Timeout }>()
   /** By real path. */
   const files = new Map<string, WatchedFile>()
@@ -57,7 +57,8 @@ export function createOpenFileWatch({ events, logger, writerOf, leaseMs = 90_000
       return { exists: true, sizeBytes: size, mtimeMs }
     } catch (err) {
       if (classifyWatchError(err) === 'missing') return { exists: false, sizeBytes: 0, mtimeMs: 0 }
-      return void logger.debug('could not look at a watched file', { path, err })
+      logger.debug('could not look at a watched file', { path, err })
+      return undefined
     }
   }
 

@@ -4,9 +4,9 @@ import { codeOf } from '#backend/foundation/files/error-codes.ts'
 
 export interface PlainWatchListener {
   /** `name` is relative to the folder; without one, anything may have changed. */
-  onEvent(name: string | undefined): void
+  onEvent: (name: string | undefined) => void
   /** The watch is closed. Without an error, the folder itself may have gone or been replaced. */
-  onLost(err?: unknown): void
+  onLost: (err?: unknown) => void
 }
 
 /** A watch of the operating system on one folder, which keeps no process alive. Throws when it can't start. */

@@ -1,8 +1,8 @@
 import { readdir } from 'node:fs/promises'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
-import { isAtOrBelow, resolvePath } from '../../paths.ts'
-import { readWorktreePointer } from '../../process/git-dir-files.ts'
+import { isAbsolutePath, isAtOrBelow } from '#backend/git/paths.ts'
+import { readWorktreePointer } from '#backend/git/process/git-dir-files.ts'
 import type { FileSystemGate } from './file-system-gate.ts'
 import type { RacyReadings } from './racy-readings.ts'
 import type { StatAnswer, StatBatcher } from './stat-batcher.ts'
@@ -79,6 +79,7 @@ export class ProbedGitDir {
       // What the rounds leave over has no signature yet, and counts as changed at the next look.
       for (let round = 0; due.length > 0 && round < maxDiscoveryRounds; round++) {
         const changed = await this.#poll(due)
+        if (changed.length === 0) break
         const known = new Set(this.#entries.keys())
         await Promise.all(changed.map((path) => this.#follow(path, moved)))
         due = [...this.#entries.keys()].filter((path) => !known.has(path))
@@ -107,7 +108,7 @@ export class ProbedGitDir {
   /** One that ends in a question mark may hide a further change. */
   async #readSignature({ path, identityOnly, isFolder }: Probe & { isFolder?: boolean }): Promise<string> {
     const { stats, racy } = this.#tools
-    const file = resolvePath(this.#options.basePath, path)
+    const file = isAbsolutePath(path) ? path : `${this.#options.basePath}/${path}`
     const isFresh = (answer: StatAnswer) =>
       isFolder && typeof answer === 'object' && Math.abs(Date.now() - answer.mtime) < clockTickMs
     let reading = await stats.read(this.#options.gateKey, file)

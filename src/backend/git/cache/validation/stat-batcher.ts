@@ -1,3 +1,4 @@
+import { statSync, type Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { chunk } from '#common/collections/iterators.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
@@ -13,29 +14,55 @@ export interface FileReading {
 
 export type StatAnswer = FileReading | 'missing' | 'unreadable'
 
-export async function statFile(path: string): Promise<StatAnswer> {
+const toAnswer = (stats: Stats | undefined): StatAnswer =>
+  stats ? { mtime: stats.mtimeMs, size: stats.size, ino: stats.ino, isDirectory: stats.isDirectory() } : 'missing'
+const toFailure = (err: unknown): StatAnswer =>
+  codeOf(err) === 'ENOENT' || codeOf(err) === 'ENOTDIR' ? 'missing' : 'unreadable'
+
+const statFile = (path: string) => stat(path).then(toAnswer, toFailure)
+
+function statFileNow(path: string): StatAnswer {
   try {
-    const stats = await stat(path)
-    return { mtime: stats.mtimeMs, size: stats.size, ino: stats.ino, isDirectory: stats.isDirectory() }
+    return toAnswer(statSync(path, { throwIfNoEntry: false }))
   } catch (err) {
-    return codeOf(err) === 'ENOENT' || codeOf(err) === 'ENOTDIR' ? 'missing' : 'unreadable'
+    return toFailure(err)
   }
 }
 
 export interface StatPorts {
   stat(path: string): Promise<StatAnswer>
-  statMany(paths: readonly string[]): Promise<StatAnswer[]>
+  /** Most of the paths lie in `folder`. */
+  statMany(paths: readonly string[], folder: string): Promise<StatAnswer[]>
 }
 
-/** One after the other, so that a batch holds one thread. */
-export const diskStats: StatPorts = { stat: statFile, statMany: (paths) => Array.fromAsync(paths, statFile) }
+const maxBlockingMs = 1
 
-const chunkSize = 16
+/**
+ * One after the other, so that a batch holds one thread. The way to that thread and back costs fifty times what a local
+ * read does; so once the folder's disk has answered, its next reads are made in place, for a millisecond at a time.
+ */
+async function statMany(paths: readonly string[], folder: string): Promise<StatAnswer[]> {
+  const answers: StatAnswer[] = []
+  let answeredAt = -Infinity
+  for (const path of paths) {
+    const isInside = path.startsWith(`${folder}/`)
+    if (isInside && performance.now() - answeredAt < maxBlockingMs) answers.push(statFileNow(path))
+    else {
+      answers.push(await statFile(path))
+      if (isInside) answeredAt = performance.now()
+    }
+  }
+  return answers
+}
+
+export const diskStats: StatPorts = { stat: statFile, statMany }
+
+const chunkSize = 256
 const holdAfterFailureMs = 30_000
 
 type Batch = Map<string, PromiseWithResolvers<StatAnswer>>
 
-/** Gathers the status reads of one turn into few gated calls. */
+/** Gathers the status reads of one turn into few gated calls. A key is the folder that its paths belong to. */
 export class StatBatcher {
   readonly #gate: FileSystemGate
   readonly #ports: StatPorts
@@ -66,7 +93,7 @@ export class StatBatcher {
 
   async #send(key: string, batch: Batch) {
     try {
-      const answers = await this.#gate.run(key, () => this.#ports.statMany([...batch.keys()]))
+      const answers = await this.#gate.run(key, () => this.#ports.statMany([...batch.keys()], key))
       if (answers.length !== batch.size) throw new Error(`Expected ${batch.size} stats, got ${answers.length}`)
       batch.values().forEach(({ resolve }, index) => resolve(answers[index]!))
     } catch {

@@ -6,7 +6,7 @@ import { BackendEventEmitter } from '#backend/foundation/events/backend-events.t
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import type { ChangeAnnouncement } from '#backend/git/providers/change-announcer.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
-import { createHostWatchingProvider } from '../../watch/host/host-watching-provider.ts'
+import { createHostWatchingProvider } from '#backend/repos/watch/host/host-watching-provider.ts'
 import { createGitLibrary, type GitLibraryOptions } from '../git-library.ts'
 
 export type TestLibrary = ReturnType<typeof createTestLibrary>

@@ -12,7 +12,7 @@ interface Options {
   commonGitDir: string
   pathWatches: PathWatches
   logger: ScopedLogger
-  onReport(report: WorktreeReport, worktreePath: string): void
+  onReport: (report: WorktreeReport, worktreePath: string) => void
 }
 
 const retryDelayMs = 2000
@@ -24,7 +24,7 @@ export class AdminFolder {
   readonly #options: Options
   readonly #worktreesDir: string
   /** The last good listing. */
-  readonly #pathByName = new Map<string, { path: string; release(): void }>()
+  readonly #pathByName = new Map<string, { path: string; release: () => void }>()
   /** By the folder that is watched. */
   readonly #watches = new Map<string, () => void>()
   /** Admin folders whose `gitdir` file was written since the last reading. */

@@ -16,9 +16,9 @@ export interface HostProcess {
 
 interface HostListener {
   /** Only valid ones. */
-  onMessage(message: WatcherHostMessage): void
+  onMessage: (message: WatcherHostMessage) => void
   /** Once: the host ended, did not start, or stopped answering. */
-  onLost(reason: string): void
+  onLost: (reason: string) => void
 }
 
 const pingIntervalMs = 5000
