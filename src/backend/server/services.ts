@@ -25,6 +25,7 @@ import { createGitServices } from './git/git-service.ts'
 import type { GroupResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
+import { followMessageLanguage } from './providers/message-language.ts'
 import { noProviderGitCredential, noTelemetry } from './stand-ins.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
@@ -64,6 +65,7 @@ export function createServices(context: ServiceContext) {
   onRelease(installScopeLogger(logger, 'info'))
   const events = new BackendEventEmitter({ logger: logger.child('events') })
   const settingsWriter = createSettingsWriter({ db, events })
+  onRelease(followMessageLanguage({ db, events, logger }))
 
   const launching = createAgentLaunching({ db, events, logger, cipher: createSettingsCipher(secrets) })
   launching.customAgents.migrate()
