@@ -9,7 +9,7 @@ const suite = 'trixie'
 const projectFolder = join(import.meta.dirname, '../..')
 const home = join(projectFolder, '.cache', 'peers', 'git')
 const installed = join(home, 'installed')
-const gitTests = ['src/backend/git', 'src/backend/repos']
+const gitTests = ['src/backend/git', 'src/backend/repos', 'src/backend/server/handlers/git']
 
 const run = (cwd: string, program: string, args: string[], env = process.env) =>
   void execFileSync(program, args, { cwd, env, stdio: ['ignore', 'inherit', 'inherit'] })

@@ -1,0 +1,29 @@
+import type { KnipConfig } from 'knip'
+import { entries } from './src/backend/foundation/entries.ts'
+
+const waiting: string[] = [
+  // For the changes view, the catalog and the inventories.
+  'src/backend/repos/facade/{current-head,landed-count,records}.ts',
+  'src/backend/repos/session-hooks/breadcrumbs.ts',
+  'src/common/git/worktree-lock-reason.ts',
+  // For tasks and tools.
+  'src/backend/repos/{service/git-service,signing/signing-guard,worktrees/pull-request-branch}.ts',
+  // For branch sync and commit composition.
+  'src/backend/repos/{facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
+  // Of the git engine, without a caller.
+  'src/backend/git/{errors/working-tree-errors,providers/commits/contributor,providers/diff/file-diffs}.ts',
+]
+
+export default {
+  entry: [
+    ...Object.values(entries).map((file) => `src/${file}`),
+    'src/ui/start.tsx',
+    'src/ui/public/*.js',
+    'src/bridge/host-script.ts',
+    'scripts/{run.js,commands/*.ts,build/*.ts}',
+    '!**/*.test.*',
+    ...waiting,
+  ].map((file) => (file.startsWith('!') ? file : `${file}!`)),
+  project: ['src/**/*.{ts,tsx,css}!', '!**/testing/**!'],
+  ignoreExportsUsedInFile: true,
+} satisfies KnipConfig
