@@ -12,6 +12,16 @@ test.each([
   ['a token option before another option', 'run --token --verbose', 'run --token --verbose'],
   ['a GitHub token of 16 characters', `ghp_${chars(16)}.`, '[redacted].'],
   ['a GitHub token that is too short', `ghp_${chars(15)}`, `ghp_${chars(15)}`],
+  [
+    'tokens of GitLab, Linear and Atlassian',
+    `glpat-${chars(20)}. lin_api_${chars(40)} ATATT${chars(30)}=A1`,
+    '[redacted]. [redacted] [redacted]',
+  ],
+  [
+    "Trello's header",
+    'OAuth oauth_consumer_key="k", oauth_token="t"',
+    'OAuth oauth_consumer_key="k", oauth_token="[redacted]"',
+  ],
   ['a fine-grained GitHub token', `github_pat_${chars(20)}`, '[redacted]'],
   ['a Slack token', `xoxb-${chars(10)}`, '[redacted]'],
   ['keys of model providers', `sk-ant-a1 sk-${chars(20)} sk-short`, '[redacted] [redacted] sk-short'],

@@ -210,3 +210,10 @@ export type MergeQueueAnswer =
 
 /** Runs one request of a fan-out, unless an earlier one has shown that all of them would fail. */
 export type FanOutGate = <T>(operation: () => Promise<T>, trips?: (error: unknown) => boolean) => Promise<T>
+
+/** What the address of a pull request's page says. */
+export interface PullRequestUrlMatch {
+  ownerAndRepo: string
+  prNumber: string
+  provider: IntegrationId
+}

@@ -1,0 +1,70 @@
+import { Logger } from '#backend/foundation/logging/log-scope.ts'
+import type { AzureDevOpsApi } from '../../clients/azure/app/azure-devops-api.ts'
+import {
+  AzureWorkItemDescriptionsCache,
+  AzureWorkItemStatesCache,
+} from '../../clients/azure/metadata/metadata-caches.ts'
+import type { BitbucketApi } from '../../clients/bitbucket/app/bitbucket-api.ts'
+import type { ApiClientContext } from '../../clients/frame/context.ts'
+import type { GitHubApi } from '../../clients/github/app/github-api.ts'
+import type { GitLabApi } from '../../clients/gitlab/app/gitlab-api.ts'
+
+/** The app-level clients of the git hosts. Each is loaded when it is first asked for; one that fails to stays absent. */
+export interface IntegrationApis extends Disposable {
+  readonly azureWorkItemStates: AzureWorkItemStatesCache
+  readonly azureWorkItemDescriptions: AzureWorkItemDescriptionsCache
+  readonly github: Promise<GitHubApi | undefined>
+  readonly gitlab: Promise<GitLabApi | undefined>
+  /** Never starts the loading. */
+  readonly gitlabIfBuilt: Promise<GitLabApi | undefined> | undefined
+  readonly bitbucket: Promise<BitbucketApi | undefined>
+  readonly azure: Promise<AzureDevOpsApi | undefined>
+}
+
+function lazily<Client>(build: () => Promise<Client>) {
+  let client: Promise<Client | undefined> | undefined
+  return {
+    peek: () => client,
+    get: () =>
+      (client ??= build().catch(
+        (err: unknown) => void Logger.error(err, 'Failed to construct integration API client'),
+      )),
+  }
+}
+
+export function createIntegrationApis(context: ApiClientContext): IntegrationApis {
+  const states = new AzureWorkItemStatesCache()
+  const descriptions = new AzureWorkItemDescriptionsCache()
+  const github = lazily(async () => (await import('../../clients/github/app/github-api.ts')).createGitHubApi(context))
+  const gitlab = lazily(async () => (await import('../../clients/gitlab/app/gitlab-api.ts')).createGitLabApi(context))
+  const bitbucket = lazily(async () =>
+    (await import('../../clients/bitbucket/app/bitbucket-api.ts')).createBitbucketApi(context),
+  )
+  const azure = lazily(async () =>
+    (await import('../../clients/azure/app/azure-devops-api.ts')).createAzureDevOpsApi(context, states, descriptions),
+  )
+
+  return {
+    azureWorkItemStates: states,
+    azureWorkItemDescriptions: descriptions,
+    get github() {
+      return github.get()
+    },
+    get gitlab() {
+      return gitlab.get()
+    },
+    get gitlabIfBuilt() {
+      return gitlab.peek()
+    },
+    get bitbucket() {
+      return bitbucket.get()
+    },
+    get azure() {
+      return azure.get()
+    },
+    [Symbol.dispose]() {
+      states.clear()
+      descriptions.clear()
+    },
+  }
+}
