@@ -6,6 +6,13 @@ const waiting: string[] = [
   'src/backend/repos/facade/{current-head,landed-count,records}.ts',
   'src/backend/repos/session-hooks/breadcrumbs.ts',
   'src/common/git/worktree-lock-reason.ts',
+  'src/backend/repos/diffs/{changed-files,search-replies,trim-context,untracked-files}.ts',
+  'src/backend/repos/summaries/branch-base.ts',
+  'src/backend/git/providers/remotes/remote-errors.ts',
+  // Readers of git's output that no request reaches.
+  'src/backend/git/parsers/{blame,diff-stats,log,log-commits,progressive-blame,search-query,status}.ts',
+  'src/backend/git/providers/{commits/commit-details,remotes/provider-matchers}.ts',
+  'src/common/{git/format-counts,text/plural-block}.ts',
   // For tasks and tools.
   'src/backend/repos/{service/git-service,signing/signing-guard,worktrees/pull-request-branch}.ts',
   // For branch sync and commit composition.

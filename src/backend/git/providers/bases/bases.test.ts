@@ -162,7 +162,7 @@ test('an answer is carried over a move of its base only where measuring again gi
     const previous = await repo.branches.getAheadOfBase('topic')
     await move()
     const kept = await repo.branches.getAheadOfBaseAfterMove('topic', previous, new Set([ref]))
-    if (kept) expect(kept).toEqual(await repo.branches.getAheadOfBase('topic'))
+    expect([undefined, await repo.branches.getAheadOfBase('topic')]).toContainEqual(kept)
     return kept !== undefined
   }
   expect([
@@ -218,7 +218,9 @@ test('conflicts of applying commits and uncommitted changes are predicted where 
   const { branches } = repo
   expect(await branches.getPotentialApplyConflicts('target', [root])).toMatchObject({ reason: 'noParent' })
   const all = await branches.getPotentialApplyConflicts('target', shas)
-  if (!(await git.supports('git:merge-tree:trees'))) return expect(all).toMatchObject({ reason: 'unsupported' })
+  const isSupported = await git.supports('git:merge-tree:trees')
+  expect(all.status === 'error' && all.reason).toBe(!isSupported && 'unsupported')
+  if (!isSupported) return
 
   expect(all).toMatchObject({ conflict: { shas: shas.slice(1), files: [{ path: 'b' }, { path: 'c' }] } })
   expect(await branches.getPotentialApplyConflicts('target', shas, { stopOnFirstConflict: true })).toMatchObject({

@@ -1,5 +1,5 @@
-import { normalizePath } from '../../paths.ts'
-import { headsPrefix, isDetachedHeadName } from '../../records/ref-names.ts'
+import { normalizePath } from '#backend/git/paths.ts'
+import { headsPrefix, isDetachedHeadName } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 import { getRefTip } from '../refs/ref-list.ts'
 import type { PriorityOption } from '../refs/types.ts'

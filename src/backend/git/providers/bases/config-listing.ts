@@ -1,5 +1,5 @@
 import type { CacheController } from '#common/collections/promise-cache.ts'
-import { normalizePath } from '../../paths.ts'
+import { normalizePath } from '#backend/git/paths.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
 

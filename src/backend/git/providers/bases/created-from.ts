@@ -1,5 +1,5 @@
-import { normalizePath } from '../../paths.ts'
-import { headsPrefix, shortRefName } from '../../records/ref-names.ts'
+import { normalizePath } from '#backend/git/paths.ts'
+import { headsPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import { findRef, getRef } from '../refs/ref-list.ts'
 import { isSelfRef } from './nearest-target.ts'
 import { consultRef, type BaseInferenceContext, type BaseQuestion } from './question.ts'

@@ -1,5 +1,5 @@
 import { throwIfCancelled } from '#common/async/cancellation.ts'
-import { headsPrefix, remotesPrefix } from '../../records/ref-names.ts'
+import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { summarizeRefList, type RefList } from '../refs/ref-list.ts'
 import { runShared, unreliable, type BaseInferenceContext, type BaseQuestion } from './question.ts'
 import { movesOnlyForward, readBaseReflog } from './reflogs.ts'

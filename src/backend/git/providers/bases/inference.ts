@@ -1,6 +1,6 @@
 import type { BaseTier } from '#common/git/bases.ts'
-import { splitByRemoteNames } from '../../records/branch.ts'
-import { headsPrefix, remotesPrefix, shortRefName } from '../../records/ref-names.ts'
+import { splitByRemoteNames } from '#backend/git/records/branch.ts'
+import { headsPrefix, remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import { getRef } from '../refs/ref-list.ts'
 import { getCreatedFromSource } from './created-from.ts'
 import {

@@ -1,8 +1,8 @@
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
-import { isPassThroughError } from '../../process/errors.ts'
-import { diffReadConfigs } from '../../process/read-configs.ts'
-import type { _GitBranch } from '../../records/branch.ts'
-import { createReference } from '../../records/reference.ts'
+import { isPassThroughError } from '#backend/git/process/errors.ts'
+import { diffReadConfigs } from '#backend/git/process/read-configs.ts'
+import type { _GitBranch } from '#backend/git/records/branch.ts'
+import { createReference } from '#backend/git/records/reference.ts'
 import type { SubProviderContext } from '../context.ts'
 import type { BranchMergedStatus, MergedStatusReads } from './types.ts'
 
@@ -43,7 +43,12 @@ export function createMergedStatusReads({ git, cache, provider }: SubProviderCon
     await using index = await provider.staging.createTemporaryIndex(cwd, 'ref', target)
     const { exitCode, stdout, stderr } = await git.run(
       { ...options, env: index.env, stdin: patch.stdout, expectedExitCodes: [1] },
-      ...['apply', '--cached', '--reverse', '--check', '--whitespace=nowarn', '-'],
+      'apply',
+      '--cached',
+      '--reverse',
+      '--check',
+      '--whitespace=nowarn',
+      '-',
     )
     return exitCode === 0 && !stdout && !stderr ? { merged: true, confidence: 'medium' } : notMerged
   }

@@ -1,6 +1,6 @@
 import type { AheadOfBaseResult, MeasuredBase } from '#common/git/bases.ts'
-import { parseConfigListing, splitBranchKey } from '../../config/config-output.ts'
-import { headsPrefix, localBranchName, remotesPrefix } from '../../records/ref-names.ts'
+import { parseConfigListing, splitBranchKey } from '#backend/git/config/config-output.ts'
+import { headsPrefix, localBranchName, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { findRef, getRef, getRefTip, tipOf } from '../refs/ref-list.ts'
 import { readMergeBase, stopsSettling } from './fork-points.ts'
 import { getShallowStamp, readLines, type BaseQuestion } from './question.ts'

@@ -1,5 +1,5 @@
-import { splitByRemoteNames } from '../../records/branch.ts'
-import { headsPrefix, localBranchName, remotesPrefix, shortRefName } from '../../records/ref-names.ts'
+import { splitByRemoteNames } from '#backend/git/records/branch.ts'
+import { headsPrefix, localBranchName, remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import { findRef, getRef, tipOf } from '../refs/ref-list.ts'
 import { getForkPoint, readMergeBase } from './fork-points.ts'
 import { consultRef, type BaseInferenceContext, type BaseQuestion } from './question.ts'

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { isZeroSha } from '#common/git/revisions.ts'
-import { commonGitDirOf } from '../../process/git-dir-files.ts'
+import { commonGitDirOf } from '#backend/git/process/git-dir-files.ts'
 import { readFileStamp, unreliable, type BaseQuestion } from './question.ts'
 
 /** One move of a ref. */

@@ -1,5 +1,5 @@
-import type { QmWriteOptions } from '../../config/types.ts'
-import { headsPrefix, remotesPrefix, shortRefName } from '../../records/ref-names.ts'
+import type { QmWriteOptions } from '#backend/git/config/types.ts'
+import { headsPrefix, remotesPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 import { findRef } from '../refs/ref-list.ts'
 import { getCheckoutSource, getReflogCreatedFrom } from './created-from.ts'

@@ -1,8 +1,8 @@
 import type { AheadOfBaseResult, BaseTier } from '#common/git/bases.ts'
 import type { ConflictCheckResult } from '#common/git/conflict-check.ts'
-import type { QmWriteOptions } from '../../config/types.ts'
-import type { _GitBranch } from '../../records/branch.ts'
-import type { GitBranchReference } from '../../records/reference.ts'
+import type { QmWriteOptions } from '#backend/git/config/types.ts'
+import type { _GitBranch } from '#backend/git/records/branch.ts'
+import type { GitBranchReference } from '#backend/git/records/reference.ts'
 import type { PriorityOption } from '../refs/types.ts'
 
 export interface BaseOptions extends PriorityOption {

@@ -1,13 +1,13 @@
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
-import { splitBranchKey } from '../../config/config-output.ts'
+import { splitBranchKey } from '#backend/git/config/config-output.ts'
 import {
   applyBranchMetadataKey,
   isBranchMetadataKey,
   type BranchActivityKey,
   type GitBranchMetadata,
-} from '../../records/branch.ts'
-import { isDetachedHeadName } from '../../records/ref-names.ts'
+} from '#backend/git/records/branch.ts'
+import { isDetachedHeadName } from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 import type { BranchActivity } from './types.ts'
 

@@ -1,16 +1,16 @@
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import type { CacheController } from '#common/collections/promise-cache.ts'
-import { normalizePath } from '../../paths.ts'
-import { refReadConfigs } from '../../process/read-configs.ts'
-import { refuseOptionLike } from '../../process/safe-arguments.ts'
-import { _GitBranch, parseBranchUpstream, splitBranchRemote, splitByRemoteNames } from '../../records/branch.ts'
+import { normalizePath } from '#backend/git/paths.ts'
+import { refReadConfigs } from '#backend/git/process/read-configs.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { _GitBranch, parseBranchUpstream, splitBranchRemote, splitByRemoteNames } from '#backend/git/records/branch.ts'
 import {
   headsPrefix,
   isDetachedHeadName,
   localBranchName,
   remotesPrefix,
   shortRefName,
-} from '../../records/ref-names.ts'
+} from '#backend/git/records/ref-names.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
 import { getRef, getRefTip, type RefList } from '../refs/ref-list.ts'

@@ -1,11 +1,11 @@
 import { throwIfCancelled } from '#common/async/cancellation.ts'
-import { normalizePath } from '../../paths.ts'
-import { readSmallFile } from '../../process/git-dir-files.ts'
-import { readHeadState } from '../../process/head-state.ts'
-import { logReadConfigs } from '../../process/read-configs.ts'
-import { _GitBranch, parseBranchUpstream } from '../../records/branch.ts'
-import { detachedHeadName, headsPrefix, isDetachedHeadName, localBranchName } from '../../records/ref-names.ts'
-import { createReference } from '../../records/reference.ts'
+import { normalizePath } from '#backend/git/paths.ts'
+import { readSmallFile } from '#backend/git/process/git-dir-files.ts'
+import { readHeadState } from '#backend/git/process/head-state.ts'
+import { logReadConfigs } from '#backend/git/process/read-configs.ts'
+import { _GitBranch, parseBranchUpstream } from '#backend/git/records/branch.ts'
+import { detachedHeadName, headsPrefix, isDetachedHeadName, localBranchName } from '#backend/git/records/ref-names.ts'
+import { createReference } from '#backend/git/records/reference.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
 import { getRef } from '../refs/ref-list.ts'
@@ -64,7 +64,7 @@ export function createCurrentBranchReads({ git, cache, provider }: SubProviderCo
 
   const reads: CurrentBranchReads = {
     async getCurrentHead(repoPath, options, signal) {
-      await git.assertPathTrusted(repoPath)
+      git.assertPathTrusted(repoPath)
       const [head, sha] = await Promise.all([
         readCurrentHeadBranch(repoPath, signal),
         options?.sha ? readHeadSha(repoPath, signal) : undefined,

@@ -1,6 +1,6 @@
-import type { GitResult, GitRunOptions } from '../../process/run-options.ts'
-import type { _GitBranch, BranchActivityKey, GitBranchMetadata } from '../../records/branch.ts'
-import type { GitBranchReference } from '../../records/reference.ts'
+import type { GitResult, GitRunOptions } from '#backend/git/process/run-options.ts'
+import type { _GitBranch, BranchActivityKey, GitBranchMetadata } from '#backend/git/records/branch.ts'
+import type { GitBranchReference } from '#backend/git/records/reference.ts'
 import type { BranchBases } from '../bases/types.ts'
 import type { PriorityOption } from '../refs/types.ts'
 

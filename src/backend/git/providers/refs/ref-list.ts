@@ -1,6 +1,6 @@
-import { timedListParse } from '../../parsers/timed-parse.ts'
-import { headsPrefix, remotesPrefix, replacePrefix, tagsPrefix } from '../../records/ref-names.ts'
-import type { RefRecord } from '../../records/ref-record.ts'
+import { timedListParse } from '#backend/git/parsers/timed-parse.ts'
+import { headsPrefix, remotesPrefix, replacePrefix, tagsPrefix } from '#backend/git/records/ref-names.ts'
+import type { RefRecord } from '#backend/git/records/ref-record.ts'
 
 export type RefList = readonly RefRecord[]
 

@@ -5,7 +5,7 @@ import { missingRevision, stagedRevision, uncommittedRevision } from '#common/gi
 import { createTestLibrary } from '#backend/repos/library/testing/test-library.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
-import { _GitCommit } from '../../records/commit.ts'
+import { _GitCommit } from '#backend/git/records/commit.ts'
 import { ensureFullDetailsCore, getPreviousSha } from '../commits/commit-details.ts'
 
 async function open() {
@@ -87,7 +87,7 @@ test('the current branch is known in a rebase and before the first commit', asyn
   const { repository, repo } = await open()
   await repository.addBranch('other', { a: 'theirs\n' })
   await repository.commit({ a: 'ours\n' })
-  await expect(repository.git('rebase', 'other')).rejects.toThrow()
+  await expect(repository.git('rebase', 'other')).rejects.toThrow('could not apply')
   expect(await repo.branches.getCurrentHead()).toMatchObject({ branch: 'main', rebasing: true })
   expect((await repo.branches.getBranches()).values).toMatchObject([
     { name: 'main', current: true, rebasing: true },

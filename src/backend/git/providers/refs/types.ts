@@ -1,6 +1,6 @@
-import type { GitPriority } from '../../process/run-options.ts'
-import type { GitRefTip, RefRecord } from '../../records/ref-record.ts'
-import type { GitReference } from '../../records/reference.ts'
+import type { GitPriority } from '#backend/git/process/run-options.ts'
+import type { GitRefTip, RefRecord } from '#backend/git/records/ref-record.ts'
+import type { GitReference } from '#backend/git/records/reference.ts'
 
 export interface PriorityOption {
   priority?: GitPriority

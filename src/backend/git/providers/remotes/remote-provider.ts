@@ -1,4 +1,4 @@
-import { normalizeDomain } from '../../records/git-url.ts'
+import { normalizeDomain } from '#backend/git/records/git-url.ts'
 import { isLegacyAzureHost, parseAzureDevOpsPath } from './azure-devops-path.ts'
 
 /** `integration` is the id of what talks to the host's API, `issues` the path of an issue below the repository. */

@@ -56,7 +56,7 @@ test.each([
   ['/col/_git/app', undefined],
   ['col/%2E%2E/_git/app', undefined],
 ])('the Azure DevOps path %s', (path, expected) => {
-  expect(parseAzureDevOpsPath(path)).toEqual(expected && expect.objectContaining(expected))
+  expect({ place: parseAzureDevOpsPath(path) }).toMatchObject({ place: expected })
 })
 
 test('a status code counts only as a whole number', () => {

@@ -1,7 +1,7 @@
-import { timedListParse } from '../../parsers/timed-parse.ts'
-import { normalizePath } from '../../paths.ts'
-import { parseGitUrl } from '../../records/git-url.ts'
-import { _GitRemote, type GitRemoteInit } from '../../records/remote.ts'
+import { timedListParse } from '#backend/git/parsers/timed-parse.ts'
+import { normalizePath } from '#backend/git/paths.ts'
+import { parseGitUrl } from '#backend/git/records/git-url.ts'
+import { _GitRemote, type GitRemoteInit } from '#backend/git/records/remote.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
 import { builtInRemoteProviders, matchRemoteProvider } from './provider-matchers.ts'
@@ -29,17 +29,16 @@ export interface RemotesGitSubProvider {
 const defaultRemoteKey = 'qm.defaultRemote'
 
 export function createRemotesSubProvider({ git, cache, hooks, provider }: SubProviderContext): RemotesGitSubProvider {
-  async function readList(repoPath: string, cancellation: AbortSignal) {
+  async function readList(repoPath: string, cancellation: AbortSignal): Promise<_GitRemote[]> {
+    const [path, commonPath] = [normalizePath(repoPath), cache.getCommonPath(repoPath)]
+    // Every fetch drops the list, which would otherwise cost a process for each worktree.
+    if (path !== commonPath)
+      return (await remotes.readRemotes(commonPath, {}, cancellation)).map((remote) => remote.withRepoPath(path))
     const [{ stdout }, defaultName] = await Promise.all([
       git.run({ cwd: repoPath, cancellation }, 'remote', '-v'),
       provider.config.getQmConfig(repoPath, defaultRemoteKey),
     ])
-    return parseRemotes(
-      stdout,
-      normalizePath(repoPath),
-      matchRemoteProvider.bind(null, builtInRemoteProviders),
-      defaultName,
-    )
+    return parseRemotes(stdout, path, matchRemoteProvider.bind(null, builtInRemoteProviders), defaultName)
   }
 
   const remotes: RemotesGitSubProvider = {

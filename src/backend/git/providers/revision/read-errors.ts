@@ -1,7 +1,7 @@
 import { errorMessage } from '#common/text/error-message.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
-import { flattenGitMessage, gitErrorPatterns } from '../../process/error-patterns.ts'
-import { isPassThroughError } from '../../process/errors.ts'
+import { flattenGitMessage, gitErrorPatterns } from '#backend/git/process/error-patterns.ts'
+import { isPassThroughError } from '#backend/git/process/errors.ts'
 
 const toleratedFailures = [
   gitErrorPatterns.notARepository,

@@ -1,4 +1,4 @@
-import type { GitTreeEntry } from '../../parsers/tree-entries.ts'
+import type { GitTreeEntry } from '#backend/git/parsers/tree-entries.ts'
 
 export interface ContentOptions {
   /** The path is relative to the repository already. */

@@ -1,11 +1,11 @@
 import { pathToFileURL } from 'node:url'
 import { isZeroSha } from '#common/git/revisions.ts'
-import { unquotePath } from '../../parsers/path-quoting.ts'
-import { timedListParse } from '../../parsers/timed-parse.ts'
-import { normalizePath } from '../../paths.ts'
-import type { _GitBranch } from '../../records/branch.ts'
-import { localBranchName } from '../../records/ref-names.ts'
-import type { GitWorktree } from '../../records/worktree.ts'
+import { unquotePath } from '#backend/git/parsers/path-quoting.ts'
+import { timedListParse } from '#backend/git/parsers/timed-parse.ts'
+import { normalizePath } from '#backend/git/paths.ts'
+import type { _GitBranch } from '#backend/git/records/branch.ts'
+import { localBranchName } from '#backend/git/records/ref-names.ts'
+import type { GitWorktree } from '#backend/git/records/worktree.ts'
 
 const localByName = (branches: readonly _GitBranch[]) =>
   new Map(branches.filter(({ remote, detached }) => !remote && !detached).map((branch) => [branch.name, branch]))

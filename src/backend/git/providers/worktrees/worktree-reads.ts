@@ -1,10 +1,10 @@
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import type { CacheController } from '#common/collections/promise-cache.ts'
-import { localize } from '../../errors/messages.ts'
-import { isAtOrBelow } from '../../paths.ts'
-import { readSmallFile, resolveGitDirUris } from '../../process/git-dir-files.ts'
-import type { Git } from '../../process/git.ts'
-import type { GitWorktree } from '../../records/worktree.ts'
+import { localize } from '#backend/git/errors/messages.ts'
+import { isAtOrBelow } from '#backend/git/paths.ts'
+import { readSmallFile, resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import type { Git } from '#backend/git/process/git.ts'
+import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { SubProviderContext } from '../context.ts'
 import { degradeTo } from '../degrade.ts'
 import { findWorktreeBranchMismatch, parseWorktreeList } from './worktree-list.ts'
@@ -38,7 +38,9 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
   const lastingDisagreements = new Map<string, string>()
 
   async function readListing(cwd: string, controller: CacheController, cancellation: AbortSignal) {
-    const onSpawn = () => void (unspawnedReads.get(cwd) === controller && unspawnedReads.delete(cwd))
+    const onSpawn = () => {
+      if (unspawnedReads.get(cwd) === controller) unspawnedReads.delete(cwd)
+    }
     unspawnedReads.set(cwd, controller)
     return (await git.run({ cwd, cancellation, onSpawn }, 'worktree', 'list', '--porcelain').finally(onSpawn)).stdout
   }
@@ -48,7 +50,10 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
     const [output, branches, ignoredRoots, branchesKnowWorktrees] = await Promise.all([
       readListing(commonPath, controller, signal),
       readBranches(),
-      provider.getIgnoredWorktreeRoots(commonPath).catch(() => void controller.invalidate()),
+      provider.getIgnoredWorktreeRoots(commonPath).catch((): string[] => {
+        controller.invalidate()
+        return []
+      }),
       git.supports('git:for-each-ref:worktreePath'),
     ])
     let worktrees = parseWorktreeList(output, commonPath, branches)
@@ -63,7 +68,7 @@ export function createWorktreeReads({ git, cache, hooks, provider }: SubProvider
         lastingDisagreements.set(commonPath, output)
       for (const path of cache.getRepositoryPaths(commonPath)) provider.notifyHost(path, ['heads'])
     }
-    worktrees = worktrees.filter(({ path }) => !ignoredRoots?.some((root) => isAtOrBelow(path, root)))
+    worktrees = worktrees.filter(({ path }) => !ignoredRoots.some((root) => isAtOrBelow(path, root)))
     return (await git.supports('git:worktree:list:lock-reason'))
       ? worktrees
       : Promise.all(worktrees.map(withLockReason))
