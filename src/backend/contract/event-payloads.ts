@@ -1,3 +1,4 @@
+import type { AuthChange, AuthState } from '#common/account/auth-state.ts'
 import type { GitChangedEvent } from '#common/git/change-scopes.ts'
 import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
 import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
@@ -72,14 +73,14 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'git-changed': GitChangedEvent
   'worktree-signals-changed': { worktreePath: string; signals: WorktreeSignals }
   'worktree-gone': { worktreePath: string }
-  'auth-changed': unknown
-  'auth-credential-rejected': unknown
+  'auth-changed': AuthChange
+  'auth-credential-rejected': AuthState
   'provider-projects-changed': unknown
   'providers-changed': { providers: readonly unknown[] }
   'provider-visibility-changed': unknown
   'todo-read-health-changed': unknown
   'account-changed': { reason: string }
-  'experiment-arms-changed': unknown
+  'experiment-arms-changed': Record<string, string>
   'ai-credits-changed': Signal
   'assigned-issues-page-changed': unknown
   'issues-changed': unknown

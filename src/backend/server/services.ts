@@ -8,6 +8,7 @@ import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { installScopeLogger } from '#backend/foundation/logging/log-scope.ts'
+import { createHttpClient } from '#backend/providers/clients/core/http-client.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
 import { attachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
@@ -15,6 +16,7 @@ import { createTaskAttachments } from '#backend/tasks/attachments/task-attachmen
 import { createReviewItems } from '#backend/tasks/review-items/review-items.ts'
 import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
 import { createTerminalService } from '#backend/terminals/service/terminal-service.ts'
+import { createAccountServices } from './accounts/account-services.ts'
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
@@ -84,6 +86,10 @@ export function createServices(context: ServiceContext) {
   const { sessionHooks, writeAttribution } = createSessionAttribution(context, lib)
   const { fileWatch, onFileWrite } = followFileChanges(context, { events, writeAttribution })
 
+  const httpClient = createHttpClient({ env: process.env })
+  onRelease(() => httpClient[Symbol.asyncDispose]())
+  const accounts = createAccountServices(context, { events, fetch: httpClient.fetch })
+
   const telemetry = noTelemetry
   const egress: { results: GroupResultHooks } = { results: {} }
 
@@ -149,6 +155,7 @@ export function createServices(context: ServiceContext) {
     logger,
     telemetry,
     egress,
+    accounts,
     mcpListener,
     artifactPreview: createArtifactPreview((sessionId) => agent.readWholeTranscript(sessionId)),
     /** What pages attach views to and type into, whichever road they come by. */

@@ -58,6 +58,7 @@ import type { DirectoryListing, PathFacts } from './directories.ts'
 import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
 import type { FileWatchSignatures } from './signatures/file-watch.ts'
 import type { GitWriteSignatures } from './signatures/git-writes.ts'
+import type { AccountSignatures } from './signatures/account.ts'
 import type { SessionSignatures } from './signatures/sessions.ts'
 import type { TrackedPathSignatures } from './signatures/tracked-paths.ts'
 import type { WorktreeSignatures } from './signatures/worktrees.ts'
@@ -70,7 +71,13 @@ import type { WorktreeSignatures } from './signatures/worktrees.ts'
  * Over HTTP an argument of a GET arrives as text, and a missing one as null: types of such arguments say so.
  */
 export interface RequestSignatures
-  extends FileWatchSignatures, GitWriteSignatures, TrackedPathSignatures, WorktreeSignatures, SessionSignatures {
+  extends
+    AccountSignatures,
+    FileWatchSignatures,
+    GitWriteSignatures,
+    TrackedPathSignatures,
+    WorktreeSignatures,
+    SessionSignatures {
   'agent.startSession': (request: FromPage<StartSessionRequest>) => StartSessionResult
   'agent.startPanelSession': (request: StartSessionRequest & { location?: unknown }) => StartSessionResult
   'agent.sendPrompt': (...args: [...PromptArguments, delivery?: string]) => void
@@ -195,14 +202,6 @@ export interface RequestSignatures
     projectionAccepted: boolean
     legacyProjection: unknown
   }
-  'app.getAuthState': () => AuthState
-  'app.setAccessToken': (
-    token: string,
-    expiresAt?: unknown,
-    holderId?: string,
-  ) => AuthState & { error?: string; errorCode?: 'auth_token_rejected' }
-  'app.clearInMemoryAuth': (options?: AccessTokenClear) => unknown
-  'app.listFeatureFlags': (options?: { mode?: 'authenticated' | 'anonymous' } & ForceRefresh) => unknown
 
   'git.listBranchInventory': (repoId: string, options?: { pullRequests?: boolean }) => unknown
   'git.listWorktreeInventory': (options?: ForceRefresh) => unknown
@@ -409,19 +408,6 @@ interface SystemNotification {
   eventKey?: string
   force?: boolean
   silent?: boolean
-}
-
-interface AuthState {
-  authenticated: boolean
-  [member: string]: unknown
-}
-
-/** With a digest, `revoke` drops every holder of that token and `release` only the named one. */
-export interface AccessTokenClear {
-  tokenDigest?: string
-  mode?: 'revoke' | 'release'
-  holderId?: string
-  reason?: 'sign-out' | (string & {})
 }
 
 type ProviderQuery<Members extends string> = { providerId: string } & { [Member in Members]?: string | null }

@@ -13,7 +13,12 @@ test('the organisation that was chosen counts while the account belongs to it', 
     organization: own,
     otherOrganizations: [other],
   }
-  const service = createActiveOrganizationService({ db, events, whoami: async () => whoami })
+  const service = createActiveOrganizationService({
+    readCached: () => parseWhoami(db.getSettingParsed(whoamiCacheKey)),
+    db,
+    events,
+    whoami: async () => whoami,
+  })
   const announced = vi.fn<(...args: unknown[]) => void>()
   events.on('settings-changed', announced)
 

@@ -1,26 +1,21 @@
+import type { Organisation, Whoami } from '#common/account/account.ts'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
 
-export interface Organisation {
-  id: string
-  name: string
-  role?: string
-}
-
-/** Who is signed in to the account service. */
-export interface Whoami {
-  user: { id: string; email: string; name: string }
-  organization: Organisation | null
-  otherOrganizations: Organisation[]
-}
-
 const choiceKey = 'activeOrganizationId'
 export const whoamiCacheKey = 'provider.whoami.cache'
 /** What the providers' last answers were, for the next start. All of it belongs to the account that was signed in. */
 export const providerListCacheKey = 'provider.list.cache'
-const accountCacheKeys = [whoamiCacheKey, providerListCacheKey, 'provider.visibility.cache', 'provider.issues.cache']
+export const featureFlagsCacheKey = 'featureFlags.cache'
+const accountCacheKeys = [
+  whoamiCacheKey,
+  featureFlagsCacheKey,
+  providerListCacheKey,
+  'provider.visibility.cache',
+  'provider.issues.cache',
+]
 const none = JSON.stringify('')
 
 /** Which organisation the person works for, of those that the account belongs to. */
@@ -39,17 +34,20 @@ export function createActiveOrganizationService({
   db,
   events,
   whoami: askWhoami,
+  readCached,
 }: {
   db: AppDatabase
   events: BackendEventEmitter
-  whoami: () => Promise<Whoami>
+  /** Null while nobody is signed in. */
+  whoami: () => Promise<Whoami | null>
+  /** The whoami that was stored last. */
+  readCached: () => Whoami | null
 }): ActiveOrganizationService {
   const settings = createSettingsWriter({ db, events })
   const readChoice = () => {
     const id = db.getSettingParsed(choiceKey)
     return typeof id === 'string' && id !== '' ? id : null
   }
-  const readCached = () => parseWhoami(db.getSettingParsed(whoamiCacheKey))
   /** Answers whether another choice is stored now. */
   const storeChoice = (id: string) => {
     const text = JSON.stringify(id)
@@ -60,8 +58,9 @@ export function createActiveOrganizationService({
 
   const service: ActiveOrganizationService = {
     async read() {
-      if (readChoice() === null) return (await askWhoami()).organization ?? null
-      return service.currentFor(readCached() ?? (await askWhoami()))
+      if (readChoice() === null) return (await askWhoami())?.organization ?? null
+      const whoami = readCached() ?? (await askWhoami())
+      return whoami && service.currentFor(whoami)
     },
     readPersisted() {
       const cached = readCached()
@@ -69,7 +68,8 @@ export function createActiveOrganizationService({
     },
     orgId: async () => (await service.read())?.id ?? null,
     async resolveScope(organizationId) {
-      const known = organisationsOf(readCached() ?? (await askWhoami())).find(({ id }) => id === organizationId)
+      const whoami = readCached() ?? (await askWhoami())
+      const known = whoami && organisationsOf(whoami).find(({ id }) => id === organizationId)
       return known ? { id: known.id } : null
     },
     currentFor(whoami) {

@@ -1,5 +1,6 @@
 import type { RequestGroupName, RequestHandlers } from '#contract/requests/calls.ts'
 import type { RequestSignatures } from '#contract/requests/signatures.ts'
+import { createAccountHandlers } from './account.ts'
 import { createAnswerHandlers } from './agent/answers.ts'
 import { createAttachmentHandlers } from './agent/attachments.ts'
 import { createHistoryHandlers } from './agent/history.ts'
@@ -25,6 +26,7 @@ import { createLogAndNoticeHandlers } from './log-and-notices.ts'
 import { createPageStartHandlers } from './page-start.ts'
 import { createReviewItemHandlers } from './review-items.ts'
 import { createSettingsHandlers } from './settings.ts'
+import { createSignInHandlers } from './sign-in.ts'
 import { createTaskDraftHandlers } from './task-drafts.ts'
 import { createTerminalHandlers } from './terminals.ts'
 
@@ -52,6 +54,7 @@ export type HandlerSet<Group extends RequestGroupName> = {
 export const handlerSets: HandlerSets['sets'] = {
   app: [
     createSettingsHandlers,
+    createSignInHandlers,
     createPageStartHandlers,
     createEditorDraftHandlers,
     createTaskDraftHandlers,
@@ -78,7 +81,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createApprovalHandlers,
   ],
   provider: [],
-  account: [],
+  account: [createAccountHandlers],
   aiTriggers: [],
   terminal: [createTerminalHandlers],
   tunnel: [],
@@ -95,7 +98,6 @@ export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGr
   'git',
   'agent',
   'provider',
-  'account',
   'aiTriggers',
   'tunnel',
   'sync',

@@ -1,4 +1,3 @@
-import { request } from 'node:http'
 import { expect, test, vi } from 'vitest'
 import { createIssueWriteRefresher, createPullRequestWriteRefresher } from './write-refreshers.ts'
 import { openTestBackend } from '../testing/test-backend.ts'

@@ -1,0 +1,61 @@
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { z } from 'zod'
+import { parseJson } from '#common/json/read.ts'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+
+export interface ExpiringToken {
+  token: string
+  /** Milliseconds since 1970; null for a token that doesn't expire. */
+  expiresAt: number | null
+}
+
+/** The token of the profile's own sign-in. */
+export interface StoredToken {
+  read(): ExpiringToken | null
+  write(token: ExpiringToken): void
+  clear(): void
+}
+
+const storedForm = z.object({ token: z.string().min(1), expiresAt: z.number().nullable() })
+
+/** Sealed, and in a file of its own: every page reads all settings. */
+export function createStoredToken({
+  dataDir,
+  secrets,
+  logger,
+}: {
+  dataDir: string
+  secrets: { encrypt(text: string): Buffer; decrypt(sealed: Buffer): string }
+  logger: ScopedLogger
+}): StoredToken {
+  const path = join(dataDir, 'account-token')
+  let known: ExpiringToken | null | undefined
+
+  function load(): ExpiringToken | null {
+    try {
+      return storedForm.safeParse(parseJson(secrets.decrypt(readFileSync(path)))).data ?? null
+    } catch (err) {
+      // The file stays: a keyring that is locked now may open it at the next start.
+      if (!isMissing(err)) logger.warn('the stored account token cannot be read', { err })
+      return null
+    }
+  }
+
+  return {
+    read: () => (known === undefined ? (known = load()) : known),
+    write(token) {
+      writeFileSync(`${path}.partial`, secrets.encrypt(JSON.stringify(token)), { mode: 0o600 })
+      renameSync(`${path}.partial`, path)
+      known = token
+    },
+    clear() {
+      rmSync(path, { force: true })
+      known = null
+    },
+  }
+}
+
+/** While the account service has no address, a token stored earlier is neither used nor touched. */
+export const ignoredStoredToken: StoredToken = { read: () => null, write() {}, clear() {} }

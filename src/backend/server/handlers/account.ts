@@ -1,0 +1,20 @@
+import type { BackendServices } from '../services.ts'
+import type { HandlerSet } from './handler-sets.ts'
+
+/** The person who is signed in to the maker's account service. The credits service words its own refusals. */
+export const createAccountHandlers = ({
+  accounts: { account, aiCredits, auth },
+  events,
+}: Pick<BackendServices, 'accounts' | 'events'>) =>
+  ({
+    getUser: () => account.getUser(),
+    whoami: () => account.whoami(),
+    async refreshAccount() {
+      const reason = 'requested'
+      const isRefreshed = await account.refresh(reason)
+      if (isRefreshed && auth.getAuthState().authenticated) events.emit('account-changed', { reason })
+      return isRefreshed
+    },
+    getAiCredits: (organizationId) => aiCredits.getAiCredits(organizationId),
+    getAiUsageBreakdown: (organizationId, usageId) => aiCredits.getAiUsageBreakdown(organizationId, usageId),
+  }) satisfies HandlerSet<'account'>

@@ -1,0 +1,34 @@
+/** The signed-in person, as the account service describes them. */
+export interface AccountUser {
+  name: string | null
+  username: string | null
+  email: string | null
+  avatarUrl: string | null
+  status: string | null
+}
+
+export interface Organisation {
+  id: string
+  name: string
+  role?: string
+}
+
+/** Who is signed in to the account service. */
+export interface Whoami {
+  user: { id: string; email: string; name: string }
+  organization: Organisation | null
+  otherOrganizations: Organisation[]
+}
+
+export interface CreditMeter {
+  limit: number
+  used: number
+}
+
+export interface AiCredits {
+  own: CreditMeter
+  shared: CreditMeter | null
+  resetsOn: string | null
+}
+
+export type AiUsageBreakdown = { action: string; tokensUsed: number }[]
