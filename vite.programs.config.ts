@@ -29,9 +29,7 @@ export default defineConfig({
  */
 function lightHttp(): Plugin {
   const name = 'orvane:light-http'
-  const members = Object.entries(Object.getOwnPropertyDescriptors(http))
-    .filter(([, member]) => 'value' in member)
-    .map(([member]) => member)
+  const members = Object.keys(http).filter((member) => !['WebSocket', 'CloseEvent', 'MessageEvent'].includes(member))
   return {
     name,
     enforce: 'pre',
