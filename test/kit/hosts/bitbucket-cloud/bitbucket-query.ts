@@ -1,11 +1,13 @@
+import { recordOf } from '#common/json/read.ts'
+
 type Test = (record: unknown) => boolean
 
 const tokenPattern = /\s*("(?:[^"\\]|\\.)*"|[\w.]+|[=~(),])/gy
 
 /** Every value at a dotted path; a list on the way stands for each of its entries. */
-function valuesAt(record: any, [name, ...rest]: string[]): unknown[] {
+function valuesAt(record: unknown, [name, ...rest]: string[]): unknown[] {
   if (Array.isArray(record)) return record.flatMap((entry) => valuesAt(entry, name ? [name, ...rest] : []))
-  return name === undefined ? [record] : record ? valuesAt(record[name], rest) : []
+  return name === undefined ? [record] : record ? valuesAt(recordOf(record)?.[name], rest) : []
 }
 
 /** The `q` of a list. A text that breaks the language throws. */
@@ -63,7 +65,7 @@ export function parseBitbucketQuery(query: string): Test {
 }
 
 /** Keeps only the dotted paths, as a `fields` without a plus does. */
-export function pickFields(record: any, paths: string[][]): unknown {
+export function pickFields(record: unknown, paths: string[][]): unknown {
   if (Array.isArray(record)) return record.map((entry) => pickFields(entry, paths))
   if (!record || paths.some((path) => path.length === 0)) return record
   const byName = Object.groupBy(paths, ([name]) => name!)
@@ -71,7 +73,7 @@ export function pickFields(record: any, paths: string[][]): unknown {
     Object.entries(byName).map(([name, below]) => [
       name,
       pickFields(
-        record[name],
+        recordOf(record)?.[name],
         below!.map((path) => path.slice(1)),
       ),
     ]),

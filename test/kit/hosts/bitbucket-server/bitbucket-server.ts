@@ -61,7 +61,7 @@ export function createBitbucketServer(options: BitbucketServerOptions = {}) {
     }
 
   /** With `change`, a write: it must name the current version. */
-  const inPullRequest = (change?: (json: any) => Partial<PullRequest>) =>
+  const inPullRequest = (change?: (json: Request['json']) => Partial<PullRequest>) =>
     inRepository((repository, { params, json }) => {
       const pullRequest = pullRequestsOf(repository).find(({ id }) => String(id) === params.id)
       if (!pullRequest) return refusal(404, `Pull request ${params.id} does not exist.`)

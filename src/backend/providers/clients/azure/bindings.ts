@@ -8,22 +8,22 @@ export function bindAzureDevOps(config: ProviderApiConfig): BindingsById {
   const provider = createAzureDevOpsProviderApi(config)
   const shared: ProviderBindings = {
     provider,
-    getRepoOfProjectFn: provider.getRepo,
-    getCurrentUserFn: provider.getCurrentUser,
-    getCurrentUserForInstanceFn: provider.getCurrentUserForInstance,
-    getAzureProjectsForResourceFn: provider.getAzureProjects,
-    getPullRequestsForReposFn: provider.getPullRequestsForRepos,
-    getPullRequestsForRepoFn: provider.getPullRequestsForRepo,
-    getPullRequestForRepoFn: provider.getPullRequestForRepo,
-    getPullRequestsForAzureProjectsFn: provider.getPullRequestsForProjects,
-    getPullRequestsForAzureProjectFn: provider.getPullRequestsForProject,
-    getIssuesForAzureProjectFn: provider.getIssuesForAzureProject,
-    getReposForAzureProjectFn: provider.getReposForAzureProject,
+    getRepoOfProjectFn: provider.getRepo.bind(provider),
+    getCurrentUserFn: provider.getCurrentUser.bind(provider),
+    getCurrentUserForInstanceFn: provider.getCurrentUserForInstance.bind(provider),
+    getAzureProjectsForResourceFn: provider.getAzureProjects.bind(provider),
+    getPullRequestsForReposFn: provider.getPullRequestsForRepos.bind(provider),
+    getPullRequestsForRepoFn: provider.getPullRequestsForRepo.bind(provider),
+    getPullRequestForRepoFn: provider.getPullRequestForRepo.bind(provider),
+    getPullRequestsForAzureProjectsFn: provider.getPullRequestsForProjects.bind(provider),
+    getPullRequestsForAzureProjectFn: provider.getPullRequestsForProject.bind(provider),
+    getIssuesForAzureProjectFn: provider.getIssuesForAzureProject.bind(provider),
+    getReposForAzureProjectFn: provider.getReposForAzureProject.bind(provider),
     mergePullRequestFn: ({ pullRequest, mergeMethod }, options) =>
       provider.mergePullRequest({ pullRequest, mergeStrategy: mergeMethod && mergeStrategies[mergeMethod] }, options),
   }
   return {
-    azureDevOps: { ...shared, getAzureResourcesForUserFn: provider.getOrgsForUser },
-    'azure-devops-server': { ...shared, getAzureResourcesForUserFn: provider.getCollectionsForUser },
+    azureDevOps: { ...shared, getAzureResourcesForUserFn: provider.getOrgsForUser.bind(provider) },
+    'azure-devops-server': { ...shared, getAzureResourcesForUserFn: provider.getCollectionsForUser.bind(provider) },
   }
 }

@@ -13,22 +13,22 @@ export function bindBitbucket(config: ProviderApiConfig): BindingsById {
   return {
     bitbucket: {
       provider: cloud,
-      getCurrentUserFn: cloud.getCurrentUser,
-      getRepoFn: cloud.getRepo,
-      getReposForCurrentUserFn: cloud.getReposForCurrentUser,
+      getCurrentUserFn: cloud.getCurrentUser.bind(cloud),
+      getRepoFn: cloud.getRepo.bind(cloud),
+      getReposForCurrentUserFn: cloud.getReposForCurrentUser.bind(cloud),
       getReposForOrgFn: ({ org, page }, options) => cloud.getReposForWorkspace({ workspace: org, page }, options),
-      getBitbucketResourcesForCurrentUserFn: cloud.getWorkspacesForCurrentUser,
-      getBitbucketPullRequestsAuthoredByUserForWorkspaceFn: cloud.getPullRequestsForUserAndWorkspace,
-      getPullRequestsForRepoFn: cloud.getPullRequestsForRepo,
-      getPullRequestsForReposFn: cloud.getPullRequestsForRepos,
+      getBitbucketResourcesForCurrentUserFn: cloud.getWorkspacesForCurrentUser.bind(cloud),
+      getBitbucketPullRequestsAuthoredByUserForWorkspaceFn: cloud.getPullRequestsForUserAndWorkspace.bind(cloud),
+      getPullRequestsForRepoFn: cloud.getPullRequestsForRepo.bind(cloud),
+      getPullRequestsForReposFn: cloud.getPullRequestsForRepos.bind(cloud),
       mergePullRequestFn: ({ pullRequest, mergeMethod }, options) =>
         cloud.mergePullRequest({ pullRequest, mergeStrategy: mergeMethod && cloudStrategies[mergeMethod] }, options),
     },
     'bitbucket-server': {
       provider: server,
-      getCurrentUserFn: server.getCurrentUser,
-      getRepoFn: server.getRepo,
-      getBitbucketServerPullRequestsForCurrentUserFn: server.getPullRequestsForCurrentUser,
+      getCurrentUserFn: server.getCurrentUser.bind(server),
+      getRepoFn: server.getRepo.bind(server),
+      getBitbucketServerPullRequestsForCurrentUserFn: server.getPullRequestsForCurrentUser.bind(server),
       getPullRequestsForRepoFn: (input, options) =>
         server.getPullRequestsForRepo({ ...input, reviewerLogin: input.reviewRequestedLogin }, options),
       getPullRequestsForReposFn: (input, options) =>

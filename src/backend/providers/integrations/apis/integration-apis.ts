@@ -1,13 +1,13 @@
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
-import type { AzureDevOpsApi } from '../../clients/azure/app/azure-devops-api.ts'
+import type { AzureDevOpsApi } from '#backend/providers/clients/azure/app/azure-devops-api.ts'
 import {
   AzureWorkItemDescriptionsCache,
   AzureWorkItemStatesCache,
-} from '../../clients/azure/metadata/metadata-caches.ts'
-import type { BitbucketApi } from '../../clients/bitbucket/app/bitbucket-api.ts'
-import type { ApiClientContext } from '../../clients/frame/context.ts'
-import type { GitHubApi } from '../../clients/github/app/github-api.ts'
-import type { GitLabApi } from '../../clients/gitlab/app/gitlab-api.ts'
+} from '#backend/providers/clients/azure/metadata/metadata-caches.ts'
+import type { BitbucketApi } from '#backend/providers/clients/bitbucket/app/bitbucket-api.ts'
+import type { ApiClientContext } from '#backend/providers/clients/frame/context.ts'
+import type { GitHubApi } from '#backend/providers/clients/github/app/github-api.ts'
+import type { GitLabApi } from '#backend/providers/clients/gitlab/app/gitlab-api.ts'
 
 /** The app-level clients of the git hosts. Each is loaded when it is first asked for; one that fails to stays absent. */
 export interface IntegrationApis extends Disposable {
@@ -26,22 +26,31 @@ function lazily<Client>(build: () => Promise<Client>) {
   return {
     peek: () => client,
     get: () =>
-      (client ??= build().catch(
-        (err: unknown) => void Logger.error(err, 'Failed to construct integration API client'),
-      )),
+      (client ??= build().catch((err: unknown) => {
+        Logger.error(err, 'Failed to construct integration API client')
+        return undefined
+      })),
   }
 }
 
 export function createIntegrationApis(context: ApiClientContext): IntegrationApis {
   const states = new AzureWorkItemStatesCache()
   const descriptions = new AzureWorkItemDescriptionsCache()
-  const github = lazily(async () => (await import('../../clients/github/app/github-api.ts')).createGitHubApi(context))
-  const gitlab = lazily(async () => (await import('../../clients/gitlab/app/gitlab-api.ts')).createGitLabApi(context))
+  const github = lazily(async () =>
+    (await import('#backend/providers/clients/github/app/github-api.ts')).createGitHubApi(context),
+  )
+  const gitlab = lazily(async () =>
+    (await import('#backend/providers/clients/gitlab/app/gitlab-api.ts')).createGitLabApi(context),
+  )
   const bitbucket = lazily(async () =>
-    (await import('../../clients/bitbucket/app/bitbucket-api.ts')).createBitbucketApi(context),
+    (await import('#backend/providers/clients/bitbucket/app/bitbucket-api.ts')).createBitbucketApi(context),
   )
   const azure = lazily(async () =>
-    (await import('../../clients/azure/app/azure-devops-api.ts')).createAzureDevOpsApi(context, states, descriptions),
+    (await import('#backend/providers/clients/azure/app/azure-devops-api.ts')).createAzureDevOpsApi(
+      context,
+      states,
+      descriptions,
+    ),
   )
 
   return {

@@ -1,7 +1,7 @@
 import { PromiseCache } from '#common/collections/promise-cache.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { cloudTrackerOfHost } from '#common/providers/addresses/hosts.ts'
-import { isPersonalToken, type TokenInfo } from '../../clients/core/token.ts'
+import { isPersonalToken, type TokenInfo } from '#backend/providers/clients/core/token.ts'
 
 const atlassianApiUrl = 'https://api.atlassian.com'
 const cloudIdLifetimeMs = 3_600_000

@@ -45,7 +45,7 @@ test.each([
   { to: 'https://evil.example.com/a', tokens: [true], outcome: { refused: 302 } },
   { to: '/again', tokens: Array(6).fill(true), outcome: { refused: 302 } },
 ])('a redirect to $to', async ({ to, tokens, outcome }) => {
-  const fetch = vi.fn(async (address: string, _: object) =>
+  const fetch = vi.fn<(address: string, headers: object) => Promise<Response>>(async (address) =>
     address.includes('host.') ? new Response(null, { status: 302, headers: { location: to } }) : new Response('image'),
   )
   const classify = ({ host }: URL) =>
@@ -57,7 +57,7 @@ test.each([
 })
 
 test('a body that never ends is given up, and an empty one is none', async () => {
-  const cancel = vi.fn()
+  const cancel = vi.fn<() => void>()
   const endless = new ReadableStream({ pull: (controller) => controller.enqueue(new Uint8Array(1 << 20)), cancel })
   expect(await readBodyWithinLimit(new Response(endless))).toBeNull()
   expect(cancel).toHaveBeenCalled()
@@ -77,14 +77,14 @@ test('installations that may lie below another are named, clearly or not', () =>
 })
 
 test("a Jira site's cloud id comes from the token's resources, or for a personal token from the site", async () => {
-  const authedGet = vi.fn().mockResolvedValueOnce(new Response(null, { status: 401 }))
+  const authedGet = vi.fn<() => Promise<Response>>().mockResolvedValueOnce(new Response(null, { status: 401 }))
   authedGet.mockResolvedValueOnce(
     Response.json([
       { id: 'x', url: 'https://other.atlassian.net' },
       { id: 'a/1', url: 'https://a.atlassian.net' },
     ]),
   )
-  const get = vi.fn(async () => Response.json({ cloudId: 'b' }))
+  const get = vi.fn<() => Promise<Response>>(async () => Response.json({ cloudId: 'b' }))
   const resolver = createJiraApiBaseResolver<{ type: string }>({ authedGet, get })
   const resolve = (host: string, type: string) =>
     resolver({ url: `https://${host}/browse/A-1`, base: '' }, 'jira', { type })

@@ -16,7 +16,7 @@ import {
   parseSelfHostedRemote,
   splitOwnerAndProject,
 } from '#common/providers/remotes/link-repos.ts'
-import { sameAzureName } from '../../clients/azure/model/addresses.ts'
+import { sameAzureName } from '#backend/providers/clients/azure/model/addresses.ts'
 import { type KnownPullRequest, renamedRepoNameForRemote } from './branch-matching.ts'
 
 export interface IssueScope {

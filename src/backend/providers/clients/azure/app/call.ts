@@ -1,6 +1,6 @@
 import type { ProviderReference } from '#common/providers/models/item-parts.ts'
-import type { CallingIntegration } from '../../frame/context.ts'
-import type { ClientCall } from '../../frame/client-frame.ts'
+import type { CallingIntegration } from '#backend/providers/clients/frame/context.ts'
+import type { ClientCall } from '#backend/providers/clients/frame/client-frame.ts'
 import type { AzureRestContext } from '../rest/rest-context.ts'
 
 export interface AzureCall extends ClientCall {

@@ -2,10 +2,14 @@ import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { isCancellation, throwIfCancelled } from '#common/async/cancellation.ts'
 import { PromiseCache } from '#common/collections/promise-cache.ts'
 import { recordOf } from '#common/json/read.ts'
-import type { FanOutGate } from '../../../integrations/git-host/hook-types.ts'
-import { path } from '../../core/addresses.ts'
-import { statusOfFailure } from '../../core/classify-failure.ts'
-import { AuthenticationError, ProviderNotFoundError, ProviderRateLimitError } from '../../core/errors.ts'
+import type { FanOutGate } from '#backend/providers/integrations/git-host/hook-types.ts'
+import { path } from '#backend/providers/clients/core/addresses.ts'
+import { statusOfFailure } from '#backend/providers/clients/core/classify-failure.ts'
+import {
+  AuthenticationError,
+  ProviderNotFoundError,
+  ProviderRateLimitError,
+} from '#backend/providers/clients/core/errors.ts'
 import { decodedSegments, sameAzureName } from '../model/addresses.ts'
 import type { RepositoryUrls } from '../model/pull-request-model.ts'
 import type { AzureRepository } from '../model/wire.ts'

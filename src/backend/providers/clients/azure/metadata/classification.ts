@@ -1,6 +1,6 @@
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { ProviderIssueRecord } from '#common/providers/provider-records.ts'
-import { providerConcurrency } from '../../core/concurrency.ts'
+import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { type AzureWorkItemState, findStateCategory } from '../model/state-categories.ts'
 import type { AzureRestContext } from '../rest/rest-context.ts'
 import type { AzureProjectScope } from '../rest/work-item-requests.ts'

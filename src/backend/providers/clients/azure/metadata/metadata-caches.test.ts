@@ -8,7 +8,7 @@ afterEach(() => void vi.useRealTimers())
 
 test('two spellings of one collection share a catalogue, two tokens do not', async () => {
   const cache = new AzureWorkItemDescriptionsCache()
-  const fetch = vi.fn(async () => ({ value: [] }))
+  const fetch = vi.fn<() => Promise<unknown>>(async () => ({ value: [] }))
   await cache.getFields('azureDevOps', target, fetch)
   await cache.getFields('azureDevOps', { ...target, baseUrl: `${target.baseUrl}/`, namespace: 'TEAM' }, fetch)
   expect(fetch).toHaveBeenCalledTimes(1)
@@ -20,7 +20,7 @@ test('a failure is kept for half a minute, a cancellation not at all', async () 
   vi.useFakeTimers()
   const cache = new AzureWorkItemDescriptionsCache()
   const fetch = vi
-    .fn()
+    .fn<() => Promise<unknown>>()
     .mockRejectedValueOnce(new CancellationError())
     .mockResolvedValueOnce({})
     .mockResolvedValue({ value: [] })

@@ -2,7 +2,7 @@ import { isCancellation } from '#common/async/cancellation.ts'
 import { PromiseCache } from '#common/collections/promise-cache.ts'
 import { recordOf } from '#common/json/read.ts'
 import { type IntegrationId, isAzureIntegration } from '#common/providers/integration-ids.ts'
-import { encodePathSegment } from '../../core/addresses.ts'
+import { encodePathSegment } from '#backend/providers/clients/core/addresses.ts'
 import { type AzureHtmlField, selectAzureHtmlFields } from '../model/descriptions.ts'
 import type { AzureWorkItemState } from '../model/state-categories.ts'
 import {

@@ -1,5 +1,5 @@
 import { decodeSegment, rawSegments } from '#common/providers/addresses/base-urls.ts'
-import { path } from '../../core/addresses.ts'
+import { path } from '#backend/providers/clients/core/addresses.ts'
 
 export const azureCloudUrl = 'https://dev.azure.com'
 

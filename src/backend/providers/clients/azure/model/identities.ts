@@ -1,5 +1,4 @@
 import { recordOf, textOf } from '#common/json/read.ts'
-import type { ItemAccount } from '#common/providers/models/item-parts.ts'
 import type { ProviderAccountRecord } from '#common/providers/provider-records.ts'
 import type { AzureIdentityRef } from './wire.ts'
 

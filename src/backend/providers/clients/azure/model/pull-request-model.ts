@@ -6,7 +6,7 @@ import {
 import type { ProviderReference, ReadProjection } from '#common/providers/models/item-parts.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
-import { fromProviderPullRequest } from '../../../integrations/git-host/pull-request-mapper.ts'
+import { fromProviderPullRequest } from '#backend/providers/integrations/git-host/pull-request-mapper.ts'
 import { azureCloudUrl, repositoryWebUrl } from './addresses.ts'
 import { toAzurePullRequestRecord } from './pull-request-record.ts'
 import type { AzurePullRequest } from './wire.ts'

@@ -1,8 +1,12 @@
 import { PromiseCache } from '#common/collections/promise-cache.ts'
 import type { ProviderAccountRecord, ProviderPage } from '#common/providers/provider-records.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
-import { path, withQuery } from '../../core/addresses.ts'
-import { type ProviderApiConfig, type ProviderRequestOptions, resolveRequestOptions } from '../../core/request.ts'
+import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
+import {
+  type ProviderApiConfig,
+  type ProviderRequestOptions,
+  resolveRequestOptions,
+} from '#backend/providers/clients/core/request.ts'
 import { azureIdentityUrl, azureProfileUrl } from '../model/addresses.ts'
 import type { AzureCommit, AzureConnectionData, AzureList, AzureProjectRef } from '../model/wire.ts'
 import type { AzureRestContext, CreateRestContext } from '../rest/rest-context.ts'

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { type AzureDevOpsOptions, createAzureDevOps } from '#test/kit/hosts/azure-devops/azure-devops.ts'
 import { projectIdOf, repositoryIdOf } from '#test/kit/hosts/azure-devops/azure-state.ts'
 import { startHosts } from '#test/kit/hosts/hosts.ts'
-import { readAllProviderPages } from '../../core/collection-reads.ts'
-import { createProviderRequest } from '../../core/request.ts'
+import { readAllProviderPages } from '#backend/providers/clients/core/collection-reads.ts'
+import { createProviderRequest } from '#backend/providers/clients/core/request.ts'
 import { createAzureDevOpsProviderApi } from './azure-devops-provider-api.ts'
 
 const repo = { namespace: 'acme', project: 'My Web', name: 'a#b' }

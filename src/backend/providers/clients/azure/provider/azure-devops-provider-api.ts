@@ -1,4 +1,4 @@
-import { type ProviderApiConfig, resolveRequestOptions } from '../../core/request.ts'
+import { type ProviderApiConfig, resolveRequestOptions } from '#backend/providers/clients/core/request.ts'
 import { createAzureDiscoveryCache, createAzureRestContext, type CreateRestContext } from '../rest/rest-context.ts'
 import { azureAccountReads } from './accounts.ts'
 import { azurePullRequestComments } from './pull-request-comments.ts'

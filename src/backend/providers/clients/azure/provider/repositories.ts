@@ -6,8 +6,8 @@ import type {
   RepositoryPermissions,
 } from '#common/providers/provider-records.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
-import { path, withQuery } from '../../core/addresses.ts'
-import type { ProviderRequestOptions } from '../../core/request.ts'
+import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
+import type { ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import { shortRefName } from '../model/pull-request-rules.ts'
 import type { AzureList, AzureRepository } from '../model/wire.ts'
 import type { CreateRestContext } from '../rest/rest-context.ts'

@@ -1,4 +1,4 @@
-import { path } from '../../core/addresses.ts'
+import { path } from '#backend/providers/clients/core/addresses.ts'
 import type { AzureResourceName } from './api-versions.ts'
 import type { AzureRestContext } from './rest-context.ts'
 import type { AzureProjectScope } from './work-item-requests.ts'

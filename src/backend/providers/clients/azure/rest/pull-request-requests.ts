@@ -1,5 +1,5 @@
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
-import { path, withQuery } from '../../core/addresses.ts'
+import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
 import type { AzureList, AzurePullRequest } from '../model/wire.ts'
 import { getRepoApiUrl } from './repository-address.ts'
 import type { AzureRestContext } from './rest-context.ts'

@@ -1,5 +1,5 @@
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
-import { path } from '../../core/addresses.ts'
+import { path } from '#backend/providers/clients/core/addresses.ts'
 import type { AzureRestContext } from './rest-context.ts'
 
 export function requireProject({ project }: { project?: string }): string {

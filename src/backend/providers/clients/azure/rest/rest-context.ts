@@ -1,8 +1,8 @@
 import { PromiseCache } from '#common/collections/promise-cache.ts'
 import { isAzureCloudHost } from '#common/providers/addresses/hosts.ts'
-import { encodePathSegment } from '../../core/addresses.ts'
-import { authorizationHeader } from '../../core/authorization.ts'
-import type { ProviderRequestFunction, ProviderRequestOptions } from '../../core/request.ts'
+import { encodePathSegment } from '#backend/providers/clients/core/addresses.ts'
+import { authorizationHeader } from '#backend/providers/clients/core/authorization.ts'
+import type { ProviderRequestFunction, ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import type { AzureTarget } from '../metadata/metadata-caches.ts'
 import { azureCloudUrl } from '../model/addresses.ts'
 import {

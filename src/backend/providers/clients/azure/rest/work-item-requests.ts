@@ -1,5 +1,5 @@
 import { chunk } from '#common/collections/iterators.ts'
-import { encodePathSegment, path, withQuery } from '../../core/addresses.ts'
+import { encodePathSegment, path, withQuery } from '#backend/providers/clients/core/addresses.ts'
 import type { AzureList, AzureWiqlAnswer, AzureWorkItem } from '../model/wire.ts'
 import type { WorkItemIdsResult } from '../wiql/partitions.ts'
 import { maxQueryLength, queryTooLongText } from '../wiql/work-item-query.ts'

@@ -3,7 +3,7 @@ import { createBitbucketCloud } from '#test/kit/hosts/bitbucket-cloud/bitbucket-
 import { createBitbucketServer } from '#test/kit/hosts/bitbucket-server/bitbucket-server.ts'
 import { startHosts } from '#test/kit/hosts/hosts.ts'
 import { signInPage } from '#test/kit/hosts/stand-in.ts'
-import { clientCall } from '../../testing/client-call.ts'
+import { clientCall } from '#backend/providers/clients/testing/client-call.ts'
 import { bitbucketApiUrl } from '../model/cloud-records.ts'
 import { createBitbucketApi } from './bitbucket-api.ts'
 

@@ -1,5 +1,5 @@
-import { createClientFrame } from '../../frame/client-frame.ts'
-import type { ApiClientContext } from '../../frame/context.ts'
+import { createClientFrame } from '#backend/providers/clients/frame/client-frame.ts'
+import type { ApiClientContext } from '#backend/providers/clients/frame/context.ts'
 import type { Get } from './call.ts'
 import { cloudCommitLookups } from './cloud-commits.ts'
 import { cloudIssueLookups } from './cloud-issues.ts'

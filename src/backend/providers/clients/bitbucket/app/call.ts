@@ -1,9 +1,9 @@
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { isCancellation } from '#common/async/cancellation.ts'
 import type { ItemAccount, ProviderReference, ReadProjection } from '#common/providers/models/item-parts.ts'
-import { ProviderNotFoundError } from '../../core/errors.ts'
-import type { ClientCall } from '../../frame/client-frame.ts'
-import type { CallingIntegration } from '../../frame/context.ts'
+import { ProviderNotFoundError } from '#backend/providers/clients/core/errors.ts'
+import type { ClientCall } from '#backend/providers/clients/frame/client-frame.ts'
+import type { CallingIntegration } from '#backend/providers/clients/frame/context.ts'
 
 export interface BitbucketCall extends ClientCall {
   integration: CallingIntegration & ProviderReference

@@ -2,10 +2,15 @@ import type { Issue } from '#common/providers/models/issue.ts'
 import type { ReadProjection } from '#common/providers/models/item-parts.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
 import type { IssueFilter, IssueStateFilter } from '#common/providers/search-criteria.ts'
-import { path, withQuery } from '../../core/addresses.ts'
-import { drainPages } from '../../facade/drain-pages.ts'
-import { decodePageCursor, encodePageCursor, noCursor, type PagedResult } from '../../facade/page-cursor.ts'
-import { orWhenNotFound } from '../../frame/client-frame.ts'
+import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
+import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
+import {
+  decodePageCursor,
+  encodePageCursor,
+  noCursor,
+  type PagedResult,
+} from '#backend/providers/clients/facade/page-cursor.ts'
+import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
 import { issueFromBitbucket } from '../model/cloud-models.ts'
 import { anyOf, quote } from '../model/cloud-query.ts'
 import { openIssueStates } from '../model/cloud-records.ts'

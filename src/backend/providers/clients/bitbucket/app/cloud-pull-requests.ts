@@ -1,11 +1,11 @@
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
-import { path, withQuery } from '../../core/addresses.ts'
+import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
 import {
   type BranchPullRequests,
   namesEqual,
   selectBranchPullRequests,
-} from '../../core/select-branch-pull-requests.ts'
-import { orWhenNotFound } from '../../frame/client-frame.ts'
+} from '#backend/providers/clients/core/select-branch-pull-requests.ts'
+import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
 import { pullRequestFromBitbucket } from '../model/cloud-models.ts'
 import { quote, stateClause } from '../model/cloud-query.ts'
 import { ownerAndNameOf, providerStates } from '../model/cloud-records.ts'

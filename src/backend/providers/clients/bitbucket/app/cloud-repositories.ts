@@ -1,6 +1,6 @@
 import { toProviderReference } from '#common/providers/models/item-parts.ts'
-import type { DefaultBranch, RepositoryMetadata } from '../../../integrations/git-host/hook-types.ts'
-import { path } from '../../core/addresses.ts'
+import type { DefaultBranch, RepositoryMetadata } from '#backend/providers/integrations/git-host/hook-types.ts'
+import { path } from '#backend/providers/clients/core/addresses.ts'
 import type { BitbucketPage, BitbucketRepository } from '../model/cloud-wire.ts'
 import { type BitbucketCall, type Get, logAndAnswerNothing, type RepositoryName } from './call.ts'
 

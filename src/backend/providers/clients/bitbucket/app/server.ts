@@ -1,11 +1,14 @@
 import { type Account, toProviderReference } from '#common/providers/models/item-parts.ts'
 import type { PullRequest } from '#common/providers/models/pull-request.ts'
-import type { DefaultBranch } from '../../../integrations/git-host/hook-types.ts'
-import { fromProviderPullRequest } from '../../../integrations/git-host/pull-request-mapper.ts'
-import { path, withQuery } from '../../core/addresses.ts'
-import { mapProviderError } from '../../core/map-provider-error.ts'
-import { type BranchPullRequests, selectBranchPullRequests } from '../../core/select-branch-pull-requests.ts'
-import { orWhenNotFound } from '../../frame/client-frame.ts'
+import type { DefaultBranch } from '#backend/providers/integrations/git-host/hook-types.ts'
+import { fromProviderPullRequest } from '#backend/providers/integrations/git-host/pull-request-mapper.ts'
+import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
+import { mapProviderError } from '#backend/providers/clients/core/map-provider-error.ts'
+import {
+  type BranchPullRequests,
+  selectBranchPullRequests,
+} from '#backend/providers/clients/core/select-branch-pull-requests.ts'
+import { orWhenNotFound } from '#backend/providers/clients/frame/client-frame.ts'
 import { toServerPullRequest } from '../model/server-records.ts'
 import type { ServerCommit, ServerPage, ServerPullRequest } from '../model/server-wire.ts'
 import { type BitbucketCall, type Get, logAndAnswerNothing, type ModelOptions, type RepositoryName } from './call.ts'

@@ -9,7 +9,7 @@ import {
 } from '#common/providers/models/item-parts.ts'
 import type { PullRequest, PullRequestRef, ReviewDecision } from '#common/providers/models/pull-request.ts'
 import { carryReadProvenance } from '#common/providers/models/read-provenance.ts'
-import { setViewer, toPullRequestState } from '../../../integrations/git-host/pull-request-mapper.ts'
+import { setViewer, toPullRequestState } from '#backend/providers/integrations/git-host/pull-request-mapper.ts'
 import { openIssueStates, ownerAndNameOf, providerStates, reviewStateOf, toBitbucketAccount } from './cloud-records.ts'
 import type {
   BitbucketIssue,

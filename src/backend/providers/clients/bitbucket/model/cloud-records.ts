@@ -9,7 +9,7 @@ import type {
   ProviderRepositoryRecord,
   ProviderReviewState,
 } from '#common/providers/provider-records.ts'
-import { namesEqual } from '../../core/select-branch-pull-requests.ts'
+import { namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
 import type {
   BitbucketIssue,
   BitbucketParticipant,

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { createBitbucketCloud } from '#test/kit/hosts/bitbucket-cloud/bitbucket-cloud.ts'
 import { uuidOf } from '#test/kit/hosts/bitbucket-cloud/bitbucket-state.ts'
 import { startHosts } from '#test/kit/hosts/hosts.ts'
-import { readAllProviderPages } from '../../core/collection-reads.ts'
-import { createProviderRequest } from '../../core/request.ts'
+import { readAllProviderPages } from '#backend/providers/clients/core/collection-reads.ts'
+import { createProviderRequest } from '#backend/providers/clients/core/request.ts'
 import { createBitbucketProviderApi } from './bitbucket-provider-api.ts'
 
 const repo = { namespace: 'acme', name: 'my-app' }

@@ -1,5 +1,5 @@
 import type { ProviderPage } from '#common/providers/provider-records.ts'
-import type { ProviderApiConfig, ProviderRequestOptions } from '../../core/request.ts'
+import type { ProviderApiConfig, ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import { bitbucketSiteUrl } from '../model/cloud-records.ts'
 import { bitbucketDirectoryReads } from './cloud-directory.ts'
 import { bitbucketPullRequestOperations } from './cloud-pull-requests.ts'

@@ -4,8 +4,8 @@ import {
   createBitbucketServer,
 } from '#test/kit/hosts/bitbucket-server/bitbucket-server.ts'
 import { startHosts } from '#test/kit/hosts/hosts.ts'
-import { readAllProviderPages } from '../../core/collection-reads.ts'
-import { createProviderRequest } from '../../core/request.ts'
+import { readAllProviderPages } from '#backend/providers/clients/core/collection-reads.ts'
+import { createProviderRequest } from '#backend/providers/clients/core/request.ts'
 import { createBitbucketServerProviderApi } from './bitbucket-server-provider-api.ts'
 
 const repo = { namespace: 'ACME', name: 'app' }
@@ -43,7 +43,7 @@ test.each([
 
   const { data, stalled } = await t.readAll(4)
   expect(stalled).toBe(false)
-  expect(data.map(({ url }) => url).sort()).toEqual(t.server.pullRequests.map(t.server.pullRequestUrl).sort())
+  expect(data.map(({ url }) => url!).sort()).toEqual(t.server.pullRequests.map(t.server.pullRequestUrl).sort())
   const times = data.filter(({ state }) => state === 'OPEN').map(({ updatedDate }) => updatedDate.getTime())
   expect(times).toEqual(times.toSorted((a, b) => b - a))
 })

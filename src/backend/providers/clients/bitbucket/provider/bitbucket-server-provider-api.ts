@@ -1,6 +1,6 @@
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
-import { path } from '../../core/addresses.ts'
-import type { ProviderApiConfig, ProviderRequestOptions } from '../../core/request.ts'
+import { path } from '#backend/providers/clients/core/addresses.ts'
+import type { ProviderApiConfig, ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import { toServerRepository } from '../model/server-records.ts'
 import type { ServerRepository } from '../model/server-wire.ts'
 import { connectTo, type PullRequestReference } from './connection.ts'

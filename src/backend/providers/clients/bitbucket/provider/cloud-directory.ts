@@ -4,9 +4,9 @@ import type {
   RepositoryPermissions,
 } from '#common/providers/provider-records.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
-import { path } from '../../core/addresses.ts'
-import { readAllProviderPages } from '../../core/collection-reads.ts'
-import type { ProviderRequestOptions } from '../../core/request.ts'
+import { path } from '#backend/providers/clients/core/addresses.ts'
+import { readAllProviderPages } from '#backend/providers/clients/core/collection-reads.ts'
+import type { ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import { toBitbucketAccount, toBitbucketRef, toBitbucketRepository } from '../model/cloud-records.ts'
 import type { BitbucketRepository, BitbucketUser, BitbucketWorkspace } from '../model/cloud-wire.ts'
 import { commonPageSize, readCursorPage, readNumberedPage } from './cloud-pages.ts'

@@ -1,5 +1,5 @@
 import type { ProviderPage } from '#common/providers/provider-records.ts'
-import { withQuery } from '../../core/addresses.ts'
+import { withQuery } from '#backend/providers/clients/core/addresses.ts'
 import type { BitbucketPage } from '../model/cloud-wire.ts'
 import type { BitbucketConnection } from './connection.ts'
 

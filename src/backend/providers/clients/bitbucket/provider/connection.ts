@@ -1,8 +1,12 @@
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
-import { authorizationHeader } from '../../core/authorization.ts'
-import { ProviderArgumentError } from '../../core/errors.ts'
-import { type ProviderApiConfig, type ProviderRequestOptions, resolveRequestOptions } from '../../core/request.ts'
-import type { ProviderResponse } from '../../core/response.ts'
+import { authorizationHeader } from '#backend/providers/clients/core/authorization.ts'
+import { ProviderArgumentError } from '#backend/providers/clients/core/errors.ts'
+import {
+  type ProviderApiConfig,
+  type ProviderRequestOptions,
+  resolveRequestOptions,
+} from '#backend/providers/clients/core/request.ts'
+import type { ProviderResponse } from '#backend/providers/clients/core/response.ts'
 import { bitbucketApiUrl } from '../model/cloud-records.ts'
 import { serverRestBase } from '../model/server-records.ts'
 

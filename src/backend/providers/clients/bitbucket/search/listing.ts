@@ -1,8 +1,8 @@
 import { isPositiveInteger } from '#common/json/checks.ts'
-import { withQuery } from '../../core/addresses.ts'
-import { sessionAuthorization } from '../../core/authorization.ts'
-import type { ProviderRequestFunction } from '../../core/request.ts'
-import type { TokenWithInfo } from '../../core/token.ts'
+import { withQuery } from '#backend/providers/clients/core/addresses.ts'
+import { sessionAuthorization } from '#backend/providers/clients/core/authorization.ts'
+import type { ProviderRequestFunction } from '#backend/providers/clients/core/request.ts'
+import type { TokenWithInfo } from '#backend/providers/clients/core/token.ts'
 import type { ServerPage } from '../model/server-wire.ts'
 
 /** One Bitbucket Data Center, as one connection reaches it. */

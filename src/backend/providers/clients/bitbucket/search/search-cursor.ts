@@ -1,8 +1,8 @@
 import { isCount } from '#common/json/checks.ts'
 import { parseJson, recordOf } from '#common/json/read.ts'
 import type { ProviderFailureClass } from '#common/providers/reads/read-metadata.ts'
-import { digestOf } from '../../core/digest.ts'
-import { isUsableCursor } from '../../facade/page-cursor.ts'
+import { digestOf } from '#backend/providers/clients/core/digest.ts'
+import { isUsableCursor } from '#backend/providers/clients/facade/page-cursor.ts'
 
 /** Where a search stands. All of it travels in the cursor. */
 export interface SearchPosition {

@@ -5,8 +5,8 @@ import {
   type PullRequestSort,
   type RepositoryInput,
 } from '#common/providers/search-criteria.ts'
-import { toProviderPullRequestStates } from '../../../integrations/git-host/pull-request-mapper.ts'
-import { digestOf } from '../../core/digest.ts'
+import { toProviderPullRequestStates } from '#backend/providers/integrations/git-host/pull-request-mapper.ts'
+import { digestOf } from '#backend/providers/clients/core/digest.ts'
 import { serverStates } from '../model/server-records.ts'
 import type { ServerPullRequestState } from '../model/server-wire.ts'
 import { type DataCenter, isUsableName } from './listing.ts'

@@ -4,9 +4,9 @@ import {
   createBitbucketServer,
 } from '#test/kit/hosts/bitbucket-server/bitbucket-server.ts'
 import { startHosts } from '#test/kit/hosts/hosts.ts'
-import { createProviderRequest } from '../../core/request.ts'
-import { drainPages } from '../../facade/drain-pages.ts'
-import { clientCall } from '../../testing/client-call.ts'
+import { createProviderRequest } from '#backend/providers/clients/core/request.ts'
+import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
+import { clientCall } from '#backend/providers/clients/testing/client-call.ts'
 import { discoverDataCenterRepositories } from './discovery.ts'
 import { type DataCenterPageSearch, searchBitbucketServerPullRequestsPage } from './search-page.ts'
 
