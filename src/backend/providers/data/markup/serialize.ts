@@ -1,0 +1,19 @@
+import type { Nodes } from 'mdast'
+import { gfmToMarkdown } from 'mdast-util-gfm'
+import { toMarkdown } from 'mdast-util-to-markdown'
+
+/** The serializer's time grows with the square of a node's children. */
+export const maxInlineNodes = 1_000
+
+/** Keeps a line that would be empty. */
+export const noBreakSpace = '\u00a0'
+
+export function serializeMarkdown(tree: Nodes): string {
+  return toMarkdown(tree, {
+    bullet: '-',
+    rule: '-',
+    extensions: [gfmToMarkdown({ tablePipeAlign: false })],
+    // Pages render math.
+    unsafe: [{ character: '$', inConstruct: 'phrasing' }],
+  }).trim()
+}
