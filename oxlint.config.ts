@@ -89,6 +89,5 @@ export default defineConfig({
     restrict(['src/ui/**'], pagesBan),
     ...pageFloorRules,
     { files: ['**/*.test.ts', '**/*.test.tsx', '**/testing/**'], rules: { 'no-restricted-imports': 'off' } },
-    { files: ['src/backend/agents/sessions/{manager,chat}/**'], rules: { 'import/no-cycle': 'off' } },
   ],
 })

@@ -110,7 +110,7 @@ async function timeRoad(folder: string): Promise<number> {
     await waitUntil(() => state() === 'initialized', { what: 'the agent' })
 
     const started = performance.now()
-    await root.agent.sendPrompt(sessionId, 'Go')
+    await root.agent.sendPrompt(sessionId, { text: 'Go' })
     const [, updates] = await page.waitForOutput(/updates (\d+)/, 120_000)
     const spent = performance.now() - started
     if (Number(updates) !== frames) throw new Error(`The page got ${updates} of ${frames} updates.`)

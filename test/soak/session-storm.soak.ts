@@ -4,7 +4,6 @@ import {
   scripted,
   type TestManager,
 } from '#backend/agents/sessions/manager/testing/scripted-manager.ts'
-import { stop } from '#backend/agents/sessions/manager/stopping/stop-session.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import type { ScriptedAgent } from '#test/kit/scripted-agent.ts'
 import type { Soak } from './soak.ts'
@@ -44,13 +43,13 @@ async function storm(road: 'child' | 'Orbiter'): Promise<void> {
     await send(`say ${word}`, word)
     accepted.push(word)
   }
-  const send = (text: string, promptId: string) => manager.sendPrompt(id, text, [], promptId)
+  const send = (text: string, promptId: string) => manager.sendPrompt(id, { text, promptId })
   const actions: Record<string, () => Promise<unknown>> = {
     send: () => prompt((...sent) => send(...sent)),
     'send twice': () => prompt((...sent) => Promise.all([send(...sent), send(...sent)])),
-    interrupt: () => prompt((text, promptId) => manager.interruptAndSend(id, text, [], promptId)),
+    interrupt: () => prompt((text, promptId) => manager.interruptAndSend(id, { text, promptId })),
     stop: () => manager.stopSession(id, { force: Math.random() < 0.5 }),
-    sleep: () => stop(context, id, { sleeping: true }),
+    sleep: () => context.stopping.stop(id, { sleeping: true }),
     reconnect: () => manager.reconnectSession(id),
     restart: () => manager.restartSession(id),
     move: () => manager.continueSessionAs(id, pickOne(accounts).id, { stopLiveWork: true }),
@@ -69,7 +68,7 @@ async function storm(road: 'child' | 'Orbiter'): Promise<void> {
   try {
     await within(60_000, Promise.all(running))
     await manager.reconnectSession(id)
-    await manager.sendPrompt(id, 'say last')
+    await manager.sendPrompt(id, { text: 'say last' })
     await waitUntil(() => wordsIn(agent, 'last') === 1, { what: 'the last prompt', timeoutMs: 20_000 })
     checkPrompts(opened, id, agent, accepted)
 

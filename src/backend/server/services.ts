@@ -127,7 +127,7 @@ export function createServices(context: ServiceContext) {
       writeAttribution.noteUpdate(sessionId, update, at)
       followReviewSends(sessionId, update)
     },
-    observeChats: { onFileWrite },
+    onFileWrite,
     sessionHooks,
     events,
     launching,

@@ -2,6 +2,17 @@
  * What stands where a service is still to be built. Ports and callbacks are required, so whoever has nothing to pass yet
  * passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
+import { AdapterLaunchError } from '#backend/agents/launch/launch-errors.ts'
+import type { WorkspaceMcp, NativeHooks } from '#backend/agents/sessions/chat/session-services.ts'
+import type { ManagerPorts, ChatObservers } from '#backend/agents/sessions/manager/manager-ports.ts'
+import type { ObservedConversations } from '#backend/agents/sessions/manager/ports/observed-conversations.ts'
+import type { SelectableAccounts } from '#backend/agents/sessions/manager/ports/selectable-accounts.ts'
+import type { CatchUpWorktree } from '#backend/agents/sessions/manager/ports/session-places.ts'
+import type { TerminalAgents } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
+import type { TranscriptFeeds } from '#backend/agents/sessions/manager/ports/transcript-feeds.ts'
+import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/transcript-files.ts'
+import { SessionNotFoundError } from '#backend/agents/sessions/manager/session-errors.ts'
+import type { AgentVersions } from '#backend/agents/sessions/manager/start/agent-version.ts'
 import type { ProviderCredentialLookup } from '#backend/repos/network/provider-credentials.ts'
 import type { Telemetry } from './services.ts'
 
@@ -16,3 +27,115 @@ export const noArtifactOrigin = (): void => {}
 
 /** No git host is connected, so git signs in with the person's own credentials. */
 export const noProviderGitCredential: ProviderCredentialLookup = async () => undefined
+
+/** Every agent runs as a chat. */
+export const noTerminalAgents: TerminalAgents = {
+  async launch({ request: { adapterId } }) {
+    throw new AdapterLaunchError(`${adapterId} cannot be started in a terminal here.`, 'launch_refused')
+  },
+  closeOwnedTerminals: async () => {},
+  teardown: async () => {},
+  reportEnd: () => {},
+  emitStateChanged: () => {},
+  applyOverrides: async () => {},
+  send: async () => {},
+  isInputOccupied: () => false,
+  interrupt: async () => {},
+  stagedPromptAhead: () => 'none',
+  stagesUnattendedPrompt: () => false,
+  deliveryPending: () => false,
+  firstTurnHold: () => 'none',
+  holdUnattendedSend: () => {},
+  claimStagedTerminalPrompt: () => undefined,
+  pasteStagedInput: async () => false,
+  settleStagedSubmission: () => {},
+  attachToTerminal: async () => false,
+  prefillTerminalInput: async () => false,
+  unconfirmedStopProof: () => undefined,
+  retireUnconfirmedStop: async () => false,
+  findBackgroundWorker: async () => undefined,
+  hasPlatformSession: () => false,
+  async resumeDiscoveredSession() {
+    throw new AdapterLaunchError('Conversations of agent programs cannot be resumed here.', 'launch_refused')
+  },
+  recordObservation: () => {},
+  recordTranscriptTitle: () => {},
+  recordPromptCache: () => {},
+  noteTranscriptContinuation: () => {},
+  settleOpenPrompts: () => {},
+  quiesceLabelTimers: () => {},
+  markSessionsForShutdown: () => {},
+}
+
+/** No hooks report conversations that were begun outside. */
+export const nothingObserved: ObservedConversations = {
+  getSessionByOrvaneId: () => undefined,
+  listSessions: () => [],
+  claimSession: () => {},
+  releaseToAgent: () => false,
+  suppress: () => () => {},
+  markRead: () => {},
+  markUnread: () => {},
+  async adopt(sessionId) {
+    throw new SessionNotFoundError(sessionId)
+  },
+}
+
+/** Nobody reads along in the transcripts of agent programs. */
+export const noTranscriptFeeds: TranscriptFeeds = {
+  start: () => {},
+  isOutsidePreview: () => false,
+  feedOf: () => undefined,
+  feedPlatformIdOf: () => undefined,
+  settlePreviewStart: async () => {},
+  noteSnapshotRead: () => {},
+}
+
+/** Agents have only their own login, so no session can move. */
+export const noOtherAccounts: SelectableAccounts = { list: () => [] }
+
+/** Chats learn their agent's version from the agent itself. */
+export const noVersionProbes: AgentVersions = { stampProcess: () => null, refresh: () => {}, forget: () => {} }
+
+/** No agent has a reader for the transcripts that it writes itself. */
+export const noTranscriptFiles: TranscriptFiles = {
+  read: async () => ({ epoch: null, log: [], transcriptStatus: 'unreadable', transcriptTruncated: false }),
+  locate: async () => undefined,
+  readWhole: (source) => noTranscriptFiles.read(source),
+}
+
+/** Nobody can find out to which account a conversation belongs. */
+export const noConversationProof: ManagerPorts['proveConversation'] = async () => undefined
+
+/** Nothing is known of the prompt caches of accounts. */
+export const noPromptCache: ManagerPorts['promptCacheOf'] = () => undefined
+
+/** Agents get no workspace tools. */
+export const noWorkspaceMcp: WorkspaceMcp | undefined = undefined
+
+/** Chats are launched without hooks. */
+export const noNativeHooks: NativeHooks | undefined = undefined
+
+/** Tasks list no places, files or links for their agents. */
+export const noTaskResources: ManagerPorts['listTaskResources'] = () => []
+
+/** Worktrees are not brought up to date before an agent resumes in them. */
+export const noWorktreeCatchUp: CatchUpWorktree = () => undefined
+
+/** Tasks don't follow what becomes of their sessions. */
+export const noTaskFollowUps: Pick<ManagerPorts, 'noteSeen' | 'onTasksArchived'> = {
+  noteSeen() {},
+  onTasksArchived() {},
+}
+
+/** Nobody links the pull requests that agents publish to their tasks. */
+export const noPublishedPullRequests = { parseCodeChangePublished: () => undefined, onPublishedPr() {} }
+
+/** There is no organisation to tell that an agent's mode could not be lowered. */
+export const noModeLoweringReports: ChatObservers['onModeLoweringFailed'] = () => {}
+
+/** Nobody watches the usage of accounts, and so nobody tracks the prompts that wait for it. */
+export const noQuotaHoldTracking: ChatObservers['onQuotaHoldChange'] = () => {}
+
+/** Nobody follows the agent programs that an agent starts. */
+export const noSubagentRunTracking: ChatObservers['onSubagentRunEnded'] = () => {}

@@ -1,40 +1,53 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { readArtifactCall } from '#common/agents/artifact-result.ts'
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import { createArtifactObserver } from '#backend/agents/sessions/artifacts/observe-artifact-result.ts'
 import { createFolderPreTrust } from '#backend/agents/sessions/chat/places/folder-pre-trust.ts'
 import type { InboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
-import { createAgentSessionManager } from '#backend/agents/sessions/manager/create-manager.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
-import type { ManagerServices } from '#backend/agents/sessions/manager/manager-context.ts'
+import { createAgentSessionManager } from '#backend/agents/sessions/manager/create-manager.ts'
+import type { ManagerPorts, ChatObservers } from '#backend/agents/sessions/manager/manager-ports.ts'
+import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
 import type { SessionGitHooks } from '#backend/repos/session-hooks/session-git-hooks.ts'
 import type { AttachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
+import { readArtifactCall } from '#common/agents/artifact-result.ts'
 import type { ServiceContext, Telemetry } from '../services.ts'
+import {
+  noWorkspaceMcp,
+  noNativeHooks,
+  noPublishedPullRequests,
+  noModeLoweringReports,
+  noQuotaHoldTracking,
+  noSubagentRunTracking,
+  noTerminalAgents,
+  nothingObserved,
+  noTranscriptFeeds,
+  noTranscriptFiles,
+  noOtherAccounts,
+  noVersionProbes,
+  noConversationProof,
+  noPromptCache,
+  noTaskResources,
+  noWorktreeCatchUp,
+  noTaskFollowUps,
+} from '../stand-ins.ts'
 
 /** The agent sessions of this data folder. */
 export function createSessions(
   { dataDir, db, logger, onRelease, telemetry: { appInfo } }: ServiceContext,
   neighbours: Pick<
-    ManagerServices,
-    | 'agentTerminals'
-    | 'events'
-    | 'observeChats'
-    | 'observeUpdate'
-    | 'launching'
-    | 'orbiters'
-    | 'search'
-    | 'submissions'
-    | 'insights'
+    ManagerPorts,
+    'agentTerminals' | 'events' | 'observeUpdate' | 'launching' | 'orbiters' | 'search' | 'submissions' | 'insights'
   > & {
     telemetry: Telemetry | undefined
     inboxService: InboxService
     approvals: ApprovalQueue
     folders: AttachmentFolders
     sessionHooks: SessionGitHooks
+    onFileWrite: ChatObservers['onFileWrite']
   },
 ): AgentSessionManager {
-  const { telemetry, inboxService, approvals, folders, sessionHooks, ...services } = neighbours
+  const { telemetry, inboxService, approvals, folders, sessionHooks, onFileWrite, ...services } = neighbours
   const { events, launching, orbiters } = services
   const { inbox } = inboxService
   const sessionLogger = logger.child('sessions')
@@ -64,6 +77,9 @@ export function createSessions(
       orbiters,
       agentEnvironment: ({ id: sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv) =>
         sessionHooks.terminalWorktreeHookEnv({ sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv),
+      workspaceMcp: noWorkspaceMcp,
+      nativeHooks: noNativeHooks,
+      parseCodeChangePublished: noPublishedPullRequests.parseCodeChangePublished,
       preTrusts: (path) => folderTrust.preTrusts(path),
       inboxTold: (id, throughId) => inbox.told(id, throughId),
       panelLocationBlock: (id) => manager.panelLocationBlock(id),
@@ -74,6 +90,25 @@ export function createSessions(
       const result = update.type === 'session_update' ? readArtifactCall(update.update._meta)?.result : undefined
       return result ? observeArtifactResult(session, result) : null
     },
+    observeChats: {
+      onFileWrite,
+      onPublishedPr: noPublishedPullRequests.onPublishedPr,
+      onModeLoweringFailed: noModeLoweringReports,
+      onQuotaHoldChange: noQuotaHoldTracking,
+      onSubagentRunEnded: noSubagentRunTracking,
+    },
+    places: createStoredPlaces(db),
+    terminals: noTerminalAgents,
+    observed: nothingObserved,
+    feeds: noTranscriptFeeds,
+    transcripts: noTranscriptFiles,
+    accounts: noOtherAccounts,
+    agentVersions: noVersionProbes,
+    proveConversation: noConversationProof,
+    promptCacheOf: noPromptCache,
+    listTaskResources: noTaskResources,
+    catchUpWorktree: noWorktreeCatchUp,
+    ...noTaskFollowUps,
     panelChats,
     attachmentRootOf: folders.ofTask,
     track: (event, data) => telemetry?.track(event, data),

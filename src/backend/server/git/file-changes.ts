@@ -1,4 +1,4 @@
-import type { ChatObservers } from '#backend/agents/sessions/manager/manager-context.ts'
+import type { ChatObservers } from '#backend/agents/sessions/manager/manager-ports.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createFileChangeNotifier } from '#backend/repos/library/file-change-notifier.ts'
 import type { WriteAttribution } from '#backend/repos/session-hooks/write-attribution.ts'

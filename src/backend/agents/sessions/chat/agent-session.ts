@@ -1,27 +1,29 @@
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { PlanDecision } from '#backend/agents/adapters/members/chat.ts'
+import { DirectTransport } from '#backend/agents/sessions/acp/direct-transport.ts'
+import type { NativeHookRunChange, NativeHookRunEvent } from '#backend/agents/sessions/tracking/native-hook-runs.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionState } from '#common/session/state.ts'
 import type { PromptDroppedUpdate, SessionUpdate } from '#common/session/updates.ts'
-import { DirectTransport } from '#backend/agents/sessions/acp/direct-transport.ts'
-import type { NativeHookRunChange, NativeHookRunEvent } from '#backend/agents/sessions/tracking/native-hook-runs.ts'
 import { callAuthenticate, requireAgent } from './agent/agent-calls.ts'
 import { getCapabilitiesSnapshot, type CapabilitiesSnapshot } from './agent/capabilities-snapshot.ts'
-import { probeableOutputPaths, reconcileDeferredWork } from './work/reconcile.ts'
-import { endSubagentRun, noteSubagentHook } from './work/subagent-runs.ts'
-import type { OutputChecker } from './watchdog/output-liveness.ts'
+import type { TerminateOptions } from './agent/close-session.ts'
+import { agentProcessStartedAt, hasAgentProcess, probeAgent } from './agent/liveness.ts'
+import { initializeSession } from './agent/start-up.ts'
+import { terminate } from './agent/termination.ts'
+import { tryFetchTitle } from './agent/titles.ts'
+import { reapplyMcp } from './options/mcp-reapply.ts'
+import { applyConfigOption, sendMode } from './options/picks.ts'
+import { parkMcpForDrain, type McpParking } from './orbiter/mcp-forwarder.ts'
+import { detachOrbiter, stopOrbiter, type StopOrbiterOptions } from './orbiter/orbiter-hosting.ts'
+import { transportHostOf } from './orbiter/transport-host.ts'
+import { resolveElicitation, type ElicitationDecision } from './questions/elicitations.ts'
+import { resolvePermission } from './questions/permissions.ts'
+import { resolvePlanReview } from './questions/plan-reviews.ts'
 import { inboxWakeAfterFailure, inboxWakeState } from './queue/inbox-readiness.ts'
 import { createInjectedBlocks } from './queue/injected-sources.ts'
-import { hasScheduledWork, keepAwakeForIdleCompaction } from './work/keep-awake.ts'
-import { agentProcessStartedAt, hasAgentProcess, probeAgent } from './agent/liveness.ts'
-import { parkMcpForDrain, type McpParking } from './orbiter/mcp-forwarder.ts'
-import { reapplyMcp } from './options/mcp-reapply.ts'
-import { detachOrbiter, stopOrbiter, type StopOrbiterOptions } from './orbiter/orbiter-hosting.ts'
-import { resolvePermission } from './questions/permissions.ts'
-import { applyConfigOption, sendMode } from './options/picks.ts'
-import { readPlanUsage, type PlanUsageReading } from './turn/plan-usage.ts'
 import { enqueuePrompt, scheduleNext, type SendPromptOptions, type SentPrompt } from './queue/prompt-dispatch.ts'
 import {
   dropEntry,
@@ -30,20 +32,15 @@ import {
   retireHeldPrompts,
   reviveHeldPrompts,
 } from './queue/prompt-queue.ts'
-import { resolveElicitation, type ElicitationDecision } from './questions/elicitations.ts'
-import { resolvePlanReview } from './questions/plan-reviews.ts'
 import type { TransferredPrompt } from './queue/queued-prompt.ts'
 import { restoreQueue } from './queue/restored-queue.ts'
+import { maybeHandOverParkedQueue } from './queue/steering.ts'
 import type { ChatLaunchOptions } from './session-launch.ts'
 import { toRecord } from './session-record.ts'
-import { initializeSession } from './agent/start-up.ts'
 import { setState } from './state-changes.ts'
 import { ChatSession, type ChatSessionOptions } from './state.ts'
 import { emitUpdate, isOver, publishState } from './stream.ts'
-import { runSubagentStop } from './work/subagent-relay.ts'
-import { terminate, type TerminateOptions } from './agent/termination.ts'
-import { tryFetchTitle } from './agent/titles.ts'
-import { transportHostOf } from './orbiter/transport-host.ts'
+import { readPlanUsage, type PlanUsageReading } from './turn/plan-usage.ts'
 import { cancelTurn, interruptAndSend, type InterruptOptions } from './turn/turn-cancel.ts'
 import {
   applyQuotaHold,
@@ -53,7 +50,12 @@ import {
   type HoldRelease,
   type LimitResumption,
 } from './turn/usage-limits.ts'
+import type { OutputChecker } from './watchdog/output-liveness.ts'
 import { within } from './within.ts'
+import { hasScheduledWork, keepAwakeForIdleCompaction } from './work/keep-awake.ts'
+import { probeableOutputPaths, reconcileDeferredWork } from './work/reconcile.ts'
+import { runSubagentStop } from './work/subagent-relay.ts'
+import { endSubagentRun, noteSubagentHook } from './work/subagent-runs.ts'
 
 /**
  * The live object of one chat session. The session manager makes it, keeps it and is told what becomes of it. This is
@@ -110,6 +112,10 @@ export class AcpAgentSession extends ChatSession {
 
   cancel(options?: { by?: string }): Promise<void> {
     return cancelTurn(this, options)
+  }
+
+  handOverParkedQueue(): void {
+    maybeHandOverParkedQueue(this)
   }
 
   hasParkedPrompts(): boolean {

@@ -13,28 +13,23 @@ export interface ChatSessionCallbacks {
   /** Once for each entry of the stream, in order. `stored`: it stands in the stored log already. */
   onUpdate(sessionId: string, update: SessionUpdate, stamp: UpdateStamp & { stored: boolean }): void
   /** The agent began a new conversation. `unwritten`: there never was an earlier one. */
-  onFreshConversation?(sessionId: string, unwritten: boolean): void
-  onAuthFailure?(
-    adapterId: string,
-    accountId: string | null,
-    agentMessage: string | undefined,
-    generation: number,
-  ): void
+  onFreshConversation(sessionId: string, unwritten: boolean): void
+  onAuthFailure(adapterId: string, accountId: string | null, agentMessage: string | undefined, generation: number): void
   /** Paths relative to the worktree: of the file itself, and as the agent gave it; null outside of the worktree. */
-  onFileWrite?(session: ChatSession, realPath: string | null, givenPath: string | null): void
-  onPublishedPr?(session: ChatSession, notice: PublishedCodeChange): void
-  onLimitTurnSettled?(session: ChatSession, cutoff: LimitCutoff, options: { continueDeclined: boolean }): void
-  onModeLoweringFailed?(report: ModeLoweringReport): void
-  onSubagentRunEnded?(session: ChatSession, run: NativeHookRun): void
-  onHostProcessStarted?(sessionId: string): void
+  onFileWrite(session: ChatSession, realPath: string | null, givenPath: string | null): void
+  onPublishedPr(session: ChatSession, notice: PublishedCodeChange): void
+  onLimitTurnSettled(session: ChatSession, cutoff: LimitCutoff, options: { continueDeclined: boolean }): void
+  onModeLoweringFailed(report: ModeLoweringReport): void
+  onSubagentRunEnded(session: ChatSession, run: NativeHookRun): void
+  onHostProcessStarted(sessionId: string): void
   /** A prompt waits for a usage limit, or no longer does. */
-  onQuotaHoldChange?(sessionId: string, promptId: string, change: QuotaHoldChange): void
+  onQuotaHoldChange(sessionId: string, promptId: string, change: QuotaHoldChange): void
   /** The link to the Orbiter broke. The agent may run on, for a new object that is attached to it. */
-  onLinkLost?(session: ChatSession): void
-  /** Whether the agent is to go on by itself once a usage limit has reset; yes without an answer. */
-  continuesAfterLimit?(session: ChatSession): boolean
+  onLinkLost(session: ChatSession): void
+  /** Whether the agent is to go on by itself once a usage limit has reset. */
+  continuesAfterLimit(session: ChatSession): boolean
   /** A turn failed. `resting`: nothing else is queued, so the session waits for what the manager does. */
-  onTurnFailed?(session: ChatSession, failure: FailedTurn): void
+  onTurnFailed(session: ChatSession, failure: FailedTurn): void
 }
 
 /** A pull request that the agent's program says it has published. */

@@ -20,21 +20,22 @@ export interface ChatSessionServices extends Pick<
   /** Orvane's own, as agents are told it. */
   version: string
   limits?: Partial<ChatLimits>
-  /** Absent: agents run as children of the back end and end with it. */
-  orbiters?: Pick<OrbiterLifecycle, 'open'>
-  /** Absent: agents get no workspace tools. */
-  workspaceMcp?: WorkspaceMcp
-  nativeHooks?: NativeHooks
+  /** Undefined: agents run as children of the back end and end with it. */
+  orbiters: Pick<OrbiterLifecycle, 'open'> | undefined
+  /** Undefined: agents get no workspace tools. */
+  workspaceMcp: WorkspaceMcp | undefined
+  /** Undefined: agents are launched without hooks. */
+  nativeHooks: NativeHooks | undefined
   /** Variables that every agent is started with, such as those that name its session. */
-  agentEnvironment?(session: AgentPlace & { worktreePath: string }, baseEnv: Environment): Promise<Environment>
+  agentEnvironment(session: AgentPlace & { worktreePath: string }, baseEnv: Environment): Promise<Environment>
   /** A pull request that a line of the agent's error output tells of. */
-  parseCodeChangePublished?(line: string): PublishedCodeChange | undefined
+  parseCodeChangePublished(line: string): PublishedCodeChange | undefined
   /** The folder is trusted in Orvane itself. */
-  preTrusts?(folder: string): boolean
+  preTrusts(folder: string): boolean
   /** Where the user of a panel chat is, as a block for the prompt. */
-  panelLocationBlock?(sessionId: string): string | undefined
+  panelLocationBlock(sessionId: string): string | undefined
   /** Remembers, for the inbox, how far the agent was told of it. */
-  inboxTold?(sessionId: string, throughId: number): void
+  inboxTold(sessionId: string, throughId: number): void
 }
 
 export interface AgentPlace {

@@ -1,23 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AcpExtensions } from '#backend/agents/adapters/members/chat.ts'
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
-import type { AgentMode } from '#common/session/record.ts'
-import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
-import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
-import type { AgentRetry } from '#common/agents/retry-notice.ts'
-import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
-import type { QuotaHold } from '#common/session/pending-prompts.ts'
-import type { LaunchOverrides } from '#common/session/start-request.ts'
-import type { SessionState } from '#common/session/state.ts'
 import type { AcpClient } from '#backend/agents/sessions/acp/acp-client.ts'
 import type { AgentTransport } from '#backend/agents/sessions/acp/agent-transport.ts'
 import { AskUserQuestionTracer } from '#backend/agents/sessions/content/ask-user-question.ts'
 import type { AgentPromptSupport } from '#backend/agents/sessions/content/content-blocks.ts'
 import { ElicitationGate } from '#backend/agents/sessions/content/elicitation-gate.ts'
 import type { LegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
-import type { NativeHookRunRecord } from '#backend/terminals/orbiter-host/native-hook-launch.ts'
 import type { BackgroundToolCalls } from '#backend/agents/sessions/tracking/background-tool-calls.ts'
 import { BackgroundWorkTracker } from '#backend/agents/sessions/tracking/background-work.ts'
 import { HostTurnHold } from '#backend/agents/sessions/tracking/host-turn.ts'
@@ -28,20 +17,32 @@ import {
   createSessionUpdateLog,
   type SessionUpdateLog,
 } from '#backend/agents/sessions/update-log/session-update-log.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
+import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
+import type { NativeHookRunRecord } from '#backend/terminals/orbiter-host/native-hook-launch.ts'
+import type { OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
+import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
+import type { AgentRetry } from '#common/agents/retry-notice.ts'
+import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
+import type { QuotaHold } from '#common/session/pending-prompts.ts'
+import type { AgentMode } from '#common/session/record.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { SessionState } from '#common/session/state.ts'
 import type { AgentProcess } from './agent/agent-process.ts'
 import { Gate } from './gate.ts'
 import { defaultChatLimits, type ChatLimits } from './limits.ts'
 import type { PendingPick, PickKey } from './options/reported-options.ts'
-import type { HeldPlanReview, OpenElicitation, OpenPermission } from './questions/open-requests.ts'
-import type { OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { HeldDuringStop } from './orbiter/held-during-stop.ts'
-import type { PromptCacheReading, PromptUsage } from './turn/prompt-usage.ts'
+import type { HeldPlanReview, OpenElicitation, OpenPermission } from './questions/open-requests.ts'
+import type { SendPromptOptions, SentPrompt } from './queue/prompt-dispatch.ts'
 import type { InFlightPrompt, QueuedPromptEntry, SteeringOperation } from './queue/queued-prompt.ts'
+import type { BufferedUpdate } from './queue/steering-window.ts'
 import type { ChatSessionCallbacks, SessionFailure } from './session-callbacks.ts'
 import type { RestoredSession, SessionLaunchDescriptor, SourceSession } from './session-launch.ts'
 import type { ChatSessionServices, PreparedNativeHookLaunch, WorkspaceMcpServer } from './session-services.ts'
-import type { BufferedUpdate } from './queue/steering-window.ts'
 import { publishState } from './stream.ts'
+import type { PromptCacheReading, PromptUsage } from './turn/prompt-usage.ts'
 import { noSubagentLinks, type SubagentLinks } from './work/subagent-links.ts'
 
 export interface ChatSessionOptions {
@@ -59,7 +60,7 @@ export interface ChatSessionOptions {
  * All that a chat session knows, for the functions of this folder: each file holds one subject and works on this record.
  * Other folders use what `AcpAgentSession` adds to it. Times are milliseconds unless said otherwise.
  */
-export class ChatSession {
+export abstract class ChatSession {
   /* Who it is and where it works */
 
   readonly id: string
@@ -354,6 +355,16 @@ export class ChatSession {
     )
     this.updates.seed(this.persistedUpdates)
   }
+
+  /* Where the work of a session leads back to its own beginning. The files below call these and don't import them. */
+
+  /** A turn that a usage limit ends queues its own continuation. */
+  abstract sendPrompt(text: string, options?: SendPromptOptions): SentPrompt
+  /** An update that ends the last tool call lets the queue into the running turn, which applies updates itself. */
+  abstract handOverParkedQueue(): void
+  /** A pick may raise the agent above the organisation's cap, which another pick takes back. */
+  abstract setMode(modeId: string): Promise<void>
+  abstract setConfigOption(optionId: string, value: string | boolean): Promise<void>
 
   /** Prompts that keep the session from coming to rest; those that wait for the user or for a usage limit don't. */
   get pendingPromptCount(): number {

@@ -1,169 +1,136 @@
-import { submitStagedTerminalPrompt } from './delivery/staged-prompts.ts'
-import { interruptAndSend } from './delivery/interrupt-and-send.ts'
-import { cancel, sendPrompt } from './delivery/send-prompt.ts'
-import { confirmHeldPromptRestore, restoreHeldPrompts } from './delivery/held-prompts.ts'
-import { readInboxNow } from './delivery/inbox-delivery.ts'
-import { answerPermission } from './delivery/permission-answers.ts'
-import { answerPlanReview, answerQuestion } from './delivery/question-answers.ts'
-import { markSessionRead, markSessionUnread } from './delivery/read-marks.ts'
-import { sendToSubagent, stopSubagent } from './delivery/subagents.ts'
-import {
-  getSessionHistory,
-  getSessionHistoryAround,
-  getSessionHistoryEarlier,
-  getSubagentHistory,
-  readWholeTranscript,
-} from './history/session-history.ts'
-import { listRecentTranscripts } from './history/recent-transcripts.ts'
-import { continueSessionAs } from './limits/account-moves.ts'
-import { readAccountPlanUsage } from './limits/plan-usage.ts'
-import { createQuotaHoldPort } from './limits/quota-hold-port.ts'
-import {
-  cancelContinueAfterReset,
-  continueSessionAfterReset,
-  deliverContinuationsAfterReset,
-} from './limits/reset-waits.ts'
-import { createTerminalTurnReports } from './limits/terminal-turns.ts'
-import { keepRetryingTurn, retryTurnNow, stopTurnRetry } from './limits/turn-retries.ts'
-import type { ManagerContext } from './manager-context.ts'
-import { continueConversation, discardImportedSession } from './naming/bind-conversation.ts'
-import { startPanelSession, unattendedSignInBlock } from './naming/panel-chats.ts'
-import { panelLocationBlock, setPanelLocation } from './naming/panel-locations.ts'
-import { pasteReference } from './naming/references.ts'
-import { renameSession } from './naming/rename-session.ts'
-import { setSessionConfigOption, setSessionMode, setSessionOverrides } from './options/live-overrides.ts'
-import { setSessionMcpServer } from './options/mcp-switches.ts'
-import { relaunchOnBackgroundWorker } from './reconnect/background-worker.ts'
-import { requestReconnect } from './reconnect/reconnect-session.ts'
-import { restartSession } from './reconnect/restart-session.ts'
-import { rewindSession } from './reconnect/rewind-session.ts'
-import { switchSessionStrategy } from './reconnect/switch-strategy.ts'
-import {
-  findSessionRecord,
-  getSessionCommands,
-  hasBusySessions,
-  listSessions,
-  listTaskSessions,
-} from './records/session-records.ts'
-import { getLiveSessionsForWorktree, sessionsStillInWorktree } from './records/worktree-sessions.ts'
-import { recoverOrbiterSessions } from './recovery/orbiter-recovery.ts'
-import { beginShutdown, detachOrbitersForShutdown, endOrbitersForShutdown, terminateAll } from './recovery/shutdown.ts'
-import { closeSession } from './removal/archive-session.ts'
-import { listArchivedSessions } from './removal/archived-sessions.ts'
-import { deleteSession } from './removal/delete-session.ts'
-import { stopSession, stopTaskAgents, terminate } from './removal/end-session.ts'
-import { accountRemovalImpact, removeAccountSessions } from './removal/remove-account.ts'
-import { restoreSession } from './removal/restore-session.ts'
-import { closeUntrackedAgentTerminals, removeRepositorySessions } from './removal/remove-repository.ts'
-import { dropQueuedPrompts } from './start/queued-prompts.ts'
-import { startSession } from './start/start-session.ts'
-import { noteSignInRecovered } from './start/recovered-sign-in.ts'
-import { bindTerminalConversation } from './stream/bind-terminal-conversation.ts'
-import { probeSession } from './stream/probe-session.ts'
-import { resumeAnyway } from './stopping/resume-anyway.ts'
+import type { Delivery } from './delivery/delivery.ts'
+import type { History } from './history/history.ts'
+import type { Limits } from './limits/limits.ts'
+import type { Naming } from './naming/naming.ts'
+import type { Options } from './options/options.ts'
+import type { Prompts } from './prompts/prompts.ts'
+import type { Reconnecting } from './reconnect/reconnecting.ts'
+import type { Records } from './records/records.ts'
+import type { Recovery } from './recovery/recovery.ts'
+import type { Removal } from './removal/removal.ts'
+import type { Starting } from './start/starting.ts'
+import type { Stopping } from './stopping/stopping.ts'
+import type { Stream } from './stream/stream.ts'
 
-/**
- * All that others may ask of the manager. To add an operation, export a function from the folder of its subject that
- * takes the `ManagerContext` first, and name it here.
- */
-const operations = {
-  startSession,
-  startPanelSession,
-  setPanelLocation,
-  panelLocationBlock,
-  unattendedSignInBlock,
-  continueConversation,
-  bindTerminalConversation,
-  noteSignInRecovered,
-
-  sendPrompt,
-  interruptAndSend,
-  cancel,
-  dropQueuedPrompts,
-  restoreHeldPrompts,
-  confirmHeldPromptRestore,
-  sendToSubagent,
-  stopSubagent,
-  probeSession,
-  submitStagedTerminalPrompt,
-  pasteReference,
-  answerPermission,
-  answerQuestion,
-  answerPlanReview,
-  readInboxNow,
-  markSessionRead,
-  markSessionUnread,
-  renameSession,
-
-  reconnectSession: requestReconnect,
-  resumeAnyway,
-  restartSession,
-  rewindSession,
-  switchSessionStrategy,
-  relaunchOnBackgroundWorker,
-
-  setSessionMode,
-  setSessionConfigOption,
-  setSessionOverrides,
-  setSessionMcpServer,
-
-  continueSessionAs,
-  continueSessionAfterReset,
-  cancelContinueAfterReset,
-  deliverContinuationsAfterReset,
-  retryTurnNow,
-  keepRetryingTurn,
-  stopTurnRetry,
-  createQuotaHoldPort,
-  createTerminalTurnReports,
-  readAccountPlanUsage,
-
-  stopSession,
-  stopTaskAgents,
-  terminate,
-  closeSession,
-  restoreSession,
-  deleteSession,
-  discardImportedSession,
-  removeRepositorySessions,
-  closeUntrackedAgentTerminals,
-  accountRemovalImpact,
-  removeAccountSessions,
-
-  listSessions,
-  listTaskSessions,
-  listArchivedSessions,
-  findSessionRecord,
-  getSessionCommands,
-  hasBusySessions,
-  getLiveSessionsForWorktree,
-  sessionsStillInWorktree,
-  getSessionHistory,
-  getSessionHistoryEarlier,
-  getSessionHistoryAround,
-  getSubagentHistory,
-  readWholeTranscript,
-  listRecentTranscripts,
-
-  recoverOrbiterSessions,
-  beginShutdown,
-  detachOrbitersForShutdown,
-  endOrbitersForShutdown,
-  terminateAll,
+/** The services that the manager is made of, lowest first. Each has a folder, and a `…-room.ts` that says what it takes. */
+export interface ManagerRooms {
+  records: Records
+  stream: Stream
+  stopping: Stopping
+  prompts: Prompts
+  starting: Starting
+  reconnecting: Reconnecting
+  delivery: Delivery
+  limits: Limits
+  options: Options
+  naming: Naming
+  history: History
+  removal: Removal
+  recovery: Recovery
 }
 
-type Operations = typeof operations
-type WithContext<Operation> = Operation extends (context: ManagerContext, ...args: infer Args) => infer Answer
-  ? (...args: Args) => Answer
-  : never
-
 /** Owns every agent session of the profile. Whatever else wants something of a session asks here. */
-export type AgentSessionManager = { readonly [Name in keyof Operations]: WithContext<Operations[Name]> }
+export type AgentSessionManager = Readonly<ReturnType<typeof managerOf>>
 
-export function bindOperations(context: ManagerContext): AgentSessionManager {
-  const bound = Object.entries(operations).map(([name, operation]) => [
-    name,
-    (...args: unknown[]) => (operation as (...all: unknown[]) => unknown)(context, ...args),
-  ])
-  return Object.fromEntries(bound) as AgentSessionManager
+/** To add an operation, write it in the room of its subject, list it in that room's `operations`, and name it here. */
+export function managerOf(rooms: ManagerRooms) {
+  const {
+    records,
+    stream,
+    prompts,
+    starting,
+    reconnecting,
+    delivery,
+    limits,
+    options,
+    naming,
+    history,
+    removal,
+    recovery,
+  } = rooms
+  return {
+    startSession: starting.startSession,
+    startPanelSession: naming.startPanelSession,
+    setPanelLocation: naming.setPanelLocation,
+    panelLocationBlock: naming.panelLocationBlock,
+    unattendedSignInBlock: naming.unattendedSignInBlock,
+    continueConversation: naming.continueConversation,
+    bindTerminalConversation: stream.bindTerminalConversation,
+    noteSignInRecovered: reconnecting.noteSignInRecovered,
+
+    sendPrompt: delivery.sendPrompt,
+    interruptAndSend: delivery.interruptAndSend,
+    cancel: delivery.cancel,
+    dropQueuedPrompts: prompts.dropQueuedPrompts,
+    restoreHeldPrompts: prompts.restoreHeldPrompts,
+    confirmHeldPromptRestore: prompts.confirmHeldPromptRestore,
+    sendToSubagent: delivery.sendToSubagent,
+    stopSubagent: delivery.stopSubagent,
+    probeSession: stream.probeSession,
+    submitStagedTerminalPrompt: delivery.submitStagedTerminalPrompt,
+    pasteReference: prompts.pasteReference,
+    answerPermission: delivery.answerPermission,
+    answerQuestion: delivery.answerQuestion,
+    answerPlanReview: delivery.answerPlanReview,
+    readInboxNow: delivery.readInboxNow,
+    markSessionRead: records.markSessionRead,
+    markSessionUnread: records.markSessionUnread,
+    renameSession: naming.renameSession,
+
+    reconnectSession: reconnecting.requestReconnect,
+    resumeAnyway: recovery.resumeAnyway,
+    restartSession: reconnecting.restartSession,
+    rewindSession: reconnecting.rewindSession,
+    switchSessionStrategy: reconnecting.switchSessionStrategy,
+    relaunchOnBackgroundWorker: reconnecting.relaunchOnBackgroundWorker,
+
+    setSessionMode: options.setSessionMode,
+    setSessionConfigOption: options.setSessionConfigOption,
+    setSessionOverrides: options.setSessionOverrides,
+    setSessionMcpServer: options.setSessionMcpServer,
+
+    continueSessionAs: limits.continueSessionAs,
+    continueSessionAfterReset: limits.continueSessionAfterReset,
+    cancelContinueAfterReset: limits.cancelContinueAfterReset,
+    deliverContinuationsAfterReset: limits.deliverContinuationsAfterReset,
+    retryTurnNow: limits.retryTurnNow,
+    keepRetryingTurn: limits.keepRetryingTurn,
+    stopTurnRetry: limits.stopTurnRetry,
+    createQuotaHoldPort: limits.createQuotaHoldPort,
+    createTerminalTurnReports: limits.createTerminalTurnReports,
+    readAccountPlanUsage: limits.readAccountPlanUsage,
+
+    stopSession: removal.stopSession,
+    stopTaskAgents: removal.stopTaskAgents,
+    terminate: removal.terminate,
+    closeSession: removal.closeSession,
+    restoreSession: removal.restoreSession,
+    deleteSession: removal.deleteSession,
+    discardImportedSession: removal.discardImportedSession,
+    removeRepositorySessions: removal.removeRepositorySessions,
+    closeUntrackedAgentTerminals: removal.closeUntrackedAgentTerminals,
+    accountRemovalImpact: removal.accountRemovalImpact,
+    removeAccountSessions: removal.removeAccountSessions,
+
+    listSessions: records.listSessions,
+    listTaskSessions: records.listTaskSessions,
+    listArchivedSessions: removal.listArchivedSessions,
+    findSessionRecord: records.findSessionRecord,
+    getSessionCommands: records.getSessionCommands,
+    hasBusySessions: records.hasBusySessions,
+    getLiveSessionsForWorktree: removal.getLiveSessionsForWorktree,
+    sessionsStillInWorktree: removal.sessionsStillInWorktree,
+    getSessionHistory: history.getSessionHistory,
+    getSessionHistoryEarlier: history.getSessionHistoryEarlier,
+    getSessionHistoryAround: history.getSessionHistoryAround,
+    getSubagentHistory: history.getSubagentHistory,
+    readWholeTranscript: history.readWholeTranscript,
+    listRecentTranscripts: history.listRecentTranscripts,
+
+    recoverOrbiterSessions: recovery.recoverOrbiterSessions,
+    beginShutdown: recovery.beginShutdown,
+    detachOrbitersForShutdown: recovery.detachOrbitersForShutdown,
+    endOrbitersForShutdown: recovery.endOrbitersForShutdown,
+    terminateAll: recovery.terminateAll,
+  }
 }

@@ -1,134 +1,120 @@
-import { createSessionLivenessWatchdog } from '#backend/agents/sessions/chat/watchdog/liveness-watchdog.ts'
-import { bindOperations, type AgentSessionManager } from './agent-session-manager.ts'
-import { deliverInboxPointer } from './delivery/inbox-delivery.ts'
-import { inboxWakeStatus } from './delivery/inbox-wake-status.ts'
-import { createStoredLogs } from './history/pages/stored-log.ts'
-import { limitDecisionOf } from './limits/limit-decisions.ts'
-import { limitWaitingOf } from './limits/reset-waits.ts'
-import { endedTurnRetryOf, endRetriesOfLastRun, turnRetryOf } from './limits/turn-retries.ts'
-import { createTurnRetryStore } from './limits/turn-retry-store.ts'
-import type { ManagerContext, ManagerServices } from './manager-context.ts'
-import { defaultManagerLimits, type ManagerLimits } from './manager-limits.ts'
-import { createManagerMemory } from './manager-memory.ts'
-import { noOtherAccounts } from './ports/selectable-accounts.ts'
-import { noInbox } from './ports/session-inbox.ts'
-import { nothingObserved } from './ports/observed-conversations.ts'
-import { createStoredPlaces } from './ports/stored-places.ts'
-import { noTerminalAgents } from './ports/terminal-agents.ts'
-import { createToldItemsStore } from './ports/told-items.ts'
-import { noTranscriptFeeds } from './ports/transcript-feeds.ts'
-import { createSessionProjection } from './records/session-projection.ts'
-import { listSessions } from './records/session-records.ts'
-import { createLiveKinds } from './registry/live-kinds.ts'
-import { createLiveSessions, type LiveKindTables } from './registry/live-sessions.ts'
-import { createSessionRoster } from './registry/roster.ts'
-import { createSessionOperations } from './registry/session-operations.ts'
-import { toldByAgents } from './start/agent-version.ts'
-import { startIdleSleepSweep } from './stopping/idle-sleep.ts'
-import { startUnconfirmedSweep } from './stopping/unconfirmed-sweep.ts'
-import { broadcastSession } from './stream/broadcast-state.ts'
-import { createTouchedWorktrees } from './stream/touched-worktrees.ts'
+import { managerOf, type AgentSessionManager, type ManagerRooms } from './agent-session-manager.ts'
+import { deliveryGround } from './delivery/delivery-room.ts'
+import { createDelivery } from './delivery/delivery.ts'
+import { historyGround } from './history/history-room.ts'
+import { createHistory } from './history/history.ts'
+import { limitsGround } from './limits/limits-room.ts'
+import { createLimits } from './limits/limits.ts'
+import { createLiveKinds } from './live-kinds.ts'
+import { createGround, type ManagerGround } from './manager-ground.ts'
+import type { ManagerPorts } from './manager-ports.ts'
+import type { ManagerTimes } from './manager-times.ts'
+import { namingGround } from './naming/naming-room.ts'
+import { createNaming } from './naming/naming.ts'
+import { optionsGround } from './options/options-room.ts'
+import { createOptions } from './options/options.ts'
+import { promptsGround } from './prompts/prompts-room.ts'
+import { createPrompts } from './prompts/prompts.ts'
+import { reconnectingGround } from './reconnect/reconnecting-room.ts'
+import { createReconnecting } from './reconnect/reconnecting.ts'
+import { recordsGround } from './records/records-room.ts'
+import { createRecords } from './records/records.ts'
+import { recoveryGround } from './recovery/recovery-room.ts'
+import { createRecovery } from './recovery/recovery.ts'
+import { removalGround } from './removal/removal-room.ts'
+import { createRemoval } from './removal/removal.ts'
+import { startingGround } from './start/starting-room.ts'
+import { createStarting } from './start/starting.ts'
+import { stoppingGround } from './stopping/stopping-room.ts'
+import { createStopping } from './stopping/stopping.ts'
+import { streamGround } from './stream/stream-room.ts'
+import { createStream } from './stream/stream.ts'
+import type { LimitsPort, FirstTurnPort } from './upward-ports.ts'
 
-type Needed = 'db' | 'events' | 'logger' | 'launching' | 'chat' | 'attachmentRootOf'
+export interface ManagerOptions extends ManagerPorts {
+  times?: Partial<ManagerTimes>
+}
 
-export type ManagerOptions = Pick<ManagerServices, Needed> &
-  Partial<Omit<ManagerServices, Needed>> & { limits?: Partial<ManagerLimits> }
-
-/** Built once for each back end. Services that are left out have nothing to say. */
+/** Built once for each back end. */
 export function createAgentSessionManager(options: ManagerOptions): AgentSessionManager {
-  return bindOperations(createManagerContext(options))
+  return managerOf(createManagerParts(options).rooms)
 }
 
-/** For tests of what the operations are made of. */
-export function createManagerContext(options: ManagerOptions): ManagerContext {
-  const { db, events, logger } = options
-  const limits = { ...defaultManagerLimits, ...options.limits }
-  const memory = createManagerMemory()
-  const live = createLiveSessions(() => kinds)
-  const operations = createSessionOperations({ findLive: (id) => live.get(id)?.session })
-  const inbox = options.inbox ?? noInbox
-
-  const background = new DisposableStack()
-  const roster = createSessionRoster({
-    events,
-    logger,
-    listSessions: () => listSessions(context),
-    archivedTaskIds: db.getArchivedTaskIds(),
-    onTasksArchived: options.onTasksArchived,
-    delayMs: limits.rosterDelayMs,
+/** Builds the rooms, lowest first. Each gets the members of the ground that it names, and rooms that stand before it. */
+export function createManagerParts(ports: ManagerOptions): { ground: ManagerGround; rooms: ManagerRooms } {
+  const ground = createGround(ports, {
+    liveKinds: () => liveKinds,
+    listSessions: () => records.listSessions(),
+    announce: (id) => records.broadcastSession(id),
   })
-  background.defer(() => roster.dispose())
-  const watchdog = createSessionLivenessWatchdog({ listSessions: () => live.acp.values(), logger })
-  background.defer(() => watchdog.dispose())
-
-  const touchedWorktrees = background.use(
-    createTouchedWorktrees({ db, events, logger, announce: (id) => broadcastSession(context, id) }),
-  )
-
-  const context: ManagerContext = {
-    places: createStoredPlaces(db),
-    terminals: noTerminalAgents,
-    observed: nothingObserved,
-    feeds: noTranscriptFeeds,
-    inbox,
-    accounts: noOtherAccounts,
-    search: noHooks,
-    insights: noHooks,
-    taskContext: createToldItemsStore(db),
-    agentVersions: toldByAgents,
-    awaitingApprovalOf: () => undefined,
-    track: () => {},
-    ...options,
-    limits,
-    memory,
-    live,
-    operations,
-    roster,
-    watchdog,
-    background,
-    touchedWorktrees,
-    storedLogs: createStoredLogs(db),
-    turnRetryStore: createTurnRetryStore({ db, logger }),
-    projection: createSessionProjection({
-      uiOffer: (id) => memory.uiOffers.get(id),
-      authRecovered: (id) => memory.recoveringSignIns.has(id),
-      stampWindDown: (record) => ({
-        ...record,
-        ...(operations.has(record.id, 'stop') && { stopping: true }),
-        ...(operations.has(record.id, 'archive') && { archiving: true }),
-      }),
-      turnRetry: (id) => turnRetryOf(context, id),
-      turnRetryEnded: (id) => endedTurnRetryOf(context, id),
-      unseen: (id) => memory.unseen.has(id),
-      liveTouchedWorktrees: (id) => touchedWorktrees.of(id),
-      inbox,
-      getAdapterMap: options.launching.getAdapterMap,
-      approvals: { awaitingApprovalOf: (id) => context.awaitingApprovalOf(id) },
-      limitHeld: ({ id }) => live.acp.get(id)?.pendingPrompts.some(({ quotaHold }) => quotaHold) ?? false,
-      limitWaiting: (record, row, held) => limitWaitingOf(context, record, row, held),
-      limitOutcome: (id, row) => limitDecisionOf(context, id) ?? row?.limitOutcome,
-    }),
+  const take = <Name extends keyof ManagerGround>(names: readonly Name[]) =>
+    Object.fromEntries(names.map((name) => [name, ground[name]])) as Pick<ManagerGround, Name>
+  const limitsPort: LimitsPort = {
+    turnRetryOf: (...args) => limits.turnRetryOf(...args),
+    endedTurnRetryOf: (...args) => limits.endedTurnRetryOf(...args),
+    limitDecisionOf: (...args) => limits.limitDecisionOf(...args),
+    limitWaitingOf: (...args) => limits.limitWaitingOf(...args),
+    holdsStateChange: (...args) => limits.holdsStateChange(...args),
+    noteAcceptedSend: (...args) => limits.noteAcceptedSend(...args),
+    noteTurnFailed: (...args) => limits.noteTurnFailed(...args),
+    noteFailureLeft: (...args) => limits.noteFailureLeft(...args),
+    decideAfterLimitCutoff: (...args) => limits.decideAfterLimitCutoff(...args),
+    retryDeferredAutomaticMove: (...args) => limits.retryDeferredAutomaticMove(...args),
   }
-  const kinds: LiveKindTables = createLiveKinds(context)
-  const sleep = startIdleSleepSweep(context)
-  background.defer(() => sleep.dispose())
-  background.defer(startUnconfirmedSweep(context))
-  inbox.bindAgent({
-    status: (id) => inboxWakeStatus(context, id),
-    sendPointer: (id) => deliverInboxPointer(context, id),
-    announce: (id) => broadcastSession(context, id),
-  })
-  endRetriesOfLastRun(context)
-  return context
-}
+  const firstTurnPort: FirstTurnPort = { holdFirstTerminalTurn: (...args) => delivery.holdFirstTerminalTurn(...args) }
 
-const ignore = () => {}
-const noHooks = {
-  turnLanded: ignore,
-  logRewritten: ignore,
-  logCleared: ignore,
-  bindTerminalConversation: ignore,
-  turnCompleted: ignore,
-  beforeSessionsDeleted: async () => {},
-  sessionLogRewritten: async () => {},
+  const records = createRecords({ ...take(recordsGround), limits: limitsPort })
+  const stream = createStream({ ...take(streamGround), records, limits: limitsPort })
+  const stopping = createStopping({ ...take(stoppingGround), records, stream })
+  const prompts = createPrompts({ ...take(promptsGround), stream, limits: limitsPort })
+  const starting = createStarting({
+    ...take(startingGround),
+    records,
+    stream,
+    stopping,
+    prompts,
+    delivery: firstTurnPort,
+    limits: limitsPort,
+  })
+  const reconnecting = createReconnecting({ ...take(reconnectingGround), records, stream, stopping, prompts, starting })
+  const delivery = createDelivery({ ...take(deliveryGround), prompts, reconnecting, limits: limitsPort })
+  const limits = createLimits({ ...take(limitsGround), records, stream, prompts, reconnecting, delivery })
+  const options = createOptions({ ...take(optionsGround), records, stream, reconnecting })
+  const naming = createNaming({ ...take(namingGround), records, starting })
+  const history = createHistory({ ...take(historyGround) })
+  const removal = createRemoval({ ...take(removalGround), records, stopping, limits })
+  const recovery = createRecovery({
+    ...take(recoveryGround),
+    records,
+    stream,
+    stopping,
+    starting,
+    reconnecting,
+    removal,
+  })
+
+  const liveKinds = createLiveKinds({ ...take(['operations', 'terminals', 'unseen']), stream, stopping, delivery })
+  ground.inbox.bindAgent({
+    status: delivery.inboxWakeStatus,
+    sendPointer: delivery.deliverInboxPointer,
+    announce: records.broadcastSession,
+  })
+  return {
+    ground,
+    rooms: {
+      records,
+      stream,
+      stopping,
+      prompts,
+      starting,
+      reconnecting,
+      delivery,
+      limits,
+      options,
+      naming,
+      history,
+      removal,
+      recovery,
+    },
+  }
 }

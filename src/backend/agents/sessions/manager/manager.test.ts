@@ -22,7 +22,7 @@ test.each(['child', 'Orbiter'] as const)(
       const { db, frames, manager } = current
       await manager.recoverOrbiterSessions()
       const storedBefore = db.getSessionUpdates(sessionId).length
-      await manager.sendPrompt(sessionId, promptOf({ do: 'say', text: word }))
+      await manager.sendPrompt(sessionId, { text: promptOf({ do: 'say', text: word }) })
       await waitUntil(() => transcript(current, sessionId).includes(`agent: ${word}`), { what: word })
       await current.settled(sessionId, 'unread')
       expect(frames.map(({ seq }) => seq)).toEqual(frames.map((_, index) => storedBefore + index + 1))
@@ -46,7 +46,7 @@ test('an agent that lost its link, or works on without a back end, is never star
 
   const second = await first.restart('kill')
   // The person is faster than the search for agents.
-  await second.manager.sendPrompt(sessionId, 'say here')
+  await second.manager.sendPrompt(sessionId, { text: 'say here' })
   await second.settled(sessionId, 'unread')
   expect(transcript(second, sessionId)).toContain('agent: here')
   expect(agent.log().filter(({ kind }) => kind === 'start')).toHaveLength(1)
@@ -56,7 +56,7 @@ test('prompts that wake a session together are all sent, in their order', async 
   const first = openTestManager()
   const { sessionId } = await first.manager.startSession({ adapterId: scripted, worktreePath: first.folder })
   const second = await first.restart()
-  await Promise.all(['say one', 'say two', 'say three'].map((text) => second.manager.sendPrompt(sessionId, text)))
+  await Promise.all(['say one', 'say two', 'say three'].map((text) => second.manager.sendPrompt(sessionId, { text })))
   const said = () => transcript(second, sessionId).filter((line) => line.startsWith('user:'))
   await waitUntil(() => said().join().includes('three'), { what: 'the last prompt' })
   expect(

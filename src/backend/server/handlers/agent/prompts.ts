@@ -12,7 +12,10 @@ export const createPromptHandlers = ({ agent, reviewItems }: Pick<BackendService
       [...promptArguments, optionalText],
       (sessionId, prompt, attachments, givenId, reviewItemIds, delivery) =>
         sendWithItems(reviewItems, { sessionId, promptId: givenId, reviewItemIds }, (promptId) =>
-          agent.sendPrompt(sessionId, prompt, attachments, promptId, {
+          agent.sendPrompt(sessionId, {
+            text: prompt,
+            attachments,
+            promptId,
             composer: true,
             reviewItems: reviewItemIds,
             afterTurn: delivery === 'after-turn',
@@ -21,7 +24,7 @@ export const createPromptHandlers = ({ agent, reviewItems }: Pick<BackendService
     ),
     interruptAndSend: checked([...promptArguments], (sessionId, prompt, attachments, givenId, reviewItemIds) =>
       sendWithItems(reviewItems, { sessionId, promptId: givenId, reviewItemIds }, (promptId) =>
-        agent.interruptAndSend(sessionId, prompt, attachments, promptId, reviewItemIds),
+        agent.interruptAndSend(sessionId, { text: prompt, attachments, promptId, reviewItems: reviewItemIds }),
       ),
     ),
     cancel: checked([id], (sessionId) => agent.cancel(sessionId)),

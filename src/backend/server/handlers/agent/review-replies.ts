@@ -27,7 +27,9 @@ export const createReviewReplyHandlers = ({ agent, reviewItems }: Pick<BackendSe
           if (!(err instanceof ReviewItemNotFoundError)) throw err
         }
       }
-      await agent.sendPrompt(sessionId, replyPrompt(item, body), [], promptId, {
+      await agent.sendPrompt(sessionId, {
+        text: replyPrompt(item, body),
+        promptId,
         composer: true,
         onAccepted: () => reportFailure('sendReviewReply', addReply),
       })

@@ -135,7 +135,7 @@ export function toAdapterAuthRequiredError(
   if (!isAuthFailure(error)) return undefined
   const { adapterId, adapterName, accountId, authMethods, callbacks, logger, launchedAtGeneration } = session
   const agentMessage = agentMessageOf(error)
-  callbacks.onAuthFailure?.(adapterId, accountId, agentMessage, launchedAtGeneration)
+  callbacks.onAuthFailure(adapterId, accountId, agentMessage, launchedAtGeneration)
   logger.warn(`${context} returned auth failure`, {
     adapterId,
     code: recordOf(error)?.code,

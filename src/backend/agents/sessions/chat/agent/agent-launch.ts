@@ -20,7 +20,7 @@ export async function prepareAgentLaunch(
   const declared = session.initializedAdapter
   const command = launchCommands.buildLaunchCommand(declared)
   const baseEnv = environmentOf(session, command)
-  const env = { ...baseEnv, ...(await services.agentEnvironment?.(session, baseEnv)) }
+  const env = { ...baseEnv, ...(await services.agentEnvironment(session, baseEnv)) }
   const cliVersion = session.cliVersion ?? null
   const prepared = await declared.prepareLaunch?.({
     cliVersion,

@@ -1,14 +1,14 @@
 import { readFile, realpath, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
-import { finiteNumberOf, isRecord, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { AcpClientHandlers } from '#backend/agents/sessions/acp/client-handlers.ts'
-import { handleExtensionNotification, handleExtensionRequest } from '../work/extensions.ts'
-import { requestPermission } from '../questions/permissions.ts'
+import { finiteNumberOf, isRecord, textOf, type JsonRecord } from '#common/json/read.ts'
 import { askElicitation, declineUnshown } from '../questions/elicitations.ts'
-import { handleSessionUpdate } from './session-updates.ts'
-import { afterCommit, runEffect } from '../stream.ts'
+import { requestPermission } from '../questions/permissions.ts'
 import type { ChatSession } from '../state.ts'
+import { afterCommit, runEffect } from '../stream.ts'
+import { handleExtensionRequest } from '../work/extensions.ts'
+import { handleSessionUpdate, handleExtensionNotification } from './session-updates.ts'
 
 /** What the agent may ask of Orvane, and tell it. */
 export function createClient(session: ChatSession): AcpClientHandlers {
@@ -54,7 +54,7 @@ async function writeTextFile(session: ChatSession, params: JsonRecord): Promise<
     [path, worktreePath].map((each) => realpath(each).catch(() => null)),
   )
   const place = (file: string | null) => file && placeInWorktree(file, [worktreePath, realWorktree])
-  runEffect(session, () => callbacks.onFileWrite?.(session, place(realFile ?? null), place(path)))
+  runEffect(session, () => callbacks.onFileWrite(session, place(realFile ?? null), place(path)))
   return {}
 }
 

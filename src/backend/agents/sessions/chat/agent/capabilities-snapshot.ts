@@ -1,7 +1,6 @@
-import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import type { AgentMode } from '#common/session/record.ts'
 import type { AdapterCapabilities } from '#backend/storage/tables/adapter-capabilities.ts'
 import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
+import type { AgentMode } from '#common/session/record.ts'
 import { storeOptions } from '../options/reported-options.ts'
 import type { ChatSession } from '../state.ts'
 
@@ -43,14 +42,6 @@ export function getCapabilitiesSnapshot(session: ChatSession): CapabilitiesSnaps
     advertisesFork: session.agentSupportsFork,
     advertisesSteering: session.agentAdvertisedSteering,
   }
-}
-
-/** With the names that users know in place of the agent's own. */
-export function labelOptions(
-  { configOptionLabels: labels = {} }: AgentAdapter,
-  options: readonly SessionConfigOption[],
-): SessionConfigOption[] {
-  return options.map((option) => ({ ...option, name: labels[option.id] ?? option.name }))
 }
 
 /** Shows what the agent offered last, until it has told anew. */

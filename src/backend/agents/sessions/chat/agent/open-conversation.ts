@@ -51,7 +51,7 @@ export async function openConversation(session: ChatSession, options: ChatLaunch
   rememberAgentDefaults(session)
   const isFresh = opening.label === 'newSession'
   if (isFresh && (options.resumeHandle !== undefined || options.unwrittenConversation)) {
-    callbacks.onFreshConversation?.(session.id, options.unwrittenConversation ?? false)
+    callbacks.onFreshConversation(session.id, options.unwrittenConversation ?? false)
   }
   await applyOverrides(session, session.launchOverrides)
   becomeReady(session, isFresh ? 'initialized' : 'idle')

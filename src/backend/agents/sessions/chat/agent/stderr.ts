@@ -29,6 +29,6 @@ function takeLine(session: ChatSession, line: string): void {
     stderrNotices.add(notice)
     emitUpdate(session, { type: 'status', state: session.state, message: notice })
   }
-  const published = services.parseCodeChangePublished?.(line)
-  if (published) callbacks.onPublishedPr?.(session, published)
+  const published = services.parseCodeChangePublished(line)
+  if (published) callbacks.onPublishedPr(session, published)
 }

@@ -1,3 +1,4 @@
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 
 export type OptionValue = string | boolean
@@ -29,3 +30,11 @@ export const findModeOption = (options: readonly SessionConfigOption[]) =>
 
 export const withValue = (option: SessionConfigOption, currentValue: OptionValue) =>
   ({ ...option, currentValue }) as SessionConfigOption
+
+/** With the names that users know in place of the agent's own. */
+export function labelOptions(
+  { configOptionLabels: labels = {} }: AgentAdapter,
+  options: readonly SessionConfigOption[],
+): SessionConfigOption[] {
+  return options.map((option) => ({ ...option, name: labels[option.id] ?? option.name }))
+}

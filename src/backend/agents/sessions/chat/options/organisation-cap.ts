@@ -1,11 +1,10 @@
 import type { ModeLowering } from '#backend/agents/launch/organisation-caps.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
-import { emitUpdate, publishState, runEffect } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
+import { emitUpdate, publishState, runEffect } from '../stream.ts'
+import { applyMode } from './apply-mode.ts'
 import { findModeOption, findOption, nameOfValue } from './config-options.ts'
-import { applyMode } from './overrides.ts'
-import { applyConfigOption } from './picks.ts'
 
 /** Keeps a running agent within the freedom that the user's organisation allows, and tells the user of it. */
 
@@ -30,7 +29,7 @@ export async function lowerPermissionOptionsToOrgCap(
     let isLowered = false
     if (toValue !== null) {
       try {
-        await applyConfigOption(session, optionId, toValue)
+        await session.setConfigOption(optionId, toValue)
         // Some agents answer that all is well and keep what they had.
         isLowered = findOption(session.configOptions, optionId)?.currentValue === toValue
       } catch (err) {
@@ -98,7 +97,7 @@ function notifyModeLoweringFailed(session: ChatSession, lowering: ModeLowering, 
   )
   const reason = toModeId === null ? 'no_allowed_mode' : 'rpc_rejected'
   runEffect(session, () =>
-    callbacks.onModeLoweringFailed?.({
+    callbacks.onModeLoweringFailed({
       adapterId,
       strategy: 'acp',
       phase,

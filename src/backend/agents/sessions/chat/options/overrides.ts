@@ -3,8 +3,9 @@ import { compactLaunchOverrides, foldModeConfigOverride } from '#backend/agents/
 import { isRestrictingMode } from '#backend/agents/launch/mode-levels.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { artifactsOptionId } from '../agent/capabilities-snapshot.ts'
-import { emitUpdate } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
+import { emitUpdate } from '../stream.ts'
+import { applyMode } from './apply-mode.ts'
 import {
   findModelOption,
   findModeOption,
@@ -14,7 +15,7 @@ import {
   type OptionValue,
 } from './config-options.ts'
 import { lowerPermissionOptionsToOrgCap, lowerRunningModeToOrgCap, modeName } from './organisation-cap.ts'
-import { applyConfigOption, sendMode } from './picks.ts'
+import { applyConfigOption } from './picks.ts'
 
 export interface ApplyOverridesOptions {
   /** When this happens, for those who are told that a mode could not be lowered. */
@@ -115,20 +116,6 @@ async function applyModeOverride(session: ChatSession, modeId: string): Promise<
   if (await applyMode(session, modeId)) return
   reportRefusedPick(session, 'Mode', modeName(session, modeId))
   refuseUnappliedRestriction(session, modeId)
-}
-
-/** False when the agent refuses. */
-export async function applyMode(session: ChatSession, modeId: string): Promise<boolean> {
-  const { logger, configOptions } = session
-  const configId = findModeOption(configOptions)?.id
-  try {
-    await (configId === undefined ? sendMode(session, modeId) : applyConfigOption(session, configId, modeId))
-    return true
-  } catch (err) {
-    if (configId === undefined) logger.warn('applyOverrides: setMode failed', { err, modeId })
-    else logger.warn('applyOverrides: setConfigOption (mode) failed', { err, configId, modeId })
-    return false
-  }
 }
 
 function refuseUnappliedRestriction(

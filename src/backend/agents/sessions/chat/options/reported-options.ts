@@ -1,9 +1,15 @@
 import type { SessionModeState } from '@agentclientprotocol/sdk/unstable'
-import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
-import { labelOptions } from '../agent/capabilities-snapshot.ts'
+import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { ChatSession } from '../state.ts'
-import { findModelOption, findModeOption, valuesOf, withValue, type OptionValue } from './config-options.ts'
+import {
+  findModelOption,
+  findModeOption,
+  valuesOf,
+  withValue,
+  labelOptions,
+  type OptionValue,
+} from './config-options.ts'
 
 /** What the agent says of its modes, models and options. Picks that it has not answered yet stay as they are. */
 

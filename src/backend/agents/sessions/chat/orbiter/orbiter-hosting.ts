@@ -1,22 +1,22 @@
 import { methods } from '@agentclientprotocol/sdk/unstable'
+import { durableAcpClient, readForkResult } from '#backend/agents/sessions/acp/acp-client.ts'
 import type { DurableOrbiterRpc } from '#backend/terminals/orbiter-link/durable-rpc.ts'
 import { OrbiterPeerGoneError } from '#backend/terminals/orbiter-link/errors.ts'
 import { isRecord, textOf } from '#common/json/read.ts'
-import { durableAcpClient, readForkResult } from '#backend/agents/sessions/acp/acp-client.ts'
 import { reportAgentExit } from '../agent/agent-exit.ts'
-import { resumeMcpForwarding, pointReattachedMcpUpstream } from './mcp-forwarder.ts'
-import type { HeldDuringStop } from './held-during-stop.ts'
-import { OrbiterTransport } from './orbiter-transport.ts'
+import { closeSession, type TerminateOptions } from '../agent/close-session.ts'
 import { stderrLines } from '../agent/stderr.ts'
 import { releaseSenders } from '../queue/prompt-queue.ts'
 import { setState } from '../state-changes.ts'
-import { isOver, publishState, runEffect } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
-import { terminate, type TerminateOptions } from '../agent/termination.ts'
-import { transportHostOf } from './transport-host.ts'
+import { isOver, publishState, runEffect } from '../stream.ts'
 import { settleFailedTurn } from '../turn/turn-settlement.ts'
 import { endTurn } from '../turn/turns.ts'
 import { within } from '../within.ts'
+import type { HeldDuringStop } from './held-during-stop.ts'
+import { resumeMcpForwarding, pointReattachedMcpUpstream } from './mcp-forwarder.ts'
+import { OrbiterTransport } from './orbiter-transport.ts'
+import { transportHostOf } from './transport-host.ts'
 
 /** What a session does for an agent that runs in an Orbiter and may outlive the back end. */
 
@@ -81,7 +81,7 @@ function linkLost(session: ChatSession, error: Error): void {
     session.lastError = { code: 'session_link_lost', message: error.message }
     void letGo(session)
     setState(session, 'disconnected')
-    runEffect(session, () => session.callbacks.onLinkLost?.(session))
+    runEffect(session, () => session.callbacks.onLinkLost(session))
   }
 }
 
@@ -226,7 +226,7 @@ export function stopOrbiter(session: ChatSession, options: StopOrbiterOptions = 
     session.orbiterStopTask = stop(session, silent).catch((err: unknown) => {
       session.orbiterStopTask = undefined
       session.stopRequested = false
-      tellHeld(session)
+      reportHeldDuringStop(session)
       throw err
     })
   } else if (!retainQueue) {
@@ -248,11 +248,12 @@ async function stop(session: ChatSession, silent: boolean | undefined): Promise<
   session.reportedAgentProcess = null
   session.transport.detach()
   session.orbiterHeldDuringStop = {}
-  await terminate(session, { immediate: true, silent, retainQueue: session.orbiterStopRetainsQueue })
+  if (session.isLetGo) return
+  await closeSession(session, { immediate: true, silent, retainQueue: session.orbiterStopRetainsQueue })
 }
 
 /** The stop failed, so what the agent did meanwhile counts after all. */
-function tellHeld(session: ChatSession): void {
+function reportHeldDuringStop(session: ChatSession): void {
   const { exit, disconnect, promptError }: HeldDuringStop = session.orbiterHeldDuringStop
   session.orbiterHeldDuringStop = {}
   if (promptError && (promptError.error.code !== undefined || !exit)) {

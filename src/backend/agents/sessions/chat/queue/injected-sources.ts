@@ -56,7 +56,7 @@ export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistr
   const panelLocation: Source<true> = {
     key: 'panelLocation',
     offer() {
-      const block = session.services.panelLocationBlock?.(session.id)
+      const block = session.services.panelLocationBlock(session.id)
       return block ? { block, receipt: true } : null
     },
     commit() {},
@@ -70,7 +70,7 @@ export function createInjectedBlocks(session: ChatSession): InjectedBlockRegistr
       return { block, receipt: { throughId, unread } }
     },
     commit({ throughId }, { mark }) {
-      if (mark) runEffect(session, () => session.services.inboxTold?.(session.id, throughId))
+      if (mark) runEffect(session, () => session.services.inboxTold(session.id, throughId))
     },
   }
   return new InjectedBlockRegistry<QueuedPromptEntry>([

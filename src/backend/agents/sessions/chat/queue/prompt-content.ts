@@ -1,14 +1,14 @@
-import { injectContextBlock } from '#common/prompts/injected-context.ts'
-import type { ContentBlock } from '#common/session/acp.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
 import { methods } from '@agentclientprotocol/sdk/unstable'
 import { attachmentsToBlocks } from '#backend/agents/sessions/content/content-blocks.ts'
 import { composePromptContext } from '#backend/agents/sessions/context/prompt-context.ts'
+import { subagentRelayText } from '#backend/agents/sessions/messages/session-message.ts'
 import type { InjectedOffer, InjectedReceipts } from '#backend/agents/sessions/tracking/injected-blocks.ts'
+import { injectContextBlock } from '#common/prompts/injected-context.ts'
+import type { ContentBlock } from '#common/session/acp.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { ChatSession } from '../state.ts'
 import { isCommandPrompt } from './prompt-merge.ts'
 import type { PromptContent, QueuedPromptEntry } from './queued-prompt.ts'
-import type { ChatSession } from '../state.ts'
-import { relayBlockOf } from '../work/subagent-relay.ts'
 
 export interface PreparedPrompt {
   prompt: ContentBlock[]
@@ -63,4 +63,14 @@ export async function preparePrompt(
     prepared: { prompt: [...textBlocks, ...blocks], ...(isTold && { injected: offer.receipts }) },
     unreadable,
   }
+}
+
+/** What tells the agent to pass the message on; undefined when it can't. */
+function relayBlockOf({ initializedAdapter }: ChatSession, { origin, text }: QueuedPromptEntry): string | undefined {
+  const { subagentRelay: relay } = initializedAdapter
+  if (origin?.kind !== 'subagent' || !relay) return undefined
+  return subagentRelayText(origin, text, {
+    forwardInstruction: (message) => relay.forwardInstruction?.(message),
+    stopInstruction: (message) => relay.stopInstruction?.(message),
+  })
 }

@@ -46,7 +46,7 @@ export function dropEntry(session: ChatSession, entry: QueuedPromptEntry, reason
   if (entry.quotaHold) {
     const cause = reason === 'delivered' ? 'delivered' : 'dropped'
     runEffect(session, () =>
-      session.callbacks.onQuotaHoldChange?.(session.id, entry.promptId, { change: 'released', cause }),
+      session.callbacks.onQuotaHoldChange(session.id, entry.promptId, { change: 'released', cause }),
     )
   }
   entry.status = 'dropped'

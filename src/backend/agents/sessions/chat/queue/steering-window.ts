@@ -1,8 +1,8 @@
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
-import { applySessionUpdate } from '../agent/session-updates.ts'
+import { applySessionUpdate } from '../agent/apply-update.ts'
 import type { ChatSession } from '../state.ts'
-import { withWorkSettled } from '../work/deferred-work.ts'
-import { settleWorkTheHostNoLongerLists } from '../work/host-beats.ts'
+import { settleWorkTheHostNoLongerLists } from '../work/deferred-work.ts'
+import { withWorkSettled } from '../work/work-settlement.ts'
 
 /** What the agent said while a prompt was being handed over. */
 export interface BufferedUpdate {

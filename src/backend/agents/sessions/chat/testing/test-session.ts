@@ -9,16 +9,17 @@ import { noQuotaHolds } from '#backend/agents/launch/quota-holds.ts'
 import { createRememberedSignIns } from '#backend/agents/launch/sign-ins.ts'
 import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/scoped-logger.ts'
 import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
+import type { OpenOrbiterAgent, OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { startOrbiter, type RunningOrbiter } from '#orbiter/testing/running-orbiter.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { scriptedAgent, type ScriptedAgent } from '#test/kit/scripted-agent.ts'
 import { AcpAgentSession } from '../agent-session.ts'
-import type { OpenOrbiterAgent, OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { ChatSessionCallbacks } from '../session-callbacks.ts'
 import type { ChatLaunchOptions, RestoredSession } from '../session-launch.ts'
 import type { ChatSessionServices } from '../session-services.ts'
+import { quietChatServices } from './quiet-services.ts'
 
 /** For tests: a back end with a database and a scripted agent, and as much of a session manager as a session needs. */
 export interface TestBackEnd {
@@ -39,6 +40,23 @@ export interface TestSessionOptions {
   callbacks?: Partial<ChatSessionCallbacks>
   services?: Partial<ChatSessionServices>
   restored?: RestoredSession
+}
+
+const ignore = () => {}
+const quietCallbacks: Omit<ChatSessionCallbacks, 'onUpdate'> = {
+  onStateChange: ignore,
+  onFreshConversation: ignore,
+  onAuthFailure: ignore,
+  onFileWrite: ignore,
+  onPublishedPr: ignore,
+  onLimitTurnSettled: ignore,
+  onModeLoweringFailed: ignore,
+  onSubagentRunEnded: ignore,
+  onHostProcessStarted: ignore,
+  onQuotaHoldChange: ignore,
+  onLinkLost: ignore,
+  onTurnFailed: ignore,
+  continuesAfterLimit: () => true,
 }
 
 export const sessionId = 'session'
@@ -83,6 +101,8 @@ export function openBackEnd({
     quotaHolds: noQuotaHolds,
     launchMcp: noLaunchMcp,
     version: '1.0.0',
+    orbiters,
+    ...quietChatServices,
   }
 
   const create: TestBackEnd['create'] = ({ callbacks, services, restored } = {}) => {
@@ -101,10 +121,10 @@ export function openBackEnd({
         additionalDirectories: [],
         adapterConfig: adapter,
       },
-      services: { ...launching, logger, database, ...(orbiters && { orbiters }), ...services },
+      services: { ...launching, logger, database, ...services },
       restored: { updates: database.getSessionUpdates(sessionId), queuedPrompts, ...restored },
       callbacks: {
-        onStateChange: () => {},
+        ...quietCallbacks,
         ...callbacks,
         onUpdate(id, update, stamp) {
           if (!stamp.stored) database.appendSessionUpdate(id, update, stamp.at)

@@ -1,12 +1,11 @@
 import type { PromptAttachment } from '#common/session/attachments.ts'
+import { sweepPendingAttention } from '../questions/sweep.ts'
 import { enqueuePrompt, type SendPromptOptions } from '../queue/prompt-dispatch.ts'
 import { parkedPrompts } from '../queue/prompt-queue.ts'
-import { sweepPendingAttention } from '../questions/sweep.ts'
 import type { EarlyDelivery, InFlightPrompt } from '../queue/queued-prompt.ts'
-import { isBusy } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
-import { finalizeCancelledTurn } from './turn-settlement.ts'
-import { endTurn } from './turns.ts'
+import { isBusy } from '../stream.ts'
+import { endTurn, finalizeCancelledTurn } from './turns.ts'
 
 /** Asks the agent to end its turn. When it doesn't, the session goes on without waiting for it. */
 export async function cancelTurn(session: ChatSession, { by }: { by?: string } = {}): Promise<void> {

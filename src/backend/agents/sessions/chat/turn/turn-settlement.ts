@@ -1,9 +1,8 @@
-import { hasDetachedAgents, hasLiveDeferredWork } from '../work/deferred-work.ts'
 import type { FailedTurn, SessionFailure } from '../session-callbacks.ts'
 import { setState } from '../state-changes.ts'
-import { flushSteeringWindow } from '../queue/steering-window.ts'
-import { emitAgentOutput, emitUpdate, isBusy, isOver, publishState, runEffect } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
+import { emitAgentOutput, emitUpdate, isBusy, isOver, publishState, runEffect } from '../stream.ts'
+import { hasDetachedAgents, hasLiveDeferredWork } from '../work/deferred-work.ts'
 
 /** Where a session comes to rest when a turn has ended. */
 
@@ -65,23 +64,8 @@ export function settleFailedTurn(
   emitAgentOutput(session, { type: 'error', message: error.message })
   session.lastErrorEmitted = true
   const fact: FailedTurn = { error, ...(promptId && { promptId }), resting: isEnd }
-  if (!isRecovered) runEffect(session, () => session.callbacks.onTurnFailed?.(session, fact))
+  if (!isRecovered) runEffect(session, () => session.callbacks.onTurnFailed(session, fact))
   if (!isEnd) return
   setState(session, 'errored')
   session.restingOnFailedTurn = true
-}
-
-/** Each cancellation settles once, whichever of the agent's answer and the end of our patience comes first. */
-export function finalizeCancelledTurn(session: ChatSession, cancelEpoch: number, settleToIdle: boolean): void {
-  if (cancelEpoch <= session.cancelFinalizedEpoch) return
-  session.cancelFinalizedEpoch = cancelEpoch
-  session.transport.runSettlement(() => {
-    flushSteeringWindow(session)
-    session.toolCallsInFlight.clear()
-    session.hostTurn.stopFollowing()
-    clearTimeout(session.cancelForceIdleTimer)
-    session.lastStopReason = 'cancelled'
-    emitAgentOutput(session, { type: 'turn_complete', stopReason: 'cancelled' })
-    if (settleToIdle && !isOver(session.state)) setState(session, 'idle')
-  })
 }

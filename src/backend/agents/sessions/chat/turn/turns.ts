@@ -1,20 +1,20 @@
 import type { PromptResponse } from '@agentclientprotocol/sdk/unstable'
 import { recordOf } from '#common/json/read.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
-import type { PreparedPrompt } from '../queue/prompt-content.ts'
-import { commitMergedQueue } from '../queue/prompt-merge.ts'
-import { holdBatch, leaveQueue, settleDelivery } from '../queue/prompt-queue.ts'
-import { recordPromptUsage } from './prompt-usage.ts'
-import type { InFlightPrompt, MergedPromptBatch, QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import { observeTurnModel } from '../options/turn-model.ts'
 import { recordPlanModeTurnProposal } from '../questions/plan-reviews.ts'
 import { sweepPendingAttention } from '../questions/sweep.ts'
-import { setState } from '../state-changes.ts'
+import type { PreparedPrompt } from '../queue/prompt-content.ts'
+import { commitMergedQueue } from '../queue/prompt-merge.ts'
+import { holdBatch, leaveQueue, settleDelivery } from '../queue/prompt-queue.ts'
+import type { InFlightPrompt, MergedPromptBatch, QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import { flushSteeringWindow } from '../queue/steering-window.ts'
-import { emitAgentOutput, emitUpdate, isOver } from '../stream.ts'
+import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
+import { emitAgentOutput, emitUpdate, isOver } from '../stream.ts'
+import { recordPromptUsage } from './prompt-usage.ts'
 import { turnFailureOf } from './turn-failure.ts'
-import { finalizeCancelledTurn, settleFailedTurn, settleUndispatched } from './turn-settlement.ts'
+import { settleFailedTurn, settleUndispatched } from './turn-settlement.ts'
 import { currentHold, settleLimitTurn } from './usage-limits.ts'
 
 /** One turn of the agent, from the prompt that begins it to where the session comes to rest. */
@@ -168,4 +168,19 @@ export function abandonTurn(session: ChatSession, reason: string): void {
   const { entry } = turn
   Object.assign(entry, entry.merged, { merged: undefined, queueRow: false })
   holdBatch(session, [entry], { message: reason })
+}
+
+/** Each cancellation settles once, whichever of the agent's answer and the end of our patience comes first. */
+export function finalizeCancelledTurn(session: ChatSession, cancelEpoch: number, settleToIdle: boolean): void {
+  if (cancelEpoch <= session.cancelFinalizedEpoch) return
+  session.cancelFinalizedEpoch = cancelEpoch
+  session.transport.runSettlement(() => {
+    flushSteeringWindow(session)
+    session.toolCallsInFlight.clear()
+    session.hostTurn.stopFollowing()
+    clearTimeout(session.cancelForceIdleTimer)
+    session.lastStopReason = 'cancelled'
+    emitAgentOutput(session, { type: 'turn_complete', stopReason: 'cancelled' })
+    if (settleToIdle && !isOver(session.state)) setState(session, 'idle')
+  })
 }

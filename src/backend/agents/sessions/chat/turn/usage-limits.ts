@@ -1,12 +1,11 @@
 import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import { Gate } from '../gate.ts'
-import { enqueuePrompt } from '../queue/prompt-dispatch.ts'
 import { announceQueued, dropEntry, parkedPrompts } from '../queue/prompt-queue.ts'
 import type { PromptContent, QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import type { LimitCutoff, QuotaHoldChange } from '../session-callbacks.ts'
-import { publishState, runEffect } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
+import { publishState, runEffect } from '../stream.ts'
 
 /** Prompts of an account that has used up its plan wait here; what such a limit cut off is taken up again. */
 
@@ -90,7 +89,7 @@ export function releaseQuotaHold(session: ChatSession, { onReset = false, reason
 
 function reportHoldChanges(session: ChatSession, entries: QueuedPromptEntry[], change: QuotaHoldChange): void {
   for (const { promptId } of entries) {
-    runEffect(session, () => session.callbacks.onQuotaHoldChange?.(session.id, promptId, change))
+    runEffect(session, () => session.callbacks.onQuotaHoldChange(session.id, promptId, change))
   }
 }
 
@@ -108,7 +107,7 @@ export function resumeAfterLimit(
   const { origin, limitResent, turnRetry, limitResends = 0 } = entry
   const warn = (err: unknown) => session.logger.warn('limit re-send failed', { sessionId: session.id, err })
   try {
-    const { delivery } = enqueuePrompt(session, content.text, {
+    const { delivery } = session.sendPrompt(content.text, {
       attachments: content.attachments,
       origin,
       deferSettledStateReset: true,
@@ -127,9 +126,9 @@ export function resumeAfterLimit(
 /** The agent is to go on by itself after the reset. */
 export function queueLimitContinuation(session: ChatSession): LimitResumption {
   if (!currentHold(session)) return 'none'
-  if (session.callbacks.continuesAfterLimit?.(session) === false) return 'declined'
+  if (session.callbacks.continuesAfterLimit(session) === false) return 'declined'
   if (findLimitContinuation(session)) return 'queued'
-  enqueuePrompt(session, limitContinuePrompt, {
+  session.sendPrompt(limitContinuePrompt, {
     origin: { kind: 'orvane', reason: 'limit_continue' },
     deferSettledStateReset: true,
     limitContinue: true,
@@ -183,7 +182,7 @@ export function reportLimitCutoff(
   const report: LimitCutoff = { at: Date.now(), accountId: session.accountId, ...cutoff }
   runEffect(session, () => {
     try {
-      session.callbacks.onLimitTurnSettled?.(session, report, { continueDeclined })
+      session.callbacks.onLimitTurnSettled(session, report, { continueDeclined })
     } catch (err) {
       session.logger.warn('limit cut-off not reported', { sessionId: session.id, err })
     }

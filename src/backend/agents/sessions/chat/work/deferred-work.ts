@@ -1,11 +1,9 @@
+import { trackBackgroundToolCall } from '#backend/agents/sessions/tracking/background-tool-calls.ts'
 import { ownMetaKey, readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { AcpSessionUpdate, ToolCallStatus } from '#common/session/acp.ts'
-import { trackBackgroundToolCall } from '#backend/agents/sessions/tracking/background-tool-calls.ts'
-import { setState } from '../state-changes.ts'
-import { emitUpdate, isBusy, publishState } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
-import { settleUndispatched } from '../turn/turn-settlement.ts'
+import { emitUpdate } from '../stream.ts'
 
 /**
  * Work that goes on when the agent has answered. Some of it holds the turn: the session rests only after that has
@@ -100,29 +98,15 @@ export function settleToolCall(
   })
 }
 
-/**
- * Runs a step that may end work, and then what follows from that: a turn that was held lands, or the agent goes on with
- * what its workers have brought; news that were held back for them are told.
- */
-export function withWorkSettled(session: ChatSession, step: () => void, hadHeldWork = hasHeldWork(session)): void {
-  session.transport.runSettlement(() => {
-    step()
-    if (hadHeldWork && !hasHeldWork(session)) settleAfterHeldWork(session)
-    releaseUnreadHold(session)
-  })
-}
-
-function settleAfterHeldWork(session: ChatSession): void {
-  const { hostTurn, inFlightPrompt, state, transport } = session
-  if (inFlightPrompt) hostTurn.noteHeldWorkEndedInTurn()
-  if (inFlightPrompt || !isBusy(state)) return publishState(session)
-  const land = () => transport.runSettlement(() => settleUndispatched(session))
-  if (hostTurn.arm(land)) publishState(session)
-  else settleUndispatched(session)
-}
-
-function releaseUnreadHold(session: ChatSession): void {
-  if (!session.tracker.unreadHeld || hasDetachedAgents(session)) return
-  session.tracker.endUnreadHold()
-  if (session.state === 'idle') setState(session, 'unread')
+/** Work that the host listed once has ended when it no longer does. */
+export function settleWorkTheHostNoLongerLists(session: ChatSession): void {
+  // What the agent says while it is handed a prompt isn't applied yet, so the list may be ahead.
+  if (session.steeringUpdateBuffer) return
+  const { tracker, backgroundWork } = session
+  for (const [toolCallId, { backgroundTaskId, hostObserved }] of backgroundWork) {
+    if (!hostObserved || tracker.censusLists(backgroundTaskId)) continue
+    backgroundWork.delete(toolCallId)
+    settleToolCall(session, toolCallId, 'completed')
+  }
+  syncShellClaims(session)
 }

@@ -6,26 +6,22 @@ import { askElicitation } from '../questions/elicitations.ts'
 import { holdPlanReview } from '../questions/plan-reviews.ts'
 import type { ChatSession } from '../state.ts'
 import { grantsFolderTrust } from './folder-trust.ts'
-import { applyHostBeat } from './host-beats.ts'
 
 /** What the agent tells beyond the protocol. */
-export function handleExtensionNotification(session: ChatSession, method: string, params: JsonRecord): void {
+export function readHostBeats(session: ChatSession, method: string, params: JsonRecord): HostBeat[] {
   const { acpExtensions, unhandledExtensionMethods, logger } = session
   const parse = ownMember(acpExtensions.notifications, method)
   if (!parse) {
     if (!unhandledExtensionMethods.has(method)) logger.debug('unhandled ACP extension notification', { method })
     unhandledExtensionMethods.add(method)
-    return
+    return []
   }
-  const at = Date.now()
-  let beats: HostBeat[]
   try {
-    beats = parse(params)
+    return parse(params)
   } catch (err) {
     logger.warn('unreadable ACP extension notification', { method, err })
-    return
+    return []
   }
-  for (const beat of beats) applyHostBeat(session, beat, at)
 }
 
 /** What the agent asks beyond the protocol. Whoever gets no answer waits for ever. */

@@ -16,7 +16,7 @@ export function grantsFolderTrust(
   if (ephemeralProbe || !isAbsolute(workspace) || !isAbsolute(cwd)) return false
   if (relative(worktreePath, workspace) !== '' || !holdsPath(worktreePath, cwd)) return false
   const env = session.folderTrustEnv ?? rebuildLaunchEnv(session)
-  const isMarked = orvaneTrusted || services.preTrusts?.(worktreePath) === true
+  const isMarked = orvaneTrusted || services.preTrusts(worktreePath)
   const isTrusted = (folder: string) => adapter.terminalFolderTrusted?.(env, folder) === true
   return mayPreTrust(worktreePath, isMarked ? [worktreePath] : [], isTrusted) && !refused(env, workspace)
 }

@@ -1,7 +1,7 @@
 import type { HostBeat } from '#backend/agents/adapters/members/chat.ts'
 import type { BackgroundWorkEntry } from '#backend/agents/sessions/tracking/background-work.ts'
-import { isRecord, recordOf, textOf } from '#common/json/read.ts'
-import { applySessionUpdate, handleSessionUpdate } from '../agent/session-updates.ts'
+import { isRecord, textOf } from '#common/json/read.ts'
+import { applySessionUpdate } from '../agent/apply-update.ts'
 import { flushSteeringWindow } from '../queue/steering-window.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
@@ -10,13 +10,17 @@ import { settleUndispatched } from '../turn/turn-settlement.ts'
 import {
   hasLiveDeferredWork,
   settleToolCall,
-  syncShellClaims,
   syncSubagentActivity,
-  withWorkSettled,
+  settleWorkTheHostNoLongerLists,
 } from './deferred-work.ts'
+import { withWorkSettled } from './work-settlement.ts'
 
 /** What the program that hosts an agent reports beside the conversation. `at`: when it came, in milliseconds. */
-export function applyHostBeat(session: ChatSession, beat: HostBeat, at: number): void {
+export function applyHostBeat(
+  session: ChatSession,
+  beat: Exclude<HostBeat, { type: 'session-update' }>,
+  at: number,
+): void {
   const { services, adapterId, accountId, suppressLoadReplay } = session
   switch (beat.type) {
     case 'subagent-link':
@@ -38,8 +42,6 @@ export function applyHostBeat(session: ChatSession, beat: HostBeat, at: number):
       return applySubagentLifecycleMessage(session, beat.message, at)
     case 'host-process-started':
       return handleHostProcessStarted(session, at)
-    case 'session-update':
-      return handleSessionUpdate(session, recordOf(beat.notification) ?? {})
   }
 }
 
@@ -88,19 +90,6 @@ function applyCensus(session: ChatSession, entries: BackgroundWorkEntry[], at: n
   })
 }
 
-/** Work that the host listed once has ended when it no longer does. */
-export function settleWorkTheHostNoLongerLists(session: ChatSession): void {
-  // What the agent says while it is handed a prompt isn't applied yet, so the list may be ahead.
-  if (session.steeringUpdateBuffer) return
-  const { tracker, backgroundWork } = session
-  for (const [toolCallId, { backgroundTaskId, hostObserved }] of backgroundWork) {
-    if (!hostObserved || tracker.censusLists(backgroundTaskId)) continue
-    backgroundWork.delete(toolCallId)
-    settleToolCall(session, toolCallId, 'completed')
-  }
-  syncShellClaims(session)
-}
-
 function applySubagentLifecycleMessage(session: ChatSession, message: unknown, at: number): void {
   const { subagentLifecycle } = session.initializedAdapter
   if (!subagentLifecycle) return
@@ -124,7 +113,7 @@ function handleHostProcessStarted(session: ChatSession, now: number): void {
     syncSubagentActivity(session, now)
     for (const work of backgroundWork.values()) Object.assign(work, { hostObserved: false, backstopSince: now })
     tracker.hostProcessStarted()
-    runEffect(session, () => callbacks.onHostProcessStarted?.(id))
+    runEffect(session, () => callbacks.onHostProcessStarted(id))
     if (session.suppressLoadReplay) return
     for (const toolCallId of lost) settleToolCall(session, toolCallId, 'failed', { isSubagent: true })
   })

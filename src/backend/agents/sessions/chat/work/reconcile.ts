@@ -1,15 +1,10 @@
-import { isBusy } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
+import { isBusy } from '../stream.ts'
 import { settleUndispatched } from '../turn/turn-settlement.ts'
 import type { OutputChecker, OutputLiveness } from '../watchdog/output-liveness.ts'
-import {
-  hasLiveDeferredWork,
-  settleToolCall,
-  syncShellClaims,
-  syncSubagentActivity,
-  withWorkSettled,
-} from './deferred-work.ts'
+import { hasLiveDeferredWork, settleToolCall, syncShellClaims, syncSubagentActivity } from './deferred-work.ts'
 import { reapSilentSubagentRuns } from './subagent-runs.ts'
+import { withWorkSettled } from './work-settlement.ts'
 
 /** The output files by which the end of background work can be noticed. */
 export function probeableOutputPaths({ backgroundWork }: ChatSession): string[] {

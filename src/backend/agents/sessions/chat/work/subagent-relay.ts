@@ -1,6 +1,5 @@
 import { isRecord, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import { subagentRelayText } from '#backend/agents/sessions/messages/session-message.ts'
 import { dropEntry, isWaiting } from '../queue/prompt-queue.ts'
 import type { QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import { customRequestSender, maybeHandOverParkedQueue } from '../queue/steering.ts'
@@ -60,19 +59,6 @@ async function lookupSubagentAddress(session: ChatSession, toolCallId: string): 
     default:
       return undefined
   }
-}
-
-/** What tells the agent to pass the message on; undefined when it can't. */
-export function relayBlockOf(
-  { initializedAdapter }: ChatSession,
-  { origin, text }: QueuedPromptEntry,
-): string | undefined {
-  const { subagentRelay: relay } = initializedAdapter
-  if (origin?.kind !== 'subagent' || !relay) return undefined
-  return subagentRelayText(origin, text, {
-    forwardInstruction: (message) => relay.forwardInstruction?.(message),
-    stopInstruction: (message) => relay.stopInstruction?.(message),
-  })
 }
 
 /** Stops a sub-agent: by itself, through the agent, or by `sendStopMessage`, which asks the agent in a prompt. */

@@ -5,9 +5,10 @@ import {
   type NativeHookRunEvent,
 } from '#backend/agents/sessions/tracking/native-hook-runs.ts'
 import { setState } from '../state-changes.ts'
-import { isResting, publishState, runEffect } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
-import { hasHeldWork, withWorkSettled } from './deferred-work.ts'
+import { isResting, publishState, runEffect } from '../stream.ts'
+import { hasHeldWork } from './deferred-work.ts'
+import { withWorkSettled } from './work-settlement.ts'
 
 /** Agent programs that this session's agent started, as their hooks tell of them. */
 
@@ -51,5 +52,5 @@ export function reapSilentSubagentRuns(session: ChatSession, now: number): void 
 }
 
 function reportEnd(session: ChatSession, run: NativeHookRun): void {
-  runEffect(session, () => session.callbacks.onSubagentRunEnded?.(session, run))
+  runEffect(session, () => session.callbacks.onSubagentRunEnded(session, run))
 }

@@ -1,10 +1,8 @@
 import { describe, expect, test, vi } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { noInbox } from '../ports/session-inbox.ts'
+import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
-import { deliverInboxPointer } from './inbox-delivery.ts'
-import { buildSharedContextBlock, buildTaskResourcesBlock } from './prompt-context.ts'
 
 async function openSession(setup?: TestManagerSetup, start = {}) {
   const opened = openTestManager(setup)
@@ -17,12 +15,12 @@ async function openSession(setup?: TestManagerSetup, start = {}) {
 test('a page that got no answer sends its prompt again, and the agent gets it once', async () => {
   const first = await openSession()
   const { id, prompts } = first
-  await Promise.all([1, 2].map(() => first.manager.sendPrompt(id, 'say one', [], 'p')))
+  await Promise.all([1, 2].map(() => first.manager.sendPrompt(id, { text: 'say one', promptId: 'p' })))
   await first.settled(id, 'unread')
   const { manager } = await first.restart()
-  await manager.sendPrompt(id, 'say one', [], 'p')
-  await manager.interruptAndSend(id, 'say one', [], 'p')
-  await manager.sendPrompt(id, 'say two', [], 'q')
+  await manager.sendPrompt(id, { text: 'say one', promptId: 'p' })
+  await manager.interruptAndSend(id, { text: 'say one', promptId: 'p' })
+  await manager.sendPrompt(id, { text: 'say two', promptId: 'q' })
   await waitUntil(() => prompts().length > 1, { what: 'the next prompt' })
   expect(prompts()).toEqual([expect.stringContaining('one'), expect.stringContaining('two')])
 })
@@ -30,10 +28,10 @@ test('a page that got no answer sends its prompt again, and the agent gets it on
 test('a prompt that interrupts ends the running turn and comes next', async () => {
   const opened = await openSession()
   const { manager, id, settled } = opened
-  await manager.interruptAndSend(id, '')
-  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'On and on.' }, { do: 'hang' }))
+  await manager.interruptAndSend(id, { text: '' })
+  await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'On and on.' }, { do: 'hang' }) })
   await settled(id, 'running')
-  await manager.interruptAndSend(id, 'say stop')
+  await manager.interruptAndSend(id, { text: 'say stop' })
   await settled(id, 'unread')
   expect(transcript(opened, id).slice(-4)).toEqual([
     'ended: cancelled',
@@ -55,18 +53,23 @@ describe('what a prompt tells of its task', () => {
     const { sessionId: id } = await manager.startSession({ ...start, initialPrompt: 'say one' })
     await settled(id, 'unread')
     expect(JSON.stringify(agent.received('session/prompt')[0]!.params)).toContain('Keys')
-    expect([buildSharedContextBlock(context, id), buildTaskResourcesBlock(context, id)]).toEqual([undefined, undefined])
+    expect([context.prompts.buildSharedContextBlock(id), context.prompts.buildTaskResourcesBlock(id)]).toEqual([
+      undefined,
+      undefined,
+    ])
 
     listTaskResources.mockReturnValue(resources)
     db.deleteTaskFile(task.id, note.id, { kind: 'user', sessionId: null })
-    expect(buildSharedContextBlock(context, id)).toMatchObject({
+    expect(context.prompts.buildSharedContextBlock(id)).toMatchObject({
       removedIds: [note.id],
       rendered: [],
       firstTime: false,
     })
-    expect(buildTaskResourcesBlock(context, id)).toMatchObject({ block: expect.stringContaining('/folder') as string })
+    expect(context.prompts.buildTaskResourcesBlock(id)).toMatchObject({
+      block: expect.stringContaining('/folder') as string,
+    })
     const silent = await manager.startSession({ ...start, taskContext: false })
-    expect(buildSharedContextBlock(context, silent.sessionId)).toBeUndefined()
+    expect(context.prompts.buildSharedContextBlock(silent.sessionId)).toBeUndefined()
   })
 })
 
@@ -80,7 +83,7 @@ describe('an answer to a permission request', () => {
   test('counts once, and must be one of those that were offered', async () => {
     const track = vi.fn<(event: string, data: object) => void>()
     const { manager, id, settled, record } = await openSession({ options: { track } })
-    await manager.sendPrompt(id, promptOf({ do: 'tool', call: { title: 'Look' }, permission: { options } }))
+    await manager.sendPrompt(id, { text: promptOf({ do: 'tool', call: { title: 'Look' }, permission: { options } }) })
     await settled(id, 'waiting')
     const { requestId } = record().pendingRequests![0]!
     const message = `Permission request ${requestId} does not offer option other`
@@ -93,14 +96,13 @@ describe('an answer to a permission request', () => {
   test('may hold for the rest of the session, for the same thing alone', async () => {
     const { manager, id, settled, record } = await openSession()
     const run = (command: string) =>
-      manager.sendPrompt(
-        id,
-        promptOf({
+      manager.sendPrompt(id, {
+        text: promptOf({
           do: 'tool',
           call: { title: 'Run', kind: 'execute', rawInput: { command } },
           permission: { options, unannounced: true },
         }),
-      )
+      })
     await run('ls')
     await settled(id, 'waiting')
     await manager.answerPermission(id, record().pendingRequests![0]!.requestId, 'yes', true)
@@ -126,7 +128,7 @@ describe('an answer to a permission request', () => {
       script: { session: { modes } },
     })
     const call = { title: 'Plan', kind: 'switch_mode' as const, rawInput: { plan: 'Do it.' } }
-    await manager.sendPrompt(id, promptOf({ do: 'tool', call, permission: { options } }))
+    await manager.sendPrompt(id, { text: promptOf({ do: 'tool', call, permission: { options } }) })
     await settled(id, 'waiting')
     await manager.answerPermission(id, record().pendingRequests![0]!.requestId, 'yes')
     expect(agent.received('session/set_mode').map(({ params }) => params.modeId)).toEqual(sets)
@@ -137,7 +139,7 @@ describe('an answer to a permission request', () => {
 test('news of a resting session go once the user has seen them, and come back when wanted', async () => {
   const noteSeen = vi.fn<(id: string) => void>()
   const first = await openSession({ options: { noteSeen } })
-  await first.manager.sendPrompt(first.id, 'say news')
+  await first.manager.sendPrompt(first.id, { text: 'say news' })
   await first.settled(first.id, 'unread')
   const { manager, db, context } = await first.restart()
   const { id } = first
@@ -171,10 +173,10 @@ describe('the inbox', () => {
 
   test('wakes a session that rests or sleeps, and none that is at work or was stopped', async () => {
     const { manager, context, id, settled, prompts } = await openInbox()
-    const wake = () => deliverInboxPointer(context, id)
+    const wake = () => context.delivery.deliverInboxPointer(id)
     expect(await Promise.all([wake(), wake()])).toEqual(['dispatched', 'skipped'])
     await settled(id, 'unread', 'idle')
-    await manager.sendPrompt(id, promptOf({ do: 'wait', ms: 200 }))
+    await manager.sendPrompt(id, { text: promptOf({ do: 'wait', ms: 200 }) })
     await settled(id, 'running')
     expect(await wake()).toBe('skipped')
     await settled(id, 'unread')

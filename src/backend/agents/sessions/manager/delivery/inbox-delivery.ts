@@ -1,31 +1,30 @@
-import { CodedError } from '#common/server/coded-error.ts'
-import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { later, mayGoOn } from '../ownership.ts'
-import { isResumable } from '../reconnect/resumable.ts'
-import { handToChat } from './hand-to-chat.ts'
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { isResumable } from '../records/resumable.ts'
+import { later, mayGoOn } from '../registry/ownership.ts'
+import type { DeliveryRoom } from './delivery-room.ts'
 import { sendPrompt } from './send-prompt.ts'
 
 /** An empty prompt that makes the agent look at its inbox. */
-export async function deliverInboxPointer(context: ManagerContext, id: string): Promise<string> {
-  const { live, memory, operations } = context
+export async function deliverInboxPointer(room: DeliveryRoom, id: string): Promise<string> {
+  const { live, operations } = room
   // Where the session stands is known only once its stop or its start is over.
-  while (memory.sleepingStops.has(id) || operations.has(id, 'spawn')) {
-    if (memory.inboxDeliveries.has(id)) return 'skipped'
-    const isAsleep = memory.sleepingStops.has(id)
-    memory.inboxDeliveries.add(id)
+  while (operations.has(id, 'sleep') || operations.has(id, 'spawn')) {
+    if (operations.has(id, 'inbox-delivery')) return 'skipped'
+    const isAsleep = operations.has(id, 'sleep')
+    operations.begin(id, 'inbox-delivery')
     try {
       await operations.whenSettled(id, [isAsleep ? 'stop' : 'spawn'])
     } finally {
-      memory.inboxDeliveries.delete(id)
+      operations.drop(id, 'inbox-delivery')
     }
-    if (isAsleep && memory.sleepingStops.has(id)) return 'skipped'
+    if (isAsleep && operations.has(id, 'sleep')) return 'skipped'
   }
   const terminal = live.terminal.get(id)
   if (terminal) return terminal.wakeForInbox()
   const chat = live.acp.get(id)
-  return chat ? wakeLiveChat(context, chat) : deliverToStoredSession(context, id)
+  return chat ? wakeLiveChat(room, chat) : deliverToStoredSession(room, id)
 }
 
 const obstacles = ['restart', 'stop'] as const
@@ -35,43 +34,43 @@ function canBeWoken(session: AcpAgentSession): boolean {
   return session.hasWorkspaceMcp() && (state === 'closed' ? session.inboxWakeAfterFailure() : state) === 'idle'
 }
 
-async function wakeLiveChat(context: ManagerContext, session: AcpAgentSession): Promise<'dispatched' | 'skipped'> {
-  const { launching, memory } = context
+async function wakeLiveChat(room: DeliveryRoom, session: AcpAgentSession): Promise<'dispatched' | 'skipped'> {
+  const { launching, operations, prompts } = room
   const { id, adapterId, accountId } = session
-  const isFree = () => mayGoOn(context, id, session, obstacles) && canBeWoken(session)
-  if (!isFree() || memory.inboxDeliveries.has(id)) return 'skipped'
-  memory.inboxDeliveries.add(id)
+  const isFree = () => mayGoOn(room, id, session, obstacles) && canBeWoken(session)
+  if (!isFree() || operations.has(id, 'inbox-delivery')) return 'skipped'
+  operations.begin(id, 'inbox-delivery')
   let delivery
   try {
     if (accountId !== null) await launching.accounts.awaitReady(adapterId, accountId)
     if (!isFree()) return 'skipped'
-    delivery = handToChat(context, session, '', { inboxOnly: true }).delivery
+    delivery = prompts.handToChat(session, { text: '', inboxOnly: true }).delivery
   } finally {
-    memory.inboxDeliveries.delete(id)
+    operations.drop(id, 'inbox-delivery')
   }
   return (await delivery).dispatched ? 'dispatched' : 'skipped'
 }
 
 /** A session that was stopped on purpose is not started for its inbox. */
-export function canWakeStored(context: ManagerContext, id: string): boolean {
-  const row = context.db.getSessionMetadata(id)
-  return row !== undefined && row.lastState !== 'terminated' && isResumable(context, row) && readsInbox(context, id)
+export function canWakeStored(room: DeliveryRoom, id: string): boolean {
+  const row = room.db.getSessionMetadata(id)
+  return row !== undefined && row.lastState !== 'terminated' && isResumable(room, row) && readsInbox(room, id)
 }
 
-async function deliverToStoredSession(context: ManagerContext, id: string): Promise<'dispatched' | 'skipped'> {
-  const { memory } = context
-  if (!canWakeStored(context, id) || memory.inboxDeliveries.has(id)) return 'skipped'
-  memory.inboxDeliveries.add(id)
+async function deliverToStoredSession(room: DeliveryRoom, id: string): Promise<'dispatched' | 'skipped'> {
+  const { operations } = room
+  if (!canWakeStored(room, id) || operations.has(id, 'inbox-delivery')) return 'skipped'
+  operations.begin(id, 'inbox-delivery')
   let outcome: string | undefined
   try {
-    await sendPrompt(context, id, '', [], undefined, { inboxOnly: true, onInboxOutcome: (told) => (outcome = told) })
+    await sendPrompt(room, id, { text: '', inboxOnly: true, onInboxOutcome: (told) => (outcome = told) })
   } finally {
-    memory.inboxDeliveries.delete(id)
+    operations.drop(id, 'inbox-delivery')
   }
   return outcome === 'sent' ? 'dispatched' : 'skipped'
 }
 
-function readsInbox({ db, inbox, launching }: ManagerContext, id: string): boolean {
+function readsInbox({ db, inbox, launching }: DeliveryRoom, id: string): boolean {
   const row = db.getSessionMetadata(id)
   const adapter = row && launching.getAdapterMap().get(row.adapterId)
   return (
@@ -80,25 +79,26 @@ function readsInbox({ db, inbox, launching }: ManagerContext, id: string): boole
 }
 
 /** The person wants the agent to look into its inbox now. Answers what became of that. */
-export async function readInboxNow(context: ManagerContext, id: string): Promise<string> {
-  const { db, inbox, live, memory } = context
+export async function readInboxNow(room: DeliveryRoom, id: string): Promise<string> {
+  const { db, inbox, live, operations } = room
   if (inbox.unreadCount(id) === 0) return 'nothing-unread'
-  const isUnderWay = memory.inboxReads.has(id) || memory.inboxDeliveries.has(id) || live.get(id)?.inboxWakeInFlight()
+  const isUnderWay =
+    operations.has(id, 'inbox-read') || operations.has(id, 'inbox-delivery') || live.get(id)?.inboxWakeInFlight()
   if (isUnderWay) return 'already-on-its-way'
-  if (db.getSessionMetadata(id) && !readsInbox(context, id)) {
+  if (db.getSessionMetadata(id) && !readsInbox(room, id)) {
     throw new CodedError('inbox_unreadable', 'This agent can’t read its inbox the way it runs now.', {
       kind: 'conflict',
     })
   }
   let outcome = 'nothing-unread'
-  memory.inboxReads.add(id)
+  operations.begin(id, 'inbox-read')
   try {
     inbox.rearm(id)
     const onInboxOutcome = (told: string) => void (outcome = told)
-    await sendPrompt(context, id, '', [], undefined, { composer: true, inboxOnly: true, onInboxOutcome })
+    await sendPrompt(room, id, { text: '', composer: true, inboxOnly: true, onInboxOutcome })
     return outcome
   } finally {
-    memory.inboxReads.delete(id)
-    later(context, id, () => inbox.recheckOwedWake(id))
+    operations.drop(id, 'inbox-read')
+    later(room, id, () => inbox.recheckOwedWake(id))
   }
 }

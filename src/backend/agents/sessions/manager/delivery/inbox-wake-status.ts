@@ -1,22 +1,21 @@
 import { isResting } from '#backend/agents/sessions/chat/stream.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import type { InboxWakeStatus } from '../ports/session-inbox.ts'
-import { awaitsReattach } from '../recovery/awaiting-reattach.ts'
+import type { DeliveryRoom } from './delivery-room.ts'
 import { canWakeStored } from './inbox-delivery.ts'
 
 /** Whether the inbox may wake the session now, or has to wait for it, or for the user. */
-export function inboxWakeStatus(context: ManagerContext, id: string): InboxWakeStatus {
-  const { live, memory } = context
+export function inboxWakeStatus(room: DeliveryRoom, id: string): InboxWakeStatus {
+  const { live, operations } = room
   const terminal = live.terminal.get(id)
   if (terminal) return isResting(terminal.state) && !terminal.inboxWakeInFlight() ? 'idle' : 'busy'
   const session = live.acp.get(id)
-  if (!session) return storedStatus(context, id)
+  if (!session) return storedStatus(room, id)
 
-  const isDelivering = memory.inboxDeliveries.has(id)
+  const isDelivering = operations.has(id, 'inbox-delivery')
   // Without the workspace tools the agent can't read what it would be woken for.
   const isExternal = !session.hasWorkspaceMcp()
   const restOr = (isAtRest: boolean) => (isExternal ? 'external' : isAtRest && !isDelivering ? 'idle' : 'busy')
-  if (memory.sleepingStops.has(id)) return restOr(true)
+  if (operations.has(id, 'sleep')) return restOr(true)
   const state = session.inboxWakeState()
   if (state === 'starting') return 'busy'
   if (state !== 'closed') return restOr(state === 'idle')
@@ -25,9 +24,9 @@ export function inboxWakeStatus(context: ManagerContext, id: string): InboxWakeS
 }
 
 /** One that sleeps is started again for its inbox. */
-function storedStatus(context: ManagerContext, id: string): InboxWakeStatus {
-  const { chat, memory } = context
+function storedStatus(room: DeliveryRoom, id: string): InboxWakeStatus {
+  const { chat, operations } = room
   if (!chat.workspaceMcp) return 'external'
-  if (awaitsReattach(context, id) || memory.inboxDeliveries.has(id)) return 'busy'
-  return canWakeStored(context, id) ? 'idle' : 'dormant'
+  if (operations.has(id, 'reattach') || operations.has(id, 'inbox-delivery')) return 'busy'
+  return canWakeStored(room, id) ? 'idle' : 'dormant'
 }

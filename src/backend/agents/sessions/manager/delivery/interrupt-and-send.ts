@@ -1,82 +1,63 @@
-import { randomUUID } from 'node:crypto'
-import type { PromptAttachment } from '#common/session/attachments.ts'
-import { validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { attachReferenceSnapshots } from '../naming/references.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
+import { hasPrompt } from '../prompts/hand-to-chat.ts'
+import { admitPrompt, type OutgoingPrompt, type AdmittedPrompt } from '../prompts/outgoing-prompt.ts'
 import { refuseResumeOnlyPrompt } from '../records/resume-only.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
-import { assertMayInterrupt } from '../stopping/interrupt-guard.ts'
-import { noteAcceptedSend } from './accepted-send.ts'
-import { hasPrompt } from './hand-to-chat.ts'
-import { promptContextOf } from './prompt-context.ts'
-import { changesHands, settleHandover, type SendOptions } from './send-prompt.ts'
+import type { DeliveryRoom } from './delivery-room.ts'
+import { assertMayInterrupt } from './interrupt-guard.ts'
+import { changesHands, settleHandover, sendPrompt } from './send-prompt.ts'
 import { sendToTerminal } from './terminal-delivery.ts'
 
 /** Stops the running turn and sends at once; without text, what waits already. */
-export async function interruptAndSend(
-  context: ManagerContext,
-  id: string,
-  prompt: string,
-  attachments: PromptAttachment[] = [],
-  promptId: string = randomUUID(),
-  reviewItems?: readonly string[],
-): Promise<void> {
-  const { live, operations } = context
-  const options: SendOptions = { composer: true, reviewItems }
-  validateAttachments(attachments)
+export async function interruptAndSend(room: DeliveryRoom, id: string, outgoing: OutgoingPrompt): Promise<void> {
+  const { live, operations } = room
+  const prompt = admitPrompt({ composer: true, ...outgoing })
   const terminal = live.terminal.get(id)
-  if (terminal) assertMayInterrupt(context, terminal, 'interrupt-and-send')
-  const isEmpty = prompt === '' && attachments.length === 0
+  if (terminal) assertMayInterrupt(room, terminal, 'interrupt-and-send')
+  const isEmpty = prompt.text === '' && prompt.attachments.length === 0
   if (isEmpty && live.lacks(id, 'emptySendFlushesQueue')) return
   // Others see that a prompt is on its way as long as no queue shows it.
   const admitted = operations.begin(id, 'prompt-admission')
   try {
-    if (terminal) return await interruptTerminal(context, terminal, prompt, attachments, promptId, options)
-    await interruptChat(context, id, prompt, attachments, promptId, options, admitted)
+    if (terminal) return await interruptTerminal(room, terminal, prompt)
+    await interruptChat(room, id, prompt, admitted)
   } finally {
     admitted()
   }
 }
 
 async function interruptTerminal(
-  context: ManagerContext,
+  room: DeliveryRoom,
   session: TerminalAgentSession,
-  prompt: string,
-  attachments: PromptAttachment[],
-  promptId: string,
-  options: SendOptions,
+  prompt: AdmittedPrompt,
 ): Promise<void> {
-  const afterInterrupt = assertMayInterrupt(context, session, 'interrupt-and-send')
-  if (afterInterrupt) await context.terminals.interrupt(session)
-  await sendToTerminal(context, session, prompt, attachments, promptId, { ...options, afterInterrupt })
+  const afterInterrupt = assertMayInterrupt(room, session, 'interrupt-and-send')
+  if (afterInterrupt) await room.terminals.interrupt(session)
+  await sendToTerminal(room, session, { ...prompt, afterInterrupt }, (held) => sendPrompt(room, session.id, held))
 }
 
 async function interruptChat(
-  context: ManagerContext,
+  room: DeliveryRoom,
   id: string,
-  prompt: string,
-  attachments: PromptAttachment[],
-  promptId: string,
-  options: SendOptions,
+  prompt: AdmittedPrompt,
   admitted: () => unknown,
 ): Promise<void> {
-  const { db, live, logger } = context
-  const { composer, origin, onAccepted } = options
-  const sent = composer ? await attachReferenceSnapshots(context, id, prompt, attachments, promptId) : attachments
-  while (changesHands(context, id)) await settleHandover(context, id)
+  const { db, limits, live, logger, prompts } = room
+  const { text, attachments, promptId, composer, origin, onAccepted } = prompt
+  const sent = composer ? await prompts.attachReferenceSnapshots(id, prompt) : attachments
+  while (changesHands(room, id)) await settleHandover(room, id)
   const session = live.acp.get(id)
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)
   // Nothing is there to be interrupted, and nobody asked for a start.
-  if (!session) throw refuseResumeOnlyPrompt(context, row, 'not running')
+  if (!session) throw refuseResumeOnlyPrompt(room, row, 'not running')
   if (hasPrompt(session, promptId)) return onAccepted?.()
-  const sending = session.interruptAndSend(prompt, sent, {
-    ...promptContextOf(context, id),
+  const sending = session.interruptAndSend(text, sent, {
+    ...prompts.promptContextOf(id),
     promptId,
     origin,
     onAccepted() {
-      noteAcceptedSend(context, id)
+      limits.noteAcceptedSend(id, prompt)
       onAccepted?.()
     },
     onFailed: (err) => logger.error('interrupt-and-send: parked draft failed', { sessionId: id, err }),

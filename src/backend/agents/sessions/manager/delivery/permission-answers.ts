@@ -1,29 +1,29 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { PermissionOption } from '#common/session/acp.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
+import type { DeliveryRoom } from './delivery-room.ts'
 import { raiseToImplementMode, recordApprovedMode } from './plan-modes.ts'
 
 export type PermissionAnswer = 'answered' | 'already-decided'
 
 /** Fails for an option that the request doesn't offer. */
 export async function answerPermission(
-  context: ManagerContext,
+  room: DeliveryRoom,
   id: string,
   requestId: string,
   optionId: string,
   cacheForSession = false,
 ): Promise<PermissionAnswer> {
-  const { live, memory } = context
+  const { live, memory } = room
   const session = live.acp.get(id)
   if (!session) throw new SessionNotFoundError(id)
   return memory.permissionAnswers.run(requestId, 'answer', () =>
-    answer(context, session, requestId, optionId, cacheForSession),
+    answer(room, session, requestId, optionId, cacheForSession),
   )
 }
 
 async function answer(
-  context: ManagerContext,
+  room: DeliveryRoom,
   session: AcpAgentSession,
   requestId: string,
   optionId: string,
@@ -36,13 +36,13 @@ async function answer(
   if (!kind) throw new Error(`Permission request ${requestId} does not offer option ${optionId}`)
 
   const approvesPlan = request.isPlan && isApproval(kind)
-  if (approvesPlan) await raiseToImplementMode(context, session)
+  if (approvesPlan) await raiseToImplementMode(room, session)
   // The agent may have taken the question back meanwhile.
   if (!session.resolvePermission(requestId, optionId, { forSession: cacheForSession })) return 'already-decided'
-  if (approvesPlan) await recordApprovedMode(context, session, optionId)
+  if (approvesPlan) await recordApprovedMode(room, session, optionId)
   const outcome = isApproval(kind) ? 'allowed' : 'rejected'
   const decision = { agentSessionId, adapterId, taskId: taskId ?? null, outcome, cacheForSession }
-  context.track('agentPermissionDecision', decision)
+  room.track('agentPermissionDecision', decision)
   return 'answered'
 }
 

@@ -1,9 +1,9 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import { switchMode } from '../options/switch-mode.ts'
+import type { DeliveryRoom } from './delivery-room.ts'
 
 /** Lets an agent whose plan was approved leave its planning mode, before it hears of the approval. */
-export async function raiseToImplementMode(context: ManagerContext, session: AcpAgentSession): Promise<void> {
+export async function raiseToImplementMode(room: DeliveryRoom, session: AcpAgentSession): Promise<void> {
   const { id, initializedAdapter } = session
   const { modeId, fromModeIds = [] } = initializedAdapter.planReview?.implementMode ?? {}
   const { currentModeId } = session.getCapabilitiesSnapshot()
@@ -11,19 +11,19 @@ export async function raiseToImplementMode(context: ManagerContext, session: Acp
   try {
     await switchMode(session, modeId)
   } catch (err) {
-    context.logger.warn('failed to raise the session to its plan implement mode', { sessionId: id, err })
+    room.logger.warn('failed to raise the session to its plan implement mode', { sessionId: id, err })
     return
   }
-  storeMode(context, id, modeId)
+  storeMode(room, id, modeId)
 }
 
 /** Each way to approve a plan leads to a mode, to which some agents go by themselves. */
 export async function recordApprovedMode(
-  context: ManagerContext,
+  room: DeliveryRoom,
   session: AcpAgentSession,
   optionId: string,
 ): Promise<void> {
-  const { logger } = context
+  const { logger } = room
   const { id: sessionId, adapterId } = session
   const modes = session.initializedAdapter.planReview?.approveOptionModes
   if (!modes) return
@@ -32,7 +32,7 @@ export async function recordApprovedMode(
     logger.warn('plan approved with an unmapped option; session mode not recorded', { sessionId, adapterId, optionId })
     return
   }
-  storeMode(context, sessionId, mode.modeId)
+  storeMode(room, sessionId, mode.modeId)
   if (mode.agentPublishesModeUpdate) return
   try {
     await switchMode(session, mode.modeId)
@@ -42,7 +42,7 @@ export async function recordApprovedMode(
 }
 
 /** A resumed session starts in it. */
-function storeMode({ db }: ManagerContext, id: string, modeId: string): void {
+function storeMode({ db }: DeliveryRoom, id: string, modeId: string): void {
   const row = db.getSessionMetadata(id)
   if (row) db.updateSessionMetadata(id, { overrides: { ...row.overrides, modeId } })
 }

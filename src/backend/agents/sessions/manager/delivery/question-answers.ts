@@ -1,27 +1,27 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
+import type { DeliveryRoom } from './delivery-room.ts'
 import type { PermissionAnswer } from './permission-answers.ts'
 
 type Decision<Method extends 'resolveElicitation' | 'resolvePlanReview'> = Parameters<AcpAgentSession[Method]>[1]
 
 export const answerQuestion = (
-  context: ManagerContext,
+  room: DeliveryRoom,
   id: string,
   requestId: string,
   decision: Decision<'resolveElicitation'>,
-): PermissionAnswer => outcomeOf(liveChat(context, id).resolveElicitation(requestId, decision))
+): PermissionAnswer => outcomeOf(liveChat(room, id).resolveElicitation(requestId, decision))
 
 export const answerPlanReview = (
-  context: ManagerContext,
+  room: DeliveryRoom,
   id: string,
   requestId: string,
   decision: Decision<'resolvePlanReview'>,
-): PermissionAnswer => outcomeOf(liveChat(context, id).resolvePlanReview(requestId, decision))
+): PermissionAnswer => outcomeOf(liveChat(room, id).resolvePlanReview(requestId, decision))
 
 const outcomeOf = (isAnswered: boolean): PermissionAnswer => (isAnswered ? 'answered' : 'already-decided')
 
-function liveChat({ live }: ManagerContext, id: string): AcpAgentSession {
+function liveChat({ live }: DeliveryRoom, id: string): AcpAgentSession {
   const session = live.acp.get(id)
   if (!session) throw new SessionNotFoundError(id)
   return session

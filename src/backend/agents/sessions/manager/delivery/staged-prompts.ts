@@ -1,16 +1,15 @@
-import type { SessionOrigin } from '#common/records/session-origin.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { StartSessionResult } from '#common/session/start-request.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
+import type { DeliveryRoom } from './delivery-room.ts'
 import { sendPrompt } from './send-prompt.ts'
 
 /** Sends the prompt that is staged in a terminal. False when there was nothing to submit. */
 export async function submitStagedTerminalPrompt(
-  context: ManagerContext,
+  room: DeliveryRoom,
   id: string,
   expectedDeliveryId: string,
 ): Promise<boolean> {
-  const { memory, terminals } = context
+  const { memory, terminals } = room
   const claim = terminals.claimStagedTerminalPrompt(id, expectedDeliveryId)
   if (!claim || claim === 'released') return claim === 'released'
   const { session, payload, authoredPrompt, pasteOnly, continuation } = claim
@@ -20,7 +19,7 @@ export async function submitStagedTerminalPrompt(
       isSubmitted = await memory.terminalInputs.run(id, 'paste', () => terminals.pasteStagedInput(session, payload))
     } else {
       const staged = { authoredText: payload.prompt, ...(continuation !== undefined && { continuation }) }
-      await sendPrompt(context, id, authoredPrompt, payload.attachments, undefined, { staged })
+      await sendPrompt(room, id, { text: authoredPrompt, attachments: payload.attachments, staged })
       isSubmitted = true
     }
     return isSubmitted
@@ -31,16 +30,14 @@ export async function submitStagedTerminalPrompt(
 
 /** Brings the first prompt to a terminal session that was just started. The start counts, whatever comes of it. */
 export async function holdFirstTerminalTurn(
-  context: ManagerContext,
+  room: DeliveryRoom,
   started: StartSessionResult,
-  prompt: string,
-  options: { attachments?: PromptAttachment[]; origin?: SessionOrigin; reviewItems?: readonly string[] },
+  { text, attachments, origin, reviewItems }: OutgoingPrompt,
 ): Promise<StartSessionResult> {
-  const { logger, terminals } = context
+  const { logger, terminals } = room
   const { sessionId } = started
-  const { attachments, origin, reviewItems } = options
   try {
-    await sendPrompt(context, sessionId, prompt, attachments, undefined, { unattended: true, origin, reviewItems })
+    await sendPrompt(room, sessionId, { text, attachments, origin, reviewItems, unattended: true })
     const isDelivered = terminals.firstTurnHold(sessionId) === 'delivered'
     return { ...started, ...(isDelivered ? { promptDelivered: true } : { promptRetained: true }) }
   } catch (err) {

@@ -1,14 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { createTerminalTurnReports } from '../limits/terminal-turns.ts'
-import { noInbox } from '../ports/session-inbox.ts'
-import {
-  noTerminalAgents,
-  type HeldTerminalSend,
-  type TerminalAgents,
-  type TerminalAgentSession,
-} from '../ports/terminal-agents.ts'
+import { noTerminalAgents } from '#backend/server/stand-ins.ts'
+import type { HeldTerminalSend, TerminalAgents, TerminalAgentSession } from '../ports/terminal-agents.ts'
+import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted } from '../testing/test-manager.ts'
-import { holdFirstTerminalTurn } from './staged-prompts.ts'
 import { assertNoStagedPromptAhead } from './terminal-delivery.ts'
 
 /** An agent in a terminal, of which the test says what it answers. */
@@ -57,14 +51,15 @@ test.each([
 test('a message that nobody waits for gives way to the person, and its sender learns when it is given up', async () => {
   const held: { message: HeldTerminalSend; atHead: boolean }[] = []
   let isOccupied = true
-  const { manager, send, tellSender, context } = openTerminal({
+  const { manager, send, tellSender } = openTerminal({
     isInputOccupied: () => isOccupied,
     holdUnattendedSend: (_, message, { atHead }) => void held.push({ message, atHead }),
   })
   const [onHeld, onDropped] = [vi.fn<() => void>(), vi.fn<(id: string) => void>()]
   const message = 'Look at the hinges.'
   const deliver = (via: 'session_send' | 'session_start') =>
-    manager.sendPrompt('t', message, [], undefined, {
+    manager.sendPrompt('t', {
+      text: message,
       unattended: true,
       origin: { kind: 'session', sessionId: 'sender', via },
       onHeld,
@@ -84,7 +79,6 @@ test('a message that nobody waits for gives way to the person, and its sender le
   isOccupied = true
   await deliver('session_start')
   held.at(-1)!.message.drop()
-  context.memory.isShuttingDown = false
   await new Promise(setImmediate)
   expect([onDropped.mock.calls.length, tellSender.mock.calls.length]).toEqual([2, 1])
 })
@@ -97,7 +91,10 @@ test.each([
 ])('a first prompt that is $hold, after a failure: $fails', async ({ hold, fails, answer }) => {
   const { context, send } = openTerminal({ firstTurnHold: () => hold })
   if (fails) send.mockRejectedValue(new Error('not yet'))
-  expect(await holdFirstTerminalTurn(context, { sessionId: 't' }, 'Begin', {})).toEqual({ sessionId: 't', ...answer })
+  expect(await context.delivery.holdFirstTerminalTurn({ sessionId: 't' }, { text: 'Begin' })).toEqual({
+    sessionId: 't',
+    ...answer,
+  })
 })
 
 test.each([
@@ -124,8 +121,8 @@ test.each([
 
 test('an agent in a terminal goes on after a failure that passes, and after a usage limit that resets', async () => {
   const { manager, context, session, send, db } = openTerminal({}, { turnFailure: { message: 'Busy' } })
-  context.limits.turnRetryWaitsMs = [10]
-  const reports = createTerminalTurnReports(context)
+  context.times.turnRetryWaitsMs = [10]
+  const reports = context.limits.createTerminalTurnReports()
   reports.onTurnFailed(session, true)
   await vi.waitFor(() => expect(send).toHaveBeenCalled())
   expect(send.mock.calls[0]![2].origin).toEqual({ kind: 'orvane', reason: 'turn_retry' })

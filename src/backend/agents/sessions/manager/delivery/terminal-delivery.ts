@@ -1,43 +1,42 @@
-import type { PromptAttachment } from '#common/session/attachments.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { later } from '../ownership.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
+import type { OutgoingPrompt, AdmittedPrompt } from '../prompts/outgoing-prompt.ts'
+import { later } from '../registry/ownership.ts'
 import { TerminalPromptRejectedError } from '../session-errors.ts'
-import { noteAcceptedSend } from './accepted-send.ts'
-import { sendPrompt, type SendOptions } from './send-prompt.ts'
+import type { DeliveryRoom } from './delivery-room.ts'
 
 /** As much of a message as its sender is reminded of. */
 const maxQuotedChars = 200
 
+/** Sends a prompt that was held back down the whole road again: the session may have another agent by then. */
+type Resend = (prompt: OutgoingPrompt) => Promise<void>
+
 /** Types a prompt into the agent's program. One that nobody waits for gives way to a person who writes there. */
 export async function sendToTerminal(
-  context: ManagerContext,
+  room: DeliveryRoom,
   session: TerminalAgentSession,
-  prompt: string,
-  attachments: PromptAttachment[],
-  promptId: string,
-  options: SendOptions,
+  prompt: AdmittedPrompt,
+  resend: Resend,
 ): Promise<void> {
-  const { terminals } = context
-  const { inboxOnly, unattended, staged, onAccepted, onInboxOutcome } = options
+  const { limits, terminals } = room
+  const { inboxOnly, unattended, staged, onAccepted, onInboxOutcome } = prompt
   if (inboxOnly) {
     onInboxOutcome?.((await session.wakeForInbox()) === 'released' ? 'sent' : 'skipped')
     return onAccepted?.()
   }
-  if (!staged) assertNoStagedPromptAhead(context, session, unattended)
+  if (!staged) assertNoStagedPromptAhead(room, session, unattended)
   if (unattended && terminals.isInputOccupied(session)) {
-    return holdUnattendedTerminalSend(context, session, prompt, attachments, promptId, options)
+    return holdUnattendedTerminalSend(room, session, prompt, resend)
   }
-  const { origin, afterInterrupt, resetWait, reviewItems } = options
+  const { text, attachments, promptId, origin, afterInterrupt, resetWait, reviewItems } = prompt
   const marks = { origin, unattended, afterInterrupt, staged, resetWait, reviewItems }
-  await terminals.send(session, prompt, { attachments, promptId, ...marks })
-  noteAcceptedSend(context, session.id, options)
+  await terminals.send(session, text, { attachments, promptId, ...marks })
+  limits.noteAcceptedSend(session.id, prompt)
   onAccepted?.()
 }
 
 /** A person may pass a prompt that doesn't block the terminal; what nobody waits for never does. */
 export function assertNoStagedPromptAhead(
-  { terminals }: ManagerContext,
+  { terminals }: Pick<DeliveryRoom, 'terminals'>,
   session: TerminalAgentSession,
   isUnattended = false,
 ): void {
@@ -52,52 +51,49 @@ export function assertNoStagedPromptAhead(
 }
 
 /** Keeps the prompt until the person has cleared the input line. */
-export function holdUnattendedTerminalSend(
-  context: ManagerContext,
+function holdUnattendedTerminalSend(
+  room: DeliveryRoom,
   session: TerminalAgentSession,
-  prompt: string,
-  attachments: PromptAttachment[],
-  promptId: string,
-  options: SendOptions,
+  prompt: AdmittedPrompt,
+  resend: Resend,
 ): void {
-  const { live, logger, terminals } = context
+  const { live, logger, terminals } = room
   const { id, adapterName } = session
-  const { origin, heldReplay = false, onHeld, onDropped } = options
+  const { text, attachments, origin, heldReplay = false, onHeld, onDropped } = prompt
   const sender = origin?.kind === 'session' ? live.get(origin.sessionId)?.session : undefined
   const drop = () => {
     onDropped?.(id)
-    tellDroppedSender(context, id, adapterName, prompt, options)
+    tellDroppedSender(room, id, adapterName, prompt)
   }
   const send = async () => {
     try {
-      await sendPrompt(context, id, prompt, attachments, promptId, { ...options, heldReplay: true, onHeld: undefined })
+      await resend({ ...prompt, heldReplay: true, onHeld: undefined })
     } catch (err) {
       logger.warn('a held unattended terminal send was not delivered', { sessionId: id, err })
       drop()
     }
   }
   const attachmentNames = attachments.map(({ name }) => name)
-  const held = { ...(sender && { senderAgentName: sender.adapterName }), prompt, attachmentNames, send, drop }
+  const held = { ...(sender && { senderAgentName: sender.adapterName }), prompt: text, attachmentNames, send, drop }
   terminals.holdUnattendedSend(session, held, { atHead: heldReplay })
   onHeld?.()
 }
 
 /** Only an agent that sent the message with its own tool expects an answer. */
 function tellDroppedSender(
-  context: ManagerContext,
+  room: DeliveryRoom,
   id: string,
   adapterName: string,
-  prompt: string,
-  { origin }: SendOptions,
+  { text: prompt, origin }: OutgoingPrompt,
 ): void {
-  const { db, inbox, logger, memory } = context
-  if (origin?.kind !== 'session' || origin.via !== 'session_send' || !inbox.tellSender || memory.isShuttingDown) return
+  const { db, inbox, logger, operations } = room
+  if (origin?.kind !== 'session' || origin.via !== 'session_send' || operations.isShuttingDown) return
   const row = db.getSessionMetadata(id)
   const label = row?.customLabel || row?.label || adapterName
   const text = `Your message to ${label} was not delivered: it waited for the user to clear the session's input line and was dropped before it could be sent. Send it again if it still matters. It began: "${prompt.slice(0, maxQuotedChars)}"`
-  later(context, id, async () => {
+  later(room, id, async () => {
     try {
-      await inbox.tellSender?.(origin.sessionId, id, text)
+      await inbox.tellSender(origin.sessionId, id, text)
     } catch (err) {
       logger.warn('the sender of a dropped held terminal send could not be told', { sessionId: origin.sessionId, err })
     }

@@ -1,14 +1,16 @@
+import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { SequencedUpdate, SessionHistoryPage } from '#common/session/stream.ts'
 import type { SessionUpdate, TurnClosedUpdate } from '#common/session/updates.ts'
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { hasUnconfirmedStop } from '../stopping/unconfirmed-stops.ts'
+import { hasUnconfirmedStop } from '../records/stored-error.ts'
+import type { HistoryRoom } from './history-room.ts'
 
 /** What ends the transcript of a session that can't end its turn any more. It is made up at each read, never stored. */
-export function closingEntryFor(context: ManagerContext, id: string): TurnClosedUpdate | undefined {
-  const { db, live, memory, observed, operations, orbiters } = context
+export function closingEntryFor(
+  { db, live, observed, operations, orbiters }: HistoryRoom,
+  id: string,
+): TurnClosedUpdate | undefined {
   const isLive = live.acp.has(id) || live.terminal.get(id)?.processConfirmedGone === false
-  if (isLive || memory.starts.has(id) || operations.has(id, 'spawn') || operations.has(id, 'reconnect'))
+  if (isLive || operations.has(id, 'start') || operations.has(id, 'spawn') || operations.has(id, 'reconnect'))
     return undefined
   const outside = observed.getSessionByOrvaneId(id)
   if (outside) {

@@ -176,7 +176,7 @@ test('a live session is read in pages as well, and its readers go on after a res
   const { sessionId } = await first.manager.startSession({ adapterId: scripted, worktreePath: first.folder })
   const endsOf = () => first.frames.filter(({ update }) => update.type === 'turn_complete').length
   for (const [turn, word] of ['one', 'two', 'three'].entries()) {
-    await first.manager.sendPrompt(sessionId, promptOf({ do: 'say', text: word.repeat(400), chunk: 400 }))
+    await first.manager.sendPrompt(sessionId, { text: promptOf({ do: 'say', text: word.repeat(400), chunk: 400 }) })
     await waitUntil(() => endsOf() === turn + 1, { what: 'the end of the turn' })
   }
   const read = ({ manager }: Pick<typeof first, 'manager'>, budgetBytes?: number) =>

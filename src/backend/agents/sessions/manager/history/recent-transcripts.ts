@@ -1,8 +1,8 @@
-import type { ManagerContext } from '../manager-context.ts'
+import type { HistoryRoom } from './history-room.ts'
 
 /** The files of an account's latest conversations, newest first. */
 export async function listRecentTranscripts(
-  { launching }: ManagerContext,
+  { launching }: HistoryRoom,
   adapterId: string,
   accountId: string | null,
   { sinceMs, limit }: { sinceMs: number; limit: number },

@@ -1,3 +1,5 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import { isTextOrNull } from '#common/json/checks.ts'
 import type {
   SequencedUpdate,
   SessionHistoryAround,
@@ -5,10 +7,8 @@ import type {
   SessionHistoryPage,
   SessionHistorySince,
 } from '#common/session/stream.ts'
-import { isTextOrNull } from '#common/json/checks.ts'
-import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import { appendClosingEntry, closingEntryFor } from './closing-entry.ts'
+import type { HistoryRoom } from './history-room.ts'
 import { withInventedEnd } from './pages/invented-end.ts'
 import { readPage, readSubagentPage, type HistoryRequest, type PageOptions } from './pages/log-pages.ts'
 import { StoredLogMovedError, type PagedLog } from './pages/paged-log.ts'
@@ -23,28 +23,28 @@ const defaultBudgetBytes = 1_048_576
 
 /** With a budget, the answer is a page of at most that size. Without one it is everything, or everything since. */
 export function getSessionHistory(
-  context: ManagerContext,
+  room: HistoryRoom,
   id: string,
   since?: SessionHistorySince,
   options: { budgetBytes?: number } = {},
 ): Promise<SessionHistoryPage> {
   const request = { since: Number.isFinite(since?.sinceSeq) ? since : undefined }
-  return readHistory(context, id, request, validBudget(options.budgetBytes))
+  return readHistory(room, id, request, validBudget(options.budgetBytes))
 }
 
 /** The page that ends with a row. */
 export function getSessionHistoryEarlier(
-  context: ManagerContext,
+  room: HistoryRoom,
   id: string,
   before: SessionHistoryEarlier,
 ): Promise<SessionHistoryPage> {
   const request = { earlier: Number.isFinite(before.beforeSeq) ? before : undefined }
-  return readHistory(context, id, request, validBudget(before.budgetBytes) ?? defaultBudgetBytes)
+  return readHistory(room, id, request, validBudget(before.budgetBytes) ?? defaultBudgetBytes)
 }
 
 /** The page around a stored row, or the one behind a row. Anything else is answered with the latest page. */
 export function getSessionHistoryAround(
-  context: ManagerContext,
+  room: HistoryRoom,
   id: string,
   { around, later, budgetBytes }: { around?: SessionHistoryAround; later?: SessionHistoryAround; budgetBytes?: number },
 ): Promise<SessionHistoryPage> {
@@ -54,30 +54,31 @@ export function getSessionHistoryAround(
   }
   if (later && 'afterSeq' in later && Number.isFinite(later.afterSeq)) request.later = later
   const budget = budgetBytes ?? around?.budgetBytes ?? later?.budgetBytes
-  return readHistory(context, id, request, validBudget(budget) ?? defaultBudgetBytes)
+  return readHistory(room, id, request, validBudget(budget) ?? defaultBudgetBytes)
 }
 
 /** What the subagent of a tool call did, as much of its end as the budget allows. */
 export async function getSubagentHistory(
-  context: ManagerContext,
+  room: HistoryRoom,
   id: string,
   toolCallId: string,
   before?: SessionHistoryEarlier,
   options: { budgetBytes?: number } = {},
 ): Promise<SessionHistoryPage> {
-  await context.storedLogs.prepare(id)
+  const { live, storedLogs } = room
+  await storedLogs.prepare(id)
   const budgetBytes = validBudget(options.budgetBytes) ?? validBudget(before?.budgetBytes) ?? defaultBudgetBytes
-  const chat = context.live.acp.get(id)
-  const log = (chat && openLiveLog(context, chat)) ?? openStoredLog(context, id)
+  const chat = live.acp.get(id)
+  const log = (chat && openLiveLog(room, chat)) ?? openStoredLog(room, id)
   if (!log) return noHistory
   const cursor = Number.isFinite(before?.beforeSeq) ? before : undefined
-  return readSubagentPage(log, toolCallId, cursor, pageOptions(context, id, budgetBytes))
+  return readSubagentPage(log, toolCallId, cursor, pageOptions(room, id, budgetBytes))
 }
 
 /** Where the usual read gives only the end of a transcript. */
-export async function readWholeTranscript(context: ManagerContext, id: string): Promise<SessionHistoryPage> {
-  const usual = await getSessionHistory(context, id)
-  return (usual.transcriptTruncated && (await readTranscriptToItsBeginning(context, id))) || usual
+export async function readWholeTranscript(room: HistoryRoom, id: string): Promise<SessionHistoryPage> {
+  const usual = await getSessionHistory(room, id)
+  return (usual.transcriptTruncated && (await readTranscriptToItsBeginning(room, id))) || usual
 }
 
 const validBudget = (bytes: number | undefined) =>
@@ -86,21 +87,21 @@ const validBudget = (bytes: number | undefined) =>
 const noHistory: SessionHistoryPage = { epoch: null, lastSeq: 0, updates: [] }
 
 async function readHistory(
-  context: ManagerContext,
+  room: HistoryRoom,
   id: string,
   request: HistoryRequest,
   budgetBytes: number | undefined,
 ): Promise<SessionHistoryPage> {
-  const { db, feeds, live, storedLogs } = context
+  const { db, feeds, live, storedLogs } = room
   await storedLogs.prepare(id)
   const row = live.has(id) ? undefined : db.getSessionMetadata(id)
-  if (row) await tryToProveAccount(context, row)
+  if (row) await tryToProveAccount(room, row)
 
   const chat = live.acp.get(id)
   if (chat) {
-    const log = budgetBytes === undefined ? undefined : openLiveLog(context, chat)
+    const log = budgetBytes === undefined ? undefined : openLiveLog(room, chat)
     return log
-      ? readPage(log, request, pageOptions(context, id, budgetBytes))
+      ? readPage(log, request, pageOptions(room, id, budgetBytes))
       : wholeLog(chat.updates.snapshot(), request.since)
   }
   await feeds.settlePreviewStart(id)
@@ -110,13 +111,13 @@ async function readHistory(
     return { ...wholeLog(feed, request.since), transcriptStatus, transcriptTruncated }
   }
   return (
-    (await readOutsideTranscript(context, id)) ??
-    (await readStoredTranscript(context, id)) ??
-    readStoredLog(context, id, request, budgetBytes)
+    (await readOutsideTranscript(room, id)) ??
+    (await readStoredTranscript(room, id)) ??
+    readStoredLog(room, id, request, budgetBytes)
   )
 }
 
-function pageOptions({ logger }: ManagerContext, sessionId: string, budgetBytes = Infinity): PageOptions {
+function pageOptions({ logger }: HistoryRoom, sessionId: string, budgetBytes = Infinity): PageOptions {
   return {
     budgetBytes,
     onLargeClosure: (closure) =>
@@ -125,7 +126,7 @@ function pageOptions({ logger }: ManagerContext, sessionId: string, budgetBytes 
 }
 
 /** Undefined when the session's updates and the stored rows are not the same, so that these tell nothing of those. */
-function openLiveLog({ storedLogs }: ManagerContext, chat: AcpAgentSession): PagedLog | undefined {
+function openLiveLog({ storedLogs }: HistoryRoom, chat: AcpAgentSession): PagedLog | undefined {
   const { epoch, lastSeq, log } = chat.updates.snapshot()
   const stored = storedLogs.open(chat.id)
   if (stored.index.rows.length !== lastSeq) return undefined
@@ -133,29 +134,29 @@ function openLiveLog({ storedLogs }: ManagerContext, chat: AcpAgentSession): Pag
 }
 
 /** Undefined when nothing is stored. */
-function openStoredLog(context: ManagerContext, id: string): PagedLog | undefined {
-  const stored = context.storedLogs.open(id)
+function openStoredLog(room: HistoryRoom, id: string): PagedLog | undefined {
+  const stored = room.storedLogs.open(id)
   if (stored.index.rows.length === 0) return undefined
-  const closing = closingEntryFor(context, id)
+  const closing = closingEntryFor(room, id)
   return closing ? withInventedEnd(stored, closing) : stored
 }
 
 function readStoredLog(
-  context: ManagerContext,
+  room: HistoryRoom,
   id: string,
   request: HistoryRequest,
   budgetBytes: number | undefined,
 ): SessionHistoryPage {
-  const { db, logger, storedLogs } = context
+  const { db, logger, storedLogs } = room
   try {
-    const log = openStoredLog(context, id)
-    return log ? readPage(log, request, pageOptions(context, id, budgetBytes)) : noHistory
+    const log = openStoredLog(room, id)
+    return log ? readPage(log, request, pageOptions(room, id, budgetBytes)) : noHistory
   } catch (err) {
     if (!(err instanceof StoredLogMovedError)) throw err
     logger.warn('a log can only be read as a whole', { sessionId: id, err })
     const log = db.getSessionUpdates(id).map(({ update, at }, place) => ({ seq: place + 1, update, at }))
     const page = wholeLog({ epoch: storedLogs.open(id).epoch, log }, request.since)
-    return appendClosingEntry(page, closingEntryFor(context, id))
+    return appendClosingEntry(page, closingEntryFor(room, id))
   }
 }
 

@@ -1,27 +1,24 @@
-import type { SessionHistoryPage } from '#common/session/stream.ts'
 import { SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import type { TranscriptRead, TranscriptSource } from '../ports/transcript-files.ts'
+import type { SessionHistoryPage } from '#common/session/stream.ts'
+import type { TranscriptRead, TranscriptSource, TranscriptFiles } from '../ports/transcript-files.ts'
+import { proveAccount } from '../records/stored-conversation.ts'
 import { isUnconfirmedImport } from '../records/stored-record.ts'
-import { proveAccount } from '../start/resume-account.ts'
 import { appendClosingEntry, closingEntryFor } from './closing-entry.ts'
+import type { HistoryRoom } from './history-room.ts'
 import { isPlatformSessionId, transcriptSourceOf } from './transcript-source.ts'
 
 /** Sessions whose history only the agent program itself has written. */
 
 /** A conversation that runs outside of Orvane. */
-export async function readOutsideTranscript(
-  context: ManagerContext,
-  id: string,
-): Promise<SessionHistoryPage | undefined> {
-  const { feeds, launching, observed, transcripts } = context
+export async function readOutsideTranscript(room: HistoryRoom, id: string): Promise<SessionHistoryPage | undefined> {
+  const { db, feeds, launching, observed, transcripts } = room
   const outside = observed.getSessionByOrvaneId(id)
   const adapter = outside && launching.getAdapterMap().get(outside.adapterId)
-  if (!outside || !adapter?.externalTranscripts || !transcripts) return undefined
+  if (!outside || !adapter?.externalTranscripts) return undefined
   feeds.noteSnapshotRead(id)
   const { adapterId, platformSessionId, cwd, accountId, transcriptPath, retainedConversationScope } = outside
-  const row = context.db.getSessionMetadata(id)
+  const row = db.getSessionMetadata(id)
   const isOfRow = row?.adapterId === adapterId && row.resumeHandle === platformSessionId
   const read = await transcripts.read({
     adapterId,
@@ -32,18 +29,15 @@ export async function readOutsideTranscript(
     ...(isOfRow && { resumeSource: row.resumeSource }),
     ...(adapter.conversationStore && { conversationScope: retainedConversationScope }),
   })
-  return toPage(context, id, read)
+  return toPage(room, id, read)
 }
 
 /** A session that was taken over from an agent program, or runs in a terminal, and has no log of its own. */
-export async function readStoredTranscript(
-  context: ManagerContext,
-  id: string,
-): Promise<SessionHistoryPage | undefined> {
-  const { db, launching, live, logger, transcripts } = context
+export async function readStoredTranscript(room: HistoryRoom, id: string): Promise<SessionHistoryPage | undefined> {
+  const { db, launching, live, logger, transcripts } = room
   const row = db.getSessionMetadata(id)
   const terminal = live.terminal.get(id)
-  if (!transcripts || !row || (terminal && terminal.state !== 'errored') || db.hasSessionUpdates(id)) return undefined
+  if (!row || (terminal && terminal.state !== 'errored') || db.hasSessionUpdates(id)) return undefined
   const terminalOwned = row.strategy === 'terminal' || row.terminalId !== undefined
   if (terminalOwned ? row.forkPending : live.has(id) || !isUnconfirmedImport(row)) return undefined
   const { adapterId, accountId, conversationScope, resumeHandle, resumeSource, worktreePath: cwd } = row
@@ -60,24 +54,24 @@ export async function readStoredTranscript(
     const place = { cwd, accountId, resumeHandle }
     logger.info('transcript file history unavailable', { sessionId: id, adapterId, status, terminalOwned, ...place })
   }
-  return toPage(context, id, read)
+  return toPage(room, id, read)
 }
 
 /** Undefined when no more can be read than the usual page holds. */
 export async function readTranscriptToItsBeginning(
-  context: ManagerContext,
+  room: HistoryRoom,
   id: string,
 ): Promise<SessionHistoryPage | undefined> {
-  const { db, launching, logger, observed, transcripts } = context
+  const { db, launching, logger, observed, transcripts } = room
   const outside = observed.getSessionByOrvaneId(id)
   const assertCurrent = outside
-    ? await proveOutside(context, id, launching.getAdapterMap().get(outside.adapterId)?.conversationStore !== undefined)
-    : await proveStored(context, db.getSessionMetadata(id))
-  const source = transcriptSourceOf(context, id)
-  if (!transcripts || !source) return undefined
+    ? await proveOutside(room, id, launching.getAdapterMap().get(outside.adapterId)?.conversationStore !== undefined)
+    : await proveStored(room, db.getSessionMetadata(id))
+  const source = transcriptSourceOf(room, id)
+  if (!source) return undefined
   try {
     const read = await readWhole(transcripts, source, assertCurrent)
-    if (read?.transcriptStatus === 'ok') return toPage(context, id, read)
+    if (read?.transcriptStatus === 'ok') return toPage(room, id, read)
     if (read) {
       const status = read.transcriptStatus
       logger.warn('whole transcript read unavailable; serving the trailing window', { sessionId: id, status })
@@ -90,7 +84,7 @@ export async function readTranscriptToItsBeginning(
 }
 
 async function readWhole(
-  transcripts: NonNullable<ManagerContext['transcripts']>,
+  transcripts: TranscriptFiles,
   source: TranscriptSource,
   assertCurrent: () => void,
 ): Promise<TranscriptRead | undefined> {
@@ -107,21 +101,21 @@ type Check = () => void
 
 /** A conversation in an account's store is read only while it is known whose it is. */
 async function proveOutside(
-  { observed, proveConversation }: ManagerContext,
+  { observed, proveConversation }: HistoryRoom,
   id: string,
   hasStore: boolean,
 ): Promise<Check> {
   if (!hasStore) return () => {}
-  const proof = await proveConversation?.(id, observed.getSessionByOrvaneId(id)?.platformSessionId ?? '')
+  const proof = await proveConversation(id, observed.getSessionByOrvaneId(id)?.platformSessionId ?? '')
   if (!proof) throw new SessionAccountUnknownError()
   proof.assertCurrent()
   return () => proof.assertCurrent()
 }
 
-async function proveStored(context: ManagerContext, row: SessionMetadata | undefined): Promise<Check> {
+async function proveStored(room: HistoryRoom, row: SessionMetadata | undefined): Promise<Check> {
   if (!row) return () => {}
-  await tryToProveAccount(context, row)
-  const accountOf = () => context.db.getSessionMetadata(row.id)?.accountId
+  await tryToProveAccount(room, row)
+  const accountOf = () => room.db.getSessionMetadata(row.id)?.accountId
   const accountId = accountOf()
   return () => {
     if (accountOf() !== accountId) throw new SessionAccountUnknownError()
@@ -129,17 +123,18 @@ async function proveStored(context: ManagerContext, row: SessionMetadata | undef
 }
 
 /** Nothing is lost when it can't be proven: the history says then that it can't be read. */
-export async function tryToProveAccount(context: ManagerContext, row: SessionMetadata): Promise<void> {
-  if (!row.accountUnknown || context.db.hasSessionUpdates(row.id)) return
+export async function tryToProveAccount(room: HistoryRoom, row: SessionMetadata): Promise<void> {
+  const { db, logger } = room
+  if (!row.accountUnknown || db.hasSessionUpdates(row.id)) return
   try {
-    await proveAccount(context, row)
+    await proveAccount(room, row)
   } catch (err) {
-    context.logger.debug('account of a conversation not proven', { sessionId: row.id, err })
+    logger.debug('account of a conversation not proven', { sessionId: row.id, err })
   }
 }
 
-function toPage(context: ManagerContext, id: string, read: TranscriptRead): SessionHistoryPage {
-  return appendClosingEntry(pageOfTranscript(read), closingEntryFor(context, id))
+function toPage(room: HistoryRoom, id: string, read: TranscriptRead): SessionHistoryPage {
+  return appendClosingEntry(pageOfTranscript(read), closingEntryFor(room, id))
 }
 
 const pageOfTranscript = ({ log, ...read }: TranscriptRead): SessionHistoryPage => ({

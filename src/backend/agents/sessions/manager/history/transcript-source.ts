@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { ManagerContext } from '../manager-context.ts'
 import type { TranscriptSource } from '../ports/transcript-files.ts'
+import type { HistoryRoom } from './history-room.ts'
 
 /** Where the agent program of a session keeps its transcript; undefined when it keeps none, or nobody knows which. */
 export function transcriptSourceOf(
-  { db, feeds, launching, observed }: ManagerContext,
+  { db, feeds, launching, observed }: HistoryRoom,
   id: string,
 ): TranscriptSource | undefined {
   const keepsTranscripts = (adapterId: string) =>
@@ -46,17 +46,23 @@ export const isPlatformSessionId = (id: string | undefined): id is string =>
   id !== undefined && /^[\w-][\w.:-]*$/.test(id)
 
 /** To be asked after a wait: whether the session's transcript is still the one that it was. */
-export function captureSourceIdentity(context: ManagerContext, id: string): () => boolean {
-  const before = sourceFacts(context, id)
+export function captureSourceIdentity(
+  room: Pick<HistoryRoom, 'db' | 'feeds' | 'live' | 'observed'>,
+  id: string,
+): () => boolean {
+  const before = sourceFacts(room, id)
   return () => {
-    const now = sourceFacts(context, id)
+    const now = sourceFacts(room, id)
     return (
       now.objects.every((fact, place) => fact === before.objects[place]) && isDeepStrictEqual(now.values, before.values)
     )
   }
 }
 
-function sourceFacts({ db, feeds, live, observed }: ManagerContext, id: string) {
+function sourceFacts(
+  { db, feeds, live, observed }: Pick<HistoryRoom, 'db' | 'feeds' | 'live' | 'observed'>,
+  id: string,
+) {
   const row = db.getSessionMetadata(id)
   const outside = observed.getSessionByOrvaneId(id)
   const feed = feeds.feedOf(id)

@@ -1,13 +1,13 @@
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import type { SelectableAccount } from '../ports/selectable-accounts.ts'
 import { AccountMoveRefusedError } from '../session-errors.ts'
+import type { LimitsRoom } from './limits-room.ts'
 
 type Conversation = Pick<SessionMetadata, 'adapterId' | 'accountId'>
 
 /** The other accounts that could go on with a conversation: those that find it where this one keeps it. */
 export function moveOptionsOf(
-  { accounts, launching }: Pick<ManagerContext, 'accounts' | 'launching'>,
+  { accounts, launching }: Pick<LimitsRoom, 'accounts' | 'launching'>,
   { adapterId, accountId }: Conversation,
 ): SelectableAccount[] {
   const logins = launching.accounts
@@ -21,16 +21,16 @@ export function moveOptionsOf(
 
 /** The account that a request for `accountId` means, once it is ready to take the conversation; otherwise fails. */
 export async function checkAccountMove(
-  context: ManagerContext,
+  room: LimitsRoom,
   conversation: Conversation,
   accountId: string | null,
 ): Promise<string | null> {
   const { adapterId } = conversation
-  const { accounts } = context.launching
+  const { accounts } = room.launching
   if (accountId !== null && !accounts.owned(adapterId, accountId)) throw new AccountMoveRefusedError()
   const target = accounts.effectiveAccount(adapterId, accountId)
   if (target === accounts.effectiveAccount(adapterId, conversation.accountId)) return target
-  if (!moveOptionsOf(context, conversation).some(({ id }) => id === target)) throw new AccountMoveRefusedError()
+  if (!moveOptionsOf(room, conversation).some(({ id }) => id === target)) throw new AccountMoveRefusedError()
   await accounts.awaitReady(adapterId, target)
   return target
 }

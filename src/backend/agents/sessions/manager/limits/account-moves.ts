@@ -2,18 +2,13 @@ import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import { runsInTerminal } from '../records/resumable.ts'
 import type { LiveSessionEntry } from '../registry/live-sessions.ts'
 import type { StopWatch } from '../registry/session-operations.ts'
-import { reconnectNow } from '../reconnect/reconnect-session.ts'
-import { runsInTerminal } from '../reconnect/resumable.ts'
-import { endAgent } from '../reconnect/restart-session.ts'
 import { SessionBusyError, SessionNotFoundError } from '../session-errors.ts'
-import { recordUpdates } from '../stream/record-updates.ts'
 import { checkAccountMove } from './account-check.ts'
 import { handContinuationToTerminal, pickUpCutOffWork } from './cut-off-work.ts'
-
-export { retryDeferredAutomaticMove } from './automatic-moves.ts'
+import type { LimitsRoom } from './limits-room.ts'
 
 export interface AccountMoveOptions {
   /** `automatic` after a usage limit; everything else is somebody's decision. */
@@ -32,17 +27,17 @@ export interface AccountMoveResult {
 
 /** Goes on with a conversation under another account of the same agent. */
 export async function continueSessionAs(
-  context: ManagerContext,
+  room: LimitsRoom,
   id: string,
   accountId: string | null,
   options: AccountMoveOptions = {},
 ): Promise<AccountMoveResult> {
-  const { db, operations } = context
+  const { db, operations } = room
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)
   const stops = operations.watchStops(id)
   try {
-    return await moveSession(context, id, await checkAccountMove(context, row, accountId), { ...options, stops })
+    return await moveSession(room, id, await checkAccountMove(room, row, accountId), { ...options, stops })
   } finally {
     stops.release()
   }
@@ -50,28 +45,28 @@ export async function continueSessionAs(
 
 /** The move itself, to an account that was found fit. */
 export async function moveSession(
-  context: ManagerContext,
+  room: LimitsRoom,
   id: string,
   accountId: string | null,
   { trigger = 'user', resumeWork = false, stopLiveWork = false, stops }: AccountMoveOptions & { stops: StopWatch },
 ): Promise<AccountMoveResult> {
-  const { launching, memory, operations, track } = context
+  const { launching, operations, track } = room
   try {
     const moved = await operations.gate.run(id, 'move', async () => {
       // Never for a reconnect that was only asked for: it stands behind this move.
       await operations.whenSettled(id, ['reconnect'])
-      memory.accountMoves.set(id, accountId)
-      return takeOver(context, id, accountId, { trigger, stopLiveWork, stops })
+      operations.begin(id, 'account-move', { accountId })
+      return takeOver(room, id, accountId, { trigger, stopLiveWork, stops })
     })
     if (!moved) return { sessionId: id, releasedHeldPrompts: 0, resumedWork: false }
     const { releasedHeldPrompts, cutoff, row } = moved
     if (releasedHeldPrompts > 0) await launching.quotaHolds.releaseSession(id, 'account_moved')
     const mayResume = resumeWork && cutoff !== undefined && !stops.stopped()
-    const resumedWork = mayResume && (await resumeCutOffWork(context, row, cutoff))
+    const resumedWork = mayResume && (await resumeCutOffWork(room, row, cutoff))
     track('sessionAccountMoved', { adapterId: row.adapterId, trigger, resumedWork })
     return { sessionId: id, releasedHeldPrompts, resumedWork }
   } finally {
-    memory.accountMoves.delete(id)
+    operations.drop(id, 'account-move')
   }
 }
 
@@ -84,19 +79,19 @@ interface TakenOver {
 
 /** Ends the agent and starts it again under the other account, with the queue that it had. Undefined: it stayed. */
 async function takeOver(
-  context: ManagerContext,
+  room: LimitsRoom,
   id: string,
   accountId: string | null,
   { trigger, stopLiveWork, stops }: { trigger: string; stopLiveWork: boolean; stops: StopWatch },
 ): Promise<TakenOver | undefined> {
-  const { db, live } = context
+  const { db, live, reconnecting } = room
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)
   const { accountId: fromAccountId, limitCutoff: cutoff } = row
   const entry = live.get(id)
   if (entry && accountId === fromAccountId) return undefined
   if (entry && !stopLiveWork && isAtWork(entry)) throw new SessionBusyError()
-  if (!(await endAgent(context, id, stops))) return undefined
+  if (!(await reconnecting.endAgent(id, stops))) return undefined
 
   const move = { fromAccountId, toAccountId: accountId, trigger }
   const queue = db.getSessionPendingPrompts(id)
@@ -115,12 +110,12 @@ async function takeOver(
     }
   })
   try {
-    await reconnectNow(context, id, undefined, { stops })
+    await reconnecting.reconnectNow(id, undefined, { stops })
   } catch (err) {
     db.updateSessionMetadata(id, { accountId: fromAccountId, lastAccountMove: row.lastAccountMove ?? null })
     throw err
   }
-  if (accountId !== fromAccountId) recordAccountMoveRow(context, row.adapterId, id, { kind: 'account_moved', ...move })
+  if (accountId !== fromAccountId) recordAccountMoveRow(room, row.adapterId, id, { kind: 'account_moved', ...move })
   return { row, releasedHeldPrompts: held.length, cutoff }
 }
 
@@ -130,13 +125,13 @@ function isAtWork({ kind, session }: LiveSessionEntry): boolean {
 }
 
 /** What was taken up once must not be taken up again by the next move. */
-async function resumeCutOffWork(context: ManagerContext, row: SessionMetadata, cutoff: LimitCutoff): Promise<boolean> {
-  const { db, logger } = context
+async function resumeCutOffWork(room: LimitsRoom, row: SessionMetadata, cutoff: LimitCutoff): Promise<boolean> {
+  const { db, logger } = room
   const { id } = row
   try {
-    const isResumed = runsInTerminal(context, row)
-      ? (await handContinuationToTerminal(context, id)) === 'delivered'
-      : await pickUpCutOffWork(context, id, cutoff)
+    const isResumed = runsInTerminal(room, row)
+      ? (await handContinuationToTerminal(room, id)) === 'delivered'
+      : await pickUpCutOffWork(room, id, cutoff)
     if (isResumed || cutoff.requeued) db.setSessionLimitCutoff(id, null)
     return isResumed
   } catch (err) {
@@ -145,34 +140,22 @@ async function resumeCutOffWork(context: ManagerContext, row: SessionMetadata, c
   }
 }
 
-/** The account that the session is being moved to; undefined while none is. */
-export const accountMoveTarget = ({ memory }: ManagerContext, id: string): string | null | undefined =>
-  memory.accountMoves.get(id)
-
-/** Gives up a move that waits, because the session ends. One that is under way sees the wish to stop by itself. */
-export const abortAccountMove = ({ memory }: ManagerContext, id: string): void => void memory.deferredMoves.delete(id)
-
 type AccountMoveNotice = Extract<SessionNotice, { kind: 'account_moved' }>
 
 /** Tells of the move in the session's transcript, if it has one. */
-export function recordAccountMoveRow(
-  context: ManagerContext,
-  adapterId: string,
-  id: string,
-  notice: AccountMoveNotice,
-): void {
-  const { db, live, logger } = context
+export function recordAccountMoveRow(room: LimitsRoom, adapterId: string, id: string, notice: AccountMoveNotice): void {
+  const { db, live, logger, stream } = room
   if (!live.acp.has(id) && !db.hasSessionUpdates(id)) return
   try {
-    const message = accountMoveMessage(context, adapterId, notice)
-    recordUpdates(context, id, [{ type: 'status', state: 'idle', message, notice }])
+    const message = accountMoveMessage(room, adapterId, notice)
+    stream.recordUpdates(id, [{ type: 'status', state: 'idle', message, notice }])
   } catch (err) {
     logger.warn('account move row not stored', { sessionId: id, err })
   }
 }
 
 function accountMoveMessage(
-  { accounts }: ManagerContext,
+  { accounts }: LimitsRoom,
   adapterId: string,
   { fromAccountId, toAccountId, trigger }: AccountMoveNotice,
 ): string {

@@ -1,9 +1,9 @@
-import type { ManagerContext } from '../manager-context.ts'
-import { later } from '../ownership.ts'
+import { later } from '../registry/ownership.ts'
 import { moveOptionsOf } from './account-check.ts'
 import { accountHoldOf, releaseTimeOf } from './account-hold.ts'
 import { moveSession } from './account-moves.ts'
 import { settleLimitDecision, type LimitedSession, type LimitVerdict } from './limit-decisions.ts'
+import type { LimitsRoom } from './limits-room.ts'
 
 /** A move that waits until the agent's work in the background has ended. */
 export interface DeferredMove {
@@ -15,28 +15,23 @@ export interface DeferredMove {
 }
 
 /** Another account of the user's takes over the work that a usage limit cut off. */
-export function startAutomaticMove(
-  context: ManagerContext,
-  { id }: LimitedSession,
-  limitAt: number,
-  isOwed: boolean,
-): void {
-  later(context, id, () => moveOn(context, id, limitAt, isOwed))
+export function startAutomaticMove(room: LimitsRoom, { id }: LimitedSession, limitAt: number, isOwed: boolean): void {
+  later(room, id, () => moveOn(room, id, limitAt, isOwed))
 }
 
-async function moveOn(context: ManagerContext, id: string, limitAt: number, isOwed: boolean): Promise<void> {
-  const { db, live, logger, memory, operations } = context
-  const settle = (verdict: LimitVerdict) => settleLimitDecision(context, id, limitAt, verdict)
+async function moveOn(room: LimitsRoom, id: string, limitAt: number, isOwed: boolean): Promise<void> {
+  const { db, live, logger, memory, operations } = room
+  const settle = (verdict: LimitVerdict) => settleLimitDecision(room, id, limitAt, verdict)
   const row = db.getSessionMetadata(id)
   const session = live.get(id)?.session
   if (!row || !session) return settle({ kind: 'ask', releaseAt: null })
 
-  const releaseAt = releaseTimeOf(context, row)
-  const others = moveOptionsOf(context, row)
+  const releaseAt = releaseTimeOf(room, row)
+  const others = moveOptionsOf(room, row)
   if (others.length === 0) {
     return settle(isOwed ? { kind: 'waiting', releaseAt, noOtherAccount: true } : { kind: 'ask', releaseAt })
   }
-  const target = others.find((account) => !accountHoldOf(context, { ...row, accountId: account.id }))
+  const target = others.find((account) => !accountHoldOf(room, { ...row, accountId: account.id }))
   if (!target) return settle({ kind: 'no-room', releaseAt })
   const toAccountId = target.id
   if (live.acp.get(id)?.hasBackgroundWork()) {
@@ -46,7 +41,7 @@ async function moveOn(context: ManagerContext, id: string, limitAt: number, isOw
 
   const stops = operations.watchStops(id)
   try {
-    await moveSession(context, id, toAccountId, { trigger: 'automatic', resumeWork: true, stops })
+    await moveSession(room, id, toAccountId, { trigger: 'automatic', resumeWork: true, stops })
     settle({ kind: 'moved', toAccountId })
   } catch (err) {
     logger.warn('a session could not go over to another account', { sessionId: id, err })
@@ -57,19 +52,19 @@ async function moveOn(context: ManagerContext, id: string, limitAt: number, isOw
 }
 
 /** Called after every change of a session's state. */
-export function retryDeferredAutomaticMove(context: ManagerContext, id: string): void {
-  const { live, logger, memory, operations } = context
+export function retryDeferredAutomaticMove(room: LimitsRoom, id: string): void {
+  const { live, logger, memory, operations } = room
   const deferred = memory.deferredMoves.get(id)
-  if (!deferred || deferred.isRunning || memory.isShuttingDown) return
+  if (!deferred || deferred.isRunning || operations.isShuttingDown) return
   const decision = memory.limitDecisions.get(id)
   if (decision?.kind !== 'deferred') return void memory.deferredMoves.delete(id)
   const { session, limitAt, isOwed } = deferred
   if (operations.isDeleted(id) || !operations.owns(id, session)) {
-    const releaseAt = releaseTimeOf(context, live.get(id)?.session)
-    return settleLimitDecision(context, id, limitAt, { kind: 'failed', toAccountId: decision.toAccountId, releaseAt })
+    const releaseAt = releaseTimeOf(room, live.get(id)?.session)
+    return settleLimitDecision(room, id, limitAt, { kind: 'failed', toAccountId: decision.toAccountId, releaseAt })
   }
   if (live.acp.get(id)?.hasBackgroundWork()) return
   deferred.isRunning = true
   logger.info('automatic account move retried after the background work ended', { sessionId: id })
-  void moveOn(context, id, limitAt, isOwed)
+  void moveOn(room, id, limitAt, isOwed)
 }

@@ -1,24 +1,21 @@
 import { limitContinuePrompt } from '#backend/agents/sessions/chat/turn/usage-limits.ts'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
-import { sendPrompt } from '../delivery/send-prompt.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { LimitsRoom } from './limits-room.ts'
 
 const origin: SessionOrigin = { kind: 'orvane', reason: 'limit_continue' }
 
 /** Lets a chat go on with what a usage limit cut off. False when that waits in its queue already. */
-export async function pickUpCutOffWork(context: ManagerContext, id: string, cutoff: LimitCutoff): Promise<boolean> {
+export async function pickUpCutOffWork({ delivery }: LimitsRoom, id: string, cutoff: LimitCutoff): Promise<boolean> {
   const { producedOutput, requeued, continuation, resent, promptText, attachments = [], limitResends = 0 } = cutoff
   if (requeued) return false
   const hasNothingToResend = (continuation && !resent) || (promptText === '' && attachments.length === 0)
   if (producedOutput || hasNothingToResend) {
-    await sendPrompt(context, id, limitContinuePrompt, [], undefined, {
-      acknowledge: true,
-      limitContinue: true,
-      origin,
-    })
+    await delivery.sendPrompt(id, { text: limitContinuePrompt, acknowledge: true, limitContinue: true, origin })
   } else {
-    await sendPrompt(context, id, promptText, attachments, undefined, {
+    await delivery.sendPrompt(id, {
+      text: promptText,
+      attachments,
       acknowledge: true,
       limitResent: true,
       limitResends: limitResends + 1,
@@ -30,13 +27,13 @@ export async function pickUpCutOffWork(context: ManagerContext, id: string, cuto
 
 /** `staged`: it is typed once the program takes input. `resetWait`: the limit has reset, and the session waited for it. */
 export async function handContinuationToTerminal(
-  context: ManagerContext,
+  { delivery, live, logger, terminals }: LimitsRoom,
   id: string,
   { resetWait = false } = {},
 ): Promise<'delivered' | 'staged' | 'failed'> {
-  const { live, logger, terminals } = context
   try {
-    await sendPrompt(context, id, limitContinuePrompt, [], undefined, {
+    await delivery.sendPrompt(id, {
+      text: limitContinuePrompt,
       unattended: true,
       acknowledge: true,
       limitContinue: true,

@@ -1,8 +1,8 @@
-import type { UsageSnapshot } from '#common/agents/usage.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { isOver } from '#backend/agents/sessions/chat/stream.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { UsageSnapshot } from '#common/agents/usage.ts'
 import { slotOf } from './account-hold.ts'
+import type { LimitsRoom } from './limits-room.ts'
 
 /** One of them answers as well as all. */
 const maxAsked = 3
@@ -15,16 +15,16 @@ export interface AccountUsageReading {
 
 /** Asks agents that run under an account how much of its plan is used. Times are milliseconds. */
 export async function readAccountPlanUsage(
-  context: ManagerContext,
+  room: LimitsRoom,
   adapterId: string,
   accountSlot: string,
   { startedAfter, now = Date.now() }: { startedAfter?: number; now?: number } = {},
 ): Promise<AccountUsageReading> {
-  const { launching, limits, live, memory } = context
+  const { launching, live, memory, times } = room
   const canAnswer = (session: AcpAgentSession) => {
     const { state, accountId } = session
     if (session.adapterId !== adapterId || state === 'spawning' || state === 'errored' || isOver(state)) return false
-    if ((memory.usageBackOffs.get(session) ?? 0) > now || slotOf(context, session) !== accountSlot) return false
+    if ((memory.usageBackOffs.get(session) ?? 0) > now || slotOf(room, session) !== accountSlot) return false
     if (startedAfter !== undefined && (session.agentProcessStartedAt() ?? 0) <= startedAfter) return false
     const isMultiAccount = launching.getAdapterMap().get(adapterId)?.supportsMultiAccount
     return !isMultiAccount || launching.accounts.owned(adapterId, accountId) !== undefined
@@ -39,7 +39,7 @@ export async function readAccountPlanUsage(
     if (answer.kind === 'reading') return { reading: answer.reading, unreadable }
     unreadable ||= answer.kind === 'unreadable'
     if (answer.kind === 'unreadable' || answer.kind === 'unsupported') {
-      memory.usageBackOffs.set(session, now + limits.usageBackOffMs)
+      memory.usageBackOffs.set(session, now + times.usageBackOffMs)
     }
   }
   return { reading: null, unreadable }

@@ -1,7 +1,7 @@
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import type { SessionState } from '#common/session/state.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { later } from '../ownership.ts'
+import { later } from '../registry/ownership.ts'
+import type { LimitsRoom } from './limits-room.ts'
 
 /** How whoever watches the usage of accounts holds back the prompts of chats. */
 export interface QuotaHoldPort {
@@ -18,8 +18,8 @@ export interface QuotaHoldSession {
   releaseQuotaHold(reason: 'reset' | (string & {}), detail?: string): void
 }
 
-export function createQuotaHoldPort(context: ManagerContext): QuotaHoldPort {
-  const { inbox, live } = context
+export function createQuotaHoldPort(room: LimitsRoom): QuotaHoldPort {
+  const { inbox, live } = room
   return {
     getSession(id) {
       const session = live.acp.get(id)
@@ -36,7 +36,7 @@ export function createQuotaHoldPort(context: ManagerContext): QuotaHoldPort {
         releaseQuotaHold(reason, detail) {
           session.releaseQuotaHold({ onReset: reason === 'reset', reason: detail ?? reason })
           const { state, quietLanding: landedQuietly } = session
-          later(context, id, () => inbox.stateChanged(id, { state, landedQuietly }))
+          later(room, id, () => inbox.stateChanged(id, { state, landedQuietly }))
         },
       }
     },

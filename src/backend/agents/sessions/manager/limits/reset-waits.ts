@@ -2,38 +2,36 @@ import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
-import { isResumable, runsInTerminal } from '../reconnect/resumable.ts'
-import { requestReconnect } from '../reconnect/reconnect-session.ts'
-import { dropQueuedPrompts } from '../start/queued-prompts.ts'
-import { broadcastSession } from '../stream/broadcast-state.ts'
+import type { HeldLimitContinues } from '../records/listing.ts'
+import { isResumable, runsInTerminal } from '../records/resumable.ts'
 import { accountHoldOf, slotOf } from './account-hold.ts'
 import { handContinuationToTerminal } from './cut-off-work.ts'
 import { limitFallbackOf } from './limit-settings.ts'
+import type { LimitsRoom } from './limits-room.ts'
 import { endTurnRetry } from './turn-retries.ts'
 
 /** Work that a usage limit cut off, and that goes on by itself when the account's usage resets. */
 
 /** Lets the session go on at the reset. Not without a limit that it could wait for. */
-export async function continueSessionAfterReset(context: ManagerContext, id: string): Promise<{ queued: boolean }> {
-  const { db, live, operations } = context
+export async function continueSessionAfterReset(room: LimitsRoom, id: string): Promise<{ queued: boolean }> {
+  const { db, live, operations, reconnecting } = room
   const row = db.getSessionMetadata(id)
-  if (!row || operations.isDeleted(id) || row.archived || !accountHoldOf(context, row)) return { queued: false }
-  if (live.terminal.has(id) || (!live.has(id) && runsInTerminal(context, row))) {
-    return { queued: storeResetWait(context, id) }
+  if (!row || operations.isDeleted(id) || row.archived || !accountHoldOf(room, row)) return { queued: false }
+  if (live.terminal.has(id) || (!live.has(id) && runsInTerminal(room, row))) {
+    return { queued: storeResetWait(room, id) }
   }
   if (!live.acp.has(id)) {
-    if (!isResumable(context, row) || db.getSessionPendingPrompts(id).length > 0) return { queued: false }
-    await requestReconnect(context, id)
+    if (!isResumable(room, row) || db.getSessionPendingPrompts(id).length > 0) return { queued: false }
+    await reconnecting.requestReconnect(id)
   }
   return { queued: live.acp.get(id)?.queueLimitContinuation() === 'queued' }
 }
 
-function storeResetWait(context: ManagerContext, id: string): boolean {
-  const { db, logger } = context
+function storeResetWait(room: LimitsRoom, id: string): boolean {
+  const { db, logger, records } = room
   const row = db.getSessionMetadata(id)
-  const hold = row && accountHoldOf(context, row)
+  const hold = row && accountHoldOf(room, row)
   if (!row || !hold) return false
   const cutoff: LimitCutoff = row.limitCutoff ?? {
     at: Date.now(),
@@ -49,50 +47,50 @@ function storeResetWait(context: ManagerContext, id: string): boolean {
     logger.warn('reset wait not stored', { sessionId: id, err })
     return false
   }
-  broadcastSession(context, id)
+  records.broadcastSession(id)
   return true
 }
 
-export async function cancelContinueAfterReset(context: ManagerContext, id: string): Promise<{ cancelled: boolean }> {
-  const { db, live, operations } = context
+export async function cancelContinueAfterReset(room: LimitsRoom, id: string): Promise<{ cancelled: boolean }> {
+  const { db, live, operations, prompts, records } = room
   const row = db.getSessionMetadata(id)
   if (!row || operations.isDeleted(id)) return { cancelled: false }
   if (row.limitCutoff?.continueAtReset) {
-    forgetResetWait(context, id)
-    broadcastSession(context, id)
+    forgetResetWait(room, id)
+    records.broadcastSession(id)
     return { cancelled: true }
   }
   const chat = live.acp.get(id)
   if (chat) return { cancelled: chat.cancelLimitContinuation() }
   const waiting = db.getSessionPendingPrompts(id).find(({ limitContinue, quotaHold }) => limitContinue && quotaHold)
   if (!waiting) return { cancelled: false }
-  dropQueuedPrompts(context, id, 'removed', [waiting.promptId])
-  broadcastSession(context, id)
+  prompts.dropQueuedPrompts(id, 'removed', [waiting.promptId])
+  records.broadcastSession(id)
   return { cancelled: true }
 }
 
 /** The session does not go on by itself when its account's usage resets. */
-export function forgetResetWait({ db }: ManagerContext, id: string): void {
+export function forgetResetWait({ db }: LimitsRoom, id: string): void {
   const cutoff = db.getSessionMetadata(id)?.limitCutoff
   if (cutoff?.continueAtReset) db.setSessionLimitCutoff(id, { ...cutoff, continueAtReset: undefined })
 }
 
 /** The usage of an account has reset. `failed`: some session still waits, and is to be tried again. */
 export async function deliverContinuationsAfterReset(
-  context: ManagerContext,
+  room: LimitsRoom,
   adapterId: string,
   accountSlot: string,
 ): Promise<'ok' | 'failed'> {
-  const { db, logger, memory } = context
+  const { db, logger, memory } = room
   const waiting = db
     .getSessionResetWaits()
     .map(({ sessionId }) => db.getSessionMetadata(sessionId))
-    .filter((row) => row?.adapterId === adapterId && slotOf(context, row) === accountSlot)
+    .filter((row) => row?.adapterId === adapterId && slotOf(room, row) === accountSlot)
   const deliveries = waiting.map((row) => {
     const { id } = row!
     const running = memory.resetDeliveries.get(id)
     if (running) return running
-    const delivery = deliverContinuation(context, id)
+    const delivery = deliverContinuation(room, id)
       .catch((err: unknown) => {
         logger.warn('the continuation after a reset was not delivered', { sessionId: id, err })
         return false
@@ -104,8 +102,8 @@ export async function deliverContinuationsAfterReset(
   return (await Promise.all(deliveries)).every(Boolean) ? 'ok' : 'failed'
 }
 
-async function deliverContinuation(context: ManagerContext, id: string): Promise<boolean> {
-  const { db, live, operations } = context
+async function deliverContinuation(room: LimitsRoom, id: string): Promise<boolean> {
+  const { db, live, operations, reconnecting } = room
   const settle = () => {
     if (db.getSessionMetadata(id)?.limitCutoff?.continueAtReset) db.setSessionLimitCutoff(id, null)
     return true
@@ -114,28 +112,25 @@ async function deliverContinuation(context: ManagerContext, id: string): Promise
   if (!row || operations.isDeleted(id) || row.archived) return settle()
   const terminal = live.terminal.get(id)
   if (!terminal || terminal.state === 'errored') {
-    if (!live.has(id) && !isResumable(context, row)) return settle()
-    const { firstPromptDelivered } = await requestReconnect(context, id, undefined, { carryLimitContinue: true })
+    if (!live.has(id) && !isResumable(room, row)) return settle()
+    const { firstPromptDelivered } = await reconnecting.requestReconnect(id, undefined, { carryLimitContinue: true })
     if (firstPromptDelivered) return settle()
   }
-  return (await handContinuationToTerminal(context, id, { resetWait: true })) !== 'failed' && settle()
+  return (await handContinuationToTerminal(room, id, { resetWait: true })) !== 'failed' && settle()
 }
 
-/** Limit continuations that wait in queues, by session id. */
-export type HeldLimitContinues = ReadonlyMap<string, { releaseAt: number | null }>
-
 export function limitWaitingOf(
-  context: ManagerContext,
+  room: LimitsRoom,
   record: SessionRecord,
   row: SessionMetadata | undefined,
   held: () => HeldLimitContinues,
 ): SessionRecord['limitWaiting'] {
   if (record.external) return undefined
   if (record.limitWaiting) return record.limitWaiting
-  const hold = accountHoldOf(context, record)
+  const hold = accountHoldOf(room, record)
   const stored = row?.limitCutoff?.continueAtReset
   if (stored) return { releaseAt: hold ? hold.releaseAt : stored.releaseAt }
-  const continuation = hold && !context.live.has(record.id) ? held().get(record.id) : undefined
+  const continuation = hold && !room.live.has(record.id) ? held().get(record.id) : undefined
   return continuation && { releaseAt: hold?.releaseAt ?? continuation.releaseAt }
 }
 
@@ -149,20 +144,20 @@ export interface TerminalLimitTurn {
 
 /** Remembers a turn that a usage limit cut off in a terminal, and whether it goes on at the reset. */
 export function noteTerminalLimitTurn(
-  context: ManagerContext,
+  room: LimitsRoom,
   session: TerminalAgentSession,
   turn: TerminalLimitTurn,
 ): LimitCutoff | undefined {
-  const { db, logger, operations } = context
+  const { db, logger, operations, records } = room
   const { id, accountId } = session
   if (operations.isDeleted(id) || !operations.owns(id, session)) return undefined
-  endTurnRetry(context, id, 'limit')
+  endTurnRetry(room, id, 'limit')
   const isWaiting = !turn.continuation && limitFallbackOf(db) !== 'ask'
-  const hold = isWaiting ? accountHoldOf(context, session) : null
+  const hold = isWaiting ? accountHoldOf(room, session) : null
   const cutoff = { at: Date.now(), accountId, requeued: false, ...turn, ...(hold && { continueAtReset: hold }) }
   try {
     db.setSessionLimitCutoff(id, cutoff)
-    if (hold) broadcastSession(context, id)
+    if (hold) records.broadcastSession(id)
   } catch (err) {
     logger.warn('limit cut-off not stored', { sessionId: id, err })
   }

@@ -1,6 +1,6 @@
-import type { ManagerContext } from '../manager-context.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
-import { decideAfterLimitCutoff } from './limit-decisions.ts'
+import { decideAfterLimitCutoff } from './limit-policy.ts'
+import type { LimitsRoom } from './limits-room.ts'
 import { noteTerminalLimitTurn, type TerminalLimitTurn } from './reset-waits.ts'
 import { isPassingFailure, noteFailureLeft, noteTurnFailed } from './turn-retries.ts'
 
@@ -11,19 +11,19 @@ export interface TerminalTurnReports {
   onLimitTurn(session: TerminalAgentSession, turn: TerminalLimitTurn): void
 }
 
-export function createTerminalTurnReports(context: ManagerContext): TerminalTurnReports {
+export function createTerminalTurnReports(room: LimitsRoom): TerminalTurnReports {
   return {
     onTurnFailed(session, isRetryable) {
       const { code, message = '' } = session.turnFailure ?? {}
       // What the program says may not tell that the cause passes, and the service knows more.
       const family = isRetryable && !isPassingFailure(code) ? 'server_error' : code
       const error = { code: isRetryable ? family : 'program_error', message }
-      noteTurnFailed(context, session, { error, resting: true })
+      noteTurnFailed(room, session, { error, resting: true })
     },
-    onLeftTurnFailure: ({ id }) => noteFailureLeft(context, id),
+    onLeftTurnFailure: ({ id }) => noteFailureLeft(room, id),
     onLimitTurn(session, turn) {
-      const cutoff = noteTerminalLimitTurn(context, session, turn)
-      if (cutoff) decideAfterLimitCutoff(context, session, cutoff, { continueDeclined: false })
+      const cutoff = noteTerminalLimitTurn(room, session, turn)
+      if (cutoff) decideAfterLimitCutoff(room, session, cutoff, { continueDeclined: false })
     },
   }
 }

@@ -10,7 +10,7 @@ const overloaded = { do: 'fail', message: 'Overloaded', data: { status: 529 } } 
 async function openSession({ waits, prompts = {} }: { waits: number[]; prompts?: object }) {
   const opened = openTestManager({
     script: { prompts: { ...prompts } },
-    options: { limits: { turnRetryWaitsMs: waits } },
+    options: { times: { turnRetryWaitsMs: waits } },
   })
   const { sessionId: id } = await opened.manager.startSession({ adapterId: scripted, worktreePath: opened.folder })
   const record = () => opened.manager.findSessionRecord(id)!
@@ -28,13 +28,13 @@ test('a turn that failed at work goes on after a while, and nobody is told of it
     prompts: { [turnRetryPrompt]: [{ do: 'say', text: 'Done.' }] },
   })
   const { manager, context, agent, id, record, settled } = opened
-  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'Half.' }, overloaded))
+  await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'Half.' }, overloaded) })
   await settled(id, 'errored')
   expect(record()).toMatchObject({
     turnRetry: { phase: 'pending', attempt: 1, maxAttempts: 2, kind: 'overloaded' },
     lastError: { code: 'overloaded' },
   })
-  expect([record().unseen, context.memory.unseen.has(id)]).toEqual([undefined, false])
+  expect([record().unseen, context.unseen.has(id)]).toEqual([undefined, false])
   await settled(id, 'unread')
   expect(promptsOf(agent)[1]).toContain(turnRetryPrompt)
   expect(transcript(opened, id).slice(-2)).toEqual(['agent: Done.', 'ended: end_turn'])
@@ -43,14 +43,14 @@ test('a turn that failed at work goes on after a while, and nobody is told of it
     { kind: 'turn_retry', attempt: 1, maxAttempts: 2 },
   ])
   expect(record()).not.toHaveProperty('turnRetry')
-  expect(context.memory.turnRetries.size).toBe(0)
+  expect(context.states.read(id)).not.toHaveProperty('turnRetries')
 })
 
 test('retries end after the last one, and go on when the user wants it', async () => {
   const opened = await openSession({ waits: [20, 20] })
   const { manager, agent, id, record } = opened
   const prompt = promptOf(overloaded)
-  await manager.sendPrompt(id, prompt)
+  await manager.sendPrompt(id, { text: prompt })
   await waitUntil(() => record().turnRetryEnded, { what: 'the end' })
   // The agent had not begun, so it may not even know the prompt.
   expect(promptsOf(agent)).toEqual([prompt, prompt, prompt])
@@ -75,7 +75,11 @@ test('retries end after the last one, and go on when the user wants it', async (
 })
 
 test.each([
-  { name: 'a message of the user', act: (manager, id) => manager.sendPrompt(id, 'say new'), ended: undefined },
+  {
+    name: 'a message of the user',
+    act: (manager, id) => manager.sendPrompt(id, { text: 'say new' }),
+    ended: undefined,
+  },
   {
     name: 'the wish to stop them',
     act: (manager, id) => manager.stopTurnRetry(id),
@@ -93,7 +97,7 @@ test.each([
 }[])('retries end with $name', async ({ act, ended }) => {
   const opened = await openSession({ waits: [60_000] })
   const { manager, id, record, settled, agent } = opened
-  await manager.sendPrompt(id, promptOf(overloaded))
+  await manager.sendPrompt(id, { text: promptOf(overloaded) })
   await settled(id, 'errored')
   await act(manager, id)
   await waitUntil(() => !record().turnRetry, { what: 'the end' })
@@ -112,7 +116,7 @@ test.each([
 ])('$what is not tried again', async ({ step, isOn }) => {
   const { manager, db, id, record, settled } = await openSession({ waits: [10] })
   db.setSetting(settings['agents.overload-retry'].key, String(isOn))
-  await manager.sendPrompt(id, promptOf(step))
+  await manager.sendPrompt(id, { text: promptOf(step) })
   await settled(id, 'errored')
   expect(record()).toMatchObject({ unseen: true })
   expect(record()).not.toHaveProperty('turnRetry')
@@ -121,7 +125,7 @@ test.each([
 test('a retry that waited when its back end ended shows how it ended', async () => {
   const first = await openSession({ waits: [1, 60_000] })
   const { manager, id, record } = first
-  await manager.sendPrompt(id, promptOf(overloaded))
+  await manager.sendPrompt(id, { text: promptOf(overloaded) })
   await waitUntil(() => record().turnRetry?.attempt === 2, { what: 'the second retry' })
   const second = await first.restart()
   const ended = { reason: 'restart', tries: 1, failure: 'overloaded' }

@@ -1,14 +1,10 @@
-import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { FailedTurn } from '#backend/agents/sessions/chat/session-callbacks.ts'
+import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { EndedTurnRetry, PendingTurnRetry } from '#common/session/record.ts'
-import { sendPrompt } from '../delivery/send-prompt.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { broadcastSession } from '../stream/broadcast-state.ts'
-import { recordUpdates } from '../stream/record-updates.ts'
-import { routeState } from '../stream/route-state.ts'
 import { accountHoldOf } from './account-hold.ts'
 import { retriesFailedTurns } from './limit-settings.ts'
+import type { LimitsRoom } from './limits-room.ts'
 import { repeatedTurn } from './repeated-turn.ts'
 import { isReadyForTurnRetry } from './retry-readiness.ts'
 
@@ -30,7 +26,7 @@ export const isPassingFailure = (code: string | undefined): boolean => passingKi
 /** From this retry on, the user is told. */
 const firstNoticedAttempt = 4
 
-export function turnRetryOf({ memory }: ManagerContext, id: string): PendingTurnRetry | undefined {
+export function turnRetryOf({ memory }: LimitsRoom, id: string): PendingTurnRetry | undefined {
   const { attempt, maxAttempts, kind, wait } = memory.turnRetries.get(id) ?? {}
   if (!attempt || !maxAttempts || !wait) return undefined
   return {
@@ -43,37 +39,37 @@ export function turnRetryOf({ memory }: ManagerContext, id: string): PendingTurn
   }
 }
 
-export const endedTurnRetryOf = ({ turnRetryStore }: ManagerContext, id: string): EndedTurnRetry | undefined =>
+export const endedTurnRetryOf = ({ turnRetryStore }: LimitsRoom, id: string): EndedTurnRetry | undefined =>
   turnRetryStore.endedFor(id)
 
 /** A turn failed; a passing cause is tried again after a while. */
-export function noteTurnFailed(context: ManagerContext, { id }: { id: string }, { error, resting }: FailedTurn): void {
-  const { db, limits, memory } = context
+export function noteTurnFailed(room: LimitsRoom, { id }: { id: string }, { error, resting }: FailedTurn): void {
+  const { db, memory, times } = room
   if (!resting) return
   const before = memory.turnRetries.get(id)
   clearTimeout(before?.wait?.timer)
   const attempt = (before?.attempt ?? 0) + 1
-  const maxAttempts = before?.maxAttempts ?? limits.turnRetryWaitsMs.length
+  const maxAttempts = before?.maxAttempts ?? times.turnRetryWaitsMs.length
   const row = db.getSessionMetadata(id)
-  const isPassing = isPassingFailure(error.code) && row !== undefined && !accountHoldOf(context, row)
+  const isPassing = isPassingFailure(error.code) && row !== undefined && !accountHoldOf(room, row)
   if (isPassing && attempt <= maxAttempts && retriesFailedTurns(db)) {
-    return armRetry(context, id, { attempt, maxAttempts, kind: error.code })
+    return armRetry(room, id, { attempt, maxAttempts, kind: error.code })
   }
   memory.turnRetries.delete(id)
   if (!before) return
   const reason = isPassing ? 'exhausted' : error.code === 'quota_exhausted' ? 'limit' : 'stopped'
-  reportEnd(context, id, { reason, tries: before.attempt, kind: error.code })
+  reportEnd(room, id, { reason, tries: before.attempt, kind: error.code })
 }
 
-function armRetry(context: ManagerContext, id: string, series: Omit<TurnRetrySeries, 'wait'>): void {
-  const { limits, live, memory, turnRetryStore } = context
+function armRetry(room: LimitsRoom, id: string, series: Omit<TurnRetrySeries, 'wait'>): void {
+  const { live, memory, times, turnRetryStore } = room
   const { attempt, maxAttempts, kind } = series
-  const waits = limits.turnRetryWaitsMs
+  const waits = times.turnRetryWaitsMs
   const waitMs = waits[Math.min(attempt, waits.length) - 1] ?? 0
   const until = new Date(Date.now() + waitMs).toISOString()
   const timer = setTimeout(() => {
-    if (isReadyForTurnRetry(context, id)) void sendRetry(context, id)
-    else endTurnRetry(context, id, 'stopped')
+    if (isReadyForTurnRetry(room, id)) void sendRetry(room, id)
+    else endTurnRetry(room, id, 'stopped')
   }, waitMs).unref()
   memory.turnRetries.set(id, { ...series, wait: { timer, until } })
   turnRetryStore.storePending(id, { attempt, maxAttempts, nextRetryAt: until, ...(kind && { kind }) })
@@ -84,8 +80,8 @@ function armRetry(context: ManagerContext, id: string, series: Omit<TurnRetrySer
   })
 }
 
-async function sendRetry(context: ManagerContext, id: string, { manual = false } = {}): Promise<void> {
-  const { db, live, logger, memory } = context
+async function sendRetry(room: LimitsRoom, id: string, { manual = false } = {}): Promise<void> {
+  const { db, delivery, live, logger, memory } = room
   const series = memory.turnRetries.get(id)
   if (!series) return
   clearTimeout(series.wait?.timer)
@@ -94,7 +90,9 @@ async function sendRetry(context: ManagerContext, id: string, { manual = false }
   const log = live.acp.get(id)?.updates.snapshot().log ?? (live.has(id) ? [] : db.getSessionUpdates(id))
   const { text, attachments, origin } = repeatedTurn(log)
   try {
-    await sendPrompt(context, id, text, attachments, undefined, {
+    await delivery.sendPrompt(id, {
+      text,
+      attachments,
       unattended: true,
       origin,
       turnRetry: { attempt, maxAttempts, ...(manual && { manual }) },
@@ -103,40 +101,40 @@ async function sendRetry(context: ManagerContext, id: string, { manual = false }
     logger.warn('a failed turn was not sent again', { sessionId: id, err })
     if (memory.turnRetries.get(id) !== series) return
     memory.turnRetries.delete(id)
-    reportEnd(context, id, { reason: 'stopped', tries: attempt - 1, kind: series.kind })
+    reportEnd(room, id, { reason: 'stopped', tries: attempt - 1, kind: series.kind })
   }
 }
 
 /** The session no longer rests on its failed turn. */
-export function noteFailureLeft(context: ManagerContext, id: string): void {
-  const { live, memory } = context
+export function noteFailureLeft(room: LimitsRoom, id: string): void {
+  const { live, memory } = room
   const series = memory.turnRetries.get(id)
   if (!series) return
   // Something else got the session going.
-  if (series.wait) return endTurnRetry(context, id, 'message')
+  if (series.wait) return endTurnRetry(room, id, 'message')
   const session = live.acp.get(id)
   const isUnderWay = session && (isBusy(session.state) || session.state === 'spawning' || session.hasParkedPrompts())
   if (!isUnderWay) memory.turnRetries.delete(id)
 }
 
 /** Gives up the retry that waits, because the session ends or goes on in another way. */
-export function endTurnRetry(context: ManagerContext, id: string, reason: EndedTurnRetry['reason']): void {
-  const { memory } = context
+export function endTurnRetry(room: LimitsRoom, id: string, reason: EndedTurnRetry['reason']): void {
+  const { memory } = room
   const series = memory.turnRetries.get(id)
   if (!series) return
   memory.turnRetries.delete(id)
   if (!series.wait) return
   clearTimeout(series.wait.timer)
-  reportEnd(context, id, { reason, tries: series.attempt - 1, kind: series.kind })
+  reportEnd(room, id, { reason, tries: series.attempt - 1, kind: series.kind })
 }
 
 function reportEnd(
-  context: ManagerContext,
+  room: LimitsRoom,
   id: string,
   { reason, tries, kind }: { reason: EndedTurnRetry['reason']; tries: number; kind?: string },
 ): void {
-  const { db, live, logger, memory, operations, turnRetryStore } = context
-  if (memory.isShuttingDown || operations.isDeleted(id)) return
+  const { db, live, logger, operations, records, stream, turnRetryStore } = room
+  if (operations.isShuttingDown || operations.isDeleted(id)) return
   const ended = { reason, tries, at: new Date().toISOString(), ...(kind && { failure: kind }) }
   // Whoever writes to the session has seen how it stood.
   if (reason === 'message') turnRetryStore.clearPending(id)
@@ -145,31 +143,31 @@ function reportEnd(
   if (session || (!live.has(id) && db.hasSessionUpdates(id))) {
     const state = !session || session.state === 'running' ? 'errored' : session.state
     try {
-      recordUpdates(context, id, [{ type: 'status', state, notice: { kind: 'turn_retry_ended', ...ended } }])
+      stream.recordUpdates(id, [{ type: 'status', state, notice: { kind: 'turn_retry_ended', ...ended } }])
     } catch (err) {
       logger.warn('turn retry end row not stored', { sessionId: id, err })
     }
   }
-  broadcastSession(context, id)
+  records.broadcastSession(id)
   // Nobody was told of the failure as long as there was hope.
   if (reason === 'message' || session?.state !== 'errored') return
-  memory.lastStates.delete(id)
-  routeState(context, id, 'errored')
+  stream.forgetLastState(id)
+  stream.routeState(id, 'errored')
 }
 
 /** Sends the failed turn again without a wait. */
-export async function retryTurnNow(context: ManagerContext, id: string): Promise<void> {
-  await retryAtOnce(context, id, 1)
+export async function retryTurnNow(room: LimitsRoom, id: string): Promise<void> {
+  await retryAtOnce(room, id, 1)
 }
 
 /** The same, and goes on as often as before when it fails again. */
-export async function keepRetryingTurn(context: ManagerContext, id: string): Promise<void> {
-  await retryAtOnce(context, id, context.limits.turnRetryWaitsMs.length)
+export async function keepRetryingTurn(room: LimitsRoom, id: string): Promise<void> {
+  await retryAtOnce(room, id, room.times.turnRetryWaitsMs.length)
 }
 
-async function retryAtOnce(context: ManagerContext, id: string, more: number): Promise<void> {
-  const { live, memory, turnRetryStore } = context
-  if (!isReadyForTurnRetry(context, id)) {
+async function retryAtOnce(room: LimitsRoom, id: string, more: number): Promise<void> {
+  const { live, memory, turnRetryStore } = room
+  if (!isReadyForTurnRetry(room, id)) {
     throw new CodedError('turn_retry_unavailable', 'There is no failed turn to send again.', { kind: 'conflict' })
   }
   const ended = turnRetryStore.endedFor(id)
@@ -177,23 +175,23 @@ async function retryAtOnce(context: ManagerContext, id: string, more: number): P
   const before = memory.turnRetries.get(id) ?? { attempt: (ended?.tries ?? 0) + 1, maxAttempts: 0, kind }
   const maxAttempts = Math.max(before.maxAttempts, before.attempt + more - 1)
   memory.turnRetries.set(id, { ...before, maxAttempts })
-  await sendRetry(context, id, { manual: true })
+  await sendRetry(room, id, { manual: true })
 }
 
 /** Ends the retries, or dismisses the notice of how they ended. */
-export async function stopTurnRetry(context: ManagerContext, id: string): Promise<void> {
-  if (turnRetryOf(context, id)) endTurnRetry(context, id, 'stopped')
-  else if (context.turnRetryStore.clearEnded(id)) broadcastSession(context, id)
+export async function stopTurnRetry(room: LimitsRoom, id: string): Promise<void> {
+  const { records, turnRetryStore } = room
+  if (turnRetryOf(room, id)) endTurnRetry(room, id, 'stopped')
+  else if (turnRetryStore.clearEnded(id)) records.broadcastSession(id)
 }
 
 /** What waited when the last back end ended isn't tried again by itself. */
-export function endRetriesOfLastRun(context: ManagerContext): void {
-  const { db, logger, turnRetryStore } = context
+export function endRetriesOfLastRun({ db, logger, stream, turnRetryStore }: LimitsRoom): void {
   for (const { sessionId, ended } of turnRetryStore.endWaitingAfterRestart(new Date().toISOString())) {
     if (!db.hasSessionUpdates(sessionId)) continue
     try {
       const notice = { kind: 'turn_retry_ended', ...ended } as const
-      recordUpdates(context, sessionId, [{ type: 'status', state: 'errored', notice }])
+      stream.recordUpdates(sessionId, [{ type: 'status', state: 'errored', notice }])
     } catch (err) {
       logger.warn('turn retry end row not stored', { sessionId, err })
     }

@@ -2,6 +2,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { StoredTurnRetry } from '#backend/storage/tables/session-facts.ts'
 import type { EndedTurnRetry } from '#common/session/record.ts'
+import type { SessionStates } from '../registry/session-states.ts'
 
 export type WaitingTurnRetry = Omit<Extract<StoredTurnRetry, { phase: 'pending' }>, 'phase'>
 
@@ -20,8 +21,16 @@ export interface TurnRetryStore {
 
 type Rows = Pick<AppDatabase, 'clearSessionTurnRetry' | 'listSessionTurnRetries' | 'setSessionTurnRetry'>
 
-export function createTurnRetryStore({ db, logger }: { db: Rows; logger: ScopedLogger }): TurnRetryStore {
-  const endedRetries = new Map<string, EndedTurnRetry>()
+export function createTurnRetryStore({
+  db,
+  logger,
+  states,
+}: {
+  db: Rows
+  logger: ScopedLogger
+  states: SessionStates
+}): TurnRetryStore {
+  const endedRetries = states.field<EndedTurnRetry>('endedRetries')
 
   function save(sessionId: string, what: 'wait' | 'end', write: () => unknown): void {
     try {

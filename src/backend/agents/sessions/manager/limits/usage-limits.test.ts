@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import { settings } from '#contract/settings/values.ts'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
+import { settings } from '#contract/settings/values.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
+import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted, transcript } from '../testing/test-manager.ts'
-import { noInbox } from '../ports/session-inbox.ts'
 import { limitAccounts } from './testing/test-limits.ts'
 
 const usedUp = { do: 'fail', message: 'You have hit your usage limit' } as const
@@ -44,7 +44,7 @@ test.each([
   const opened = await openSession()
   const { manager, db, id, record, hold, agent } = opened
   db.setSetting(settings['agents.limit-fallback'].key, JSON.stringify(policy))
-  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'Half.' }, work, usedUp))
+  await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'Half.' }, work, usedUp) })
   hold(['home'])
   await waitUntil(() => record().limitOutcome && record().limitOutcome?.kind !== 'deciding', { what: 'an outcome' })
   expect(record()).toMatchObject({ limitOutcome: outcome })
@@ -66,7 +66,7 @@ test.each([
 ])('a session stays when $when', async ({ others, outcome }) => {
   const { manager, db, id, record, hold } = await openSession({ others })
   db.setSetting(settings['agents.limit-fallback'].key, '"automatic"')
-  await manager.sendPrompt(id, promptOf(work, usedUp))
+  await manager.sendPrompt(id, { text: promptOf(work, usedUp) })
   hold(others)
   await waitUntil(() => record().limitOutcome?.kind === outcome.kind, { what: outcome.kind })
   expect(record()).toMatchObject({ accountId: 'home', limitOutcome: { ...outcome, releaseAt } })
@@ -77,7 +77,7 @@ test('a session with work in the background goes on elsewhere once that has ende
   db.setSetting(settings['agents.limit-fallback'].key, '"automatic"')
   const session = context.live.acp.get(id)!
   const hasBackgroundWork = vi.spyOn(session, 'hasBackgroundWork').mockReturnValue(true)
-  await manager.sendPrompt(id, promptOf(work, usedUp))
+  await manager.sendPrompt(id, { text: promptOf(work, usedUp) })
   hold(['home'])
   await waitUntil(() => record().limitOutcome?.kind === 'deferred', { what: 'the move to wait' })
   hasBackgroundWork.mockReturnValue(false)
@@ -98,7 +98,7 @@ test('a session that works for another one leaves the decision to that', async (
     startedAs: 'delegate',
   })
   db.setSetting(settings['agents.limit-fallback'].key, '"ask"')
-  await manager.sendPrompt(child.sessionId, promptOf(work, usedUp))
+  await manager.sendPrompt(child.sessionId, { text: promptOf(work, usedUp) })
   hold(['work'])
   await waitUntil(() => tellSender.mock.calls.length > 0, { what: 'the starter to be told' })
   expect(tellSender.mock.calls[0]).toEqual([
@@ -140,7 +140,7 @@ test.each([
 test('a move keeps to its rules', async () => {
   const { manager, id, agent, record, settled } = await openSession()
   await expect(manager.continueSessionAs(id, 'unknown')).rejects.toThrow("This account can't take this conversation.")
-  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }))
+  await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }) })
   await settled(id, 'running')
   await expect(manager.continueSessionAs(id, 'work')).rejects.toMatchObject({ code: 'session_busy' })
   expect(record().accountId).toBe('home')
@@ -156,7 +156,7 @@ test('prompts that wait for a limit are sent once the session has another accoun
   const opened = await openSession()
   const { manager, id, hold, record, settled, db } = opened
   hold(['home'])
-  await manager.sendPrompt(id, 'say hello')
+  await manager.sendPrompt(id, { text: 'say hello' })
   expect(record()).toMatchObject({ limitHeld: true })
   expect(db.getSessionPendingPrompts(id)).toMatchObject([{ quotaHold: { releaseAt } }])
   expect(await manager.continueSessionAs(id, 'work')).toMatchObject({ releasedHeldPrompts: 1 })
@@ -168,7 +168,7 @@ test('a resting session goes on at the reset when that is wanted, and can be kep
   const first = await openSession()
   const { id } = first
   expect(await first.manager.continueSessionAfterReset(id)).toEqual({ queued: false })
-  await first.manager.sendPrompt(id, 'say one')
+  await first.manager.sendPrompt(id, { text: 'say one' })
   await first.settled(id, 'unread')
   const second = await first.restart()
   limitAccounts(second.context, [{ id: 'home' }], ['home'], releaseAt)

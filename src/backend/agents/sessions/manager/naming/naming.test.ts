@@ -2,12 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
-import type { PromptAttachment } from '#common/session/attachments.ts'
+import { noTerminalAgents } from '#backend/server/stand-ins.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
 import { writeFiles } from '#test/kit/folders.ts'
-import { noTerminalAgents } from '../ports/terminal-agents.ts'
 import { openTestManager, scripted, transcript } from '../testing/test-manager.ts'
-import { attachReferenceSnapshots } from './references.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 const row = { adapterId: scripted, createdAt: at, lastActiveAt: at }
@@ -102,16 +101,24 @@ describe('what a prompt refers to', () => {
     { before: 20, added: [] },
   ])('goes along as files for an agent that can’t look it up, beside $before others', async ({ before, added }) => {
     const { context } = openTask()
-    const sent = await attachReferenceSnapshots(context, 's', prompt, attached(before), 'p1')
+    const sent = await context.prompts.attachReferenceSnapshots('s', {
+      text: prompt,
+      attachments: attached(before),
+      promptId: 'p1',
+    })
     expect(sent.slice(before).map(({ name }) => name)).toEqual(added)
     for (const { path } of sent.slice(before, before + 1)) expect(readFileSync(path, 'utf8')).toContain('Which door?')
-    expect(await attachReferenceSnapshots(context, 's', prompt, [], 'p1', { readsOrvane: true })).toEqual([])
+    expect(
+      await context.prompts.attachReferenceSnapshots('s', { text: prompt, promptId: 'p1' }, { readsOrvane: true }),
+    ).toEqual([])
   })
 
   test('never keeps a prompt from being sent', async () => {
     const { context, db, lines, folder } = openTask()
     writeFiles(folder, { references: 'in the way' })
-    expect(await attachReferenceSnapshots(context, 's', prompt, attached(1))).toEqual(attached(1))
+    expect(await context.prompts.attachReferenceSnapshots('s', { text: prompt, attachments: attached(1) })).toEqual(
+      attached(1),
+    )
     expect(lines).toContainEqual(expect.objectContaining({ message: 'reference snapshots: unable to attach' }))
     expect(db.isClosed()).toBe(false)
   })

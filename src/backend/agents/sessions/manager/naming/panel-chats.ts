@@ -1,19 +1,18 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
-import { isSessionId } from '#common/records/session-id.ts'
-import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
-import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
+import { parsePanelLocation } from '#backend/agents/sessions/context/panel-location.ts'
 import {
   copyStagedUploads,
   removeStagedUpload,
   sessionAttachmentFolder,
 } from '#backend/storage/attachments/attachment-files.ts'
-import { parsePanelLocation } from '#backend/agents/sessions/context/panel-location.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { startSession } from '../start/start-session.ts'
+import { isSessionId } from '#common/records/session-id.ts'
+import { invalidRequest, CodedError } from '#common/server/coded-error.ts'
+import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
+import type { NamingRoom } from './naming-room.ts'
 
 /** What a chat of the docked assistant is started with. */
 export interface PanelChatRequest extends Pick<
@@ -37,10 +36,9 @@ export interface PanelChatRequest extends Pick<
 }
 
 export async function startPanelSession(
-  context: ManagerContext,
+  { attachmentRootOf, db, logger, memory, panelChats, starting }: NamingRoom,
   request: PanelChatRequest,
 ): Promise<StartSessionResult> {
-  const { attachmentRootOf, db, logger, memory, panelChats } = context
   if (!panelChats) {
     throw new CodedError('panel_unavailable', 'Ask Orvane chats are unavailable in this session.', {
       kind: 'unavailable',
@@ -58,7 +56,7 @@ export async function startPanelSession(
     memory.panelLocations.set(sessionId, { location: parsePanelLocation(location, sessionId), asker, callerId })
   try {
     const { attachments, missing, stagedSources } = await copyStagedUploads(stagingRoot, folder, uploads, logger)
-    const started = await startSession(context, {
+    const started = await starting.startSession({
       ...launch,
       sessionId,
       attachments,
@@ -93,7 +91,7 @@ export interface SignInBlock {
 
 /** Whether an agent that starts with nobody there would wait for a sign-in. Undefined when that can't be told. */
 export async function unattendedSignInBlock(
-  { launching, logger }: ManagerContext,
+  { launching, logger }: NamingRoom,
   adapterId: string,
   accountId: string | null,
 ): Promise<SignInBlock | undefined> {

@@ -3,8 +3,7 @@ import {
   renderPanelLocationBlock,
   type PanelLocation,
 } from '#backend/agents/sessions/context/panel-location.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { findSessionRecord } from '../records/session-records.ts'
+import type { NamingRoom } from './naming-room.ts'
 
 /** Where the user of a chat of the docked assistant is, and who reports it. */
 export interface HeldPanelLocation {
@@ -14,20 +13,19 @@ export interface HeldPanelLocation {
 }
 
 /** A report that can't be read leaves the last one. */
-export function setPanelLocation({ memory }: ManagerContext, id: string, report: unknown): void {
+export function setPanelLocation({ memory }: NamingRoom, id: string, report: unknown): void {
   const location = parsePanelLocation(report, id)
   if (location) memory.panelLocations.set(id, { ...memory.panelLocations.get(id), location })
 }
 
 /** Goes into each prompt of the chat. Undefined for every other session. */
-export function panelLocationBlock(context: ManagerContext, id: string): string | undefined {
-  const { db, memory } = context
+export function panelLocationBlock({ db, memory, records }: NamingRoom, id: string): string | undefined {
   const location = memory.panelLocations.get(id)?.location
   if (!location) return undefined
   const { page, settingsPage, taskId, sessionIds = [] } = location
   const task = taskId ? db.getTask(taskId) : undefined
   const places = taskId ? db.getTaskWorktreeEntries(taskId).map(({ branch, worktreeId }) => branch ?? worktreeId) : []
-  const sessions = sessionIds.flatMap((sessionId) => findSessionRecord(context, sessionId) ?? [])
+  const sessions = sessionIds.flatMap((sessionId) => records.findSessionRecord(sessionId) ?? [])
   return renderPanelLocationBlock(
     {
       page,

@@ -1,10 +1,8 @@
 import { invalidRequest } from '#common/server/coded-error.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import { ExternalSessionError, SessionNotFoundError } from '../session-errors.ts'
-import { broadcastSession } from '../stream/broadcast-state.ts'
+import type { NamingRoom } from './naming-room.ts'
 
-export async function renameSession(context: ManagerContext, id: string, name: string): Promise<void> {
-  const { db, live } = context
+export async function renameSession({ db, live, records }: NamingRoom, id: string, name: string): Promise<void> {
   const customLabel = name.trim()
   if (customLabel === '') {
     throw invalidRequest('The session name cannot be empty.')
@@ -18,5 +16,5 @@ export async function renameSession(context: ManagerContext, id: string, name: s
   db.setSessionCustomLabel(id, customLabel)
   const chat = live.acp.get(id)
   if (chat) chat.customLabel = customLabel
-  broadcastSession(context, id)
+  records.broadcastSession(id)
 }

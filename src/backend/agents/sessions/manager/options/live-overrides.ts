@@ -1,26 +1,25 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import { artifactsOptionId } from '#backend/agents/sessions/chat/agent/capabilities-snapshot.ts'
-import { findModelOption, findModeOption } from '#backend/agents/sessions/chat/options/config-options.ts'
 import {
   compactLaunchOverrides,
   foldModeConfigOverride,
   mergeLaunchOverrides,
 } from '#backend/agents/launch/launch-overrides.ts'
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import { artifactsOptionId } from '#backend/agents/sessions/chat/agent/capabilities-snapshot.ts'
+import { findModelOption, findModeOption } from '#backend/agents/sessions/chat/options/config-options.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { restartChat } from '../reconnect/restart-session.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import { setArtifactsEnabled, withArtifacts } from './artifacts.ts'
+import type { OptionsRoom } from './options-room.ts'
 import { switchMode } from './switch-mode.ts'
 
 /** Gives a running chat other overrides: at once where its agent takes them, otherwise with a new agent. */
 export async function applyLiveOverrides(
-  context: ManagerContext,
+  room: OptionsRoom,
   session: AcpAgentSession,
   overrides: LaunchOverrides,
 ): Promise<void> {
-  const { db, launching } = context
+  const { db, launching, reconnecting } = room
   const { id, initializedAdapter: adapter, artifactsOn } = session
   const stored = db.getSessionMetadata(id)?.overrides
   const previous = withArtifacts(foldModeConfigOverride(adapter, stored ?? {}), artifactsOn)
@@ -31,8 +30,8 @@ export async function applyLiveOverrides(
   if (isForLaunch || artifacts !== artifactsOn) {
     db.updateSessionMetadata(id, { overrides: wanted })
     try {
-      if (artifacts === artifactsOn) await restartChat(context, id, wanted)
-      else await setArtifactsEnabled(context, id, artifacts === true, wanted)
+      if (artifacts === artifactsOn) await reconnecting.restartChat(id, wanted)
+      else await setArtifactsEnabled(room, id, artifacts === true, wanted)
     } catch (err) {
       db.updateSessionMetadata(id, { overrides: stored ?? null })
       throw err
@@ -40,13 +39,13 @@ export async function applyLiveOverrides(
     return
   }
   launching.organisation.assertAllowed(adapter, 'acp', wanted)
-  await sendChanges(context, session, previous, wanted)
+  await sendChanges(room, session, previous, wanted)
   db.updateSessionMetadata(id, { overrides: wanted })
 }
 
 /** What is no longer set aside returns to the agent's own choice. The model comes first: the options depend on it. */
 async function sendChanges(
-  { launching }: ManagerContext,
+  { launching }: OptionsRoom,
   session: AcpAgentSession,
   previous: LaunchOverrides,
   wanted: LaunchOverrides,
@@ -75,45 +74,40 @@ async function sendChanges(
 }
 
 /** All that is set aside from the agent's own choices, such as by a preset. */
-export async function setSessionOverrides(
-  context: ManagerContext,
-  id: string,
-  overrides: LaunchOverrides,
-): Promise<void> {
-  const { db, live, terminals } = context
+export async function setSessionOverrides(room: OptionsRoom, id: string, overrides: LaunchOverrides): Promise<void> {
+  const { db, live, terminals } = room
   const terminal = live.terminal.get(id)
   const session = live.acp.get(id)
   if (terminal) await terminals.applyOverrides(terminal, overrides)
-  else if (session) await applyLiveOverrides(context, session, overrides)
+  else if (session) await applyLiveOverrides(room, session, overrides)
   else db.updateSessionMetadata(id, { overrides: compactLaunchOverrides(overrides) ?? null })
 }
 
-export async function setSessionMode(context: ManagerContext, id: string, modeId: string): Promise<void> {
-  await pick(context, id, { modeId }, (session) => switchMode(session, modeId))
+export async function setSessionMode(room: OptionsRoom, id: string, modeId: string): Promise<void> {
+  await pick(room, id, { modeId }, (session) => switchMode(session, modeId))
 }
 
 export async function setSessionConfigOption(
-  context: ManagerContext,
+  room: OptionsRoom,
   id: string,
   optionId: string,
   value: string | boolean,
 ): Promise<void> {
   const overrides = { configOverrides: { [optionId]: value } }
   if (optionId !== artifactsOptionId) {
-    return pick(context, id, overrides, (session) => session.setConfigOption(optionId, value))
+    return pick(room, id, overrides, (session) => session.setConfigOption(optionId, value))
   }
-  const stored = context.db.getSessionMetadata(id)?.overrides
-  await setArtifactsEnabled(context, id, value === true, mergeLaunchOverrides(stored, overrides) ?? {})
+  const stored = room.db.getSessionMetadata(id)?.overrides
+  await setArtifactsEnabled(room, id, value === true, mergeLaunchOverrides(stored, overrides) ?? {})
 }
 
 /** The running agent takes it first: what it refuses isn't kept for its next start either. */
 async function pick(
-  context: ManagerContext,
+  { db, launching, live, terminals }: OptionsRoom,
   id: string,
   picked: LaunchOverrides,
   send: (session: AcpAgentSession) => Promise<void>,
 ): Promise<void> {
-  const { db, launching, live, terminals } = context
   const row = db.getSessionMetadata(id)
   const adapter = row && launching.getAdapterMap().get(row.adapterId)
   if (!row || !adapter) throw new SessionNotFoundError(id)

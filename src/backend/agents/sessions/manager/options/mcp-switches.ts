@@ -1,23 +1,20 @@
 import { isDeepStrictEqual } from 'node:util'
+import { compactLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { isOver, isResting } from '#backend/agents/sessions/chat/stream.ts'
-import { compactLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
 import { CodedError } from '#common/server/coded-error.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { restartChat } from '../reconnect/restart-session.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
-import { broadcastSession } from '../stream/broadcast-state.ts'
-import { watchSession } from '../stream/watch-session.ts'
+import type { OptionsRoom } from './options-room.ts'
 
 /** Null takes the session's own switch away. */
 export async function setSessionMcpServer(
-  context: ManagerContext,
+  room: OptionsRoom,
   id: string,
   name: string,
   isOn: boolean | null,
 ): Promise<void> {
-  const { db, launching, live, terminals } = context
+  const { db, launching, live, records, terminals } = room
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)
   if (!launching.getAdapterMap().get(row.adapterId)?.mcp?.launchState) {
@@ -36,8 +33,8 @@ export async function setSessionMcpServer(
   const session = live.acp.get(id)
   if (!session) return
   session.setMcpSwitches(mcpServers)
-  broadcastSession(context, id)
-  const reset = () => void reapplyMcpByReset(context, session)
+  records.broadcastSession(id)
+  const reset = () => void reapplyMcpByReset(room, session)
   // Many agents take changed servers while they run; the others have to be started anew.
   if (!session.reapplyMcp(reset)) reset()
 }
@@ -46,30 +43,32 @@ export async function setSessionMcpServer(
 const obstacles = ['spawn', 'reconnect', 'stop', 'restart', 'prompt-admission'] as const satisfies OperationKind[]
 
 /** Starts a chat's agent anew for its changed MCP servers, once it rests. A change meanwhile gives one more round. */
-export async function reapplyMcpByReset(context: ManagerContext, session: AcpAgentSession): Promise<void> {
-  const { logger, memory, operations } = context
+export async function reapplyMcpByReset(
+  { logger, operations, reconnecting, stream }: OptionsRoom,
+  session: AcpAgentSession,
+): Promise<void> {
   const { id } = session
-  const running = memory.mcpResets.get(session)
-  if (running) {
+  const running = operations.extra(id, 'mcp-reset')
+  if (running?.session === session) {
     running.isRerunWanted = true
     return
   }
-  const loop = { isRerunWanted: true }
-  memory.mcpResets.set(session, loop)
+  const loop = { session, isRerunWanted: true }
+  const release = operations.begin(id, 'mcp-reset', loop)
   try {
     while (loop.isRerunWanted) {
       loop.isRerunWanted = false
       await operations.whenSettled(id, obstacles)
-      using quiet = watchSession(context, session, () => isOver(session.state) || isQuiet(session))
+      using quiet = stream.watchSession(session, () => isOver(session.state) || isQuiet(session))
       await quiet.met
       const isWanted = operations.owns(id, session) && !operations.fence.has(id) && needsReset(session)
       // The new agent has a session object of its own.
-      if (isWanted) return await restartChat(context, id)
+      if (isWanted) return await reconnecting.restartChat(id)
     }
   } catch (error) {
     logger.warn('mcp re-apply by reset failed', { sessionId: id, error })
   } finally {
-    memory.mcpResets.delete(session)
+    release()
   }
 }
 

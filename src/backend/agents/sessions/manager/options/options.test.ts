@@ -82,7 +82,7 @@ test('artifacts are switched with a new agent, and stay on once a conversation h
   const restart = manager.restartSession(id)
   await expect(turn(false)).rejects.toMatchObject({ code: 'session_restarting' })
   await restart
-  await manager.sendPrompt(id, 'say hello')
+  await manager.sendPrompt(id, { text: 'say hello' })
   await settled(id, 'unread')
   await expect(turn(false)).rejects.toMatchObject({ code: 'session_artifacts_locked' })
 })
@@ -95,7 +95,7 @@ test('MCP servers are switched for one session, by a new agent where the running
 
   const script = { initialize: { agentCapabilities: { loadSession: true, sessionCapabilities: {} } } }
   const { manager, id, stored, starts, settled } = await openSession({ adapter, script })
-  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'At work.' }, { do: 'wait', ms: 300 }))
+  await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'At work.' }, { do: 'wait', ms: 300 }) })
   await settled(id, 'running')
   for (const name of ['docs', 'mail', 'files']) await manager.setSessionMcpServer(id, name, false)
   expect([stored(), starts()]).toEqual([{ mcpServers: { docs: false, mail: false, files: false } }, 1])

@@ -1,6 +1,5 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionState } from '#common/session/state.ts'
-import { SessionNotFoundError } from '../session-errors.ts'
 
 /** A conversation that an agent program runs outside of Orvane, as its hooks tell of it. */
 export interface ObservedConversation {
@@ -40,19 +39,6 @@ export interface ObservedConversations {
   markUnread(sessionId: string): void
   /** Makes the conversation one of the task's. */
   adopt(sessionId: string, taskId: string): Promise<unknown>
-}
-
-export const nothingObserved: ObservedConversations = {
-  getSessionByOrvaneId: () => undefined,
-  listSessions: () => [],
-  claimSession: () => {},
-  releaseToAgent: () => false,
-  suppress: () => () => {},
-  markRead: () => {},
-  markUnread: () => {},
-  async adopt(sessionId) {
-    throw new SessionNotFoundError(sessionId)
-  },
 }
 
 /** Under which an observed conversation is known. */

@@ -12,5 +12,3 @@ export interface SelectableAccount {
 export interface SelectableAccounts {
   list(adapterId: AgentAdapterId): readonly SelectableAccount[]
 }
-
-export const noOtherAccounts: SelectableAccounts = { list: () => [] }

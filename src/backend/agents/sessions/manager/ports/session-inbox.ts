@@ -38,17 +38,5 @@ export interface SessionInbox {
   told(sessionId: string, throughId: number): void
   /** A wake may have been passed over while something else pointed the agent at its inbox. */
   recheckOwedWake(sessionId: string): void
-  tellSender?(senderSessionId: string, targetSessionId: string, text: string): Promise<void>
-}
-
-export const noInbox: SessionInbox = {
-  bindAgent: () => {},
-  stateChanged: () => {},
-  rearm: () => {},
-  newsCount: () => 0,
-  readsInbox: () => false,
-  unreadCount: () => 0,
-  pointerFor: () => undefined,
-  told: () => {},
-  recheckOwedWake: () => {},
+  tellSender(senderSessionId: string, targetSessionId: string, text: string): Promise<void>
 }

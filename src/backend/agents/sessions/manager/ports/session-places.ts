@@ -8,9 +8,10 @@ export interface SessionPlaces {
   isTrusted(repoId: string, worktreeId: string): boolean
   /** The places of the task other than the session's own. */
   additionalDirectories(taskId: string, worktreePath: string): string[]
-  /** Brings a worktree up to date before an agent works in it; undefined when there is nothing to do. */
-  catchUpWorktree?(request: CatchUpRequest): WorktreeCatchUp | undefined
 }
+
+/** Brings a worktree up to date before an agent works in it; undefined when there is nothing to do. */
+export type CatchUpWorktree = (request: CatchUpRequest) => WorktreeCatchUp | undefined
 
 export interface CatchUpRequest {
   sessionId: string

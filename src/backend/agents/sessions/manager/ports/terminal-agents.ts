@@ -1,11 +1,11 @@
+import type { SessionFailure } from '#backend/agents/sessions/chat/session-callbacks.ts'
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionError, SessionRecord } from '#common/session/record.ts'
 import type { LaunchOverrides, StartSessionRequest } from '#common/session/start-request.ts'
 import type { SessionState } from '#common/session/state.ts'
-import { AdapterLaunchError } from '#backend/agents/launch/launch-errors.ts'
-import type { SessionFailure } from '#backend/agents/sessions/chat/session-callbacks.ts'
+import type { OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
 
 /** The live object of an agent program that runs in a terminal. */
 export interface TerminalAgentSession {
@@ -77,7 +77,7 @@ export interface TerminalLaunch {
   resumeHandle?: string
   attachHandle?: string
   overrides?: LaunchOverrides
-  firstPrompt?: unknown
+  firstPrompt?: OutgoingPrompt
   /** What a background worker is doing, until it tells itself. */
   seedState?: SessionState
 }
@@ -143,43 +143,4 @@ export interface TerminalAgents {
 
   quiesceLabelTimers(): void
   markSessionsForShutdown(): void
-}
-
-/** For a back end that runs every agent as a chat. */
-export const noTerminalAgents: TerminalAgents = {
-  async launch({ request: { adapterId } }) {
-    throw new AdapterLaunchError(`${adapterId} cannot be started in a terminal here.`, 'launch_refused')
-  },
-  closeOwnedTerminals: async () => {},
-  teardown: async () => {},
-  reportEnd: () => {},
-  emitStateChanged: () => {},
-  applyOverrides: async () => {},
-  send: async () => {},
-  isInputOccupied: () => false,
-  interrupt: async () => {},
-  stagedPromptAhead: () => 'none',
-  stagesUnattendedPrompt: () => false,
-  deliveryPending: () => false,
-  firstTurnHold: () => 'none',
-  holdUnattendedSend: () => {},
-  claimStagedTerminalPrompt: () => undefined,
-  pasteStagedInput: async () => false,
-  settleStagedSubmission: () => {},
-  attachToTerminal: async () => false,
-  prefillTerminalInput: async () => false,
-  unconfirmedStopProof: () => undefined,
-  retireUnconfirmedStop: async () => false,
-  findBackgroundWorker: async () => undefined,
-  hasPlatformSession: () => false,
-  async resumeDiscoveredSession() {
-    throw new AdapterLaunchError('Conversations of agent programs cannot be resumed here.', 'launch_refused')
-  },
-  recordObservation: () => {},
-  recordTranscriptTitle: () => {},
-  recordPromptCache: () => {},
-  noteTranscriptContinuation: () => {},
-  settleOpenPrompts: () => {},
-  quiesceLabelTimers: () => {},
-  markSessionsForShutdown: () => {},
 }

@@ -38,12 +38,3 @@ export interface TranscriptFeeds {
   settlePreviewStart(sessionId: string): Promise<void>
   noteSnapshotRead(sessionId: string): void
 }
-
-export const noTranscriptFeeds: TranscriptFeeds = {
-  start: () => {},
-  isOutsidePreview: () => false,
-  feedOf: () => undefined,
-  feedPlatformIdOf: () => undefined,
-  settlePreviewStart: async () => {},
-  noteSnapshotRead: () => {},
-}

@@ -1,7 +1,6 @@
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import type { CatchUpRequest } from '../ports/session-places.ts'
-import { recordUpdates } from '../stream/record-updates.ts'
+import type { ReconnectingRoom } from './reconnecting-room.ts'
 
 const notes = {
   'before-start': 'Orvane brought the worktree up to date as the agent started, and its files have changed.',
@@ -10,14 +9,13 @@ const notes = {
 
 /** Brings the session's worktree up to date while its agent starts, and says so when that changed something. */
 export function startCatchUp(
-  context: ManagerContext,
+  { catchUpWorktree, logger, operations, places, stream }: ReconnectingRoom,
   row: SessionMetadata,
   { fetchIntent }: { fetchIntent: unknown },
   note: CatchUpRequest['note'],
 ): { abandon(): void } | undefined {
-  const { logger, operations, places } = context
   const { id: sessionId, taskId, repoId, worktreePath } = row
-  const catchUp = places.catchUpWorktree?.({
+  const catchUp = catchUpWorktree({
     sessionId,
     ...(taskId && { taskId }),
     repoId,
@@ -29,7 +27,7 @@ export function startCatchUp(
   catchUp?.outcome
     .then(({ moved }) => {
       if (!moved || operations.isDeleted(sessionId)) return
-      recordUpdates(context, sessionId, [{ type: 'status', state: 'idle', message: notes[note] }])
+      stream.recordUpdates(sessionId, [{ type: 'status', state: 'idle', message: notes[note] }])
     })
     .catch((err: unknown) => logger.warn('a worktree was not brought up to date', { sessionId, err }))
   return catchUp

@@ -17,13 +17,13 @@ async function openSession(setup?: TestManagerSetup, start = {}) {
 test('a restart gives a session another agent, which goes on with its conversation and its queue', async () => {
   const opened = await openSession()
   const { manager, id, starts, settled, agent, context } = opened
-  await manager.sendPrompt(id, 'say one')
+  await manager.sendPrompt(id, { text: 'say one' })
   await settled(id, 'unread')
-  await manager.sendPrompt(id, promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }))
+  await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }) })
   await settled(id, 'running')
-  await manager.sendPrompt(id, 'say next', [], undefined, { afterTurn: true })
+  await manager.sendPrompt(id, { text: 'say next', afterTurn: true })
   const reload = vi.spyOn(context.launching.loginShell, 'captureLoginShellPath').mockResolvedValue([])
-  await Promise.all([manager.restartSession(id, { reloadEnv: true }), manager.sendPrompt(id, 'say last')])
+  await Promise.all([manager.restartSession(id, { reloadEnv: true }), manager.sendPrompt(id, { text: 'say last' })])
   await waitUntil(() => transcript(opened, id).join().includes('last'), { what: 'the last prompt' })
   await settled(id, 'unread')
   expect(starts()).toBe(2)
@@ -38,9 +38,7 @@ test('whoever stops a session while it restarts has stopped it', async () => {
   await manager.stopSession(id)
   await expect(restart).rejects.toMatchObject({ code: 'session_closed' })
   expect([starts(), record().state]).toEqual([1, 'terminated'])
-  await expect(manager.sendPrompt(id, 'say hello', [], undefined, { composer: true })).rejects.toThrow(
-    'only from Resume',
-  )
+  await expect(manager.sendPrompt(id, { text: 'say hello', composer: true })).rejects.toThrow('only from Resume')
   await manager.reconnectSession(id)
   expect(record().state).toBe('initialized')
 })
@@ -79,7 +77,7 @@ describe('a rewind', () => {
     const files = ['a', 'b'].map((name) => ({ name, mimeType: 'text/plain', path: `${folder}/${name}` }))
     for (const { path } of files) writeFileSync(path, '')
     for (const text of ['one', 'two', 'three']) {
-      await manager.sendPrompt(id, promptOf(say(text)), text === 'two' ? files : [])
+      await manager.sendPrompt(id, { text: promptOf(say(text)), attachments: text === 'two' ? files : [] })
       await settled(id, 'unread')
       context.live.require(id).markRead()
     }
@@ -117,7 +115,7 @@ describe('a rewind', () => {
 
   test('waits for nobody: a busy session keeps its conversation', async () => {
     const { manager, id, request, settled } = await openConversation()
-    await manager.sendPrompt(id, promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }))
+    await manager.sendPrompt(id, { text: promptOf({ do: 'say', text: 'At work.' }, { do: 'hang' }) })
     await settled(id, 'running')
     await expect(manager.rewindSession(id, request)).rejects.toMatchObject({ code: 'REWIND_BUSY' })
   })

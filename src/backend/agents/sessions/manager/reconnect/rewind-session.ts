@@ -1,25 +1,23 @@
 import { stat } from 'node:fs/promises'
 import { z } from 'zod'
-import { textOf } from '#common/json/read.ts'
-import { invalidRequest } from '#common/server/coded-error.ts'
-import type { PromptAttachment } from '#common/session/attachments.ts'
-import type { SequencedUpdate } from '#common/session/stream.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { isResting } from '#backend/agents/sessions/chat/stream.ts'
 import { materializeInlineAttachment } from '#backend/storage/attachments/attachment-files.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
+import { textOf } from '#common/json/read.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { SequencedUpdate } from '#common/session/stream.ts'
 import { forkCutPoint, type ForkCutPoint } from '../history/fork-cut-point.ts'
 import type { RebuiltAttachment } from '../history/prompt-from-updates.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import type { StopWatch } from '../registry/session-operations.ts'
+import { isResumable, runsInTerminal } from '../records/resumable.ts'
 import { blockingError } from '../records/stored-error.ts'
 import { isUnconfirmedImport } from '../records/stored-record.ts'
+import type { StopWatch } from '../registry/session-operations.ts'
 import { SessionClosedError, SessionNotFoundError, SessionRewindError, type RewindRefusal } from '../session-errors.ts'
-import { broadcastSession } from '../stream/broadcast-state.ts'
-import { handleFreshConversation } from '../stream/fresh-conversation.ts'
 import { reconnectNow } from './reconnect-session.ts'
-import { isResumable, runsInTerminal } from './resumable.ts'
+import type { ReconnectingRoom } from './reconnecting-room.ts'
 import { endAgent, holdForRestart } from './restart-session.ts'
 
 const rewindRequest = z
@@ -38,21 +36,21 @@ const rewindRequest = z
 export type RewindRequest = z.infer<typeof rewindRequest>
 
 /** Edits an earlier prompt and goes on from there. */
-export async function rewindSession(context: ManagerContext, id: string, request: unknown): Promise<void> {
-  const { memory, operations } = context
+export async function rewindSession(room: ReconnectingRoom, id: string, request: unknown): Promise<void> {
+  const { memory, operations, records } = room
   const { data } = rewindRequest.safeParse(request)
   if (!data) throw invalidRewind()
   const { promptId } = data
-  if (memory.finishedRewinds.get(id) === promptId) return broadcastSession(context, id)
+  if (memory.finishedRewinds.get(id) === promptId) return records.broadcastSession(id)
   const running = memory.rewinds.get(id)
   if (running?.promptId === promptId) return running.result
   if (running || operations.has(id, 'restart')) throw refusal('REWIND_BUSY')
-  checkRewindAllowed(context, id)
+  checkRewindAllowed(room, id)
 
-  const result = holdForRestart(context, id, (stops) => rewind(context, id, data, stops))
+  const result = holdForRestart(room, id, (stops) => rewind(room, id, data, stops))
   const entry = { promptId, result }
   memory.rewinds.set(id, entry)
-  broadcastSession(context, id)
+  records.broadcastSession(id)
   try {
     await result
     memory.finishedRewinds.set(id, promptId)
@@ -61,11 +59,11 @@ export async function rewindSession(context: ManagerContext, id: string, request
   }
 }
 
-async function rewind(context: ManagerContext, id: string, request: RewindRequest, stops: StopWatch): Promise<void> {
-  const { insights, launching, search } = context
-  const { row, forkAtMessage } = checkRewindAllowed(context, id, { recheck: true })
-  const cut = findCut(context, id, request)
-  const attachments = await restoreKeptAttachments(context, row, cut.message.attachments, request.keepAttachments)
+async function rewind(room: ReconnectingRoom, id: string, request: RewindRequest, stops: StopWatch): Promise<void> {
+  const { insights, launching, search, stream } = room
+  const { row, forkAtMessage } = checkRewindAllowed(room, id, { recheck: true })
+  const cut = findCut(room, id, request)
+  const attachments = await restoreKeptAttachments(room, row, cut.message.attachments, request.keepAttachments)
   const { resumeHandle, worktreePath, accountId, adapterId } = row
   const fork = await forkAtMessage({
     conversationId: resumeHandle,
@@ -77,18 +75,18 @@ async function rewind(context: ManagerContext, id: string, request: RewindReques
   const conversationId = textOf(fork)
   if (!conversationId) throw refusal('REWIND_UNSUPPORTED')
 
-  if (!(await endAgent(context, id, stops))) throw new SessionClosedError()
-  storeRewound(context, id, cut.kept, conversationId)
+  if (!(await endAgent(room, id, stops))) throw new SessionClosedError()
+  storeRewound(room, id, cut.kept, conversationId)
   search.logRewritten(id)
   void insights.sessionLogRewritten(id, { rewound: true })
   // What the agent was told since then, it was never told.
-  handleFreshConversation(context, id, false)
-  const firstPrompt = { prompt: request.text, promptId: request.promptId, attachments, options: { composer: true } }
-  await reconnectNow(context, id, undefined, { firstPrompt, stops })
+  stream.handleFreshConversation(id, false)
+  const firstPrompt = { text: request.text, promptId: request.promptId, attachments, composer: true }
+  await reconnectNow(room, id, undefined, { firstPrompt, stops })
 }
 
 function findCut(
-  { db, live }: ManagerContext,
+  { db, live }: ReconnectingRoom,
   id: string,
   { epoch, beforeSeq }: RewindRequest,
 ): Extract<ForkCutPoint, { kind: 'fork' }> {
@@ -105,7 +103,7 @@ function findCut(
 
 /** The session from here on: its transcript up to the edited prompt, and the conversation that ends there. */
 function storeRewound(
-  { db }: ManagerContext,
+  { db }: ReconnectingRoom,
   id: string,
   kept: readonly SequencedUpdate[],
   resumeHandle: string,
@@ -119,33 +117,34 @@ function storeRewound(
 
 /** Answers what a rewind works with. `recheck`: it has begun, so its own prompt may be under way. */
 export function checkRewindAllowed(
-  context: ManagerContext,
+  room: ReconnectingRoom,
   id: string,
   { recheck = false } = {},
 ): { row: SessionMetadata; forkAtMessage: NonNullable<AgentAdapter['forkAtMessage']> } {
-  const { db, launching, live, memory, observed, operations, orbiters } = context
+  const { db, launching, live, observed, operations, orbiters } = room
   const row = db.getSessionMetadata(id)
   if (!row || operations.isDeleted(id)) throw new SessionNotFoundError(id)
   const forkAtMessage = launching.getAdapterMap().get(row.adapterId)?.forkAtMessage
   const outside = observed.getSessionByOrvaneId(id)
   const isElsewhere = (outside && outside.state !== 'terminated') || live.terminal.has(id) || row.terminalId
   const hasConversation = row.resumeHandle !== '' && !isUnconfirmedImport(row)
-  if (!forkAtMessage || isElsewhere || runsInTerminal(context, row) || !hasConversation) {
+  if (!forkAtMessage || isElsewhere || runsInTerminal(room, row) || !hasConversation) {
     throw refusal('REWIND_UNSUPPORTED')
   }
 
-  const isDelivering = memory.inboxDeliveries.has(id) || memory.inboxReads.has(id)
+  const isDelivering = operations.has(id, 'inbox-delivery') || operations.has(id, 'inbox-read')
   const isTaking = !recheck && (operations.has(id, 'prompt-admission') || isDelivering)
   const session = live.acp.get(id)
   const isChanging = (['stop', 'spawn', 'reconnect'] as const).some((kind) => operations.has(id, kind))
-  if (isTaking || isChanging || (session && memory.mcpResets.has(session))) throw refusal('REWIND_BUSY')
+  if (isTaking || isChanging || (session && operations.extra(id, 'mcp-reset')?.session === session))
+    throw refusal('REWIND_BUSY')
   if (session) {
     const rests = isResting(session.state) || session.state === 'initialized' || session.restingOnFailedTurn
     if (!rests || session.hasParkedPrompts() || session.hasBackgroundWork()) throw refusal('REWIND_BUSY')
     return { row, forkAtMessage }
   }
-  if (blockingError(context, row)) throw refusal('REWIND_NOT_RUNNING')
-  if (!isResumable(context, row)) throw refusal('REWIND_UNSUPPORTED')
+  if (blockingError(room, row)) throw refusal('REWIND_NOT_RUNNING')
+  if (!isResumable(room, row)) throw refusal('REWIND_UNSUPPORTED')
   const record = orbiters?.getExisting(id)
   if ((record && !isStopped(record)) || db.getSessionPendingPrompts(id).length > 0) throw refusal('REWIND_BUSY')
   return { row, forkAtMessage }
@@ -153,7 +152,7 @@ export function checkRewindAllowed(
 
 /** The files of the edited prompt that go with the new one. */
 export async function restoreKeptAttachments(
-  context: ManagerContext,
+  { attachmentRootOf, logger }: ReconnectingRoom,
   { id, taskId }: Pick<SessionMetadata, 'id' | 'taskId'>,
   attachments: readonly RebuiltAttachment[],
   kept: readonly number[],
@@ -175,9 +174,9 @@ export async function restoreKeptAttachments(
       if (isThere) return { name, mimeType, path }
     } else if (data !== undefined) {
       try {
-        return materializeInlineAttachment(context.attachmentRootOf(taskId), id, { name, mimeType, data })
+        return materializeInlineAttachment(attachmentRootOf(taskId), id, { name, mimeType, data })
       } catch (err) {
-        context.logger.warn('could not restore an inline attachment for an edit', { sessionId: id, err })
+        logger.warn('could not restore an inline attachment for an edit', { sessionId: id, err })
       }
     }
     throw refusal('REWIND_ATTACHMENT_GONE')

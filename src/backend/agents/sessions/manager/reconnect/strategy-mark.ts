@@ -1,10 +1,10 @@
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { ReconnectingRoom } from './reconnecting-room.ts'
 
 /** The next start is the first one the new way: as a chat, or as the agent's own program. */
 export function isSwitchingStrategy(
-  { launching }: Pick<ManagerContext, 'launching'>,
+  { launching }: Pick<ReconnectingRoom, 'launching'>,
   { adapterId, strategy, strategySwitchFrom }: SessionMetadata,
 ): boolean {
   const adapter = launching.getAdapterMap().get(adapterId)
@@ -16,7 +16,7 @@ export function isSwitchingStrategy(
 }
 
 /** The new way did not work, so the session resumes as it did before. */
-export function putStrategyBack({ db }: ManagerContext, { id, strategySwitchFrom }: SessionMetadata): void {
+export function putStrategyBack({ db }: ReconnectingRoom, { id, strategySwitchFrom }: SessionMetadata): void {
   if (db.getSessionMetadata(id)) {
     db.updateSessionMetadata(id, { strategy: strategySwitchFrom, strategySwitchFrom: null })
   }

@@ -4,7 +4,7 @@ import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import { hasUnconfirmedStop } from '../records/stored-error.ts'
 import {
   SessionBusyError,
   SessionClosedError,
@@ -12,9 +12,8 @@ import {
   SessionStillRunningError,
   StrategySwitchUnavailableError,
 } from '../session-errors.ts'
-import { stop } from '../stopping/stop-session.ts'
-import { hasUnconfirmedStop } from '../stopping/unconfirmed-stops.ts'
 import { requestReconnect } from './reconnect-session.ts'
+import type { ReconnectingRoom } from './reconnecting-room.ts'
 
 export interface StrategySwitchOptions {
   /** Cuts off what the agent does. */
@@ -25,22 +24,22 @@ export interface StrategySwitchOptions {
 
 /** Goes on with a session as a chat, or as the agent's own program in a terminal. */
 export async function switchSessionStrategy(
-  context: ManagerContext,
+  room: ReconnectingRoom,
   id: string,
   strategy: SessionStrategy,
   { stopLiveWork = false, start = true }: StrategySwitchOptions = {},
 ): Promise<{ sessionId: string }> {
-  const { live } = context
+  const { live, stopping } = room
   const session = live.get(id)?.session
   const stopped = session !== undefined && start
   if (stopped) {
     if (!stopLiveWork && isBusy(session.state)) throw new SessionBusyError()
-    await stop(context, id, { announce: false })
+    await stopping.stop(id, { announce: false })
   }
-  await chooseStrategy(context, id, strategy, stopped)
+  await chooseStrategy(room, id, strategy, stopped)
   if (!start) return { sessionId: id }
   try {
-    return { sessionId: (await requestReconnect(context, id)).sessionId }
+    return { sessionId: (await requestReconnect(room, id)).sessionId }
   } catch (err) {
     const detail = errorMessage(err)
     throw new StrategySwitchUnavailableError({ reason: 'launch-failed', detail, stopped })
@@ -49,13 +48,13 @@ export async function switchSessionStrategy(
 
 /** How a resting session resumes from now on. */
 async function chooseStrategy(
-  context: ManagerContext,
+  room: ReconnectingRoom,
   id: string,
   strategy: SessionStrategy,
   stopped: boolean,
 ): Promise<void> {
-  const { db, launching, roster } = context
-  const before = requireResting(context, id)
+  const { db, launching, roster } = room
+  const before = requireResting(room, id)
   const adapter = await launching.prepareAgent(before.adapterId, { strategy, accountId: before.accountId })
   const refuse = (reason: 'unsupported' | 'no-task' | 'history-missing') => {
     throw new StrategySwitchUnavailableError({ reason, stopped })
@@ -67,13 +66,12 @@ async function chooseStrategy(
   const needsTranscript =
     strategy !== current && before.hasMessages && !adapter.externalTranscripts?.resumeWithoutLocating
   if (needsTranscript && !(await locateTranscript(adapter, before))) refuse('history-missing')
-  requireResting(context, id)
+  requireResting(room, id)
   db.updateSessionMetadata(id, { strategy, strategySwitchFrom: strategy === current ? null : current })
   roster.requestSessionsChanged()
 }
 
-function requireResting(context: ManagerContext, id: string): SessionMetadata {
-  const { db, live, operations } = context
+function requireResting({ db, live, operations }: ReconnectingRoom, id: string): SessionMetadata {
   if (operations.isDeleted(id)) throw new SessionClosedError()
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)

@@ -1,8 +1,7 @@
-import { once } from '#common/collections/once.ts'
 import type { AdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionStarter } from '#backend/storage/tables/families.ts'
-import type { HeldLimitContinues } from '../limits/reset-waits.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import { once } from '#common/collections/once.ts'
+import type { RecordsRoom } from './records-room.ts'
 
 /** What the records of one answer share. Each part is read when the first record asks for it. */
 export interface Listing {
@@ -14,7 +13,7 @@ export interface Listing {
 }
 
 /** For one record alone, or for many. */
-export function openListing({ db, launching, orbiters }: ManagerContext, size: 'one' | 'many'): Listing {
+export function openListing({ db, launching, orbiters }: RecordsRoom, size: 'one' | 'many'): Listing {
   const starters = once(() => db.listSessionStarters())
   const owners = once(() => new Set(orbiters ? db.listOrbiterSessionOwnerPids().map(({ sessionId }) => sessionId) : []))
   return {
@@ -24,3 +23,6 @@ export function openListing({ db, launching, orbiters }: ManagerContext, size: '
     hasOrbiterOwner: (id) => owners().has(id),
   }
 }
+
+/** Limit continuations that wait in queues, by session id. */
+export type HeldLimitContinues = ReadonlyMap<string, { releaseAt: number | null }>

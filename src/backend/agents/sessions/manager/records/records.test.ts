@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { nothingObserved } from '#backend/server/stand-ins.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
-import { nothingObserved } from '../ports/observed-conversations.ts'
+import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted } from '../testing/test-manager.ts'
 import { refuseResumeOnlyPrompt } from './resume-only.ts'
 import { createSessionProjection, type SessionProjectionLookups } from './session-projection.ts'
@@ -22,6 +23,11 @@ test('a record tells of the retry that is to come, or else of the last one that 
     unseen: () => true,
     liveTouchedWorktrees: () => ['w'],
     getAdapterMap: () => new Map(),
+    inbox: noInbox,
+    approvals: { awaitingApprovalOf: () => undefined },
+    limitHeld: () => false,
+    limitWaiting: () => undefined,
+    limitOutcome: () => undefined,
   }
   const context = { resumeCopy: { selectable: false, switchable: false }, heldLimitContinues: () => new Map() }
   const base = { id: 's' } as SessionRecord

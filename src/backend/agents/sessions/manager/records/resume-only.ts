@@ -1,6 +1,6 @@
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { ManagerGround } from '../manager-ground.ts'
 import { PromptNotSentError, TerminalPromptRejectedError } from '../session-errors.ts'
 
 const message =
@@ -8,7 +8,7 @@ const message =
 
 /** For a prompt to a stopped session that only its Resume button starts. */
 export function refuseResumeOnlyPrompt(
-  { launching, logger }: ManagerContext,
+  { launching, logger }: Pick<ManagerGround, 'launching' | 'logger'>,
   { id, adapterId, strategy }: SessionMetadata,
   reason: string,
 ): TerminalPromptRejectedError | PromptNotSentError {

@@ -1,8 +1,8 @@
-import type { SessionRecord } from '#common/session/record.ts'
 import type { AdapterMap, AgentAdapter, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionStarter } from '#backend/storage/tables/families.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { HeldLimitContinues } from '../limits/reset-waits.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { HeldLimitContinues } from './listing.ts'
 
 /** What is known of a session beside its record, by its id. */
 export interface SessionProjectionLookups {
@@ -10,23 +10,23 @@ export interface SessionProjectionLookups {
   authRecovered(id: string): boolean
   /** Adds that a stop or a sleep is in flight. */
   stampWindDown(record: SessionRecord): SessionRecord
-  turnRetry?(id: string): SessionRecord['turnRetry']
-  turnRetryEnded?(id: string): SessionRecord['turnRetryEnded']
+  turnRetry(id: string): SessionRecord['turnRetry']
+  turnRetryEnded(id: string): SessionRecord['turnRetryEnded']
   unseen(id: string): boolean
   liveTouchedWorktrees(id: string): string[] | undefined
-  inbox?: {
+  inbox: {
     newsCount(id: string): number
     readsInbox(adapter: AgentAdapter, strategy: SessionRecord['strategy']): boolean
   }
   getAdapterMap: GetAdapterMap
-  approvals?: { awaitingApprovalOf(id: string): string | undefined }
-  limitHeld?(record: SessionRecord): boolean
-  limitWaiting?(
+  approvals: { awaitingApprovalOf(id: string): string | undefined }
+  limitHeld(record: SessionRecord): boolean
+  limitWaiting(
     record: SessionRecord,
     row: SessionMetadata | undefined,
     held: () => HeldLimitContinues,
   ): SessionRecord['limitWaiting']
-  limitOutcome?(id: string, row: SessionMetadata | undefined): SessionRecord['limitOutcome']
+  limitOutcome(id: string, row: SessionMetadata | undefined): SessionRecord['limitOutcome']
 }
 
 /** What goes with a record that is to be completed. */
@@ -58,8 +58,8 @@ export function createSessionProjection(lookups: SessionProjectionLookups): Sess
 
   function overlayLive(record: SessionRecord): SessionRecord {
     const { id } = record
-    const turnRetry = lookups.turnRetry?.(id)
-    const turnRetryEnded = turnRetry ? undefined : lookups.turnRetryEnded?.(id)
+    const turnRetry = lookups.turnRetry(id)
+    const turnRetryEnded = turnRetry ? undefined : lookups.turnRetryEnded(id)
     const recovered = lookups.authRecovered(id) ? { ...record, authRecovered: true as const } : record
     return {
       ...withOffer(lookups.stampWindDown(recovered)),
@@ -70,12 +70,12 @@ export function createSessionProjection(lookups: SessionProjectionLookups): Sess
   }
 
   function inboxFacts({ id, adapterId, strategy }: SessionRecord, { row, adapterMap }: ComposeContext) {
-    const inboxNews = inbox?.newsCount(id) ?? 0
+    const inboxNews = inbox.newsCount(id)
     const adapter = (adapterMap ?? lookups.getAdapterMap()).get(adapterId)
     return {
       ...(inboxNews > 0 && { inboxNews }),
       ...(row?.inboxWakesPausedAt && { inboxWakePausedAt: row.inboxWakesPausedAt }),
-      ...(adapter && inbox?.readsInbox(adapter, strategy) && { readsInbox: true }),
+      ...(adapter && inbox.readsInbox(adapter, strategy) && { readsInbox: true }),
     }
   }
 
@@ -84,9 +84,9 @@ export function createSessionProjection(lookups: SessionProjectionLookups): Sess
     compose(base, context) {
       const { row, live, starter, promptCache, lastUsage, resumeCopy, heldLimitContinues } = context
       const touchedWorktreeIds = (live && lookups.liveTouchedWorktrees(base.id)) ?? row?.touchedWorktreeIds ?? []
-      const awaitingApproval = approvals?.awaitingApprovalOf(base.id)
-      const waiting = lookups.limitWaiting?.(base, row, heldLimitContinues)
-      const outcome = lookups.limitOutcome?.(base.id, row)
+      const awaitingApproval = approvals.awaitingApprovalOf(base.id)
+      const waiting = lookups.limitWaiting(base, row, heldLimitContinues)
+      const outcome = lookups.limitOutcome(base.id, row)
       const record: SessionRecord = {
         ...base,
         ...(promptCache !== undefined && { promptCache }),
@@ -99,7 +99,7 @@ export function createSessionProjection(lookups: SessionProjectionLookups): Sess
         ...(row?.preset !== undefined && { preset: row.preset }),
         resumeSourceSelectionAvailable: resumeCopy.selectable,
         otherResumeCopyAvailable: resumeCopy.switchable,
-        ...(lookups.limitHeld?.(base) && { limitHeld: true }),
+        ...(lookups.limitHeld(base) && { limitHeld: true }),
         ...(waiting && { limitWaiting: waiting }),
         ...(row?.lastAccountMove && { lastAccountMove: row.lastAccountMove }),
         ...(outcome && { limitOutcome: outcome }),

@@ -1,11 +1,11 @@
-import type { AvailableCommand } from '#common/session/acp.ts'
-import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { AvailableCommand } from '#common/session/acp.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import { conversationKey } from '../ports/observed-conversations.ts'
 import { openListing } from './listing.ts'
 import { liveSessionRecord } from './live-record.ts'
+import type { RecordsRoom } from './records-room.ts'
 import { storedSessionRecord } from './stored-record.ts'
 
 /** Which tasks' sessions a list shows: all of them, or only those that have no live object. */
@@ -15,33 +15,34 @@ export interface TaskFilter {
 }
 
 /** Every session that pages list. */
-export function listSessions(context: ManagerContext): SessionRecord[] {
-  const isShown = (taskId: string | null) => taskId === null || !context.roster.isTaskArchived(taskId)
-  return listTaskSessionRecords(context, context.db.getAllSessionMetadata(), {
+export function listSessions(room: RecordsRoom): SessionRecord[] {
+  const { db, roster } = room
+  const isShown = (taskId: string | null) => taskId === null || !roster.isTaskArchived(taskId)
+  return listTaskSessionRecords(room, db.getAllSessionMetadata(), {
     includes: isShown,
     includesDormant: isShown,
   })
 }
 
-export function listTaskSessions(context: ManagerContext, taskId: string): SessionRecord[] {
+export function listTaskSessions(room: RecordsRoom, taskId: string): SessionRecord[] {
   const isThis = (other: string | null) => other === taskId
-  const rows = context.db.getSessionsForTask(taskId)
-  return listTaskSessionRecords(context, rows, { includes: isThis, includesDormant: isThis })
+  const rows = room.db.getSessionsForTask(taskId)
+  return listTaskSessionRecords(room, rows, { includes: isThis, includesDormant: isThis })
 }
 
 /** Chats first, then agents in terminals, then sessions without an object, then conversations that run outside. */
 export function listTaskSessionRecords(
-  context: ManagerContext,
+  room: RecordsRoom,
   rows: readonly SessionMetadata[],
   { includes, includesDormant }: TaskFilter,
 ): SessionRecord[] {
-  const { db, live, observed, operations } = context
-  const listing = openListing(context, 'many')
+  const { db, live, observed, operations } = room
+  const listing = openListing(room, 'many')
   const liveRecords = [...live.acp.keys(), ...live.terminal.keys()]
     .filter((id) => !operations.isDeleted(id))
     .map((id) => live.require(id))
     .filter(({ session }) => includes(session.taskId ?? null))
-    .map((entry) => liveSessionRecord(context, entry, listing))
+    .map((entry) => liveSessionRecord(room, entry, listing))
 
   const outside = observed
     .listSessions({ excludeKeys: () => ownConversationKeys(db.getAllSessionMetadata()) })
@@ -49,37 +50,34 @@ export function listTaskSessionRecords(
   const listedOutside = new Set(outside.map(({ id }) => id))
   const stored = rows
     .filter((row) => !live.has(row.id) && !listedOutside.has(row.id))
-    .filter((row) => includesDormant(row.taskId) && isListable(context, row))
-    .map((row) => storedSessionRecord(context, row, listing))
+    .filter((row) => includesDormant(row.taskId) && isListable(room, row))
+    .map((row) => storedSessionRecord(room, row, listing))
   return [...liveRecords, ...stored, ...outside]
 }
 
 /** Some session is at work, or about to be. */
-export const hasBusySessions = ({ live }: ManagerContext) =>
+export const hasBusySessions = ({ live }: RecordsRoom) =>
   live.values().some(({ state }) => isBusy(state) || state === 'spawning')
 
 /** The slash commands that the agent of a running chat offers. */
-export const getSessionCommands = (
-  { live }: ManagerContext,
-  id: string,
-): { commands: readonly AvailableCommand[] } => ({
+export const getSessionCommands = ({ live }: RecordsRoom, id: string): { commands: readonly AvailableCommand[] } => ({
   commands: live.acp.get(id)?.availableCommands ?? [],
 })
 
 export function findSessionRecord(
-  context: ManagerContext,
+  room: RecordsRoom,
   id: string,
-  row: SessionMetadata | undefined = context.db.getSessionMetadata(id),
+  row: SessionMetadata | undefined = room.db.getSessionMetadata(id),
 ): SessionRecord | undefined {
-  const { live, observed, operations } = context
+  const { live, observed, operations } = room
   if (operations.isDeleted(id)) return undefined
   const entry = live.get(id)
-  if (entry) return liveSessionRecord(context, entry, openListing(context, 'one'))
-  if (!row || !isListable(context, row) || observed.getSessionByOrvaneId(id)) return undefined
-  return storedSessionRecord(context, row, openListing(context, 'one'))
+  if (entry) return liveSessionRecord(room, entry)
+  if (!row || !isListable(room, row) || observed.getSessionByOrvaneId(id)) return undefined
+  return storedSessionRecord(room, row)
 }
 
-const isListable = ({ operations }: ManagerContext, { id, archived }: SessionMetadata) =>
+const isListable = ({ operations }: RecordsRoom, { id, archived }: SessionMetadata) =>
   !archived && !operations.isDeleted(id)
 
 function ownConversationKeys(rows: readonly SessionMetadata[]): ReadonlySet<string> {

@@ -1,11 +1,10 @@
-import type { SessionError } from '#common/session/record.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
 import { isFolder } from '#backend/foundation/files/is-folder.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { later } from '../ownership.ts'
-import { broadcastSession } from '../stream/broadcast-state.ts'
+import type { SessionError } from '#common/session/record.ts'
+import type { ManagerGround } from '../manager-ground.ts'
+import type { RecordsRoom } from './records-room.ts'
 
 /** What reading an error changed, for a caller that shows the session right away. */
 export interface StoredErrorNotes {
@@ -20,13 +19,13 @@ const accountCodes = new Set<string | undefined>(['account_unknown', 'conversati
  * store, once the worktree is back.
  */
 export function storedSessionError(
-  context: ManagerContext,
+  room: RecordsRoom,
   row: SessionMetadata,
-  notes?: StoredErrorNotes,
+  notes: StoredErrorNotes,
 ): SessionError | undefined {
-  const { db, memory } = context
+  const { db, memory } = room
   const { id } = row
-  const blocking = blockingError(context, row)
+  const blocking = blockingError(room, row)
   if (blocking) return toLaunchErrorWire(blocking)
   const error = memory.spawnErrors.get(id) ?? row.lastTerminalError
   if (!error) return undefined
@@ -36,13 +35,13 @@ export function storedSessionError(
     return undefined
   }
   return error.code === 'worktree_missing' && isFolder(row.worktreePath)
-    ? forgetMissingWorktree(context, row, notes)
+    ? forgetMissingWorktree(room, row, notes)
     : error
 }
 
 /** Why the session can't be resumed now, whatever happened before. */
 export function blockingError(
-  { launching }: Pick<ManagerContext, 'launching'>,
+  { launching }: Pick<ManagerGround, 'launching'>,
   { accountUnknown, adapterId, conversationScope, resumeHandle }: SessionMetadata,
 ): Error | undefined {
   if (accountUnknown) return new SessionAccountUnknownError()
@@ -54,22 +53,27 @@ export function blockingError(
 
 /** Answers the error that the missing worktree had hidden. */
 function forgetMissingWorktree(
-  context: ManagerContext,
+  { db, memory, unseen }: RecordsRoom,
   row: SessionMetadata,
-  notes: StoredErrorNotes | undefined,
+  notes: StoredErrorNotes,
 ): SessionError | undefined {
-  const { db, memory } = context
   const { id } = row
   const hidden = memory.setAsideErrors.get(id)
   memory.setAsideErrors.delete(id)
   if (hidden) memory.spawnErrors.set(id, hidden)
   else memory.spawnErrors.delete(id)
   if (memory.unseenByMissingWorktree.delete(id) && row.unseen) {
-    memory.unseen.delete(id)
+    unseen.delete(id)
     db.setSessionUnseen(id, false)
-    if (notes) notes.unseenCleared = true
-    else later(context, id, () => broadcastSession(context, id))
+    notes.unseenCleared = true
   }
   if (row.lastTerminalError?.code === 'worktree_missing') db.setSessionTerminalError(id, null)
   return hidden
 }
+
+/** The session's last process may still run, although it was to end. */
+const unconfirmedCodes = new Set<string | undefined>(['terminal_stop_unconfirmed', 'previous_process_running'])
+
+export const isUnconfirmedStop = (error: { code?: string } | undefined) => unconfirmedCodes.has(error?.code)
+
+export const hasUnconfirmedStop = ({ lastTerminalError }: SessionMetadata) => isUnconfirmedStop(lastTerminalError)

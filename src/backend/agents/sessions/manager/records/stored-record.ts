@@ -1,37 +1,40 @@
+import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SessionError, SessionRecord } from '#common/session/record.ts'
 import type { SessionState } from '#common/session/state.ts'
-import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
-import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { awaitsReattach } from '../recovery/awaiting-reattach.ts'
-import type { Listing } from './listing.ts'
+import { openListing, type Listing } from './listing.ts'
+import type { RecordsRoom } from './records-room.ts'
 import { storedSessionError, type StoredErrorNotes } from './stored-error.ts'
 
 /** The record of a session that has no live object. */
-export function storedSessionRecord(context: ManagerContext, row: SessionMetadata, listing: Listing): SessionRecord {
+export function storedSessionRecord(
+  room: RecordsRoom,
+  row: SessionMetadata,
+  listing: Listing = openListing(room, 'one'),
+): SessionRecord {
   const notes: StoredErrorNotes = {}
-  const lastError = storedSessionError(context, row, notes)
+  const lastError = storedSessionError(room, row, notes)
   const unseen = row.unseen && !notes.unseenCleared
   const base: SessionRecord = {
-    ...baseRecord(context, row, lastError, listing),
+    ...baseRecord(room, row, lastError, listing),
     ...(unseen && { unseen }),
     ...(isUnconfirmedImport(row) && { unconfirmedImport: true }),
     ...(lastError && { lastError }),
     ...(lastError?.code === 'worktree_missing' && row.resumeHandle !== '' && { resumableOnceWorktreeBack: true }),
   }
-  return context.projection.compose(base, {
+  return room.projection.compose(base, {
     row,
     adapterMap: listing.adapterMap,
     resumeCopy: resumeCopyOf(row, listing),
     starter: listing.starterOf(row.id),
-    lastUsage: lastUsageOf(context, row.id),
+    lastUsage: lastUsageOf(room, row.id),
     heldLimitContinues: listing.heldLimitContinues,
   })
 }
 
 function baseRecord(
-  context: ManagerContext,
+  room: RecordsRoom,
   row: SessionMetadata,
   error: SessionError | undefined,
   { adapterMap, hasOrbiterOwner }: Listing,
@@ -62,7 +65,7 @@ function baseRecord(
     worktreeId: row.worktreeId,
     worktreePath: row.worktreePath,
     label: row.customLabel || row.label || adapterName,
-    state: stateOf(context, row, error),
+    state: stateOf(room, row, error),
     createdAt: row.createdAt,
     lastActiveAt: row.lastActiveAt,
     archived: row.archived,
@@ -73,8 +76,8 @@ function baseRecord(
   }
 }
 
-function stateOf(context: ManagerContext, row: SessionMetadata, error: SessionError | undefined): SessionState {
-  if (awaitsReattach(context, row.id)) return 'spawning'
+function stateOf({ operations }: RecordsRoom, row: SessionMetadata, error: SessionError | undefined): SessionState {
+  if (operations.has(row.id, 'reattach')) return 'spawning'
   if (error) return 'errored'
   return row.lastState === 'terminated' ? 'terminated' : 'disconnected'
 }
@@ -86,8 +89,14 @@ export function resumeCopyOf({ adapterId, resumeHandle, resumeSource }: SessionM
 }
 
 /** Where no agent tells: what was last heard of it. */
-export const lastUsageOf = ({ db, memory }: ManagerContext, id: string): AcpSessionUpdate | undefined =>
-  memory.lastUsages.getOrInsertComputed(id, () => db.getLastSessionUsage(id)) ?? undefined
+export function lastUsageOf({ db, memory }: RecordsRoom, id: string): AcpSessionUpdate | undefined {
+  if (!memory.lastUsages.has(id)) memory.lastUsages.set(id, db.getLastSessionUsage(id))
+  return memory.lastUsages.get(id) ?? undefined
+}
+
+export function noteUsage({ memory }: RecordsRoom, id: string, usage: AcpSessionUpdate): void {
+  memory.lastUsages.set(id, usage)
+}
 
 /** It was taken over from an agent program and has shown nothing of its history yet. */
 export const isUnconfirmedImport = ({ origin, hasMessages }: SessionMetadata) => origin === 'import' && !hasMessages

@@ -1,14 +1,11 @@
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { broadcastSession } from '../stream/broadcast-state.ts'
+import type { RecoveryRoom } from './recovery-room.ts'
 
 /** Sessions whose agents outlived the last back end are shown as starting until they are found again. */
 
-export const awaitsReattach = ({ memory }: ManagerContext, id: string): boolean => memory.awaitingReattach.has(id)
-
 /** Looks only at what is quick to see, so that the first page shows it already. */
-export function markAwaitingReattach(context: ManagerContext, candidates: readonly string[]): void {
-  const { background, db, limits, logger, memory, orbiters } = context
+export function markAwaitingReattach(room: RecoveryRoom, candidates: readonly string[]): void {
+  const { background, db, logger, operations, orbiters, times } = room
   try {
     const owners = new Map(db.listOrbiterSessionOwnerPids().map((pids) => [pids.sessionId, pids]))
     for (const id of candidates) {
@@ -16,19 +13,21 @@ export function markAwaitingReattach(context: ManagerContext, candidates: readon
       const record = orbiters?.getExisting(id)
       if (!pids || !record) continue
       const seemsAlive = isPidTaken(pids.orbiterPid) && (pids.agentPid === null || isPidTaken(pids.agentPid))
-      if (orbiters!.isForeignIncarnation(record) || seemsAlive) memory.awaitingReattach.add(id)
+      if (orbiters!.isForeignIncarnation(record) || seemsAlive) operations.begin(id, 'reattach')
     }
   } catch (err) {
     logger.warn('failed to read which orbiter sessions await reattach', { err })
-    memory.awaitingReattach.clear()
+    for (const id of candidates) operations.drop(id, 'reattach')
   }
-  if (memory.awaitingReattach.size === 0) return
+  if (operations.sessionsWith('reattach').length === 0) return
   const timer = setTimeout(() => {
-    for (const id of memory.awaitingReattach) endAwaiting(context, id)
-  }, limits.reattachWaitMs).unref()
+    for (const id of operations.sessionsWith('reattach')) endAwaiting(room, id)
+  }, times.reattachWaitMs).unref()
   background.defer(() => clearTimeout(timer))
 }
 
-export function endAwaiting(context: ManagerContext, id: string): void {
-  if (context.memory.awaitingReattach.delete(id) && !context.memory.isShuttingDown) broadcastSession(context, id)
+export function endAwaiting({ operations, records }: RecoveryRoom, id: string): void {
+  if (!operations.has(id, 'reattach')) return
+  operations.drop(id, 'reattach')
+  if (!operations.isShuttingDown) records.broadcastSession(id)
 }

@@ -1,10 +1,10 @@
-import type { ManagerContext } from '../manager-context.ts'
+import type { RecoveryRoom } from './recovery-room.ts'
 
 /** An Orbiter of which nobody can tell whether it runs is looked at once more, and then left to the user. */
 export type IdentityFailure = { incarnationId: string } & ({ phase: 'recheck'; dueAt: number } | { phase: 'rest' })
 
 export function noteIdentityFailure(
-  { limits, logger, memory }: ManagerContext,
+  { logger, memory, times }: RecoveryRoom,
   sessionId: string,
   incarnationId: string,
   err: unknown,
@@ -16,14 +16,14 @@ export function noteIdentityFailure(
     logger.warn(message, { sessionId, err })
     return
   }
-  const dueAt = Date.now() + limits.identityRecheckMs
+  const dueAt = Date.now() + times.identityRecheckMs
   memory.identityFailures.set(sessionId, { incarnationId, phase: 'recheck', dueAt })
   const message =
     'orbiter identity could not be established; recovery will check once more, then wait for a restart or the user'
   logger.warn(message, { sessionId, err })
 }
 
-export function forgetReattachHistory({ memory }: ManagerContext, id: string): void {
+export function forgetReattachHistory({ hostAgents, memory }: RecoveryRoom, id: string): void {
   memory.identityFailures.delete(id)
-  memory.hostAgentChecks.delete(id)
+  hostAgents.forget(id)
 }

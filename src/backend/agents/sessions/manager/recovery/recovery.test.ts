@@ -1,9 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { isProcessAlive } from '#test/kit/processes.ts'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
+import { isProcessAlive } from '#test/kit/processes.ts'
+import { killOrbiter } from '../stopping/direct-kill.ts'
 import { openTestManager, scripted, type TestManager } from '../testing/test-manager.ts'
-import { killOrbiter } from './direct-kill.ts'
+import type { IdentityFailure } from './identity-failures.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 const nobody = { pid: 999_999_999, startIdentity: 'linux:00000000-0000-0000-0000-000000000000:1' }
@@ -69,7 +70,7 @@ test.each(['child', 'Orbiter'] as const)(
 )
 
 test('an Orbiter that can not be identified is looked at once more, and then left to the user', async () => {
-  const setup = openTestManager({ road: 'Orbiter', options: { limits: { identityRecheckMs: 3_600_000 } } })
+  const setup = openTestManager({ road: 'Orbiter', options: { times: { identityRecheckMs: 3_600_000 } } })
   const { manager, context, db } = setup
   storeOrbiter(setup, 's')
   const unknown = new OrbiterHostError('orbiter-identity-unknown', 'Who is it?', { unproven: 'incarnation' })
@@ -78,7 +79,7 @@ test('an Orbiter that can not be identified is looked at once more, and then lef
   const look = async () => {
     await manager.recoverOrbiterSessions()
     context.live.acp.delete('s')
-    return context.memory.identityFailures.get('s')?.phase
+    return (context.states.read('s').identityFailures as IdentityFailure | undefined)?.phase
   }
   expect([await look(), await look()]).toEqual(['recheck', 'rest'])
   expect(manager.findSessionRecord('s')).toMatchObject({ lastError: { code: 'orbiter_identity_unknown' } })
@@ -122,7 +123,7 @@ test('agents end with the back end when the user wants that, those of sessions w
   const start = async ({ manager }: TestManager) =>
     (await manager.startSession({ adapterId: scripted, worktreePath: first.folder, initialPrompt: 'hang' })).sessionId
   const left = await start(first)
-  await first.manager.sendPrompt(left, 'say later')
+  await first.manager.sendPrompt(left, { text: 'say later' })
   const second = await first.restart()
   const { manager, db, context } = second
   const own = await start(second)

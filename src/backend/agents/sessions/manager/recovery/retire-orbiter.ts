@@ -5,34 +5,29 @@ import type { SessionMetadata } from '#backend/storage/tables/session-metadata.t
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import type { RetireOutcome } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import { parseTerminalRecord } from '#backend/terminals/pty/stored-record.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { explainBusyOrbiter } from '../stopping/left-over.ts'
-import { broadcastSession } from '../stream/broadcast-state.ts'
 import { forgetReattachHistory } from './identity-failures.ts'
+import type { RecoveryRoom } from './recovery-room.ts'
 
 export const isIdentityUnknown = (err: unknown) =>
   err instanceof OrbiterHostError && err.code === 'orbiter-identity-unknown'
 
 /** Notes that the Orbiter of a stored chat has ended, if it has. Undefined when that can't be told. */
-export async function retireChatOrbiter(
-  context: ManagerContext,
-  row: SessionMetadata,
-): Promise<RetireOutcome | undefined> {
-  const { db, logger, memory, orbiters } = context
+export async function retireChatOrbiter(room: RecoveryRoom, row: SessionMetadata): Promise<RetireOutcome | undefined> {
+  const { db, logger, orbiters, unseen } = room
   const { id } = row
   try {
     const outcome = await orbiters?.retireIfDead(id)
     if (outcome === 'retired') {
-      forgetReattachHistory(context, id)
+      forgetReattachHistory(room, id)
       // It broke off while nobody was there to see it.
       if (row.lastState && isBusy(row.lastState)) {
-        memory.unseen.add(id)
+        unseen.add(id)
         db.setSessionUnseen(id, true)
       }
     }
     return outcome
   } catch (err) {
-    await noteOrbiterFailure(context, row, err)
+    await noteOrbiterFailure(room, row, err)
     logger[isIdentityUnknown(err) ? 'debug' : 'warn']('retiring a dead chat orbiter failed', { sessionId: id, err })
     return undefined
   }
@@ -40,10 +35,10 @@ export async function retireChatOrbiter(
 
 /** The same for an agent program in a terminal. */
 export async function retireTerminalOrbiter(
-  context: ManagerContext,
+  room: RecoveryRoom,
   row: SessionMetadata,
 ): Promise<RetireOutcome | undefined> {
-  const { db, orbiters } = context
+  const { db, orbiters } = room
   const { id } = row
   const record = orbiters?.getExisting(id)
   if (!orbiters || !record || !parseTerminalRecord(record.recovery.state)) return undefined
@@ -51,26 +46,26 @@ export async function retireTerminalOrbiter(
   try {
     outcome = await orbiters.retireIfDead(id)
   } catch (err) {
-    throw await noteOrbiterFailure(context, row, err)
+    throw await noteOrbiterFailure(room, row, err)
   }
   if (outcome === 'retired') {
     const { code } = db.getSessionMetadata(id)?.lastTerminalError ?? {}
     if (code === 'spawn_failed' || code === 'orbiter_identity_unknown') db.setSessionTerminalError(id, null)
-    forgetReattachHistory(context, id)
+    forgetReattachHistory(room, id)
   }
   return outcome
 }
 
 /** Keeps with the session why its Orbiter could not be dealt with. The result is the error to raise. */
 export async function noteOrbiterFailure(
-  context: ManagerContext,
+  { db, records, stopping }: RecoveryRoom,
   row: SessionMetadata,
   error: unknown,
 ): Promise<unknown> {
-  const explained = await explainBusyOrbiter(context, row, error)
+  const explained = await stopping.explainBusyOrbiter(row, error)
   if (isIdentityUnknown(explained)) {
-    context.db.setSessionTerminalError(row.id, readSessionError(toLaunchErrorWire(explained)) ?? null)
-    broadcastSession(context, row.id)
+    db.setSessionTerminalError(row.id, readSessionError(toLaunchErrorWire(explained)) ?? null)
+    records.broadcastSession(row.id)
   }
   return explained
 }

@@ -1,25 +1,24 @@
 import { rmSync } from 'node:fs'
 import type { SessionRecord } from '#common/session/record.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { deleteStoredSession } from '../removal/stored-session.ts'
-import { persistSession, type PersistOptions } from '../stream/persist-session.ts'
-import { killOrbiter } from './direct-kill.ts'
+import { killOrbiter } from '../stopping/direct-kill.ts'
+import type { PersistOptions } from '../stream/persist-session.ts'
+import type { RecoveryRoom } from './recovery-room.ts'
 import { endUnattachedOrbiters } from './unattached-orbiters.ts'
 
 /** From here on nothing is started, and the search for agents takes up no more of them. */
-export function beginShutdown({ memory }: ManagerContext): void {
-  memory.isShuttingDown = true
+export function beginShutdown({ operations }: RecoveryRoom): void {
+  operations.beginShutdown()
 }
 
 /** The agents run on, and the next back end finds them. */
-export async function detachOrbitersForShutdown(context: ManagerContext): Promise<void> {
-  const { live, logger, memory } = context
+export async function detachOrbitersForShutdown(room: RecoveryRoom): Promise<void> {
+  const { live, logger, memory } = room
   await memory.recoveryRun
   const hosted = [...live.acp.values()].filter((session) => session.isOrbiterManaged)
   await Promise.all(
     hosted.map(async (session) => {
       session.flagHeldTurnForShutdown()
-      persistForShutdown(context, session.toRecord())
+      persistForShutdown(room, session.toRecord())
       try {
         await session.detachOrbiter()
       } catch (err) {
@@ -30,44 +29,44 @@ export async function detachOrbitersForShutdown(context: ManagerContext): Promis
   )
 }
 
-function persistForShutdown(context: ManagerContext, record: SessionRecord, options?: PersistOptions): void {
+function persistForShutdown({ logger, stream }: RecoveryRoom, record: SessionRecord, options?: PersistOptions): void {
   try {
-    persistSession(context, record, options)
+    stream.persistSession(record, options)
   } catch (err) {
-    context.logger.error('persistSession on shutdown failed', { sessionId: record.id, err })
+    logger.error('persistSession on shutdown failed', { sessionId: record.id, err })
   }
 }
 
 /** Ends every agent that would outlive this back end. */
-export async function endOrbitersForShutdown(context: ManagerContext): Promise<void> {
-  const { live, logger, memory, orbiters } = context
-  await endSignIns(context)
-  beginShutdown(context)
+export async function endOrbitersForShutdown(room: RecoveryRoom): Promise<void> {
+  const { live, logger, memory, orbiters } = room
+  await endSignIns(room)
+  beginShutdown(room)
   await memory.recoveryRun
   const hosted = [...live.acp.values(), ...live.terminal.values()].filter((session) =>
     'isOrbiterManaged' in session ? session.isOrbiterManaged : orbiters?.getExisting(session.id),
   )
-  const unattached = endUnattachedOrbiters(context, (sessionId, err) =>
+  const unattached = endUnattachedOrbiters(room, (sessionId, err) =>
     logger.warn('ending an unattached orbiter on shutdown failed', { sessionId, err }),
   )
   const ends = hosted.map(async ({ id }) => {
     const entry = live.require(id)
     const record = orbiters?.getExisting(id)
-    persistForShutdown(context, entry.toCore(), { rememberState: 'terminated' })
+    persistForShutdown(room, entry.toCore(), { rememberState: 'terminated' })
     try {
       const chat = live.acp.get(id)
       // The queue waits for whoever resumes the session, as that of any other that ends with the back end.
       await (chat ? chat.terminate({ immediate: true, retainQueue: true }) : entry.teardown('stop'))
     } catch (err) {
       logger.warn('orbiter end-on-shutdown failed; attempting a direct kill', { sessionId: id, err })
-      await killOrbiter(context, record)
+      await killOrbiter(room, record)
     }
     live[entry.kind].delete(id)
   })
   await Promise.all([unattached, ...ends])
 }
 
-async function endSignIns({ launching, logger }: ManagerContext): Promise<void> {
+async function endSignIns({ launching, logger }: RecoveryRoom): Promise<void> {
   try {
     await launching.signIns.shutdown()
   } catch (err) {
@@ -76,11 +75,11 @@ async function endSignIns({ launching, logger }: ManagerContext): Promise<void> 
 }
 
 /** Saves and ends every session, without waiting for the agents. Nothing may be asked of the manager afterwards. */
-export function terminateAll(context: ManagerContext): void {
-  const { background, launching, live, logger, memory, operations, roster, terminals } = context
-  beginShutdown(context)
+export function terminateAll(room: RecoveryRoom): void {
+  const { background, launching, live, logger, operations, removal, roster, states, terminals } = room
+  beginShutdown(room)
   for (const adapter of launching.getAdapterMap().values()) adapter.disposeHistory?.()
-  void endSignIns(context)
+  void endSignIns(room)
   launching.launchMcp.cancelLogins()
   terminals.quiesceLabelTimers()
   terminals.markSessionsForShutdown()
@@ -88,7 +87,7 @@ export function terminateAll(context: ManagerContext): void {
 
   for (const session of live.acp.values()) {
     session.flagHeldTurnForShutdown()
-    persistForShutdown(context, session.toRecord())
+    persistForShutdown(room, session.toRecord())
     session
       .terminate({
         silent: true,
@@ -100,7 +99,7 @@ export function terminateAll(context: ManagerContext): void {
   }
   for (const id of operations.sessionsWith('delete')) {
     try {
-      const folder = deleteStoredSession(context, id, operations.extra(id, 'delete')?.attachmentRoot)
+      const folder = removal.deleteStoredSession(id, operations.extra(id, 'delete')?.attachmentRoot)
       if (folder) rmSync(folder, { recursive: true, force: true })
     } catch (err) {
       logger.error('purging an interrupted session delete on shutdown failed', { sessionId: id, err })
@@ -108,8 +107,7 @@ export function terminateAll(context: ManagerContext): void {
     operations.drop(id, 'delete')
   }
   live.acp.clear()
-  memory.lastStates.clear()
-  memory.unseen.clear()
+  states.clear()
   launching.quotaHolds.dispose()
   roster.emitSessionsChanged()
 }

@@ -1,19 +1,19 @@
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import { endAwaiting } from './awaiting-reattach.ts'
+import type { RecoveryRoom } from './recovery-room.ts'
 
 /** Ends the Orbiters of all sessions that have no live object. Whoever fails is reported, and stops none of the others. */
 export async function endUnattachedOrbiters(
-  context: ManagerContext,
+  room: RecoveryRoom,
   onFailure: (sessionId: string, err: unknown) => unknown,
 ): Promise<void> {
-  const { db, live, logger, operations, orbiters } = context
+  const { db, live, logger, operations, orbiters } = room
   const ids = orbiters ? db.listRecoverableOrbiterSessionIds(orbiters.installId) : []
   const unattached = ids.filter((id) => !live.has(id) && !operations.isDeleted(id))
   await Promise.all(
     unattached.map(async (id) => {
       try {
-        await endUnattachedOrbiter(context, id)
+        await endUnattachedOrbiter(room, id)
       } catch (err) {
         try {
           await onFailure(id, err)
@@ -26,8 +26,8 @@ export async function endUnattachedOrbiters(
 }
 
 /** Whoever asks for the same while it is under way gets the same end. */
-function endUnattachedOrbiter(context: ManagerContext, id: string): Promise<void> {
-  const { db, memory, orbiters } = context
+function endUnattachedOrbiter(room: RecoveryRoom, id: string): Promise<void> {
+  const { db, memory, orbiters } = room
   const pending = memory.orbiterEnds.get(id)
   if (pending) return pending
   const record = db.getOrbiterSession(id)
@@ -35,7 +35,7 @@ function endUnattachedOrbiter(context: ManagerContext, id: string): Promise<void
   if (!orbiters) return Promise.reject(new Error(`Orbiter lifecycle support is unavailable: ${id}`))
   const end = orbiters.stopExisting(id).finally(() => {
     memory.orbiterEnds.delete(id)
-    endAwaiting(context, id)
+    endAwaiting(room, id)
   })
   memory.orbiterEnds.set(id, end)
   return end

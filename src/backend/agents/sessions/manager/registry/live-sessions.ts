@@ -81,6 +81,9 @@ export interface LiveSessionRegistry {
   values(): LiveSession[]
   can(id: string, capability: SessionCapability): boolean
   lacks(id: string, capability: SessionCapability): boolean
+  /** The object makes room for another one: what it still reports of its state counts for nothing. */
+  markReplaced(session: LiveSession): void
+  isReplaced(session: LiveSession): boolean
   readonly acp: LiveKindMap<AcpAgentSession>
   readonly terminal: LiveKindMap<TerminalAgentSession>
 }
@@ -88,6 +91,7 @@ export interface LiveSessionRegistry {
 /** The tables are asked for at each use, since their functions need the registry themselves. */
 export function createLiveSessions(getTables: () => LiveKindTables): LiveSessionRegistry {
   const store = new Map<string, LiveSessionEntry>()
+  const replaced = new WeakSet<LiveSession>()
 
   const register =
     <Kind extends SessionStrategy>(kind: Kind) =>
@@ -106,6 +110,8 @@ export function createLiveSessions(getTables: () => LiveKindTables): LiveSession
     values: () => [...store.values()].map(({ session }) => session),
     can: (id, capability) => store.get(id)?.capabilities[capability] === true,
     lacks: (id, capability) => store.get(id)?.capabilities[capability] === false,
+    markReplaced: (session) => void replaced.add(session),
+    isReplaced: (session) => replaced.has(session),
     acp: createKindMap(store, 'acp', register('acp')),
     terminal: createKindMap(store, 'terminal', register('terminal')),
   }

@@ -19,7 +19,7 @@ export interface SessionRosterOptions {
   logger: ScopedLogger
   listSessions: () => SessionRecord[]
   archivedTaskIds: Iterable<string>
-  onTasksArchived?: (taskIds: string[]) => unknown
+  onTasksArchived: (taskIds: string[]) => unknown
   delayMs: number
 }
 
@@ -64,7 +64,7 @@ export function createSessionRoster(options: SessionRosterOptions): SessionRoste
 
   /** The list hides the sessions of archived tasks. */
   function followArchive(newlyArchived: string[], hasUnarchived: boolean): void {
-    if (newlyArchived.length > 0 && onTasksArchived) {
+    if (newlyArchived.length > 0) {
       void followUp(() => onTasksArchived(newlyArchived), newlyArchived)
     }
     if (hasUnarchived) emitSessionsChanged()

@@ -1,18 +1,33 @@
+import type { StartSessionRequest } from '#common/session/start-request.ts'
 import { createKeyedRunQueue, type KeyedRunQueue } from './run-queue.ts'
 
 /** What can be under way for a session, with what others may read of it. */
 export interface OperationExtras {
+  /** The whole start of a new session, from its request on. `spawn` is only the launch of a chat's agent. */
+  start: { request: StartSessionRequest }
   spawn: undefined
+  /** Its agent has outlived the last back end and is about to be found again. */
+  reattach: undefined
   reconnect: undefined
   /** A reconnect that was asked for and may still wait for its turn. */
   'reconnect-request': undefined
   stop: { hurry(): void }
+  /** Beside a `stop` that only puts the session to sleep. */
+  sleep: undefined
+  terminate: undefined
   archive: undefined
   delete: { attachmentRoot?: string }
   restart: undefined
   fork: undefined
   /** A prompt is being prepared for its session. */
   'prompt-admission': undefined
+  /** The agent is being pointed at its inbox. */
+  'inbox-delivery': undefined
+  /** The person has asked the agent to read its inbox. */
+  'inbox-read': undefined
+  'account-move': { accountId: string | null }
+  /** The chat is started anew for changed MCP servers as soon as it rests. */
+  'mcp-reset': { session: object; isRerunWanted: boolean }
 }
 export type OperationKind = keyof OperationExtras
 
@@ -57,6 +72,10 @@ export interface SessionOperationRegistry {
   requestStop(id: string): void
   /** Tells whether a stop was asked for since. */
   watchStops(id: string): StopWatch
+
+  /** From here on nothing is started. */
+  beginShutdown(): void
+  readonly isShuttingDown: boolean
 }
 
 export interface SessionFence {
@@ -86,6 +105,7 @@ export function createSessionOperations({
   const operations = new Map<OperationKind, Map<string, Operation>>()
   const deleted = new Set<string>()
   const stopWatches = new Map<string, Set<{ stopped: boolean }>>()
+  let isShuttingDown = false
 
   const find = (id: string, kind: OperationKind) => operations.get(kind)?.get(id)
 
@@ -126,6 +146,11 @@ export function createSessionOperations({
     isDeleted: (id) => deleted.has(id),
     markDeleted: (id) => void deleted.add(id),
     unmarkDeleted: (id) => void deleted.delete(id),
+
+    beginShutdown: () => void (isShuttingDown = true),
+    get isShuttingDown() {
+      return isShuttingDown
+    },
 
     fence: createFence(),
     gate: createKeyedRunQueue(),

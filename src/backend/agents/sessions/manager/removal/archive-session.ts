@@ -1,19 +1,18 @@
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { hasUnconfirmedStop, retryUnconfirmedEnd } from '../stopping/unconfirmed-stops.ts'
+import { hasUnconfirmedStop } from '../records/stored-error.ts'
+import { assertNotOutside } from '../registry/outside-conversations.ts'
 import { endForGood, isUnproven } from './end-for-removal.ts'
-import { giveUpFollowUps } from './end-session.ts'
-import { assertNotOutside } from './outside-conversations.ts'
+import type { RemovalRoom } from './removal-room.ts'
 
 /** Completes once the archive mark is stored; the agent ends in the background. */
-export async function closeSession(context: ManagerContext, id: string): Promise<void> {
-  const { db, live, logger, operations } = context
+export async function closeSession(room: RemovalRoom, id: string): Promise<void> {
+  const { db, limits, live, logger, operations, stopping } = room
   const message = 'Stop the externally managed agent before archiving its saved session.'
-  const isOutside = assertNotOutside(context, id, message) !== undefined
-  giveUpFollowUps(context, id)
+  const isOutside = assertNotOutside(room, id, message) !== undefined
+  limits.giveUpFollowUps(id)
   const before = db.getSessionMetadata(id)
   if (before && hasUnconfirmedStop(before) && !live.terminal.has(id)) {
-    await retryUnconfirmedEnd(context, id).catch((err: unknown) => {
+    await stopping.retryUnconfirmedEnd(id).catch((err: unknown) => {
       // Whether that process still runs is no reason to keep the session on the list.
       if (!isUnproven(err)) throw err
     })
@@ -35,35 +34,35 @@ export async function closeSession(context: ManagerContext, id: string): Promise
     end()
     throw err
   }
-  announceArchived(context)
-  finishArchive(context, id, { before, isOutside, end }).catch((err: unknown) =>
+  announceArchived(room)
+  finishArchive(room, id, { before, isOutside, end }).catch((err: unknown) =>
     logger.error('archive bookkeeping after teardown failed', { sessionId: id, err }),
   )
 }
 
-export function announceArchived({ events, roster }: ManagerContext): void {
+export function announceArchived({ events, roster }: RemovalRoom): void {
   events.emit('archived-sessions-changed', {})
   roster.requestSessionsChanged()
 }
 
 async function finishArchive(
-  context: ManagerContext,
+  room: RemovalRoom,
   id: string,
   { before, isOutside, end }: { before: SessionMetadata | undefined; isOutside: boolean; end: () => void },
 ): Promise<void> {
-  const { agentVersions, db, events, logger, memory, observed } = context
+  const { agentVersions, db, events, logger, observed, operations } = room
   try {
-    await endForGood(context, id)
+    await endForGood(room, id)
   } catch (err) {
     const { message } = err as Error
     if (!isUnproven(err)) {
       end()
-      if (memory.isShuttingDown) return
+      if (operations.isShuttingDown) return
       if (before && !before.archived) {
         db.setSessionArchived(id, false)
         db.setSessionSleptAt(id, before.sleptAt ?? null)
       }
-      announceArchived(context)
+      announceArchived(room)
       logger.error('archive teardown failed', { sessionId: id, err })
       events.emit('session-archive-failed', { sessionId: id, message })
       return
@@ -76,5 +75,5 @@ async function finishArchive(
   end()
   if (isOutside) observed.claimSession(id)
   agentVersions.forget(id)
-  announceArchived(context)
+  announceArchived(room)
 }

@@ -1,25 +1,25 @@
-import type { ArchivedSession } from '#common/session/archived-session.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { hasConversation } from '../start/resume-account.ts'
-import { hasUnconfirmedStop } from '../stopping/unconfirmed-stops.ts'
+import type { ArchivedSession } from '#common/session/archived-session.ts'
+import { hasConversation } from '../records/stored-conversation.ts'
+import { hasUnconfirmedStop } from '../records/stored-error.ts'
+import type { RemovalRoom } from './removal-room.ts'
 
 /** Those of the rows that are archived and have a conversation to go on with. */
 export async function listArchivedSessions(
-  context: ManagerContext,
+  room: RemovalRoom,
   rows: readonly SessionMetadata[],
 ): Promise<ArchivedSession[]> {
-  const { live, operations } = context
+  const { live, operations } = room
   const isArchived = ({ id, archived, resumeHandle }: SessionMetadata) =>
     archived && resumeHandle !== '' && !live.has(id) && !operations.has(id, 'archive') && !operations.isDeleted(id)
   const found = await Promise.all(
-    rows.filter(isArchived).map(async (row) => ((await hasConversation(context, row)) ? row : undefined)),
+    rows.filter(isArchived).map(async (row) => ((await hasConversation(room, row)) ? row : undefined)),
   )
-  return found.filter((row) => row !== undefined).map((row) => describe(context, row))
+  return found.filter((row) => row !== undefined).map((row) => describe(room, row))
 }
 
-function describe({ launching }: ManagerContext, row: SessionMetadata): ArchivedSession {
+function describe({ launching }: RemovalRoom, row: SessionMetadata): ArchivedSession {
   const { id, adapterId, archivedAt, origin, overrides, strategy = 'acp' } = row
   const adapter = launching.getAdapterMap().get(adapterId)
   return {

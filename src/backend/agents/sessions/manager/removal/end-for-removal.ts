@@ -1,8 +1,8 @@
 import { PreviousProcessRunningError, TerminalStopUnconfirmedError } from '#backend/agents/launch/launch-errors.ts'
 import { OrbiterHostError, type OrbiterHostErrorCode } from '#backend/terminals/orbiter-host/errors.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
-import { stop, type StopOptions } from '../stopping/stop-session.ts'
+import type { StopOptions } from '../stopping/stop-session.ts'
+import type { RemovalRoom } from './removal-room.ts'
 
 /** What may be about to give the session an agent. */
 const starting: readonly OperationKind[] = ['spawn', 'reconnect', 'reconnect-request', 'restart']
@@ -11,9 +11,12 @@ const starting: readonly OperationKind[] = ['spawn', 'reconnect', 'reconnect-req
  * Ends a session that nobody may start again from here on, with all that was being started of it. True when a process
  * was ended.
  */
-export async function endForGood(context: ManagerContext, id: string, options: StopOptions = {}): Promise<boolean> {
-  const { live, operations } = context
-  const stopForGood = () => stop(context, id, { announce: false, deliberate: true, ...options })
+export async function endForGood(
+  { live, operations, stopping }: RemovalRoom,
+  id: string,
+  options: StopOptions = {},
+): Promise<boolean> {
+  const stopForGood = () => stopping.stop(id, { announce: false, deliberate: true, ...options })
   // First, since a start waits for as long as its agent does.
   const hasEnded = await stopForGood()
   await operations.whenSettled(id, starting)
@@ -21,17 +24,17 @@ export async function endForGood(context: ManagerContext, id: string, options: S
 }
 
 /** `delete` leaves nothing of the session on the disk; with `stop` it can be resumed. */
-export async function endForRemoval(context: ManagerContext, id: string, mode: 'delete' | 'stop'): Promise<void> {
-  assertArtifactsRemovable(context, id)
-  await endForGood(context, id, { grace: false })
-  await removeArtifacts(context, id, mode)
+export async function endForRemoval(room: RemovalRoom, id: string, mode: 'delete' | 'stop'): Promise<void> {
+  assertArtifactsRemovable(room, id)
+  await endForGood(room, id, { grace: false })
+  await removeArtifacts(room, id, mode)
 }
 
-export function assertArtifactsRemovable({ db, orbiters }: ManagerContext, id: string): void {
+export function assertArtifactsRemovable({ db, orbiters }: RemovalRoom, id: string): void {
   if (db.getOrbiterSession(id) && !orbiters) throw new Error(`Orbiter artifact cleanup is unavailable: ${id}`)
 }
 
-async function removeArtifacts({ orbiters }: ManagerContext, id: string, mode: 'delete' | 'stop'): Promise<void> {
+async function removeArtifacts({ orbiters }: RemovalRoom, id: string, mode: 'delete' | 'stop'): Promise<void> {
   await orbiters?.removeStoppedArtifacts(id, { sessionDirectory: mode === 'delete' })
 }
 
@@ -52,12 +55,12 @@ export const isUnproven = (err: unknown) =>
  * Ends a session that is deleted. One whose process can't be proven gone is deleted all the same; true when a process
  * was ended.
  */
-export async function endForDelete(context: ManagerContext, id: string): Promise<boolean> {
-  const { db, logger } = context
-  assertArtifactsRemovable(context, id)
+export async function endForDelete(room: RemovalRoom, id: string): Promise<boolean> {
+  const { db, logger } = room
+  assertArtifactsRemovable(room, id)
   try {
-    const hasEnded = await endForGood(context, id)
-    await removeArtifacts(context, id, 'delete')
+    const hasEnded = await endForGood(room, id)
+    await removeArtifacts(room, id, 'delete')
     return hasEnded
   } catch (err) {
     if (!isUnproven(err)) throw err

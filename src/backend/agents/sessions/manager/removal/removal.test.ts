@@ -1,10 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
+import { nothingObserved } from '#backend/server/stand-ins.ts'
 import type { SessionMetadataWrite } from '#backend/storage/tables/session-metadata.ts'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
-import { nothingObserved, type ObservedConversation } from '../ports/observed-conversations.ts'
+import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
+import type { ObservedConversation } from '../ports/observed-conversations.ts'
 import { openTestManager, scripted, type TestManagerSetup } from '../testing/test-manager.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
@@ -102,7 +103,7 @@ test('the sessions of a removed repository go together or not at all', async () 
   const removal = vi.spyOn(context.orbiters!, 'removeStoppedArtifacts').mockRejectedValueOnce(new Error('disk full'))
   await expect(manager.removeRepositorySessions('r')).rejects.toThrow('disk full')
   expect(db.getAllSessionMetadata()).toHaveLength(4)
-  await manager.sendPrompt(second, 'say again')
+  await manager.sendPrompt(second, { text: 'say again' })
   removal.mockRestore()
   await manager.removeRepositorySessions('r')
   expect(db.getAllSessionMetadata().map(({ id }) => id)).toEqual(['other'])

@@ -1,31 +1,18 @@
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { locateTranscript } from '#backend/agents/adapters/locate-transcript.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { AccountRemovalImpact } from '#common/session/session-requests.ts'
+import { suppressHooks } from '../registry/outside-conversations.ts'
 import { endForRemoval } from './end-for-removal.ts'
-import { suppressHooks } from './outside-conversations.ts'
+import type { RemovalRoom } from './removal-room.ts'
 import { endAll } from './remove-repository.ts'
 import { deleteStoredSession, forgetSession, prepareDeletion, removeAttachments } from './stored-session.ts'
 
-export interface AffectedSession {
-  id: string
-  taskId: string | null
-  archived: boolean
-  lastActiveAt: string
-  live: boolean
-}
-
-/** Which sessions outlive the removal of an account, and which go with it. */
-export interface AccountRemovalImpact {
-  keep: AffectedSession[]
-  purge: AffectedSession[]
-}
-
 /** A session outlives the account when the agent's own login can go on with its conversation, or when it has none. */
-export async function accountRemovalImpact(context: ManagerContext, accountId: string): Promise<AccountRemovalImpact> {
-  const { db, live } = context
+export async function accountRemovalImpact(room: RemovalRoom, accountId: string): Promise<AccountRemovalImpact> {
+  const { db, live } = room
   const rows = db.getAllSessionMetadata().filter((row) => row.accountId === accountId)
-  const isKept = createKeepTest(context, accountId)
+  const isKept = createKeepTest(room, accountId)
   const impact: AccountRemovalImpact = { keep: [], purge: [] }
   for (const row of rows) {
     const { id, taskId, archived, lastActiveAt } = row
@@ -34,17 +21,17 @@ export async function accountRemovalImpact(context: ManagerContext, accountId: s
   }
   const stored = new Set(rows.map(({ id }) => id))
   const lastActiveAt = new Date().toISOString()
-  for (const { id, taskId = null } of liveOf(context, accountId).filter((session) => !stored.has(session.id))) {
+  for (const { id, taskId = null } of liveOf(room, accountId).filter((session) => !stored.has(session.id))) {
     impact.purge.push({ id, taskId, archived: false, lastActiveAt, live: true })
   }
   return impact
 }
 
-const liveOf = ({ live }: ManagerContext, accountId: string) =>
+const liveOf = ({ live }: RemovalRoom, accountId: string) =>
   live.values().filter((session) => session.accountId === accountId)
 
 /** The account's list of conversations is read once for each agent. */
-function createKeepTest({ launching, logger }: ManagerContext, accountId: string) {
+function createKeepTest({ launching, logger }: RemovalRoom, accountId: string) {
   const { accounts, getAdapterMap } = launching
   const isShared = accounts.row(accountId)?.historyMode === 'shared'
   const listed = new Map<string, Promise<ReadonlySet<string> | undefined>>()
@@ -80,34 +67,34 @@ function createKeepTest({ launching, logger }: ManagerContext, accountId: string
 
 /** `commit` removes the account itself, once its sessions have ended. When one can't be ended, all stays as it was. */
 export async function removeAccountSessions(
-  context: ManagerContext,
+  room: RemovalRoom,
   accountId: string,
   impact: AccountRemovalImpact,
   commit: () => unknown,
 ): Promise<AccountRemovalImpact & { terminated: number }> {
-  const { attachmentRootOf, db, live, logger, operations, roster } = context
+  const { attachmentRootOf, db, live, logger, operations, roster } = room
   const { fence } = operations
   const token = Symbol('account-removal')
   const marked = impact.purge.filter(({ id }) => !operations.isDeleted(id))
   const fenced = impact.keep.filter(({ id }) => !operations.isDeleted(id))
-  const running = liveOf(context, accountId)
+  const running = liveOf(room, accountId)
   const purged = new Set(impact.purge.map(({ id }) => id))
   for (const { id } of marked) operations.markDeleted(id)
   for (const { id } of fenced) fence.hold(id, token)
   const terminals = [...live.terminal.values()].filter(({ id }) => purged.has(id))
-  const endSuppression = suppressHooks(context, terminals)
+  const endSuppression = suppressHooks(room, terminals)
   let folders: (readonly [string, string | undefined])[]
   try {
     await endAll(
       [...impact.purge, ...impact.keep].map(({ id }) =>
-        endForRemoval(context, id, operations.isDeleted(id) ? 'delete' : 'stop'),
+        endForRemoval(room, id, operations.isDeleted(id) ? 'delete' : 'stop'),
       ),
     )
-    await prepareDeletion(context, [...purged])
+    await prepareDeletion(room, [...purged])
     folders = db.transaction(() => {
       for (const { id } of impact.keep) db.setSessionAccountId(id, null)
       commit()
-      return impact.purge.map(({ id, taskId }) => [id, deleteStoredSession(context, id, attachmentRootOf(taskId))])
+      return impact.purge.map(({ id, taskId }) => [id, deleteStoredSession(room, id, attachmentRootOf(taskId))])
     })
   } catch (err) {
     for (const { id } of marked) operations.unmarkDeleted(id)
@@ -119,8 +106,8 @@ export async function removeAccountSessions(
   }
   for (const [id, folder] of folders) {
     try {
-      forgetSession(context, id)
-      await removeAttachments(context, id, folder)
+      forgetSession(room, id)
+      await removeAttachments(room, id, folder)
     } catch (err) {
       logger.warn('account removal: purging a session leftover failed', { sessionId: id, err })
     }

@@ -1,13 +1,13 @@
-import type { ManagerContext } from '../manager-context.ts'
-import { hasUnconfirmedStop } from '../stopping/unconfirmed-stops.ts'
+import { hasUnconfirmedStop } from '../records/stored-error.ts'
+import { suppressHooks } from '../registry/outside-conversations.ts'
 import { endForRemoval } from './end-for-removal.ts'
-import { suppressHooks } from './outside-conversations.ts'
+import type { RemovalRoom } from './removal-room.ts'
 import { deleteStoredSession, forgetSession, prepareDeletion, removeAttachments } from './stored-session.ts'
 
 /** Removes every session of a repository that goes. When one can't be ended, all of them stay as they are stored. */
-export async function removeRepositorySessions(context: ManagerContext, repoId: string): Promise<void> {
+export async function removeRepositorySessions(room: RemovalRoom, repoId: string): Promise<void> {
   if (!repoId) return
-  const { attachmentRootOf, db, live, operations, roster } = context
+  const { attachmentRootOf, db, live, operations, roster } = room
   const stored = db.getAllSessionMetadata().filter((row) => row.repoId === repoId)
   const running = live.values().filter((session) => session.repoId === repoId)
   const roots = new Map([...running, ...stored].map(({ id, taskId }) => [id, attachmentRootOf(taskId ?? null)]))
@@ -15,19 +15,17 @@ export async function removeRepositorySessions(context: ManagerContext, repoId: 
   const marked = ids.filter((id) => !operations.isDeleted(id))
   for (const id of marked) operations.markDeleted(id)
   const terminals = [...live.terminal.values()].filter((session) => session.repoId === repoId)
-  const endSuppression = suppressHooks(context, terminals)
+  const endSuppression = suppressHooks(room, terminals)
   try {
-    await endAll(ids.map((id) => endForRemoval(context, id, 'delete')))
-    await prepareDeletion(context, ids)
-    const folders = db.transaction(() =>
-      ids.map((id) => [id, deleteStoredSession(context, id, roots.get(id))] as const),
-    )
+    await endAll(ids.map((id) => endForRemoval(room, id, 'delete')))
+    await prepareDeletion(room, ids)
+    const folders = db.transaction(() => ids.map((id) => [id, deleteStoredSession(room, id, roots.get(id))] as const))
     for (const id of ids) {
       live.acp.delete(id)
       live.terminal.delete(id)
-      forgetSession(context, id)
+      forgetSession(room, id)
     }
-    await Promise.all(folders.map(([id, folder]) => removeAttachments(context, id, folder)))
+    await Promise.all(folders.map(([id, folder]) => removeAttachments(room, id, folder)))
   } catch (err) {
     for (const id of marked) operations.unmarkDeleted(id)
     endSuppression()
@@ -45,10 +43,9 @@ export async function endAll(ends: Promise<unknown>[]): Promise<void> {
 
 /** Closes the terminals of agents that no session knows any more, in a worktree or a repository that is removed. */
 export async function closeUntrackedAgentTerminals(
-  { agentTerminals, db, live, logger }: ManagerContext,
+  { agentTerminals, db, live, logger }: RemovalRoom,
   home: { worktreePath: string } | { repoId: string },
 ): Promise<void> {
-  if (!agentTerminals) return
   const tracked = new Set([
     ...[...live.terminal.values()].flatMap(({ terminalId, ownedTerminalIds }) => [terminalId, ...ownedTerminalIds]),
     ...db.getSessionsWithTerminalError().flatMap((row) => (hasUnconfirmedStop(row) ? [row.terminalId] : [])),

@@ -1,15 +1,14 @@
 import { rm } from 'node:fs/promises'
 import { sessionAttachmentFolder } from '#backend/storage/attachments/attachment-files.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { forgetReattachHistory } from '../recovery/identity-failures.ts'
+import type { RemovalRoom } from './removal-room.ts'
 
 /**
  * Deletes a session's row with all that is stored of it. The result is the folder of its attachments, which goes once
  * the deletion is certain.
  */
 export function deleteStoredSession(
-  { db }: ManagerContext,
+  { db }: RemovalRoom,
   id: string,
   attachmentRoot: string | undefined,
 ): string | undefined {
@@ -23,7 +22,7 @@ export function deleteStoredSession(
 }
 
 /** Completes when what others keep of the sessions no longer needs their rows. */
-export async function prepareDeletion({ insights, logger, search }: ManagerContext, ids: string[]): Promise<void> {
+export async function prepareDeletion({ insights, logger, search }: RemovalRoom, ids: string[]): Promise<void> {
   try {
     await insights.beforeSessionsDeleted(ids)
     search.beforeSessionsDeleted(ids)
@@ -34,7 +33,7 @@ export async function prepareDeletion({ insights, logger, search }: ManagerConte
 
 /** An attachment that can't be removed must not bring back a session that is gone already. */
 export async function removeAttachments(
-  { logger }: ManagerContext,
+  { logger }: RemovalRoom,
   sessionId: string,
   folder: string | undefined,
 ): Promise<void> {
@@ -45,31 +44,9 @@ export async function removeAttachments(
 }
 
 /** Lets go of everything that the manager remembers of a session. */
-export function forgetSession(context: ManagerContext, id: string): void {
-  const { agentVersions, memory, submissions, touchedWorktrees } = context
-  const ofSessions = [
-    memory.lastStates,
-    memory.unseen,
-    memory.begun,
-    memory.spawnErrors,
-    memory.setAsideErrors,
-    memory.unseenByMissingWorktree,
-    memory.recoveringSignIns,
-    memory.taskContext,
-    memory.uiOffers,
-    memory.lastUsages,
-    memory.sleepBlocks,
-    memory.readsReferences,
-    memory.panelLocations,
-    memory.confirmedRestores,
-    memory.finishedRewinds,
-    memory.limitDecisions,
-    memory.heldLimitStates,
-    memory.deferredMoves,
-  ]
-  for (const remembered of ofSessions) remembered.delete(id)
+export function forgetSession({ agentVersions, states, submissions, touchedWorktrees }: RemovalRoom, id: string): void {
+  states.drop(id)
   touchedWorktrees.forget(id)
   agentVersions.forget(id)
-  submissions?.clearAllTerminalSubmissions(id)
-  forgetReattachHistory(context, id)
+  submissions.clearAllTerminalSubmissions(id)
 }

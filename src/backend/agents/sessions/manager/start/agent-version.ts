@@ -1,5 +1,4 @@
-import type { ManagerContext } from '../manager-context.ts'
-import { publishSession } from '../stream/handle-state.ts'
+import type { StartingRoom } from './starting-room.ts'
 
 /** A running agent whose program's version is to be found out. */
 export interface AgentVersionProbe {
@@ -19,16 +18,12 @@ export interface AgentVersions {
   forget(sessionId: string): void
 }
 
-/** Chats learn their agent's version from the agent itself. */
-export const toldByAgents: AgentVersions = { stampProcess: () => null, refresh: () => {}, forget: () => {} }
-
 export function stampAgentVersion(
-  context: ManagerContext,
+  { agentVersions, live, stream }: StartingRoom,
   id: string,
   runId: string,
   source: 'process' | 'host',
 ): void {
-  const { agentVersions, live } = context
   const session = live.acp.get(id)
   if (!session) {
     if (source === 'process') agentVersions.forget(id)
@@ -43,7 +38,7 @@ export function stampAgentVersion(
     apply(version) {
       if (!isCurrent()) return
       session.cliVersion = version
-      publishSession(context, id)
+      stream.publishSession(id)
     },
   }
   if (source === 'host') agentVersions.refresh(probe)

@@ -7,10 +7,9 @@ import type {
   SessionLaunchDescriptor,
 } from '#backend/agents/sessions/chat/session-launch.ts'
 import { isOver } from '#backend/agents/sessions/chat/stream.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import { SessionClosedError } from '../session-errors.ts'
-import { createChatCallbacks } from '../stream/chat-callbacks.ts'
 import { stampAgentVersion } from './agent-version.ts'
+import type { StartingRoom } from './starting-room.ts'
 
 export interface ChatLaunch extends ChatLaunchOptions {
   /** The session to launch; a new one when absent. */
@@ -30,15 +29,15 @@ export function launchKindOf({ orbiterReattach, resumeMode, resumeHandle }: Chat
 
 /** Two launches of one session never run at once: the second one gets the first. */
 export function launchChat(
-  context: ManagerContext,
+  room: StartingRoom,
   descriptor: SessionLaunchDescriptor,
   launch: ChatLaunch = {},
 ): Promise<AcpAgentSession> {
-  const { operations } = context
+  const { operations } = room
   const id = launch.existingId ?? randomUUID()
   const pending = operations.pending(id, 'spawn') as Promise<AcpAgentSession> | undefined
   if (pending) return pending
-  const launched = start(context, id, descriptor, launch)
+  const launched = start(room, id, descriptor, launch)
   const release = operations.track(id, 'spawn', launched)
   // The caller hears of a failure; this only ends the record.
   void launched.catch(() => {}).then(release)
@@ -46,43 +45,43 @@ export function launchChat(
 }
 
 async function start(
-  context: ManagerContext,
+  room: StartingRoom,
   id: string,
   descriptor: SessionLaunchDescriptor,
   { existingId: _, restored, onSessionCreated, ...options }: ChatLaunch,
 ): Promise<AcpAgentSession> {
-  const { chat: services, live, logger } = context
+  const { chat: services, chatCallbacks, live, logger, stream } = room
   const { adapterConfig: adapter, adapterId } = descriptor
   const session = new AcpAgentSession({
     id,
     descriptor,
     services,
     restored,
-    callbacks: createChatCallbacks(context),
+    callbacks: chatCallbacks(),
   })
   live.acp.set(id, session)
   // One that was made again in the state in which its last object ended is news again.
-  context.memory.lastStates.delete(id)
+  stream.forgetLastState(id)
   const startedAt = performance.now()
   const trace = { sessionId: id, adapterId, mode: 'acp', kind: launchKindOf(options) }
   const elapsedMs = () => Math.round(performance.now() - startedAt)
   try {
     onSessionCreated?.(session)
     await session.initialize(adapter, options)
-    stampAgentVersion(context, id, session.originRunId, 'process')
+    stampAgentVersion(room, id, session.originRunId, 'process')
     logger.info('session launched', { ...trace, ms: elapsedMs() })
     return session
   } catch (err) {
     // Somebody ended it, or took it over, while it started.
     if (isOver(session.state) || session.isLetGo) throw new SessionClosedError()
     logger.warn('session launch failed', { ...trace, ms: elapsedMs(), err })
-    if (toLaunchErrorWire(err).code === 'binary_missing') await redetect(context, adapterId)
+    if (toLaunchErrorWire(err).code === 'binary_missing') await redetect(room, adapterId)
     throw err
   }
 }
 
 /** The list of agents still says that the program is there. */
-async function redetect({ launching, logger }: ManagerContext, adapterId: string): Promise<void> {
+async function redetect({ launching, logger }: StartingRoom, adapterId: string): Promise<void> {
   try {
     await launching.installs.redetectAdapter(adapterId)
   } catch (err) {

@@ -1,6 +1,6 @@
 import { requireAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { SessionLaunchDescriptor, SourceSession } from '#backend/agents/sessions/chat/session-launch.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { ManagerGround } from '../manager-ground.ts'
 
 /** What a start request and a stored row have in common. */
 export interface LaunchPlace {
@@ -15,7 +15,7 @@ export interface LaunchPlace {
 
 /** Throws for an agent that isn't known. */
 export function buildLaunchDescriptor(
-  { launching, places }: Pick<ManagerContext, 'launching' | 'places'>,
+  { launching, places }: Pick<ManagerGround, 'launching' | 'places'>,
   place: LaunchPlace,
   sourceSessions?: readonly SourceSession[],
 ): SessionLaunchDescriptor {

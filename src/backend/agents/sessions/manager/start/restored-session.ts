@@ -1,20 +1,18 @@
 import type { RestoredSession } from '#backend/agents/sessions/chat/session-launch.ts'
-import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { assertMayStart } from '../ownership.ts'
-import { readStoredLog } from '../stream/stored-log.ts'
-import { restoreQueuedPrompts } from './queued-prompts.ts'
+import { assertMayStart } from '../registry/ownership.ts'
+import type { StartingRoom } from './starting-room.ts'
 
 /** What a stored chat session hands on to its next object. Nobody may write to the session's log from here on. */
-export async function readRestoredSession(context: ManagerContext, id: string): Promise<RestoredSession> {
-  const read = await context.db.readNamedSessionUpdateLog(id)
-  assertMayStart(context, id)
-  const { rows: updates, logId } = readStoredLog(context, id, { read })
-  const { prompts } = restoreQueuedPrompts(context, id)
-  return { ...restoredNames(context, id), updates, ...(logId && { logId }), queuedPrompts: prompts }
+export async function readRestoredSession(room: StartingRoom, id: string): Promise<RestoredSession> {
+  const { db, stream } = room
+  const read = await db.readNamedSessionUpdateLog(id)
+  assertMayStart(room, id)
+  const { rows: updates, logId } = stream.readStoredLog(id, { read })
+  const { prompts } = room.prompts.restoreQueuedPrompts(id)
+  return { ...restoredNames(room, id), updates, ...(logId && { logId }), queuedPrompts: prompts }
 }
 
-function restoredNames({ db }: ManagerContext, id: string): RestoredSession {
+function restoredNames({ db }: StartingRoom, id: string): RestoredSession {
   const row = db.getSessionMetadata(id)
   if (!row) return {}
   const { label, customLabel, createdAt, lastActiveAt, lastSentAt, lastReceivedAt, conversationScope } = row
@@ -28,7 +26,3 @@ function restoredNames({ db }: ManagerContext, id: string): RestoredSession {
     conversationScope,
   }
 }
-
-/** The agent's id of the conversation to go on with. */
-export const resumeHandleOf = ({ resumeHandle, platformSessionId }: SessionMetadata) =>
-  resumeHandle || platformSessionId || undefined

@@ -1,9 +1,9 @@
 import type { StartSessionRequest } from '#common/session/start-request.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { StartingRoom } from './starting-room.ts'
 
 /** Remembers which sessions a new one comes from. A start never fails for it. */
 export function recordSessionLineage(
-  { db, logger }: Pick<ManagerContext, 'db' | 'logger'>,
+  { db, logger }: Pick<StartingRoom, 'db' | 'logger'>,
   sessionId: string,
   { startedBySessionId, startedAs, startReason, forkedFromSessionId, forkAddedBy }: StartSessionRequest,
 ): void {

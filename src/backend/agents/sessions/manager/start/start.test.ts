@@ -1,11 +1,11 @@
 import { existsSync, mkdirSync, renameSync, writeFileSync, rmSync } from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
-import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
+import { chooseResumeAccount } from '../reconnect/resume-account.ts'
+import { hasConversation } from '../records/stored-conversation.ts'
 import { openTestManager, scripted, transcript } from '../testing/test-manager.ts'
 import { launchKindOf } from './launch-chat.ts'
-import { dropQueuedPrompts, restoreQueuedPrompts } from './queued-prompts.ts'
-import { chooseResumeAccount, hasConversation } from './resume-account.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 const row = { id: 's', adapterId: scripted, createdAt: at, lastActiveAt: at, worktreePath: '/' }
@@ -108,7 +108,7 @@ test('a session whose worktree is missing goes on once it is back', async () => 
 
   renameSync(place, `${place}-away`)
   writeFileSync(place, 'A file is no place to work in.')
-  await expect(manager.sendPrompt(sessionId, 'say two')).rejects.toThrow('no longer exists on disk')
+  await expect(manager.sendPrompt(sessionId, { text: 'say two' })).rejects.toThrow('no longer exists on disk')
   expect(manager.findSessionRecord(sessionId)).toMatchObject({
     state: 'errored',
     lastError: { code: 'worktree_missing' },
@@ -151,7 +151,7 @@ test('queued prompts come back with the attachments that are still there', () =>
   }))
   db.replaceSessionPendingPrompts('s', stored)
 
-  const { prompts, hasRows } = restoreQueuedPrompts(context, 's')
+  const { prompts, hasRows } = context.prompts.restoreQueuedPrompts('s')
   expect(hasRows).toBe(true)
   const rest = { afterTurn: true }
   const made = { name: 'old.txt', mimeType: 'text/plain', path: expect.stringContaining('old.txt') as string }
@@ -165,7 +165,7 @@ test('queued prompts come back with the attachments that are still there', () =>
   expect(lines.filter(({ message }) => message.startsWith('discarding'))).toHaveLength(2)
   expect(db.getSessionPendingPrompts('s')[1]).toMatchObject({ attachments: [file, made] })
 
-  dropQueuedPrompts(context, 's', 'removed', ['odd', 'gone'])
+  context.prompts.dropQueuedPrompts('s', 'removed', ['odd', 'gone'])
   expect(db.getSessionPendingPrompts('s').map(({ promptId }) => promptId)).toEqual(['vanished', 'older', 'many'])
   expect(transcript({ db }, 's')).toEqual(['dropped: removed'])
 })
@@ -219,7 +219,7 @@ test('sessions that rest on a missing sign-in go on after it, those of other acc
   }
   const [blocked, fine] = ids as [string, string]
   const before = context.live.acp.get(blocked)!
-  await manager.sendPrompt(blocked, JSON.stringify({ do: 'fail', code: -32000, message: 'Please sign in' }))
+  await manager.sendPrompt(blocked, { text: JSON.stringify({ do: 'fail', code: -32000, message: 'Please sign in' }) })
   await settled(blocked, 'errored')
   manager.noteSignInRecovered('another', null)
   expect(context.live.acp.get(blocked)).toBe(before)

@@ -1,10 +1,10 @@
-import { idleSleepMs, type IdleSleep } from '#contract/settings/choices.ts'
-import { settings } from '#contract/settings/values.ts'
 import { isResting } from '#backend/agents/sessions/chat/stream.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import { idleSleepMs, type IdleSleep } from '#contract/settings/choices.ts'
+import { settings } from '#contract/settings/values.ts'
 import { isKeptAwake } from './keep-awake.ts'
 import { stop } from './stop-session.ts'
+import type { StoppingRoom } from './stopping-room.ts'
 import { repeat } from './sweep.ts'
 
 /** After how many milliseconds a session sleeps that nobody uses; null for never. */
@@ -71,15 +71,15 @@ export function createIdleSleepSweep(options: IdleSleepOptions): IdleSleepSweep 
   return { sweep, dispose: stopTimer }
 }
 
-export function startIdleSleepSweep(context: ManagerContext): IdleSleepSweep {
-  const { db, limits, live, logger, operations } = context
+export function startIdleSleepSweep(room: StoppingRoom): IdleSleepSweep {
+  const { db, live, logger, operations, times } = room
   const timeoutOf = (id: 'general.idle-agent-sleep' | 'general.idle-ask-orvane-sleep') => {
     const { key, defaultValue } = settings[id]
     const chosen = db.getSettingParsed(key) as IdleSleep
     return chosen in idleSleepMs ? idleSleepMs[chosen] : idleSleepMs[defaultValue as IdleSleep]
   }
   return createIdleSleepSweep({
-    everyMs: limits.idleSweepMs,
+    everyMs: times.idleSweepMs,
     readTimeouts: () => ({
       task: timeoutOf('general.idle-agent-sleep'),
       panel: timeoutOf('general.idle-ask-orvane-sleep'),
@@ -90,12 +90,12 @@ export function startIdleSleepSweep(context: ManagerContext): IdleSleepSweep {
         const idleSince = Math.max(lastStateChangeAt, Date.parse(lastActiveAt) || 0)
         return isResting(state) ? [{ sessionId: id, kind: scope === 'panel' ? 'panel' : 'task', idleSince }] : []
       }),
-    isKeptAwake: (id, time) => isKeptAwake(context, id, time),
+    isKeptAwake: (id, time) => isKeptAwake(room, id, time),
     async sleep(id) {
       // Somebody may have come back to it while the others went to sleep.
       const session = live.get(id)?.session
       if (session && isResting(session.state) && !operations.has(id, 'prompt-admission')) {
-        await stop(context, id, { sleeping: true })
+        await stop(room, id, { sleeping: true })
       }
     },
     logger,

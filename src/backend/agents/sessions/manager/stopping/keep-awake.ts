@@ -1,11 +1,11 @@
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { getMcpServers } from '#backend/agents/sessions/chat/options/mcp-servers.ts'
-import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { McpServerSpec } from '#backend/foundation/processes/process-kinds.ts'
 import { createProcessTreeLister, type OrbiterProcesses } from '#backend/foundation/processes/process-tree.ts'
 import type { ListedProcess } from '#common/orbiter/frames.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
+import type { StoppingRoom } from './stopping-room.ts'
 
 const underWay: readonly OperationKind[] = [
   'spawn',
@@ -17,13 +17,14 @@ const underWay: readonly OperationKind[] = [
   'restart',
   'fork',
   'prompt-admission',
+  'inbox-delivery',
 ]
 
 /** Whether a session at rest would lose something, or somebody would miss it, if its agent ended now. */
-export async function isKeptAwake(context: ManagerContext, id: string, time: number): Promise<boolean> {
-  const { live, memory, operations } = context
+export async function isKeptAwake(room: StoppingRoom, id: string, time: number): Promise<boolean> {
+  const { live, operations } = room
   const entry = live.get(id)
-  if (!entry || underWay.some((kind) => operations.has(id, kind)) || memory.inboxDeliveries.has(id)) return true
+  if (!entry || underWay.some((kind) => operations.has(id, kind))) return true
   if (entry.inboxWakeInFlight()) return true
   const chat = live.acp.get(id)
   if (chat) {
@@ -31,14 +32,14 @@ export async function isKeptAwake(context: ManagerContext, id: string, time: num
     if (chat.toRecord().backgroundTasks?.length) return true
     if ((await chat.hasScheduledWork()) || (await chat.keepAwakeForIdleCompaction(time))) return true
   }
-  return !(await mayEndProcesses(context, id))
+  return !(await mayEndProcesses(room, id))
 }
 
 const checkProcessTree = createProcessTreeLister()
 
 /** True when nothing runs under the agent but what always does. Why not is remembered. */
-export async function mayEndProcesses(context: ManagerContext, id: string): Promise<boolean> {
-  const { agentTerminals, launching, live, memory } = context
+export async function mayEndProcesses(room: StoppingRoom, id: string): Promise<boolean> {
+  const { agentTerminals, launching, live, memory } = room
   const chat = live.acp.get(id)
   const terminal = live.terminal.get(id)
   const session = chat ?? terminal
@@ -47,7 +48,7 @@ export async function mayEndProcesses(context: ManagerContext, id: string): Prom
 
   let mcpServers: McpServerSpec[]
   try {
-    mcpServers = [...(await configuredServers(context, session, adapter)), ...(chat ? servedServers(chat) : [])]
+    mcpServers = [...(await configuredServers(room, session, adapter)), ...(chat ? servedServers(chat) : [])]
   } catch (err) {
     memory.sleepBlocks.set(id, `its MCP servers could not be read: ${(err as Error).message}`)
     return false
@@ -62,7 +63,7 @@ export async function mayEndProcesses(context: ManagerContext, id: string): Prom
       toProcessRows(
         await (chat
           ? chat.transport.ledger?.readProcesses()
-          : agentTerminals?.readTerminalProcesses(terminal!.terminalId)),
+          : agentTerminals.readTerminalProcesses(terminal!.terminalId)),
       ),
     ...(chat && { clearUnderFlatpak: true }),
   })
@@ -73,7 +74,7 @@ export async function mayEndProcesses(context: ManagerContext, id: string): Prom
 
 /** Those that the agent program starts by itself. */
 async function configuredServers(
-  { db, launching }: ManagerContext,
+  { db, launching }: StoppingRoom,
   { id, worktreePath: cwd, accountId }: { id: string; worktreePath: string; accountId: string | null },
   { id: adapterId, mcp }: AgentAdapter,
 ): Promise<McpServerSpec[]> {

@@ -2,24 +2,25 @@ import { sleep } from '#backend/foundation/processes/sleep.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import { hasUnconfirmedStop } from '../records/stored-error.ts'
 import type { StopContext } from '../registry/live-sessions.ts'
-import { confirmEnd, endUnconfirmedStop, hasUnconfirmedStop, recordProcessStillRunning } from './unconfirmed-stops.ts'
+import type { StoppingRoom } from './stopping-room.ts'
+import { confirmEnd, endUnconfirmedStop, recordProcessStillRunning } from './unconfirmed-stops.ts'
 
 const pollMs = 50
 
 /** Ends what still runs of a session and no live object holds. False when there is nothing. */
 export async function endLeftOver(
-  context: ManagerContext,
+  room: StoppingRoom,
   id: string,
   { forceRequested }: Pick<StopContext, 'forceRequested'>,
   hostAgentConfirmedByUser?: boolean,
 ): Promise<boolean> {
-  const { db, live, orbiters } = context
+  const { db, live, orbiters } = room
   const row = db.getSessionMetadata(id)
   if (!row) return false
   if (hasUnconfirmedStop(row)) {
-    await endUnconfirmedStop(context, row, { force: forceRequested(), hostAgentConfirmedByUser })
+    await endUnconfirmedStop(room, row, { force: forceRequested(), hostAgentConfirmedByUser })
     return true
   }
   const record = orbiters?.getExisting(id)
@@ -27,29 +28,29 @@ export async function endLeftOver(
   try {
     await orbiters.stopExisting(id)
   } catch (err) {
-    throw await explainBusyOrbiter(context, row, err)
+    throw await explainBusyOrbiter(room, row, err)
   }
-  if (!live.has(id)) confirmEnd(context, row)
+  if (!live.has(id)) confirmEnd(room, row)
   return true
 }
 
 /** False once the session's Orbiter is proven gone with its agent. Fails when it may have left the agent behind. */
-export async function hasRunningOrbiter(context: ManagerContext, id: string): Promise<boolean> {
-  const { db, orbiters } = context
+export async function hasRunningOrbiter(room: StoppingRoom, id: string): Promise<boolean> {
+  const { db, orbiters } = room
   try {
     return (await orbiters?.retireIfDead(id)) === 'running'
   } catch (err) {
-    if (await hasAgentFollowed(context, id)) return (await orbiters?.retireIfDead(id)) === 'running'
+    if (await hasAgentFollowed(room, id)) return (await orbiters?.retireIfDead(id)) === 'running'
     const row = db.getSessionMetadata(id)
-    throw row ? await explainBusyOrbiter(context, row, err) : err
+    throw row ? await explainBusyOrbiter(room, row, err) : err
   }
 }
 
 /** Without its Orbiter an agent has nobody to talk to, and most end by themselves as soon as they notice. */
-async function hasAgentFollowed({ limits, orbiters }: ManagerContext, id: string): Promise<boolean> {
+async function hasAgentFollowed({ orbiters, times }: StoppingRoom, id: string): Promise<boolean> {
   const record = orbiters?.getExisting(id)
   if (!orbiters || !record?.agent || (await orbiters.orbiterLiveness(record)) !== 'dead') return false
-  for (let waitedMs = 0; waitedMs < limits.agentFollowMs; waitedMs += pollMs) {
+  for (let waitedMs = 0; waitedMs < times.agentFollowMs; waitedMs += pollMs) {
     if ((await orbiters.identityLiveness(record.agent)) === 'dead') return true
     await sleep(pollMs)
   }
@@ -57,18 +58,15 @@ async function hasAgentFollowed({ limits, orbiters }: ManagerContext, id: string
 }
 
 /** An Orbiter that is gone may have left its agent behind: tells that in place of the host's own failure. */
-export async function explainBusyOrbiter(
-  context: ManagerContext,
-  row: SessionMetadata,
-  error: unknown,
-): Promise<unknown> {
-  const record = context.orbiters?.getExisting(row.id)
+export async function explainBusyOrbiter(room: StoppingRoom, row: SessionMetadata, error: unknown): Promise<unknown> {
+  const { orbiters } = room
+  const record = orbiters?.getExisting(row.id)
   if (!record || !(error instanceof OrbiterHostError)) return error
   const isHostAgent = error.unproven === 'host-agent'
   if (error.code !== 'busy' && !isHostAgent) return error
   // As long as the Orbiter lives, its agent isn't lost, and can be taken up again.
-  if ((await context.orbiters!.orbiterLiveness(record)) !== 'dead') return error
+  if ((await orbiters!.orbiterLiveness(record)) !== 'dead') return error
   return isHostAgent
-    ? recordProcessStillRunning(context, row, undefined, { hostBridged: true })
-    : recordProcessStillRunning(context, row, record.agent, { showPid: record.hostBridge === undefined })
+    ? recordProcessStillRunning(room, row, undefined, { hostBridged: true })
+    : recordProcessStillRunning(room, row, record.agent, { showPid: record.hostBridge === undefined })
 }

@@ -1,46 +1,44 @@
+import { mergeLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { findModelOption, findModeOption } from '#backend/agents/sessions/chat/options/config-options.ts'
 import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
-import { mergeLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import type { StopContext } from '../registry/live-sessions.ts'
-import { persistSession } from '../stream/persist-session.ts'
-import { watchSession } from '../stream/watch-session.ts'
 import { allow } from './grace.ts'
 import { noteStopTime } from './stop-times.ts'
+import type { StoppingRoom } from './stopping-room.ts'
 
 /** False when another object took the session over meanwhile. */
-export async function stopChat(context: ManagerContext, session: AcpAgentSession, stop: StopContext): Promise<boolean> {
+export async function stopChat(room: StoppingRoom, session: AcpAgentSession, stop: StopContext): Promise<boolean> {
   const { grace, hurried, deliberate, fence } = stop
-  const { limits, live, logger, operations } = context
+  const { live, logger, operations, stream, times } = room
   const { id } = session
   if (grace && isBusy(session.state)) {
     // The queue must not give the agent another prompt once this turn is over.
     session.stopRequested = true
     const turn = session.inFlightPrompt
-    using end = watchSession(context, session, () => !isBusy(session.state) || session.inFlightPrompt !== turn)
+    using end = stream.watchSession(session, () => !isBusy(session.state) || session.inFlightPrompt !== turn)
     session.cancel().catch((err: unknown) => logger.warn('cancel before stop failed', { sessionId: id, err }))
-    await allow(limits.cancelGraceMs, hurried, end.met)
+    await allow(times.cancelGraceMs, hurried, end.met)
   }
   if (!operations.owns(id, session)) return false
 
   if (session.state === 'spawning') operations.fence.hold(id, fence)
-  else keepPicks(context, session)
+  else keepPicks(room, session)
   try {
-    persistSession(context, session.toRecord(), deliberate ? { rememberState: 'terminated' } : {})
+    stream.persistSession(session.toRecord(), deliberate ? { rememberState: 'terminated' } : {})
   } catch (err) {
     logger.error('persistSession on stop failed', { sessionId: id, err })
   }
   // Whoever only sleeps or moves finds the queue where it was.
   await session.terminate({ immediate: stop.forceRequested(), retainQueue: !deliberate })
-  noteStopTime(context, id, deliberate)
+  noteStopTime(room, id, deliberate)
   if (operations.owns(id, session)) live.acp.delete(id)
   return true
 }
 
 /** What the user set while the agent ran holds for the next one. */
-function keepPicks({ db }: ManagerContext, session: AcpAgentSession): void {
+function keepPicks({ db }: StoppingRoom, session: AcpAgentSession): void {
   const stored = db.getSessionMetadata(session.id)?.overrides
   const overrides = mergeLaunchOverrides(stored, picksOf(session))
   if (overrides) db.updateSessionMetadata(session.id, { overrides })

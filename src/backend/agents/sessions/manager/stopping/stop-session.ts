@@ -1,7 +1,6 @@
-import type { ManagerContext } from '../manager-context.ts'
 import type { StopContext } from '../registry/live-sessions.ts'
-import { broadcastSession } from '../stream/broadcast-state.ts'
 import { endLeftOver, explainBusyOrbiter } from './left-over.ts'
+import type { StoppingRoom } from './stopping-room.ts'
 
 export interface StopOptions {
   /** Cancels a running turn first and gives the agent time to end; otherwise it ends at once. On unless said. */
@@ -20,13 +19,13 @@ export interface StopOptions {
  * Every stop of a session comes through here; one that is under way is shared. True when a process was ended. Fails
  * when the end of a process can't be proven.
  */
-export function stop(context: ManagerContext, id: string, options: StopOptions = {}): Promise<boolean> {
-  const { memory, operations, roster } = context
+export function stop(room: StoppingRoom, id: string, options: StopOptions = {}): Promise<boolean> {
+  const { operations, roster } = room
   const { grace = true, announce = true, deliberate = false, sleeping = false } = options
   if (sleeping && deliberate) throw new Error('A stop is either a sleep or a deliberate end, never both')
   const pending = operations.pending(id, 'stop') as Promise<boolean> | undefined
   if (pending) {
-    if (!sleeping) memory.sleepingStops.delete(id)
+    if (!sleeping) operations.drop(id, 'sleep')
     if (!grace) operations.extra(id, 'stop')?.hurry()
     return pending
   }
@@ -34,10 +33,10 @@ export function stop(context: ManagerContext, id: string, options: StopOptions =
   const hurried = Promise.withResolvers<void>()
   const fence = Symbol('stop')
   let isForced = !grace
-  if (sleeping) memory.sleepingStops.add(id)
+  if (sleeping) operations.begin(id, 'sleep')
   // One step later, so that the stop is on record before anything of it can be seen.
   const stopped = Promise.resolve().then(() =>
-    run(context, id, options, {
+    run(room, id, options, {
       grace,
       hurried: hurried.promise,
       deliberate,
@@ -45,12 +44,12 @@ export function stop(context: ManagerContext, id: string, options: StopOptions =
       forceRequested: () => isForced,
     }),
   )
-  const completion = finish(context, id, stopped, { announce, fence, release: () => release() })
+  const completion = finish(room, id, stopped, { announce, fence, release: () => release() })
   const release = operations.track(id, 'stop', completion, {
     hurry() {
       isForced = true
       hurried.resolve()
-      forceTerminal(context, id)
+      forceTerminal(room, id)
     },
   })
   if (announce) roster.requestSessionsChanged()
@@ -58,14 +57,13 @@ export function stop(context: ManagerContext, id: string, options: StopOptions =
 }
 
 async function finish(
-  context: ManagerContext,
+  { logger, operations, records, roster }: StoppingRoom,
   id: string,
   stopped: Promise<boolean>,
   { announce, fence, release }: { announce: boolean; fence: symbol; release: () => boolean },
 ): Promise<boolean> {
-  const { logger, memory, operations, roster } = context
   const end = () => {
-    if (release()) memory.sleepingStops.delete(id)
+    if (release()) operations.drop(id, 'sleep')
     operations.fence.release(id, fence)
   }
   try {
@@ -76,7 +74,7 @@ async function finish(
   } catch (err) {
     end()
     try {
-      if (announce) broadcastSession(context, id)
+      if (announce) records.broadcastSession(id)
     } catch (broadcastError) {
       logger.warn('stop failure broadcast failed', { sessionId: id, err: broadcastError })
     }
@@ -85,21 +83,21 @@ async function finish(
 }
 
 /** A program that is asked to quit may take its time; from here on it gets none. */
-function forceTerminal({ agentTerminals, live, logger }: ManagerContext, id: string): void {
+function forceTerminal({ agentTerminals, live, logger }: StoppingRoom, id: string): void {
   const terminal = live.terminal.get(id)
-  if (!agentTerminals || terminal?.expectedExit !== 'stop') return
+  if (terminal?.expectedExit !== 'stop') return
   agentTerminals
     .closeTerminalAndWait(terminal.terminalId, { force: true })
     .catch((err: unknown) => logger.warn('terminal force-stop escalation failed', { sessionId: id, err }))
 }
 
-async function run(context: ManagerContext, id: string, options: StopOptions, stop: StopContext): Promise<boolean> {
-  const { agentVersions, live, memory, operations, terminals, track } = context
+async function run(room: StoppingRoom, id: string, options: StopOptions, stop: StopContext): Promise<boolean> {
+  const { agentVersions, live, operations, terminals, track } = room
   const terminal = live.terminal.get(id)
-  const endRest = () => endLeftOver(context, id, stop, options.hostAgentConfirmedByUser)
+  const endRest = () => endLeftOver(room, id, stop, options.hostAgentConfirmedByUser)
   const isStarting = operations.has(id, 'spawn')
   let hasEnded = !terminal && !isStarting && (await endRest())
-  hasEnded = (await stopLive(context, id, stop)) || hasEnded
+  hasEnded = (await stopLive(room, id, stop)) || hasEnded
   if (isStarting && !terminal) {
     // A start that breaks off leaves an agent alone that was running before it.
     await operations.whenSettled(id, ['spawn'])
@@ -107,18 +105,18 @@ async function run(context: ManagerContext, id: string, options: StopOptions, st
   }
   if (!hasEnded) return false
   agentVersions.forget(id)
-  if (memory.sleepingStops.has(id)) return true
+  if (operations.has(id, 'sleep')) return true
   if (terminal) terminals.reportEnd(terminal)
   else track('sessionTerminated', { agentSessionId: id })
   return true
 }
 
-async function stopLive(context: ManagerContext, id: string, stop: StopContext): Promise<boolean> {
-  const { db, live } = context
+async function stopLive(room: StoppingRoom, id: string, stop: StopContext): Promise<boolean> {
+  const { db, live } = room
   try {
     return (await live.get(id)?.stop(stop)) ?? false
   } catch (err) {
     const row = db.getSessionMetadata(id)
-    throw row ? await explainBusyOrbiter(context, row, err) : err
+    throw row ? await explainBusyOrbiter(room, row, err) : err
   }
 }

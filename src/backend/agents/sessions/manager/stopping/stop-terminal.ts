@@ -1,45 +1,44 @@
 import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import type { StopContext } from '../registry/live-sessions.ts'
-import { persistSession } from '../stream/persist-session.ts'
 import { allow } from './grace.ts'
 import { noteStopTime } from './stop-times.ts'
+import type { StoppingRoom } from './stopping-room.ts'
 
 const interruptKey = '\u001b'
 
 /** False when another object took the session over meanwhile. */
 export async function stopTerminal(
-  context: ManagerContext,
+  room: StoppingRoom,
   session: TerminalAgentSession,
   stop: StopContext,
 ): Promise<boolean> {
-  const { agentTerminals, db, limits, live, logger, memory, operations, terminals } = context
+  const { agentTerminals, db, live, logger, operations, stream, terminals, times } = room
   const { grace, hurried, deliberate, fence } = stop
   const { id } = session
   const persist = (when: string) => {
     try {
-      persistSession(context, session.toRecord(), deliberate ? { rememberState: 'terminated' } : {})
+      stream.persistSession(session.toRecord(), deliberate ? { rememberState: 'terminated' } : {})
     } catch (err) {
       logger.error(`persistSession ${when} failed`, { sessionId: id, err })
     }
   }
 
-  if (grace && agentTerminals && isBusy(session.state) && !session.isBackgroundAttached) {
+  if (grace && isBusy(session.state) && !session.isBackgroundAttached) {
     session.lastStopReason = 'cancelled'
     const typed = Promise.try(() => agentTerminals.sendInput(session.terminalId, interruptKey))
     typed.catch((err: unknown) => logger.warn('cancel (ESC) before stop failed', { sessionId: id, err }))
-    await allow(limits.cancelGraceMs, hurried, agentTerminals.waitForTerminalExit(session.terminalId))
+    await allow(times.cancelGraceMs, hurried, agentTerminals.waitForTerminalExit(session.terminalId))
   }
   if (!operations.owns(id, session)) return false
 
   if (session.state === 'spawning') operations.fence.hold(id, fence)
   session.expectedExit = 'stop'
-  session.stoppingToSleep = memory.sleepingStops.has(id)
+  session.stoppingToSleep = operations.has(id, 'sleep')
   if (deliberate) persist('before terminal stop')
   try {
-    if (grace) await typeQuitKeys(context, session, hurried)
+    if (grace) await typeQuitKeys(room, session, hurried)
     await terminals.closeOwnedTerminals(session, { force: stop.forceRequested() })
   } catch (err) {
     session.expectedExit = undefined
@@ -49,24 +48,24 @@ export async function stopTerminal(
   session.lastError = undefined
   db.setSessionTerminalError(id, null)
   persist('on terminal stop')
-  noteStopTime(context, id, deliberate)
+  noteStopTime(room, id, deliberate)
   if (operations.owns(id, session)) live.terminal.delete(id)
   return true
 }
 
 /** Most programs save their conversation when they are asked to quit in their own way. */
 async function typeQuitKeys(
-  { agentTerminals, launching, limits, logger }: ManagerContext,
+  { agentTerminals, launching, logger, times }: StoppingRoom,
   session: TerminalAgentSession,
   hurried: Promise<void>,
 ): Promise<void> {
   const keys = launching.getAdapterMap().get(session.adapterId)?.terminalQuitInput ?? []
-  if (!agentTerminals || session.isBackgroundAttached || keys.length === 0) return
+  if (session.isBackgroundAttached || keys.length === 0) return
   const { terminalId } = session
   const endSuppression = session.suppressInputObserver()
   try {
     for (const [index, key] of keys.entries()) {
-      if (index > 0) await sleep(limits.quitKeyPauseMs)
+      if (index > 0) await sleep(times.quitKeyPauseMs)
       await agentTerminals.sendInput(terminalId, key)
     }
   } catch (err) {
@@ -75,5 +74,5 @@ async function typeQuitKeys(
   } finally {
     endSuppression()
   }
-  await allow(limits.quitWaitMs, hurried, agentTerminals.waitForTerminalExit(terminalId))
+  await allow(times.quitWaitMs, hurried, agentTerminals.waitForTerminalExit(terminalId))
 }

@@ -1,14 +1,13 @@
 import { describe, expect, test, vi } from 'vitest'
+import { noTerminalAgents } from '#backend/server/stand-ins.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { ManagerOptions } from '../create-manager.ts'
+import { assertMayInterrupt } from '../delivery/interrupt-guard.ts'
 import type { AgentTerminals } from '../ports/agent-terminals.ts'
-import { noTerminalAgents, type TerminalAgentSession } from '../ports/terminal-agents.ts'
+import type { TerminalAgentSession } from '../ports/terminal-agents.ts'
 import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
 import { createIdleSleepSweep, type IdleTimeouts } from './idle-sleep.ts'
-import { assertMayInterrupt } from './interrupt-guard.ts'
-import { isKeptAwake } from './keep-awake.ts'
-import { stop } from './stop-session.ts'
 
 async function startSession(setup: TestManagerSetup = {}, initialPrompt = 'say hello') {
   const test = openTestManager(setup)
@@ -23,8 +22,8 @@ describe.each(['child', 'Orbiter'] as const)('an agent in its %s', (road) => {
   test('is cancelled, ends, and is remembered as stopped; what waited is not begun any more', async () => {
     const { manager, context, db, agent, sessionId, pid, settled, folder } = await startSession({ road }, 'hang')
     await settled(sessionId, 'running')
-    await manager.sendPrompt(sessionId, 'say later')
-    const stops = [manager.stopSession(sessionId), stop(context, sessionId, { sleeping: true })]
+    await manager.sendPrompt(sessionId, { text: 'say later' })
+    const stops = [manager.stopSession(sessionId), context.stopping.stop(sessionId, { sleeping: true })]
     expect(manager.findSessionRecord(sessionId)).toMatchObject({ stopping: true })
     await Promise.all(stops)
     expect(await isProcessAlive(pid())).toBe(false)
@@ -33,31 +32,31 @@ describe.each(['child', 'Orbiter'] as const)('an agent in its %s', (road) => {
     const row = db.getSessionMetadata(sessionId)!
     expect([row.lastState, row.stoppedAt !== undefined, row.sleptAt]).toEqual(['terminated', true, undefined])
     expect(manager.findSessionRecord(sessionId)).toMatchObject({ state: 'terminated', worktreePath: folder })
-    expect(await stop(context, sessionId)).toBe(false)
+    expect(await context.stopping.stop(sessionId)).toBe(false)
   })
 
   test('sleeps with its queue, and wakes for the next prompt', async () => {
     const { context, db, manager, sessionId, pid, rest, settled } = await startSession({ road })
     await rest()
-    await stop(context, sessionId, { sleeping: true })
+    await context.stopping.stop(sessionId, { sleeping: true })
     expect(await isProcessAlive(pid())).toBe(false)
     const row = db.getSessionMetadata(sessionId)!
     expect([row.lastState, row.sleptAt !== undefined, row.stoppedAt]).toEqual(['unread', true, undefined])
-    await manager.sendPrompt(sessionId, 'say awake')
+    await manager.sendPrompt(sessionId, { text: 'say awake' })
     await settled(sessionId, 'unread')
     expect(transcript({ db }, sessionId)).toContain('agent: awake')
   })
 })
 
 test('an agent that is deaf is given no more time once somebody is in a hurry', async () => {
-  const options = { limits: { cancelGraceMs: 60_000 } }
+  const options = { times: { cancelGraceMs: 60_000 } }
   const { context, sessionId, settled, pid } = await startSession({ options }, promptOf({ do: 'hang', deaf: true }))
   await settled(sessionId, 'running')
-  const graceful = stop(context, sessionId, { deliberate: true })
+  const graceful = context.stopping.stop(sessionId, { deliberate: true })
   expect(await Promise.race([graceful, new Promise((resolve) => setTimeout(resolve, 200, 'waits'))])).toBe('waits')
-  expect(await stop(context, sessionId, { grace: false })).toBe(true)
+  expect(await context.stopping.stop(sessionId, { grace: false })).toBe(true)
   expect([await graceful, await isProcessAlive(pid())]).toEqual([true, false])
-  expect(() => stop(context, sessionId, { sleeping: true, deliberate: true })).toThrow('never both')
+  expect(() => context.stopping.stop(sessionId, { sleeping: true, deliberate: true })).toThrow('never both')
 })
 
 test('what the user picked while the agent ran holds for the next one', async () => {
@@ -65,7 +64,7 @@ test('what the user picked while the agent ran holds for the next one', async ()
   const { context, db, sessionId, rest } = await startSession({ script: { session: { modes } } })
   await rest()
   await context.live.acp.get(sessionId)!.setMode('code')
-  await stop(context, sessionId, { deliberate: true })
+  await context.stopping.stop(sessionId, { deliberate: true })
   expect(db.getSessionMetadata(sessionId)!.overrides).toEqual({ modeId: 'code' })
 })
 
@@ -105,12 +104,12 @@ describe('the idle sweep', () => {
   test('leaves agents alone that still run something', async () => {
     const { context, sessionId, rest, manager } = await startSession({ road: 'Orbiter' })
     await rest()
-    expect(await isKeptAwake(context, sessionId, Date.now())).toBe(false)
-    await manager.sendPrompt(sessionId, promptOf({ do: 'leave-child' }, { do: 'say', text: 'It runs.' }))
+    expect(await context.stopping.isKeptAwake(sessionId, Date.now())).toBe(false)
+    await manager.sendPrompt(sessionId, { text: promptOf({ do: 'leave-child' }, { do: 'say', text: 'It runs.' }) })
     await waitUntil(() => context.live.acp.get(sessionId)!.state === 'running', { what: 'the turn' }).catch(() => {})
     await rest()
-    expect(await isKeptAwake(context, sessionId, Date.now())).toBe(true)
-    expect(context.memory.sleepBlocks.get(sessionId)).toContain('is running under the agent')
+    expect(await context.stopping.isKeptAwake(sessionId, Date.now())).toBe(true)
+    expect(context.states.read(sessionId).sleepBlocks).toContain('is running under the agent')
   })
 })
 
@@ -134,7 +133,7 @@ describe('an agent program in a terminal', () => {
     const options: Partial<ManagerOptions> = {
       agentTerminals,
       terminals: { ...noTerminalAgents, closeOwnedTerminals, stagedPromptAhead: () => 'blocking' },
-      limits: { quitKeyPauseMs: 50 },
+      times: { quitKeyPauseMs: 50 },
     }
     const adapter = { terminalQuitInput: ['/quit', '\r'] }
     const { context, db, folder } = openTestManager({ adapter, options })
@@ -160,7 +159,7 @@ describe('an agent program in a terminal', () => {
 
   test('is interrupted and asked to quit in its own way', async () => {
     const { context, db, session, typed, closeOwnedTerminals } = openTerminalSession()
-    expect(await stop(context, 't', { deliberate: true })).toBe(true)
+    expect(await context.stopping.stop('t', { deliberate: true })).toBe(true)
     expect(keys(typed)).toEqual(['\u001b', '/quit', '\r', 'observed again'])
     expect(typed[2]![1] - typed[1]![1]).toBeGreaterThanOrEqual(49)
     expect(closeOwnedTerminals).toHaveBeenCalledWith(session, { force: false })
@@ -169,13 +168,13 @@ describe('an agent program in a terminal', () => {
 
   test('gets no keys while it only shows a worker in the background', async () => {
     const { context, typed } = openTerminalSession({ isBackgroundAttached: true })
-    await stop(context, 't')
+    await context.stopping.stop('t')
     expect(typed).toEqual([])
   })
 
   test('that can not be ended stays the session’s', async () => {
     const { context, session } = openTerminalSession({}, () => Promise.reject(new Error('It runs.')))
-    await expect(stop(context, 't', { sleeping: true })).rejects.toThrow('It runs.')
+    await expect(context.stopping.stop('t', { sleeping: true })).rejects.toThrow('It runs.')
     expect([session.expectedExit, session.stoppingToSleep, context.live.has('t')]).toEqual([undefined, false, true])
   })
 

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
-import { isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
+import { isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { openTestManager, scripted, transcript, type TestManager } from '../testing/test-manager.ts'
-import { sweepUnconfirmedStops } from './unconfirmed-sweep.ts'
 
 const starts = ({ agent }: { agent: ReturnType<typeof openTestManager>['agent'] }) =>
   agent.log().filter(({ kind }) => kind === 'start')
@@ -31,14 +30,14 @@ test('a conversation gets no second agent while the first one lives without its 
   const message = `Another Scripted agent is still running this conversation. Close it, then try again. Process ID: ${agentPid}.`
   const refusal = { code: 'previous_process_running', message }
   await expect(manager.reconnectSession(sessionId)).rejects.toMatchObject(refusal)
-  await expect(manager.sendPrompt(sessionId, 'say two')).rejects.toMatchObject(refusal)
+  await expect(manager.sendPrompt(sessionId, { text: 'say two' })).rejects.toMatchObject(refusal)
   await expect(manager.resumeAnyway(sessionId)).rejects.toThrow('Only a session whose earlier process cannot be read')
   await expect(manager.stopSession(sessionId)).rejects.toMatchObject(refusal)
   expect([await isProcessAlive(agentPid), starts(first).length]).toEqual([true, 1])
 
   process.kill(agentPid, 'SIGKILL')
   await waitUntil(async () => !(await isProcessAlive(agentPid)), { what: 'the end of the agent' })
-  await manager.sendPrompt(sessionId, 'say two')
+  await manager.sendPrompt(sessionId, { text: 'say two' })
   await settled(sessionId, 'unread')
   expect(transcript({ db }, sessionId)).toContain('agent: two')
   expect(starts(first)).toHaveLength(2)
@@ -62,7 +61,7 @@ test('an agent that ends with its Orbiter leaves nobody in doubt', async () => {
     lastError: { code: 'session_link_lost' },
     process: null,
   })
-  await manager.sendPrompt(sessionId, 'say two')
+  await manager.sendPrompt(sessionId, { text: 'say two' })
   await settled(sessionId, 'unread')
 })
 
@@ -76,14 +75,14 @@ test('the next back end finds such an agent too, and frees the session once it h
     state: 'errored',
     lastError: { code: 'previous_process_running' },
   })
-  await sweepUnconfirmedStops(context)
+  await context.stopping.sweepUnconfirmedStops()
   expect(db.getSessionMetadata(sessionId)!.lastTerminalError).toBeDefined()
 
   const told: unknown[] = []
   context.events.on('session-history-changed', (event) => told.push(event))
   process.kill(agentPid, 'SIGKILL')
   await waitUntil(async () => !(await isProcessAlive(agentPid)), { what: 'the end of the agent' })
-  await sweepUnconfirmedStops(context)
+  await context.stopping.sweepUnconfirmedStops()
   expect(manager.findSessionRecord(sessionId)).toMatchObject({ state: 'terminated' })
   expect(db.getSessionMetadata(sessionId)).toMatchObject({ lastState: 'terminated' })
   expect(told).toEqual([{ sessionId }])

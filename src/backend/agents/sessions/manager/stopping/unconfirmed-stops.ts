@@ -2,28 +2,21 @@ import { PreviousProcessRunningError, TerminalStopUnconfirmedError } from '#back
 import { checkProcessLiveness, type ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { isHostAgentGone } from '../recovery/host-agents.ts'
-import { broadcastSession } from '../stream/broadcast-state.ts'
+import { hasUnconfirmedStop, isUnconfirmedStop } from '../records/stored-error.ts'
+import type { StoppingRoom } from './stopping-room.ts'
 
 /**
  * Sessions whose last process may still run, although it was to end. No second one is started for their conversation
  * before the first is proven gone, and none is signalled without proof that it is theirs.
  */
 
-const unconfirmedCodes = new Set<string | undefined>(['terminal_stop_unconfirmed', 'previous_process_running'])
-
-export const isUnconfirmedStop = (error: { code?: string } | undefined) => unconfirmedCodes.has(error?.code)
-export const hasUnconfirmedStop = ({ lastTerminalError }: SessionMetadata) => isUnconfirmedStop(lastTerminalError)
-
 /** Notes that a process may still run the conversation; the result is the error to raise. */
 export function recordProcessStillRunning(
-  context: ManagerContext,
+  { db, launching, live, logger, records }: StoppingRoom,
   { id, adapterId }: SessionMetadata,
   process?: ProcessIdentity | null,
   { showPid = true, hostBridged = false }: { showPid?: boolean; hostBridged?: boolean } = {},
 ): PreviousProcessRunningError {
-  const { db, launching, live, logger, memory } = context
   const name = launching.getAdapterMap().get(adapterId)?.name ?? adapterId
   const error = new PreviousProcessRunningError(name, showPid ? process?.pid : undefined, { hostBridged })
   try {
@@ -35,11 +28,10 @@ export function recordProcessStillRunning(
   } catch (err) {
     logger.warn('failed to record a process still running a conversation', { sessionId: id, err })
   }
-  memory.spawnErrors.delete(id)
-  memory.setAsideErrors.delete(id)
+  records.dropLaunchFailure(id)
   // An object that let go of its agent knows nothing of this.
   if (live.acp.get(id)?.isLetGo) live.acp.delete(id)
-  broadcastSession(context, id)
+  records.broadcastSession(id)
   return error
 }
 
@@ -53,22 +45,22 @@ export interface UnconfirmedEndOptions {
 
 /** Fails with `PreviousProcessRunningError` as long as a process may run the conversation. */
 export async function endUnconfirmedStop(
-  context: ManagerContext,
+  room: StoppingRoom,
   row: SessionMetadata,
   options: UnconfirmedEndOptions = {},
 ): Promise<void> {
   if (!hasUnconfirmedStop(row)) return
-  if (!(await tryToClose(context, row, options.force))) await requireProcessesGone(context, row, options)
-  confirmEnd(context, row, options.countEnd)
+  if (!(await tryToClose(room, row, options.force))) await requireProcessesGone(room, row, options)
+  confirmEnd(room, row, options.countEnd)
 }
 
 /** True when the process is proven to have ended by this. */
 async function tryToClose(
-  { agentTerminals, logger, orbiters }: ManagerContext,
+  { agentTerminals, logger, orbiters }: StoppingRoom,
   { id, terminalId }: SessionMetadata,
   force = false,
 ): Promise<boolean> {
-  if (terminalId && agentTerminals) {
+  if (terminalId) {
     try {
       if ((await agentTerminals.closeTerminalAndWait(terminalId, { force })).status === 'exited') return true
     } catch (err) {
@@ -87,30 +79,30 @@ async function tryToClose(
 }
 
 async function requireProcessesGone(
-  context: ManagerContext,
+  room: StoppingRoom,
   row: SessionMetadata,
   { liveProcess, hostAgentConfirmedByUser }: UnconfirmedEndOptions,
 ): Promise<void> {
-  const { logger, orbiters } = context
+  const { hostAgents, logger, orbiters } = room
   const { id, unconfirmedProcess } = row
   const record = orbiters?.getExisting(id)
-  const mayRun = async (process: ProcessIdentity) => (await processLiveness(context, process)) !== 'dead'
+  const mayRun = async (process: ProcessIdentity) => (await processLiveness(room, process)) !== 'dead'
 
   if (orbiters && record && orbiters.isForeignIncarnation(record)) {
     const liveness = await orbiters.orbiterLiveness(record)
     if (liveness !== 'dead') {
       const message = 'the orbiter of an unconfirmed stop from another PID namespace is not proven gone'
       logger.info(message, { sessionId: id, liveness })
-      throw recordProcessStillRunning(context, row)
+      throw recordProcessStillRunning(room, row)
     }
     const isOther = unconfirmedProcess && !isSameProcess(unconfirmedProcess, record.agent)
-    if (isOther && (await mayRun(unconfirmedProcess))) throw recordProcessStillRunning(context, row, unconfirmedProcess)
+    if (isOther && (await mayRun(unconfirmedProcess))) throw recordProcessStillRunning(room, row, unconfirmedProcess)
   } else {
     const isHostBridged = record?.hostBridge !== undefined
     const agent = record && !isStopped(record) ? record.agent : undefined
     const process = unconfirmedProcess ?? agent ?? liveProcess
     if (process && (await mayRun(process))) {
-      throw recordProcessStillRunning(context, row, process, { showPid: !isHostBridged })
+      throw recordProcessStillRunning(room, row, process, { showPid: !isHostBridged })
     }
     if (record && !isStopped(record) && (await mayRun(record.orbiter))) {
       logger.warn('an unresponsive orbiter outlived its agent', { sessionId: id, pid: record.orbiter.pid })
@@ -118,8 +110,8 @@ async function requireProcessesGone(
   }
   if (!record?.hostBridge) return
   if (hostAgentConfirmedByUser) await orbiters?.retireIfDead(id, { hostAgentConfirmedByUser })
-  else if (!(await isHostAgentGone(context, record, { immediate: true }))) {
-    throw recordProcessStillRunning(context, row, undefined, { hostBridged: true })
+  else if (!(await hostAgents.isGone(record, { immediate: true }))) {
+    throw recordProcessStillRunning(room, row, undefined, { hostBridged: true })
   }
 }
 
@@ -128,19 +120,19 @@ export const isSameProcess = (a: ProcessIdentity, b: ProcessIdentity | null | un
 
 /** Whoever has the pid now is looked at too: it may long be another program's. */
 export async function processLiveness(
-  { orbiters }: Pick<ManagerContext, 'orbiters'>,
+  { orbiters }: Pick<StoppingRoom, 'orbiters'>,
   process: ProcessIdentity,
 ): Promise<'alive' | 'dead' | 'unknown'> {
   return orbiters ? orbiters.identityLiveness(process) : (await checkProcessLiveness(process)).liveness
 }
 
 /** The session has ended for good, whatever was in doubt. */
-export function confirmEnd(context: ManagerContext, { id }: SessionMetadata, countEnd = false): void {
-  const { db, events, memory, track } = context
-  if (isUnconfirmedStop(memory.spawnErrors.get(id))) {
-    memory.spawnErrors.delete(id)
-    memory.setAsideErrors.delete(id)
-  }
+export function confirmEnd(
+  { db, events, records, track }: StoppingRoom,
+  { id }: SessionMetadata,
+  countEnd = false,
+): void {
+  if (isUnconfirmedStop(records.launchFailureOf(id))) records.dropLaunchFailure(id)
   db.updateSessionMetadata(id, {
     lastTerminalError: null,
     unconfirmedProcess: null,
@@ -153,11 +145,11 @@ export function confirmEnd(context: ManagerContext, { id }: SessionMetadata, cou
 
 /** True when it had something to do. */
 export async function retryUnconfirmedEnd(
-  context: ManagerContext,
+  room: StoppingRoom,
   id: string,
   { countEnd }: { countEnd?: boolean } = {},
 ): Promise<boolean> {
-  const { db, live, operations } = context
+  const { db, live, operations } = room
   const terminal = live.terminal.get(id)
   if (terminal && !isUnconfirmedStop(terminal.lastError)) return false
   const liveProcess = terminal?.process
@@ -165,7 +157,7 @@ export async function retryUnconfirmedEnd(
     try {
       await live.require(id).teardown('relaunch')
       const row = db.getSessionMetadata(id)
-      if (row && hasUnconfirmedStop(row)) confirmEnd(context, row, countEnd)
+      if (row && hasUnconfirmedStop(row)) confirmEnd(room, row, countEnd)
       return true
     } catch (err) {
       if (!(err instanceof TerminalStopUnconfirmedError)) throw err
@@ -174,6 +166,6 @@ export async function retryUnconfirmedEnd(
   }
   const row = db.getSessionMetadata(id)
   if (!row || !hasUnconfirmedStop(row)) return terminal !== undefined
-  await endUnconfirmedStop(context, row, { countEnd, liveProcess })
+  await endUnconfirmedStop(room, row, { countEnd, liveProcess })
   return true
 }

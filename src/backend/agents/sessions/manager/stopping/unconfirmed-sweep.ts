@@ -1,45 +1,44 @@
 import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { isHostAgentGone } from '../recovery/host-agents.ts'
+import { hasUnconfirmedStop } from '../records/stored-error.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
-import { broadcastSession } from '../stream/broadcast-state.ts'
+import type { StoppingRoom } from './stopping-room.ts'
 import { repeat } from './sweep.ts'
-import { confirmEnd, hasUnconfirmedStop, isSameProcess, processLiveness } from './unconfirmed-stops.ts'
+import { confirmEnd, isSameProcess, processLiveness } from './unconfirmed-stops.ts'
 
 /** The result ends it. */
-export function startUnconfirmedSweep(context: ManagerContext): () => void {
-  const { limits, logger } = context
+export function startUnconfirmedSweep(room: StoppingRoom): () => void {
+  const { logger, times } = room
   return repeat(
-    limits.unconfirmedSweepMs,
-    () => sweepUnconfirmedStops(context),
+    times.unconfirmedSweepMs,
+    () => sweepUnconfirmedStops(room),
     (err) => logger.error('looking for ended processes failed', { err }),
   )
 }
 
 /** Frees the sessions whose processes have ended since nobody could prove it. */
-export async function sweepUnconfirmedStops(context: ManagerContext, ids?: ReadonlySet<string>): Promise<void> {
-  const { db, logger, memory, operations } = context
-  if (memory.isShuttingDown) return
+export async function sweepUnconfirmedStops(room: StoppingRoom, ids?: ReadonlySet<string>): Promise<void> {
+  const { db, logger, operations } = room
+  if (operations.isShuttingDown) return
   const rows = db
     .getSessionsWithTerminalError()
     .filter((row) => !row.archived && hasUnconfirmedStop(row) && !operations.isDeleted(row.id))
     .filter(({ id }) => !ids || ids.has(id))
   for (const row of rows) {
     try {
-      await check(context, row)
+      await check(room, row)
     } catch (err) {
       logger.warn('checking an unconfirmed stop failed', { sessionId: row.id, err })
     }
-    if (memory.isShuttingDown) return
+    if (operations.isShuttingDown) return
   }
 }
 
 const overtaking: readonly OperationKind[] = ['spawn', 'reconnect', 'stop']
 
-async function check(context: ManagerContext, row: SessionMetadata): Promise<void> {
-  const { db, events, live, memory, operations, orbiters, terminals } = context
+async function check(room: StoppingRoom, row: SessionMetadata): Promise<void> {
+  const { db, events, hostAgents, live, operations, orbiters, records, terminals } = room
   const { id } = row
   const isLeftAlone = () => !operations.fence.has(id) && !overtaking.some((kind) => operations.has(id, kind))
   const entry = live.get(id)
@@ -54,9 +53,9 @@ async function check(context: ManagerContext, row: SessionMetadata): Promise<voi
 
   const before = fingerprint(row, record)
   for (const identity of [process, record?.orbiter]) {
-    if (identity && (await processLiveness(context, identity)) !== 'dead') return
+    if (identity && (await processLiveness(room, identity)) !== 'dead') return
   }
-  if (record && !(await isHostAgentGone(context, record))) return
+  if (record && !(await hostAgents.isGone(record))) return
 
   const current = db.getSessionMetadata(id)
   const isSame =
@@ -66,13 +65,13 @@ async function check(context: ManagerContext, row: SessionMetadata): Promise<voi
     fingerprint(current, orbiters?.getExisting(id)) === before &&
     live.get(id) === entry &&
     isLeftAlone()
-  if (!isSame || memory.isShuttingDown || operations.isDeleted(id)) return
+  if (!isSame || operations.isShuttingDown || operations.isDeleted(id)) return
   if (terminal && proof) {
     if (await terminals.retireUnconfirmedStop(terminal, proof))
       events.emit('session-history-changed', { sessionId: id })
   } else {
-    confirmEnd(context, current, true)
-    broadcastSession(context, id)
+    confirmEnd(room, current, true)
+    records.broadcastSession(id)
   }
 }
 

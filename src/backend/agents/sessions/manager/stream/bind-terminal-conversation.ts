@@ -1,5 +1,5 @@
 import type { SessionState } from '#common/session/state.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { StreamRoom } from './stream-room.ts'
 
 /** An agent in a terminal, of which it is known now which conversation it holds. */
 export interface TerminalConversationFacts {
@@ -15,8 +15,10 @@ export interface TerminalConversationFacts {
 }
 
 /** Lets the search find the conversation, and the session follow what its program writes of it. */
-export function bindTerminalConversation(context: ManagerContext, facts: TerminalConversationFacts): void {
-  const { feeds, logger, search, terminals } = context
+export function bindTerminalConversation(
+  { feeds, logger, search, terminals }: StreamRoom,
+  facts: TerminalConversationFacts,
+): void {
   const { id: sessionId, adapterId, conversationId, worktreePath: cwd, accountId, state: phase, newProcess } = facts
   try {
     const conversation = { sessionId, adapterId, platformSessionId: conversationId, accountId }

@@ -1,10 +1,10 @@
 import { recordContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { StreamRoom } from './stream-room.ts'
 
 /** The agent began a new conversation, so it knows nothing of what it was told before. */
-export function handleFreshConversation(context: ManagerContext, id: string, isUnwritten: boolean): void {
-  const { db, events, inbox, live, logger, taskContext } = context
-  if (isUnwritten) dropUnwrittenLog(context, id)
+export function handleFreshConversation(room: StreamRoom, id: string, isUnwritten: boolean): void {
+  const { db, events, inbox, live, logger, taskContext } = room
+  if (isUnwritten) dropUnwrittenLog(room, id)
   const taskId = live.acp.get(id)?.taskId ?? db.getSessionMetadata(id)?.taskId
   recordContextDelivery({ database: db, taskContext, events, logger }, id, taskId, { freshConversation: true }).catch(
     (err: unknown) => logger.warn('could not forget what a session was told', { sessionId: id, err }),
@@ -13,7 +13,7 @@ export function handleFreshConversation(context: ManagerContext, id: string, isU
 }
 
 /** The agent never wrote the conversation that the log tells of. */
-function dropUnwrittenLog({ db, insights, live, logger, search }: ManagerContext, id: string): void {
+function dropUnwrittenLog({ db, insights, live, logger, search }: StreamRoom, id: string): void {
   insights
     .beforeSessionsDeleted([id])
     .catch((err: unknown) => logger.warn('insights recount before clearing updates failed', { sessionId: id, err }))

@@ -1,20 +1,18 @@
-import { isResting } from '#backend/agents/sessions/chat/stream.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import { noteFailureLeft } from '../limits/turn-retries.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { broadcastSession } from './broadcast-state.ts'
+import { isResting } from '#backend/agents/sessions/chat/stream.ts'
 import { persistSession } from './persist-session.ts'
 import { routeState } from './route-state.ts'
+import type { StreamRoom } from './stream-room.ts'
 
 /** A live chat session shows something new, its state or another part of its record. */
-export function handleChatState(context: ManagerContext, session: AcpAgentSession): void {
-  const { live, logger, memory } = context
+export function handleChatState(room: StreamRoom, session: AcpAgentSession): void {
+  const { limits, live, logger, memory } = room
   const { id, state } = session
-  if (live.acp.get(id) !== session || memory.replaced.has(session)) return
+  if (live.acp.get(id) !== session || live.isReplaced(session)) return
   for (const check of memory.sessionWatches.get(session) ?? []) check()
-  if (state !== 'errored') noteFailureLeft(context, id)
-  routeState(context, id, state)
-  publishSession(context, id)
+  if (state !== 'errored') limits.noteFailureLeft(id)
+  routeState(room, id, state)
+  publishSession(room, id)
   if (!isResting(state) || session.hasResolvedTitle) return
   session
     .tryFetchTitle()
@@ -22,8 +20,8 @@ export function handleChatState(context: ManagerContext, session: AcpAgentSessio
 }
 
 /** Stores and announces a live session. All that changes in one step is told at once, at its end. */
-export function publishSession(context: ManagerContext, id: string): void {
-  const { db, live, logger, memory } = context
+export function publishSession(room: StreamRoom, id: string): void {
+  const { db, live, logger, memory, records } = room
   if (memory.unpublished.has(id)) return
   memory.unpublished.add(id)
   queueMicrotask(() => {
@@ -31,12 +29,12 @@ export function publishSession(context: ManagerContext, id: string): void {
     const entry = live.get(id)
     if (!entry || db.isClosed()) return
     try {
-      persistSession(context, entry.toCore())
+      persistSession(room, entry.toCore())
     } catch (err) {
       logger.error('persisting ACP session state failed; will retry', { sessionId: id, err })
     }
     try {
-      broadcastSession(context, id)
+      records.broadcastSession(id)
     } catch (err) {
       logger.error('announcing a session failed', { sessionId: id, err })
     }

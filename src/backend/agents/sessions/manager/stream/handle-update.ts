@@ -1,13 +1,13 @@
+import type { UpdateStamp } from '#backend/agents/sessions/update-log/session-update-log.ts'
 import { sessionTitleFromPrompt } from '#common/prompts/session-title.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import type { UpdateStamp } from '#backend/agents/sessions/update-log/session-update-log.ts'
-import type { ManagerContext } from '../manager-context.ts'
 import { publishSession } from './handle-state.ts'
 import { storeUpdate } from './store-update.ts'
+import type { StreamRoom } from './stream-room.ts'
 
 /** A live chat session has a new entry in its stream: stores it, shows it, and tells whoever follows along. */
 export function handleChatUpdate(
-  context: ManagerContext,
+  room: StreamRoom,
   id: string,
   update: SessionUpdate,
   { epoch, seq, at, stored }: UpdateStamp & { stored: boolean },
@@ -19,13 +19,14 @@ export function handleChatUpdate(
     live,
     logger,
     memory,
-    operations,
-    search,
-    storedLogs,
     observeArtifact,
     observeUpdate,
+    operations,
+    records,
+    search,
+    storedLogs,
     touchedWorktrees,
-  } = context
+  } = room
   if (operations.isDeleted(id)) return
   const session = live.acp.get(id)
   const isFollowed = !feeds.isOutsidePreview(id)
@@ -38,20 +39,20 @@ export function handleChatUpdate(
   }
 
   if (update.type === 'session_update' && update.update.sessionUpdate === 'usage_update') {
-    memory.lastUsages.set(id, update.update)
+    records.noteUsage(id, update.update)
   }
-  if (isFollowed && observeUpdate) attempt('session update observer failed', () => observeUpdate(id, update, at))
+  if (isFollowed) attempt('session update observer failed', () => observeUpdate(id, update, at))
   let isStored = stored
-  const store = () => void (isStored ||= session !== undefined && storeUpdate(context, session, update, at))
+  const store = () => void (isStored ||= session !== undefined && storeUpdate(room, session, update, at))
   // What an Orbiter holds must be found again by the next back end; an agent of our own ends with us anyway.
   const storesFirst = session?.isOrbiterManaged === true
   if (storesFirst) store()
   if (update.type === 'user_prompt' && !memory.begun.has(id)) {
-    attempt('session could not be marked as begun', () => noteBegun(context, id, update.text))
+    attempt('session could not be marked as begun', () => noteBegun(room, id, update.text))
   }
   if (update.type === 'turn_complete') attempt('insights turn hook failed', () => insights.turnCompleted(id))
   events.emit('session-update', { sessionId: id, epoch, seq, update, at })
-  const artifact = session && observeArtifact?.(session, update)
+  const artifact = session && observeArtifact(session, update)
   if (!storesFirst) store()
 
   const endsTurn = update.type === 'turn_complete' || update.type === 'turn_closed'
@@ -77,12 +78,12 @@ export function handleChatUpdate(
 }
 
 /** Until the agent has a title for the conversation, or the user a name, it is called after its first prompt. */
-function noteBegun(context: ManagerContext, id: string, prompt: string): void {
-  const { db, live, memory } = context
+function noteBegun(room: StreamRoom, id: string, prompt: string): void {
+  const { db, live, memory } = room
   db.markSessionHasMessages(id)
   memory.begun.add(id)
   const session = live.acp.get(id)
   if (!session || session.hasResolvedTitle || session.label !== session.adapterName) return
   session.label = sessionTitleFromPrompt(prompt) || session.label
-  publishSession(context, id)
+  publishSession(room, id)
 }

@@ -1,8 +1,8 @@
-import type { SessionRecord } from '#common/session/record.ts'
-import type { SessionState } from '#common/session/state.ts'
 import { isOver } from '#backend/agents/sessions/chat/stream.ts'
 import type { SessionMetadata, SessionMetadataWrite } from '#backend/storage/tables/session-metadata.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionState } from '#common/session/state.ts'
+import type { StreamRoom } from './stream-room.ts'
 
 export interface PersistOptions {
   /** The stored state stays. */
@@ -12,13 +12,13 @@ export interface PersistOptions {
 }
 
 /** Writes the row of a live session. */
-export function persistSession(context: ManagerContext, record: SessionRecord, options: PersistOptions = {}): void {
-  const { live, operations, memory } = context
+export function persistSession(room: StreamRoom, record: SessionRecord, options: PersistOptions = {}): void {
+  const { live, operations, unseen } = room
   const { id } = record
   const entry = live.get(id)
-  if (operations.isDeleted(id) || (entry && memory.replaced.has(entry.session))) return
+  if (operations.isDeleted(id) || (entry && live.isReplaced(entry.session))) return
   const chat = live.acp.get(id)
-  saveSessionRecord(context, {
+  saveSessionRecord(room, {
     id,
     adapterId: record.adapterId,
     worktreePath: record.worktreePath,
@@ -33,12 +33,11 @@ export function persistSession(context: ManagerContext, record: SessionRecord, o
     taskId: record.taskId ?? null,
     scope: record.scope,
     accountId: record.accountId,
-    conversationScope: conversationScopeOf(context, id),
-    taskContext: memory.taskContext.get(id),
+    conversationScope: conversationScopeOf(room, id),
     terminalId: record.terminalId,
     strategy: record.strategy,
     lastState: storedState(record.state, options),
-    unseen: memory.unseen.has(id),
+    unseen: unseen.has(id),
   })
 }
 
@@ -48,7 +47,7 @@ function storedState(state: SessionState, { preserveState, rememberState }: Pers
   return rememberState ?? (isOver(state) ? undefined : state)
 }
 
-export function conversationScopeOf({ live }: Pick<ManagerContext, 'live'>, id: string): string | undefined {
+export function conversationScopeOf({ live }: Pick<StreamRoom, 'live'>, id: string): string | undefined {
   const chat = live.acp.get(id)
   return chat
     ? (chat.conversationScopeAtSpawn ?? chat.retainedConversationScope)
@@ -68,8 +67,11 @@ const liveMembers = [
 ] as const satisfies (keyof SessionMetadata)[]
 
 /** False when the conversation is not the manager's to store. */
-export function saveSessionRecord(context: ManagerContext, session: SessionMetadataWrite): boolean {
-  const { db, live, observed } = context
+export function saveSessionRecord(
+  room: Pick<StreamRoom, 'db' | 'live' | 'observed'>,
+  session: SessionMetadataWrite,
+): boolean {
+  const { db, live, observed } = room
   const { id, resumeHandle, conversationScope } = session
   const row = db.getSessionMetadata(id)
   const isOutside = row?.platformSessionId !== undefined || observed.getSessionByOrvaneId(id) !== undefined
@@ -86,22 +88,22 @@ export function saveSessionRecord(context: ManagerContext, session: SessionMetad
     ...(row.worktreeId === '' && session.worktreeId && { worktreeId: session.worktreeId }),
     ...(row.conversationScope && conversationScope && { conversationScope }),
   })
-  if (!row.conversationScope && conversationScope) fillConversationScope(context, session, conversationScope)
+  if (!row.conversationScope && conversationScope) fillConversationScope(room, session, conversationScope)
   if (resumeHandle && row.forkPending) db.setSessionForkPending(id, false)
   return true
 }
 
 /** The scope says whose conversation it is, so it is written only for the one that it was read from. */
 function fillConversationScope(
-  context: ManagerContext,
+  room: Pick<StreamRoom, 'db' | 'live'>,
   { id, resumeHandle, accountId }: SessionMetadataWrite,
   scope: string,
 ): void {
-  const { db, live } = context
+  const { db, live } = room
   const entry = live.get(id)
   const isSame =
     entry?.conversationId() === resumeHandle &&
-    conversationScopeOf(context, id) === scope &&
+    conversationScopeOf(room, id) === scope &&
     entry?.toCore().accountId === (accountId ?? null)
   if (!isSame || !resumeHandle) return
   db.setSessionConversationScope(id, scope, { resumeHandle, accountId: accountId ?? null, conversationScope: null })

@@ -1,12 +1,12 @@
 import type { SessionUpdate } from '#common/session/updates.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { StreamRoom } from './stream-room.ts'
 
 /**
  * Adds updates to a session's transcript. Without a live object they are stored, in one transaction with what `alongside`
  * writes, and those who read the transcript are told to read it again.
  */
 export function recordUpdates(
-  { db, events, live, observeUpdate }: ManagerContext,
+  { db, events, live, observeUpdate }: StreamRoom,
   id: string,
   updates: readonly SessionUpdate[],
   alongside: () => void = () => {},
@@ -21,7 +21,7 @@ export function recordUpdates(
   db.transaction(() => {
     alongside()
     for (const update of updates) {
-      observeUpdate?.(id, update, at)
+      observeUpdate(id, update, at)
       db.appendSessionUpdate(id, update, at)
     }
   })

@@ -1,8 +1,8 @@
-import type { SessionUpdate } from '#common/session/updates.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { sqliteResultCode } from '#backend/storage/sqlite.ts'
-import type { ManagerContext } from '../manager-context.ts'
-import { later } from '../ownership.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { later } from '../registry/ownership.ts'
+import type { StreamRoom } from './stream-room.ts'
 
 /** SQLite's codes for a database that somebody else holds just now. */
 const busyCodes = new Set<number | null>([5, 6])
@@ -11,14 +11,9 @@ const busyCodes = new Set<number | null>([5, 6])
  * Adds an update to the session's stored log; false when it isn't there. What the log holds always stays. After a failure
  * nothing more is added here, so that no later update stands where another one is missing.
  */
-export function storeUpdate(
-  context: ManagerContext,
-  session: AcpAgentSession,
-  update: SessionUpdate,
-  at: string,
-): boolean {
+export function storeUpdate(room: StreamRoom, session: AcpAgentSession, update: SessionUpdate, at: string): boolean {
   if (!session.canPersistHistory) return false
-  const { db, logger } = context
+  const { db, logger } = room
   const append = () => db.appendSessionUpdate(session.id, update, at)
   try {
     try {
@@ -31,7 +26,7 @@ export function storeUpdate(
   } catch (err) {
     session.disableHistoryPersistence()
     logger.warn('session-update persist failed; the stored log ends here', { sessionId: session.id, err })
-    later(context, session.id, () =>
+    later(room, session.id, () =>
       session.recordUpdate({
         type: 'status',
         state: session.state,

@@ -1,6 +1,6 @@
 import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { NamedLog } from '#backend/storage/session-log/session-log.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { StreamRoom } from './stream-room.ts'
 
 export interface StoredLog {
   rows: LogEntry[]
@@ -13,11 +13,11 @@ export interface StoredLog {
  * place in it again. `read` is the log as it was read before, without holding up others; only what came since is added.
  */
 export function readStoredLog(
-  context: ManagerContext,
+  room: Pick<StreamRoom, 'db' | 'logger' | 'operations' | 'search'>,
   id: string,
   { wantsName = true, read }: { wantsName?: boolean; read?: NamedLog | null } = {},
 ): StoredLog {
-  const { db, logger } = context
+  const { db, logger } = room
   return db.transaction(() => {
     if (read && db.getSessionUpdateLogId(id) === read.logId) {
       const added = db.getSessionUpdatesAfterRowId(id, read.lastRowId).map(({ update, at }) => ({ update, at }))
@@ -27,7 +27,7 @@ export function readStoredLog(
     const rows = db.getSessionUpdates(id)
     if (!wantsName || rows.length === 0) return { rows }
     try {
-      return nameLog(context, id, rows)
+      return nameLog(room, id, rows)
     } catch (err) {
       logger.warn('could not name a resumed session’s stored log', { sessionId: id, err })
       return { rows }
@@ -35,7 +35,11 @@ export function readStoredLog(
   })
 }
 
-function nameLog({ db, operations, search }: ManagerContext, id: string, read: LogEntry[]): StoredLog {
+function nameLog(
+  { db, operations, search }: Pick<StreamRoom, 'db' | 'operations' | 'search'>,
+  id: string,
+  read: LogEntry[],
+): StoredLog {
   // A fork finds the message it starts from by its row.
   const named = db.ensureSessionUpdateLogId(id, read, { compact: !operations.has(id, 'fork') })
   if (named.rows.length !== read.length) db.afterCommit(() => search.logRewritten(id))

@@ -1,12 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test, vi } from 'vitest'
-import type { SessionUpdate } from '#common/session/updates.ts'
 import type { SessionState } from '#common/session/state.ts'
-import { noInbox, type SessionInbox } from '../ports/session-inbox.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { SessionInbox } from '../ports/session-inbox.ts'
+import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted, transcript, type TestManagerSetup } from '../testing/test-manager.ts'
 import { saveSessionRecord } from './persist-session.ts'
-import { routeState } from './route-state.ts'
-import { readStoredLog } from './stored-log.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 const row = { id: 's', adapterId: scripted, createdAt: at, lastActiveAt: at }
@@ -26,7 +25,7 @@ test.each([
     const { manager, sessionId, settled, db, context, frames } = await startTalking({ road })
     const stored: boolean[] = []
     context.events.on('session-update', ({ seq }) => stored.push(db.getSessionUpdates(sessionId).length >= seq))
-    await manager.sendPrompt(sessionId, 'say hello')
+    await manager.sendPrompt(sessionId, { text: 'say hello' })
     await settled(sessionId, 'unread')
     expect(new Set(stored)).toEqual(new Set([isStored]))
     expect(db.getSessionUpdates(sessionId).map(({ update }) => update)).toEqual(frames.map(({ update }) => update))
@@ -36,7 +35,7 @@ test.each([
 test('a log that can’t be written keeps what it has, and the user is told once', async () => {
   const first = await startTalking()
   const { sessionId } = first
-  await first.manager.sendPrompt(sessionId, 'say one')
+  await first.manager.sendPrompt(sessionId, { text: 'say one' })
   await first.settled(sessionId, 'unread')
   const second = await first.restart()
   await second.manager.reconnectSession(sessionId)
@@ -45,7 +44,7 @@ test('a log that can’t be written keeps what it has, and the user is told once
     throw new Error('disk I/O error')
   })
 
-  await second.manager.sendPrompt(sessionId, 'say two')
+  await second.manager.sendPrompt(sessionId, { text: 'say two' })
   await second.settled(sessionId, 'running', 'unread')
   await second.settled(sessionId, 'unread')
   expect([transcript(second, sessionId), append.mock.calls.length]).toEqual([stored, 1])
@@ -70,40 +69,43 @@ describe('a session that comes to another state', () => {
   test.each(cases)('$states during $during: unseen $unseen', async ({ states, unseen, during, told }) => {
     const stateChanged = vi.fn<SessionInbox['stateChanged']>()
     const { context } = openTestManager({ options: { inbox: { ...noInbox, stateChanged } } })
-    const { memory, operations } = context
+    const { operations } = context
     if (during === 'stop' || during === 'sleep') operations.begin('s', 'stop')
-    if (during === 'sleep') memory.sleepingStops.add('s')
-    if (during === 'shutdown') memory.isShuttingDown = true
-    for (const state of states) routeState(context, 's', state)
+    if (during === 'sleep') operations.begin('s', 'sleep')
+    if (during === 'shutdown') operations.beginShutdown()
+    for (const state of states) context.stream.routeState('s', state)
     await sleep(0)
-    expect([memory.unseen.has('s'), stateChanged.mock.calls.length]).toEqual([unseen, told])
+    expect([context.unseen.has('s'), stateChanged.mock.calls.length]).toEqual([unseen, told])
   })
 })
 
 test('a stored log gets a name that lasts until it is compacted, and what came since it was read is added', () => {
   const { context, db } = openTestManager()
-  expect(readStoredLog(context, 's')).toEqual({ rows: [] })
+  expect(context.stream.readStoredLog('s')).toEqual({ rows: [] })
   const say = (text: string): SessionUpdate => ({ type: 'user_prompt', text })
   db.appendSessionUpdate('s', say('one'), at)
-  const { logId, rows } = readStoredLog(context, 's')
+  const { logId, rows } = context.stream.readStoredLog('s')
   expect(rows).toEqual([{ update: say('one'), at }])
   const read = { logId: logId!, rows, lastRowId: 1 }
   db.appendSessionUpdate('s', say('two'), at)
   const both = [...rows, { update: say('two'), at }]
-  expect(readStoredLog(context, 's', { read })).toEqual({ logId, rows: both })
-  expect(readStoredLog(context, 's', { read: { ...read, logId: 'replaced', rows: [] } })).toEqual({ logId, rows: both })
-  expect(readStoredLog(context, 's', { wantsName: false })).toEqual({ rows: both })
+  expect(context.stream.readStoredLog('s', { read })).toEqual({ logId, rows: both })
+  expect(context.stream.readStoredLog('s', { read: { ...read, logId: 'replaced', rows: [] } })).toEqual({
+    logId,
+    rows: both,
+  })
+  expect(context.stream.readStoredLog('s', { wantsName: false })).toEqual({ rows: both })
 
   vi.spyOn(db, 'ensureSessionUpdateLogId').mockImplementation(() => {
     throw new Error('locked')
   })
-  expect(readStoredLog(context, 's')).toEqual({ rows: both })
+  expect(context.stream.readStoredLog('s')).toEqual({ rows: both })
 })
 
 test('a live session writes over its row only what is its own to change', async () => {
   const { sessionId, session, manager, settled, db } = await startTalking()
   const stored = () => db.getSessionMetadata(sessionId)!
-  await manager.sendPrompt(sessionId, 'say one')
+  await manager.sendPrompt(sessionId, { text: 'say one' })
   await settled(sessionId, 'unread')
   expect(stored()).toMatchObject({
     lastState: 'unread',

@@ -2,7 +2,7 @@ import { createTouchedWorktreePublisher } from '#backend/agents/sessions/chat/pl
 import { createWorktreePathLookup } from '#backend/agents/sessions/chat/places/worktree-paths.ts'
 import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { ManagerGround } from '../manager-ground.ts'
 
 /** Knows which worktrees beside its own a chat has read or changed. */
 export interface TouchedWorktrees extends Disposable {
@@ -16,9 +16,12 @@ export function createTouchedWorktrees({
   db,
   events,
   logger,
+  states,
   announce,
-}: Pick<ManagerContext, 'db' | 'events' | 'logger'> & { announce: (sessionId: string) => void }): TouchedWorktrees {
-  const touched = new Map<string, Set<string>>()
+}: Pick<ManagerGround, 'db' | 'events' | 'logger' | 'states'> & {
+  announce: (sessionId: string) => void
+}): TouchedWorktrees {
+  const touched = states.field<Set<string>>('touched')
   const lookup = createWorktreePathLookup({
     listWorktrees: () => db.listWorktrees().flatMap(({ id, path, goneAt }) => (path ? [{ id, path, goneAt }] : [])),
   })
@@ -44,10 +47,7 @@ export function createTouchedWorktrees({
       publisher.note(session.id, [...known], { changed: added, added }, session.state !== 'spawning')
     },
     of: (id) => (touched.has(id) ? [...touched.get(id)!] : undefined),
-    forget(id) {
-      touched.delete(id)
-      publisher.forget(id)
-    },
+    forget: (id) => publisher.forget(id),
     [Symbol.dispose]() {
       events.off('worktrees-changed', onWorktrees)
       publisher.flush()

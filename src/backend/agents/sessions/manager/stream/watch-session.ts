@@ -1,5 +1,5 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import type { StreamRoom } from './stream-room.ts'
 
 export interface SessionWatch extends Disposable {
   /** Completes when the condition holds; never, should the session end before. */
@@ -8,7 +8,7 @@ export interface SessionWatch extends Disposable {
 
 /** Asks after every change of the session whether the condition holds. */
 export function watchSession(
-  { memory }: Pick<ManagerContext, 'memory'>,
+  { memory }: Pick<StreamRoom, 'memory'>,
   session: AcpAgentSession,
   condition: () => boolean,
 ): SessionWatch {

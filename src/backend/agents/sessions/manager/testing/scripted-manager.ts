@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import { quietChatServices } from '#backend/agents/sessions/chat/testing/quiet-services.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/scoped-logger.ts'
 import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
@@ -13,14 +14,17 @@ import type { SessionStreamFrame } from '#common/session/stream.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { scriptedAgent, type ScriptedAgent } from '#test/kit/scripted-agent.ts'
-import { bindOperations, type AgentSessionManager } from '../agent-session-manager.ts'
-import { createManagerContext, type ManagerOptions } from '../create-manager.ts'
-import type { ManagerContext } from '../manager-context.ts'
+import { managerOf, type AgentSessionManager, type ManagerRooms } from '../agent-session-manager.ts'
+import { createManagerParts, type ManagerOptions } from '../create-manager.ts'
+import type { ManagerGround } from '../manager-ground.ts'
+import { createStoredPlaces } from '../ports/stored-places.ts'
+import { quietPorts } from './quiet-ports.ts'
 
 /** A session manager with its own database, for which a scripted agent works: for tests, and for long fault runs. */
 export interface TestManager {
   manager: AgentSessionManager
-  context: ManagerContext
+  /** What the manager is made of. */
+  context: ManagerGround & ManagerRooms
   db: AppDatabase
   /** What went to the readers of transcripts, oldest first. */
   frames: SessionStreamFrame[]
@@ -83,17 +87,21 @@ function openBackEnd(machine: Machine, db: AppDatabase, orbiters: ManagerOptions
   }
   const cipher = { encrypt: (text: string) => text, decrypt: (text: string) => text }
   const launching = createAgentLaunching({ db, events, logger, cipher: cipher as never, builtIn: [adapter] })
-  const context = createManagerContext({
+  const { ground, rooms } = createManagerParts({
+    ...quietPorts,
     db,
     events,
     logger,
     launching,
-    chat: { ...launching, logger, database: db, version: '1.0.0', ...(orbiters && { orbiters }) },
-    ...(orbiters && { orbiters }),
+    chat: { ...quietChatServices, ...launching, logger, database: db, version: '1.0.0', orbiters },
+    orbiters,
+    places: createStoredPlaces(db),
+    panelChats: undefined,
     attachmentRootOf: (taskId) => join(folder, 'attachments', taskId ?? 'none'),
     ...setup.options,
   })
-  const manager = bindOperations(context)
+  const context = { ...ground, ...rooms }
+  const manager = managerOf(rooms)
   onEnd(() => (db.isClosed() ? undefined : manager.terminateAll()))
 
   return {

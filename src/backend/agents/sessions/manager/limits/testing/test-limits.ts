@@ -1,8 +1,8 @@
-import type { ManagerContext } from '#backend/agents/sessions/manager/manager-context.ts'
+import type { ManagerGround } from '#backend/agents/sessions/manager/manager-ground.ts'
 
 /** For tests: accounts of which some have used up their plan. The result changes which. */
 export function limitAccounts(
-  context: ManagerContext,
+  context: Pick<ManagerGround, 'launching' | 'chat'>,
   accounts: readonly { id: string }[],
   limited: readonly string[],
   releaseAt: number,

@@ -1,0 +1,90 @@
+import { readRetryMeta } from '#common/agents/retry-notice.ts'
+import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import { lowerAgentPermissionsToOrgCap } from '../options/organisation-cap.ts'
+import { applyCurrentMode, applyConfigState } from '../options/reported-options.ts'
+import { ChatSession } from '../state.ts'
+import { emitUpdate, emitAgentOutput, publishState } from '../stream.ts'
+import { noteDeferredWork } from '../work/deferred-work.ts'
+import { adoptTitle } from './titles.ts'
+
+const turnOutput: ReadonlySet<string> = new Set(['agent_message_chunk', 'agent_thought_chunk', 'tool_call'])
+
+export function applySessionUpdate(session: ChatSession, update: AcpSessionUpdate, at: number): void {
+  if (session.suppressLoadReplay) {
+    // The agent repeats the conversation. Where nothing is stored of it, that is how its history becomes known.
+    if (session.historyEpochPending) emitUpdate(session, { type: 'session_update', update }, at)
+    return
+  }
+  if (session.inFlightPrompt && turnOutput.has(update.sessionUpdate)) session.inFlightPrompt.producedOutput = true
+  followRetries(session, update)
+  followFacts(session, update)
+  followHostTurn(session, update)
+  noteDeferredWork(session, update, at)
+  traceQuestions(session, update)
+  session.planProposals.observe(update)
+  emitAgentOutput(session, { type: 'session_update', update }, at)
+  followToolCalls(session, update)
+}
+
+/** What the agent tells of itself, beside the conversation. */
+function followFacts(session: ChatSession, update: AcpSessionUpdate): void {
+  switch (update.sessionUpdate) {
+    case 'available_commands_update':
+      session.availableCommands = update.availableCommands
+      session.commandsTold.open()
+      break
+    case 'current_mode_update':
+      applyCurrentMode(session, update.currentModeId)
+      break
+    case 'config_option_update': {
+      const before = session.configOptions
+      applyConfigState(session, update.configOptions)
+      lowerAgentPermissionsToOrgCap(session, before)
+      break
+    }
+    case 'session_info_update':
+      if (update.title?.trim()) adoptTitle(session, update.title.trim())
+      return
+    case 'usage_update':
+      session.usage = update
+      break
+    default:
+      return
+  }
+  session.transport.persistRecovery()
+  publishState(session)
+}
+
+function followRetries(session: ChatSession, update: AcpSessionUpdate): void {
+  const notice = readRetryMeta(update._meta)
+  const retrying = notice ? (notice.retrying ?? undefined) : undefined
+  if (!notice && !turnOutput.has(update.sessionUpdate)) return
+  if (retrying === session.retrying) return
+  session.retrying = retrying
+  publishState(session)
+}
+
+/** A turn of the host's own is news only when the agent says or does something in it. */
+function followHostTurn(session: ChatSession, { sessionUpdate }: AcpSessionUpdate): void {
+  if (!session.quietHostTurn) return
+  if (turnOutput.has(sessionUpdate)) session.quietHostTurn = null
+  else if (sessionUpdate === 'compaction_update') session.quietHostTurn.compacted = true
+}
+
+/** Some agents ask through a tool of their own, and such a question can get lost on its way. */
+function traceQuestions({ questionTracer, logger }: ChatSession, update: AcpSessionUpdate): void {
+  if (update.sessionUpdate === 'tool_call') questionTracer.noteToolCall(update)
+  if (update.sessionUpdate !== 'tool_call_update') return
+  const lost = questionTracer.noteToolCallUpdate(update)
+  if (lost) logger.warn('a question of the agent never reached the user', { ...lost })
+}
+
+const finished: ReadonlySet<unknown> = new Set(['completed', 'failed'])
+
+function followToolCalls(session: ChatSession, update: AcpSessionUpdate): void {
+  if (update.sessionUpdate !== 'tool_call' && update.sessionUpdate !== 'tool_call_update') return
+  const { toolCallsInFlight } = session
+  if (finished.has(update.status)) toolCallsInFlight.delete(update.toolCallId)
+  else if (update.sessionUpdate === 'tool_call') toolCallsInFlight.set(update.toolCallId, update.title)
+  if (toolCallsInFlight.size === 0) session.handOverParkedQueue()
+}

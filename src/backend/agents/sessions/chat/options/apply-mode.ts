@@ -1,0 +1,16 @@
+import { ChatSession } from '../state.ts'
+import { findModeOption } from './config-options.ts'
+
+/** False when the agent refuses. */
+export async function applyMode(session: ChatSession, modeId: string): Promise<boolean> {
+  const { logger, configOptions } = session
+  const configId = findModeOption(configOptions)?.id
+  try {
+    await (configId === undefined ? session.setMode(modeId) : session.setConfigOption(configId, modeId))
+    return true
+  } catch (err) {
+    if (configId === undefined) logger.warn('applyOverrides: setMode failed', { err, modeId })
+    else logger.warn('applyOverrides: setConfigOption (mode) failed', { err, configId, modeId })
+    return false
+  }
+}

@@ -1,0 +1,12 @@
+import type { ChatSessionServices } from '../session-services.ts'
+
+/** What a chat needs beside the launch of its agent, where a test has nothing to say about it. */
+export const quietChatServices = {
+  workspaceMcp: undefined,
+  nativeHooks: undefined,
+  agentEnvironment: async () => ({}),
+  parseCodeChangePublished: () => undefined,
+  preTrusts: () => false,
+  panelLocationBlock: () => undefined,
+  inboxTold: () => {},
+} satisfies Partial<ChatSessionServices>

@@ -1,0 +1,35 @@
+import type { GroundPart } from '../manager-ground.ts'
+import type { Prompts } from '../prompts/prompts.ts'
+import type { Reconnecting } from '../reconnect/reconnecting.ts'
+import { createKeyedRunQueue } from '../registry/run-queue.ts'
+import type { LimitsPort } from '../upward-ports.ts'
+
+export const deliveryGround = [
+  'chat',
+  'db',
+  'inbox',
+  'launching',
+  'live',
+  'logger',
+  'operations',
+  'terminals',
+  'track',
+] as const
+
+export interface DeliveryNeighbours extends GroundPart<typeof deliveryGround> {
+  prompts: Pick<Prompts, 'attachReferenceSnapshots' | 'handToChat' | 'promptContextOf'>
+  reconnecting: Pick<Reconnecting, 'requestReconnect'>
+  limits: Pick<LimitsPort, 'noteAcceptedSend'>
+}
+
+export const createDeliveryMemory = () => ({
+  /** By request id: answers to one permission request come one after the other. */
+  permissionAnswers: createKeyedRunQueue<'answer'>(),
+  /** By session id: so do pastes into one terminal. */
+  terminalInputs: createKeyedRunQueue<'paste'>(),
+})
+
+/** What the functions of this folder work with, and only they. */
+export interface DeliveryRoom extends DeliveryNeighbours {
+  memory: ReturnType<typeof createDeliveryMemory>
+}

@@ -1,0 +1,18 @@
+import type { GroundPart } from '../manager-ground.ts'
+
+export const historyGround = [
+  'db',
+  'feeds',
+  'launching',
+  'live',
+  'logger',
+  'observed',
+  'operations',
+  'orbiters',
+  'proveConversation',
+  'storedLogs',
+  'transcripts',
+] as const
+
+/** What the functions of this folder work with, and only they. */
+export type HistoryRoom = GroundPart<typeof historyGround>

@@ -1,0 +1,33 @@
+import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
+import { releaseTimeOf } from './account-hold.ts'
+import { startAutomaticMove } from './automatic-moves.ts'
+import { settleLimitDecision, type LimitedSession, type LimitVerdict } from './limit-decisions.ts'
+import { limitFallbackOf } from './limit-settings.ts'
+import type { LimitsRoom } from './limits-room.ts'
+
+/** A usage limit cut a turn off: what now? */
+export function decideAfterLimitCutoff(
+  room: LimitsRoom,
+  session: LimitedSession,
+  cutoff: LimitCutoff,
+  { continueDeclined }: { continueDeclined: boolean },
+): void {
+  const { db, logger, memory } = room
+  const { id } = session
+  const { at: limitAt, accountId: fromAccountId, continuation, continueAtReset, requeued } = cutoff
+  memory.limitDecisions.set(id, { kind: 'deciding', limitAt, at: Date.now(), fromAccountId })
+  const settle = (verdict: LimitVerdict) => settleLimitDecision(room, id, limitAt, verdict)
+  const releaseAt = releaseTimeOf(room, session)
+  const note = (policy: string) => logger.info('a usage limit cut a turn off', { sessionId: id, policy })
+  // Work that runs into one limit after the other is for the user to look at.
+  if (continuation) {
+    note('continuation')
+    return settle({ kind: 'ask', releaseAt })
+  }
+  const isOwed = !continueDeclined && (continueAtReset !== undefined || requeued)
+  const policy = limitFallbackOf(db)
+  note(policy)
+  if (policy === 'automatic') startAutomaticMove(room, session, limitAt, isOwed)
+  else if (policy === 'wait' && isOwed) settle({ kind: 'waiting', releaseAt: continueAtReset?.releaseAt ?? releaseAt })
+  else settle({ kind: 'ask', releaseAt })
+}

@@ -1,0 +1,23 @@
+import { bindRoom, type RoomService } from '../registry/bind-room.ts'
+import { continueConversation } from './bind-conversation.ts'
+import { createNamingMemory, type NamingNeighbours, type NamingRoom } from './naming-room.ts'
+import { startPanelSession, unattendedSignInBlock } from './panel-chats.ts'
+import { setPanelLocation, panelLocationBlock } from './panel-locations.ts'
+import { renameSession } from './rename-session.ts'
+
+const operations = {
+  continueConversation,
+  startPanelSession,
+  unattendedSignInBlock,
+  setPanelLocation,
+  panelLocationBlock,
+  renameSession,
+}
+
+/** Names sessions, binds them to conversations, and starts the chats of the docked assistant. */
+export type Naming = RoomService<typeof operations>
+
+export function createNaming(neighbours: NamingNeighbours): Naming {
+  const room: NamingRoom = { ...neighbours, memory: createNamingMemory(neighbours.states) }
+  return bindRoom(room, operations)
+}

@@ -1,0 +1,24 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import { handToChat } from './hand-to-chat.ts'
+import type { OutgoingPrompt } from './outgoing-prompt.ts'
+import type { PromptsRoom } from './prompts-room.ts'
+
+export type FirstPromptFate = 'delivered' | 'retained' | 'dropped'
+
+/** Queues the prompt before the agent runs, so that nothing can come in front of it or lose it. */
+export async function handFirstPrompt(
+  room: PromptsRoom,
+  session: AcpAgentSession,
+  prompt: OutgoingPrompt,
+): Promise<FirstPromptFate> {
+  const sent = handToChat(room, session, prompt)
+  const waiting = () => session.pendingPrompts.find((entry) => entry.promptId === sent.promptId)
+  // It may wait for hours, for a usage limit or for the user, and nobody waits that long for a start.
+  using isHeld = room.stream.watchSession(session, () => {
+    const entry = waiting()
+    return entry?.status === 'held' || entry?.quotaHold !== undefined
+  })
+  const delivery = await Promise.race([sent.delivery, isHeld.met])
+  if (delivery?.dispatched) return 'delivered'
+  return waiting() ? 'retained' : 'dropped'
+}

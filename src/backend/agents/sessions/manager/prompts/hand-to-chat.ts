@@ -1,0 +1,66 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import type { SentPrompt } from '#backend/agents/sessions/chat/queue/prompt-dispatch.ts'
+import type { EarlyDelivery } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
+import { recordContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
+import type { OutgoingPrompt } from './outgoing-prompt.ts'
+import { promptContextOf } from './prompt-context.ts'
+import type { PromptsRoom } from './prompts-room.ts'
+
+/**
+ * Puts a prompt into the queue of a live chat, with all that its agent is to be told beside it. One that the session has
+ * already is not taken again: a page that got no answer sends its prompt once more.
+ */
+export function handToChat(room: PromptsRoom, session: AcpAgentSession, prompt: OutgoingPrompt): SentPrompt {
+  const { limits, stream, unseen } = room
+  const { text, attachments, promptId, inboxOnly, acknowledge } = prompt
+  if (promptId && hasPrompt(session, promptId)) {
+    const parked = session.pendingPrompts.some((entry) => entry.promptId === promptId)
+    return { promptId, parked, delivery: Promise.resolve({ dispatched: !parked }) }
+  }
+  const { origin, afterTurn, limitContinue, limitResent, limitResends, turnRetry } = prompt
+  const sent = session.sendPrompt(text, {
+    ...promptContextOf(room, session.id),
+    ...(promptId && { promptId }),
+    attachments,
+    origin,
+    afterTurn,
+    limitContinue,
+    limitResent,
+    limitResends,
+    turnRetry,
+    ...(inboxOnly && { inboxWake: true }),
+  })
+  void noteDelivery(room, session, sent.delivery)
+  limits.noteAcceptedSend(session.id, prompt)
+  if (acknowledge && unseen.delete(session.id)) stream.publishSession(session.id)
+  return sent
+}
+
+/** Whether the prompt was sent, or is still to be. One that was taken back may come again. */
+export function hasPrompt(session: AcpAgentSession, promptId: string): boolean {
+  const isThis = (entry: { promptId: string } | undefined) => entry?.promptId === promptId
+  if (session.pendingPrompts.some(isThis) || isThis(session.inFlightPrompt?.entry)) return true
+  const last = session.updates
+    .snapshot()
+    .log.findLast(({ update }) => 'promptId' in update && update.promptId === promptId)?.update
+  return last?.type === 'user_prompt' || (last?.type === 'prompt_dropped' && last.reason === 'delivered')
+}
+
+/** Remembers what the agent knows from here on. */
+async function noteDelivery(
+  { db, events, logger, taskContext }: PromptsRoom,
+  { id, taskId }: AcpAgentSession,
+  delivery: Promise<EarlyDelivery>,
+): Promise<void> {
+  try {
+    const delivered = await delivery
+    if (!delivered.dispatched) return
+    const { sharedContextItems: sharedContext, taskResources } = delivered
+    await recordContextDelivery({ database: db, taskContext, events, logger }, id, taskId, {
+      sharedContext,
+      taskResources,
+    })
+  } catch (err) {
+    logger.warn('could not record what a session was told', { sessionId: id, err })
+  }
+}

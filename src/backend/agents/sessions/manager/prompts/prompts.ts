@@ -1,0 +1,32 @@
+import { bindRoom, type RoomService } from '../registry/bind-room.ts'
+import { handFirstPrompt } from './first-prompt.ts'
+import { handToChat } from './hand-to-chat.ts'
+import { restoreHeldPrompts, confirmHeldPromptRestore } from './held-prompts.ts'
+import { promptContextOf, buildSharedContextBlock, buildTaskResourcesBlock } from './prompt-context.ts'
+import { createPromptsMemory, type PromptsNeighbours, type PromptsRoom } from './prompts-room.ts'
+import { restoreQueuedPrompts, dropQueuedPrompts } from './queued-prompts.ts'
+import { attachReferenceSnapshots, pasteReference } from './references.ts'
+import { sourceSessionsOf } from './source-sessions.ts'
+
+const operations = {
+  handFirstPrompt,
+  handToChat,
+  restoreHeldPrompts,
+  confirmHeldPromptRestore,
+  promptContextOf,
+  buildSharedContextBlock,
+  buildTaskResourcesBlock,
+  restoreQueuedPrompts,
+  dropQueuedPrompts,
+  attachReferenceSnapshots,
+  pasteReference,
+  sourceSessionsOf,
+}
+
+/** What goes to an agent with a prompt, and the queue in which prompts wait, live or stored. Starts no agent. */
+export type Prompts = RoomService<typeof operations>
+
+export function createPrompts(neighbours: PromptsNeighbours): Prompts {
+  const room: PromptsRoom = { ...neighbours, memory: createPromptsMemory(neighbours.states) }
+  return bindRoom(room, operations)
+}

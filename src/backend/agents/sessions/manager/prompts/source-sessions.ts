@@ -1,0 +1,76 @@
+import type { SourceSession } from '#backend/agents/sessions/chat/session-launch.ts'
+import { sessionSnapshotText, type SnapshotMessage } from '#backend/agents/sessions/messages/session-snapshot.ts'
+import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
+import type { StartSessionRequest } from '#common/session/start-request.ts'
+import { logOfEpoch } from '../history/closing-entry.ts'
+import type { PromptsRoom } from './prompts-room.ts'
+
+/** As much of a conversation as goes into the first prompt of another one. */
+const maxExcerptMessages = 60
+const maxExcerptChars = 32_768
+
+/**
+ * The session that a new one goes on from. What was said there up to the point where they part is kept with the new one,
+ * for an agent that can't read it with the workspace tools.
+ */
+export function sourceSessionsOf(
+  room: PromptsRoom,
+  sessionId: string,
+  { sourceSessionId, sourceLastSeq, sourceEpoch }: StartSessionRequest,
+): SourceSession[] {
+  const { db, launching } = room
+  const row = sourceSessionId ? db.getSessionMetadata(sourceSessionId) : undefined
+  if (!row) return []
+  const { epoch, log } = readLog(room, row.id)
+  const isSameNumbering = sourceEpoch === undefined || logOfEpoch(sourceEpoch) === epoch
+  const messages = readMessages(isSameNumbering ? log.slice(0, sourceLastSeq) : log)
+  if (messages.length === 0) return [{ sessionId: row.id }]
+
+  const last = messages.slice(-maxExcerptMessages)
+  const omittedCount = messages.length - last.length
+  const excerpt = sessionSnapshotText({
+    label: row.customLabel ?? row.label,
+    sessionId: row.id,
+    adapterName: launching.getAdapterMap().get(row.adapterId)?.name ?? row.adapterId,
+    takenAt: new Date(),
+    messages: last,
+    historyCut: omittedCount > 0,
+    maxChars: maxExcerptChars,
+  })
+  db.setSessionSourceExcerpt(sessionId, row.id, { text: excerpt, messageCount: last.length, omittedCount })
+  return [{ sessionId: row.id, excerpt }]
+}
+
+/** What the user and the agent of a session said to each other. */
+export const listMessages = (room: PromptsRoom, id: string): SnapshotMessage[] => readMessages(readLog(room, id).log)
+
+function readLog(
+  { db, live, storedLogs }: PromptsRoom,
+  id: string,
+): { epoch: string; log: readonly Pick<LogEntry, 'update'>[] } {
+  return live.acp.get(id)?.updates.snapshot() ?? { epoch: storedLogs.open(id).epoch, log: db.getSessionUpdates(id) }
+}
+
+function readMessages(log: readonly Pick<LogEntry, 'update'>[]): SnapshotMessage[] {
+  const messages: SnapshotMessage[] = []
+  let isAgentSpeaking = false
+  const add = (role: 'user' | 'agent', text: string, attachments: SnapshotMessage['attachments']) =>
+    void messages.push({ role, text, attachments, number: messages.length + 1 })
+
+  for (const { update } of log) {
+    if (update.type === 'user_prompt') {
+      const files = update.attachments?.map(({ name, mimeType }) => ({ name, kind: mimeType })) ?? []
+      add('user', update.text, files)
+    }
+    const spoken =
+      update.type === 'session_update' &&
+      update.update.sessionUpdate === 'agent_message_chunk' &&
+      update.update.content.type === 'text'
+        ? update.update.content.text
+        : undefined
+    if (spoken !== undefined && isAgentSpeaking) messages.at(-1)!.text += spoken
+    else if (spoken !== undefined) add('agent', spoken, [])
+    isAgentSpeaking = spoken !== undefined
+  }
+  return messages
+}

@@ -1,0 +1,55 @@
+import type { GroundPart } from '../manager-ground.ts'
+import type { Prompts } from '../prompts/prompts.ts'
+import type { Records } from '../records/records.ts'
+import type { SessionStates } from '../registry/session-states.ts'
+import type { Starting } from '../start/starting.ts'
+import type { Stopping } from '../stopping/stopping.ts'
+import type { Stream } from '../stream/stream.ts'
+
+export const reconnectingGround = [
+  'attachmentRootOf',
+  'catchUpWorktree',
+  'db',
+  'insights',
+  'launching',
+  'live',
+  'logger',
+  'observed',
+  'operations',
+  'orbiters',
+  'places',
+  'proveConversation',
+  'roster',
+  'search',
+  'states',
+  'terminals',
+  'unseen',
+] as const
+
+export interface ReconnectingNeighbours extends GroundPart<typeof reconnectingGround> {
+  records: Pick<
+    Records,
+    | 'broadcastSession'
+    | 'dropSignInFailures'
+    | 'forgetLaunchFailure'
+    | 'launchFailureOf'
+    | 'rememberLaunchFailure'
+    | 'setAuthRecovered'
+  >
+  stream: Pick<Stream, 'bindTerminalConversation' | 'handleFreshConversation' | 'recordUpdates'>
+  stopping: Pick<Stopping, 'endUnconfirmedStop' | 'hasRunningOrbiter' | 'stop'>
+  prompts: Pick<Prompts, 'handFirstPrompt'>
+  starting: Pick<Starting, 'launchChat' | 'readRestoredSession' | 'reattachChatToOrbiter'>
+}
+
+export const createReconnectingMemory = (states: SessionStates) => ({
+  /** The rewind that is under way. */
+  rewinds: states.field<{ promptId: string; result: Promise<void> }>('rewinds'),
+  /** The prompt id of the last rewind that succeeded. */
+  finishedRewinds: states.field<string>('finishedRewinds'),
+})
+
+/** What the functions of this folder work with, and only they. */
+export interface ReconnectingRoom extends ReconnectingNeighbours {
+  memory: ReturnType<typeof createReconnectingMemory>
+}

@@ -1,0 +1,129 @@
+import { requireAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { ReconnectResult } from '#common/session/session-requests.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { FirstPromptFate } from '../prompts/first-prompt.ts'
+import { runsInTerminal } from '../records/resumable.ts'
+import { resumeHandleOf } from '../records/stored-conversation.ts'
+import { assertMayStart } from '../registry/ownership.ts'
+import { SessionClosedError, SessionNotFoundError, ShuttingDownError } from '../session-errors.ts'
+import { buildLaunchDescriptor } from '../start/launch-descriptor.ts'
+import { normalizeLaunchFailure } from '../start/normalize-failure.ts'
+import { reconnectStartsFresh } from './fresh-start.ts'
+import type { ReconnectOptions } from './reconnect-session.ts'
+import type { ReconnectingRoom } from './reconnecting-room.ts'
+import { chooseResumeAccount } from './resume-account.ts'
+
+/** Starts the agent of a stored session again, behind every reconnect. */
+export async function launchResumed(
+  room: ReconnectingRoom,
+  id: string,
+  overrides?: LaunchOverrides,
+  options: ReconnectOptions = {},
+): Promise<ReconnectResult> {
+  const { db, launching, operations, records, stopping, unseen } = room
+  const row = db.getSessionMetadata(id)
+  if (!row) throw new SessionNotFoundError(id)
+  const wasUnseen = row.unseen || unseen.has(id)
+  if (wasUnseen) unseen.add(id)
+  try {
+    assertMayStart(room, id)
+    await stopping.endUnconfirmedStop(row)
+    assertMayStart(room, id)
+    const accountId = await chooseResumeAccount(room, row)
+    assertMayStart(room, id)
+    requireAdapter(launching.getAdapterMap(), row.adapterId)
+    const launch = { ...row, accountId, overrides: overrides ?? row.overrides }
+    const result = await (runsInTerminal(room, row) ? resumeTerminal : resumeChat)(room, launch, options)
+    records.forgetLaunchFailure(id)
+    return result
+  } catch (err) {
+    const failure = normalizeLaunchFailure(err, row)
+    const isOurs = err instanceof SessionClosedError || err instanceof ShuttingDownError || operations.isDeleted(id)
+    if (!isOurs) {
+      records.rememberLaunchFailure(id, failure, { wasUnseen })
+      records.broadcastSession(id)
+    }
+    throw failure
+  }
+}
+
+async function resumeChat(
+  room: ReconnectingRoom,
+  row: SessionMetadata,
+  options: ReconnectOptions,
+): Promise<ReconnectResult> {
+  const { prompts, starting, stream } = room
+  const { id, forkPending, overrides, resumeSource } = row
+  const { firstPrompt } = options
+  const running = options.startFresh ? undefined : await findRunning(room, id)
+  if (running) {
+    const fate = firstPrompt && (await prompts.handFirstPrompt(running, firstPrompt))
+    return { sessionId: id, ...(fate && { firstPromptDelivered: fate === 'delivered' }) }
+  }
+  await letGoOfChat(room, id)
+  const startFresh = options.startFresh || (await reconnectStartsFresh(room, row))
+  const restored = await starting.readRestoredSession(id)
+  if (options.stops?.stopped()) throw new SessionClosedError()
+  if (startFresh) stream.handleFreshConversation(id, false)
+  let promptFate: Promise<FirstPromptFate> | undefined
+  await starting.launchChat(buildLaunchDescriptor(room, row), {
+    existingId: id,
+    restored,
+    overrides,
+    ...(!startFresh && { resumeHandle: resumeHandleOf(row), resumeSource }),
+    ...(forkPending && !startFresh && { resumeMode: 'fork' }),
+    onSessionCreated(session) {
+      if (firstPrompt) promptFate = prompts.handFirstPrompt(session, firstPrompt)
+    },
+  })
+  return { sessionId: id, ...(promptFate && { firstPromptDelivered: (await promptFate) === 'delivered' }) }
+}
+
+/** The session with the agent that it has, here or in an Orbiter: no second one may be started for its conversation. */
+async function findRunning(
+  { live, orbiters, starting, stopping }: ReconnectingRoom,
+  id: string,
+): Promise<AcpAgentSession | undefined> {
+  const current = live.acp.get(id)
+  if (current?.ready && current.hasAgentProcess()) return current.state === 'errored' ? undefined : current
+  const agent = orbiters?.getExisting(id)?.agent
+  if (!orbiters || !agent || !(await stopping.hasRunningOrbiter(id))) return undefined
+  if ((await orbiters.identityLiveness(agent)) === 'dead') return undefined
+  await starting.reattachChatToOrbiter(id)
+  return live.acp.get(id)
+}
+
+/** Ends what is left of the session's last object. Its queue stays stored for the next one. */
+async function letGoOfChat({ live }: ReconnectingRoom, id: string): Promise<void> {
+  const before = live.acp.get(id)
+  if (!before) return
+  live.markReplaced(before)
+  await before.terminate({ immediate: true, silent: true, retainQueue: true })
+  if (live.acp.get(id) === before) live.acp.delete(id)
+}
+
+async function resumeTerminal(
+  room: ReconnectingRoom,
+  row: SessionMetadata,
+  options: ReconnectOptions,
+): Promise<ReconnectResult> {
+  const { live, terminals } = room
+  const { id, forkPending, overrides } = row
+  const { firstPrompt } = options
+  const startFresh = options.startFresh || (await reconnectStartsFresh(room, row))
+  const resumeHandle = startFresh ? undefined : resumeHandleOf(row)
+  if (options.stops?.stopped()) throw new SessionClosedError()
+  const session = await terminals.launch({
+    sessionId: id,
+    request: { ...row, preset: undefined },
+    kind: forkPending && !startFresh ? 'fork' : resumeHandle ? 'resume' : 'new',
+    resumeHandle,
+    overrides,
+    firstPrompt,
+  })
+  live.terminal.set(id, session)
+  const isTaken = firstPrompt && ['delivered', 'held'].includes(terminals.firstTurnHold(id))
+  return { sessionId: id, ...(firstPrompt && { firstPromptDelivered: isTaken }) }
+}

@@ -1,0 +1,21 @@
+import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { ManagerGround } from '../manager-ground.ts'
+import { blockingError } from './stored-error.ts'
+import { isUnconfirmedImport } from './stored-record.ts'
+
+/** Whether the agent of a stored session is its own program in a terminal. */
+export function runsInTerminal(
+  { launching }: Pick<ManagerGround, 'launching'>,
+  { adapterId, strategy }: Pick<SessionMetadata, 'adapterId' | 'strategy'>,
+): boolean {
+  const adapter = launching.getAdapterMap().get(adapterId)
+  return (adapter ? effectiveStrategy(adapter, strategy) : strategy) === 'terminal'
+}
+
+/** Whether the agent of a stored session could be started again by itself. */
+export function isResumable(ground: Pick<ManagerGround, 'launching' | 'operations'>, row: SessionMetadata): boolean {
+  const { launching, operations } = ground
+  const isKept = !row.archived && !operations.isDeleted(row.id) && launching.getAdapterMap().has(row.adapterId)
+  return isKept && !blockingError(ground, row) && !isUnconfirmedImport(row)
+}

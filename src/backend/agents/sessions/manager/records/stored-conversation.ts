@@ -1,0 +1,44 @@
+import { locateTranscript } from '#backend/agents/adapters/locate-transcript.ts'
+import { SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
+import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
+import type { ManagerGround } from '../manager-ground.ts'
+
+/** Who had the conversation, according to the agent program's own store. */
+export interface ConversationProof {
+  accountId: string | null
+  /** Throws when the store has changed since. */
+  assertCurrent(): void
+}
+
+/** Finds out whose a conversation is, and remembers it. */
+export async function proveAccount(
+  { db, proveConversation }: Pick<ManagerGround, 'db' | 'proveConversation'>,
+  { id, resumeHandle }: SessionMetadata,
+): Promise<string | null> {
+  const proof = await proveConversation(id, resumeHandle)
+  if (!proof) throw new SessionAccountUnknownError()
+  proof.assertCurrent()
+  db.updateSessionMetadata(id, { accountId: proof.accountId, accountUnknown: false })
+  return proof.accountId
+}
+
+/** Whether there is anything to resume. A transcript of the agent's own counts, and is remembered. */
+export async function hasConversation(
+  { db, launching, logger }: Pick<ManagerGround, 'db' | 'launching' | 'logger'>,
+  row: SessionMetadata,
+): Promise<boolean> {
+  const { id, hostStarted } = row
+  if (row.hasMessages || db.hasSessionUpdates(id)) return true
+  const adapter = launching.getAdapterMap().get(row.adapterId)
+  if (!adapter || !(await locateTranscript(adapter, row))) return false
+  try {
+    db.updateSessionMetadata(id, { hasMessages: true, ...(hostStarted === false && { hostStarted: true }) })
+  } catch (err) {
+    logger.warn('session metadata has recoverable transcript but has_messages repair failed', { sessionId: id, err })
+  }
+  return true
+}
+
+/** The agent's id of the conversation to go on with. */
+export const resumeHandleOf = ({ resumeHandle, platformSessionId }: SessionMetadata) =>
+  resumeHandle || platformSessionId || undefined

@@ -1,0 +1,38 @@
+import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import type { ChatSessionCallbacks } from '#backend/agents/sessions/chat/session-callbacks.ts'
+import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
+import { stampAgentVersion } from './agent-version.ts'
+import { reattachAfterLostLink } from './reattach-chat.ts'
+import type { StartingRoom } from './starting-room.ts'
+
+/** How chat sessions report to the manager. */
+export function createChatCallbacks(room: StartingRoom): ChatSessionCallbacks {
+  const { db, launching, limits, live, observeChats, stream } = room
+  return {
+    ...observeChats,
+    onStateChange: (session) => stream.handleChatState(ownSession(session)),
+    onUpdate: (id, update, stamp) => stream.handleChatUpdate(id, update, stamp),
+    onFreshConversation: (id, isUnwritten) => stream.handleFreshConversation(id, isUnwritten),
+    onAuthFailure(adapterId, accountId, _message, generation) {
+      const slot = accountSlotOf(adapterId, launching.accounts.effectiveAccount(adapterId, accountId))
+      // An agent from before the last sign-in says nothing about that one.
+      if (launching.signIns.generation(slot) === generation) launching.signIns.recordNeedsSignIn(slot)
+    },
+    onHostProcessStarted(id) {
+      db.markSessionHostStarted(id, true)
+      const runId = live.acp.get(id)?.originRunId
+      if (runId) stampAgentVersion(room, id, runId, 'host')
+    },
+    onLimitTurnSettled(session, cutoff, options) {
+      db.setSessionLimitCutoff(session.id, cutoff)
+      limits.decideAfterLimitCutoff(ownSession(session), cutoff, options)
+    },
+    continuesAfterLimit: () => true,
+    onTurnFailed: (session, failure) => limits.noteTurnFailed(ownSession(session), failure),
+    onLinkLost: (session) => reattachAfterLostLink(room, ownSession(session)),
+  }
+}
+
+/** Sessions know themselves as less than they are; the manager makes them all. */
+const ownSession = (session: ChatSession) => session as AcpAgentSession

@@ -1,0 +1,46 @@
+import type { ChatSessionCallbacks } from '#backend/agents/sessions/chat/session-callbacks.ts'
+import type { GroundPart } from '../manager-ground.ts'
+import type { Prompts } from '../prompts/prompts.ts'
+import type { Records } from '../records/records.ts'
+import type { Stopping } from '../stopping/stopping.ts'
+import type { Stream } from '../stream/stream.ts'
+import type { FirstTurnPort, LimitsPort } from '../upward-ports.ts'
+
+export const startingGround = [
+  'agentVersions',
+  'chat',
+  'db',
+  'launching',
+  'live',
+  'logger',
+  'observeChats',
+  'operations',
+  'places',
+  'roster',
+  'states',
+  'terminals',
+  'unseen',
+] as const
+
+export interface StartingNeighbours extends GroundPart<typeof startingGround> {
+  records: Pick<Records, 'broadcastSession' | 'forgetLaunchFailure' | 'rememberLaunchFailure'>
+  stream: Pick<
+    Stream,
+    | 'forgetLastState'
+    | 'handleChatState'
+    | 'handleChatUpdate'
+    | 'handleFreshConversation'
+    | 'publishSession'
+    | 'readStoredLog'
+  >
+  stopping: Pick<Stopping, 'hasRunningOrbiter'>
+  prompts: Pick<Prompts, 'attachReferenceSnapshots' | 'handFirstPrompt' | 'restoreQueuedPrompts' | 'sourceSessionsOf'>
+  delivery: FirstTurnPort
+  limits: Pick<LimitsPort, 'decideAfterLimitCutoff' | 'noteTurnFailed'>
+}
+
+/** What the functions of this folder work with, and only they. */
+export interface StartingRoom extends StartingNeighbours {
+  /** A function, because the callbacks lead back into this room: a lost link launches the chat again. */
+  chatCallbacks: () => ChatSessionCallbacks
+}

@@ -1,0 +1,34 @@
+import { killProcessTreeByPid } from '#backend/foundation/processes/kill.ts'
+import type { OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'
+import type { ManagerGround } from '../manager-ground.ts'
+
+/** The last resort for an Orbiter that doesn't end when it is asked to. Signals only processes that are proven to be its. */
+export async function killOrbiter(
+  { logger, orbiters }: Pick<ManagerGround, 'logger' | 'orbiters'>,
+  record: OrbiterSessionRecord | undefined,
+): Promise<void> {
+  if (!record || !orbiters) return
+  const { sessionId } = record
+  if (orbiters.isForeignIncarnation(record)) {
+    logger.warn('orbiter from another PID namespace left to its own detached timeout', { sessionId })
+    return
+  }
+  let isReadable = false
+  const kill = async (process: OrbiterSessionRecord['agent']) => {
+    if (!process) return
+    try {
+      const liveness = await orbiters.identityLiveness(process)
+      if (process === record.orbiter) isReadable = liveness !== 'unknown'
+      if (liveness === 'alive') killProcessTreeByPid(process.pid, 'SIGKILL')
+    } catch (err) {
+      logger.warn('direct orbiter kill fallback failed', { sessionId, pid: process.pid, err })
+    }
+  }
+  await Promise.all([kill(record.orbiter), kill(record.agent)])
+  if (!isReadable || !record.hostBridge || record.hostBridge.kind === 'unscoped') return
+  try {
+    orbiters.stopHostScopeNoWait(record)
+  } catch (err) {
+    logger.warn('host scope stop after a failed orbiter stop failed', { sessionId, err })
+  }
+}
