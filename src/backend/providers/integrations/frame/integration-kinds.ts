@@ -1,0 +1,13 @@
+import type { IntegrationId } from '#common/providers/integration-ids.ts'
+import type { IntegrationBase } from './integration-base.ts'
+import type { IntegrationServices } from './integration-sessions.ts'
+
+type IntegrationClass = new (services: IntegrationServices, id: IntegrationId, domain?: string) => IntegrationBase
+
+/** The code of a host is loaded when it is first needed. */
+export const integrationKinds: Partial<Record<IntegrationId, () => Promise<IntegrationClass>>> = {
+  jira: async () => (await import('../trackers/jira/jira-integration.ts')).JiraIntegration,
+  'jira-server': async () => (await import('../trackers/jira/jira-server-integration.ts')).JiraServerIntegration,
+  linear: async () => (await import('../trackers/linear/linear-integration.ts')).LinearIntegration,
+  trello: async () => (await import('../trackers/trello/trello-integration.ts')).TrelloIntegration,
+}

@@ -1,0 +1,40 @@
+/** `armed` and `spent` stand for a rejection whose token is not known. */
+type Rejection = 'armed' | 'spent' | { accessToken: string; claimed: boolean }
+
+/** Allows each connection one refresh for each rejection of its token. */
+export class RejectedTokenTracker {
+  readonly #rejections = new Map<string, Rejection>()
+
+  get empty(): boolean {
+    return this.#rejections.size === 0
+  }
+
+  /** False when one is on record already. */
+  recordRejection(connectionId: string, accessToken?: string): boolean {
+    if (this.#rejections.has(connectionId)) return false
+    this.#rejections.set(connectionId, accessToken === undefined ? 'armed' : { accessToken, claimed: false })
+    return true
+  }
+
+  /** True: refresh. A function: refresh if it says that the stored token is the rejected one. */
+  claimRefresh(connectionId: string): boolean | ((accessToken: string) => boolean) {
+    const rejection = this.#rejections.get(connectionId)
+    if (rejection === 'armed') this.#rejections.set(connectionId, 'spent')
+    if (typeof rejection !== 'object') return rejection === 'armed'
+    if (rejection.claimed) return false
+    rejection.claimed = true
+    return (accessToken) => {
+      if (this.#rejections.get(connectionId) !== rejection) return false
+      if (accessToken !== rejection.accessToken) this.forget(connectionId)
+      return accessToken === rejection.accessToken
+    }
+  }
+
+  forget(connectionId: string): void {
+    this.#rejections.delete(connectionId)
+  }
+
+  clear(): void {
+    this.#rejections.clear()
+  }
+}
