@@ -29,6 +29,7 @@ export interface RemoteConfig {
   type: string
   domain?: string
   regex?: string
+  protocol?: string
   ignoreSSLErrors?: boolean
 }
 

@@ -1,10 +1,11 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { isAzureIntegration } from '#common/providers/integration-ids.ts'
-import type { IssueEtagFields, PullRequestEtagFields } from '#backend/providers/integrations/frame/etag-fields.ts'
+import type { IssueEtagFields, PullRequestEtagFields } from '../frame/etag-fields.ts'
 import type { Issue } from '#common/providers/models/issue.ts'
 import type { Account, RepositoryDescriptor } from '#common/providers/models/item-parts.ts'
-import type { MergeMethod, PullRequest, PullRequestState } from '#common/providers/models/pull-request.ts'
+import type { PullRequest, PullRequestState } from '#common/providers/models/pull-request.ts'
+import type { MergeMethod } from '#common/providers/pull-request-writes.ts'
 import type { ProviderAccountRecord, ProviderRepositoryRecord } from '#common/providers/provider-records.ts'
 import type { CheckLogAnswer, PullRequestActivityPage } from '#common/providers/pull-request-activity.ts'
 import type {
@@ -90,6 +91,12 @@ export abstract class GitHostHooks extends IntegrationBase {
     pullRequest: PullRequest,
     signal?: AbortSignal,
   ): Promise<Hook.MergeQueueAnswer>
+
+  protected getProviderIssue?(
+    session: ProviderSession,
+    repository: RepositoryDescriptor,
+    id: string,
+  ): Promise<Issue | undefined>
 
   protected getProviderAccountForEmail?(
     session: ProviderSession,
@@ -256,6 +263,17 @@ export abstract class GitHostHooks extends IntegrationBase {
     )
     for (const item of items) if (item.status === 'rejected' && isCancellation(item.reason)) throw item.reason
     return items
+  }
+
+  /** The repositories of the open remotes that this integration serves, each once. */
+  protected async getOpenRepositories(): Promise<RepositoryDescriptor[]> {
+    const served = new Map<string, RepositoryDescriptor>()
+    for (const remote of await this.ctx.repositories.getOpenRemotes()) {
+      const repository = remote.provider?.repoDesc
+      if (repository && (await this.authenticationService.getByRemote(remote)) === this)
+        served.set(repository.key, repository)
+    }
+    return [...served.values()]
   }
 
   protected toCommitRepositoryDescriptor({ owner, repo, project }: Hook.RepositoryCoordinate): RepositoryDescriptor {

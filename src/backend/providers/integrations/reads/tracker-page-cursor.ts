@@ -1,0 +1,52 @@
+import { parseJson, recordOf, textOf } from '#common/json/read.ts'
+import type { IssueStateFilter } from '#common/providers/search-criteria.ts'
+import { isPositiveInteger } from '#backend/providers/clients/core/paging.ts'
+import { encodePageCursor } from '#backend/providers/clients/facade/page-cursor.ts'
+
+/** A page of a tracker's issues is a run of its projects. The cursor also names what earlier pages failed to read. */
+export interface TrackerPageCursor {
+  currentPage: number
+  /** One page holds every project. */
+  unpaged?: true
+  nextPage?: number
+  retryPages?: number[]
+  retryProjects?: string[]
+  completedProjects?: string[]
+  state?: IssueStateFilter
+  linearProjects?: string[]
+}
+
+const type = 'issue-tracker-page'
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+const nonEmpty = <Item>(list: Item[]) => (list.length > 0 ? list : undefined)
+const pageList = (value: unknown) =>
+  nonEmpty([...new Set(listOf(value).filter(isPositiveInteger))].sort((a, b) => a - b))
+const keyList = (value: unknown) => nonEmpty([...new Set(listOf(value).flatMap((key) => textOf(key) ?? []))].sort())
+
+/** Keeps each optional member only when it is valid, and in one spelling. */
+function normalize(cursor: Partial<Record<keyof TrackerPageCursor, unknown>>): Omit<TrackerPageCursor, 'currentPage'> {
+  return {
+    unpaged: cursor.unpaged === true || undefined,
+    nextPage: isPositiveInteger(cursor.nextPage) ? cursor.nextPage : undefined,
+    retryPages: pageList(cursor.retryPages),
+    retryProjects: keyList(cursor.retryProjects),
+    completedProjects: keyList(cursor.completedProjects),
+    state: cursor.state === 'closed' || cursor.state === 'all' ? cursor.state : undefined,
+    linearProjects: keyList(cursor.linearProjects),
+  }
+}
+
+export function parseTrackerPageCursor(text: string | undefined): TrackerPageCursor | undefined {
+  const cursor = recordOf(parseJson(text ?? ''))
+  if (cursor?.type !== type || !isPositiveInteger(cursor.currentPage)) return undefined
+  return { currentPage: cursor.currentPage, ...normalize(cursor) }
+}
+
+/** `cursor.currentPage` is the page that was just read. Nothing when nothing is left to read. */
+export function writeTrackerPageCursor(cursor: TrackerPageCursor): string | undefined {
+  const { nextPage, ...rest } = normalize(cursor)
+  if (!nextPage && !rest.retryPages && !rest.retryProjects) return undefined
+  if (nextPage && Object.values(rest).every((member) => member === undefined)) return encodePageCursor(nextPage)
+  return JSON.stringify({ type, currentPage: cursor.currentPage + 1, nextPage, ...rest })
+}

@@ -1,0 +1,219 @@
+import { getLogScope, Logger } from '#backend/foundation/logging/log-scope.ts'
+import { isCancellation, toError } from '#common/async/cancellation.ts'
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { chunk } from '#common/collections/iterators.ts'
+import type { IssueEtagFields } from '../frame/etag-fields.ts'
+import type { Issue } from '#common/providers/models/issue.ts'
+import type { SettledItem, SettledResult } from '#common/providers/reads/settled-result.ts'
+import {
+  classifyProviderFailure,
+  isTransientProviderFailure,
+} from '#backend/providers/clients/core/classify-failure.ts'
+import { mapWithConcurrency, providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
+import type { ProviderSession } from '../frame/session.ts'
+import type { IssueEtagOptions } from '../git-host/hook-types.ts'
+import { TrackerHooks } from './tracker-hooks.ts'
+import type {
+  Discovered,
+  DiscoverySnapshot,
+  ProjectIssueOptions,
+  ProjectRequest,
+  TrackerIssueTarget,
+  TrackerProject,
+  TrackerResource,
+  TruncatedIssueRead,
+} from './tracker-types.ts'
+
+type ProjectResult = SettledResult<TruncatedIssueRead | undefined>
+
+/** A longer list of projects makes an address that servers refuse. */
+const projectsPerSearch = 50
+
+/** The reads of an issue tracker. None of them throws: each resolves its session, calls a hook, and books the outcome. */
+export abstract class IssuesIntegration extends TrackerHooks {
+  getIssuesByResourceIdBatchResult(
+    targets: readonly TrackerIssueTarget[],
+    connectionId?: string,
+  ): Promise<SettledResult<SettledItem<Issue>[]>> {
+    return this.readSettled('getIssue', { connectionId }, async (session) => {
+      const outcomes = await mapSettledWithConcurrency(
+        targets,
+        providerConcurrency,
+        ({ resourceId, identifier, resourceUrl }) =>
+          this.getProviderIssueByResourceId(session, resourceId, identifier, resourceUrl),
+      )
+      return this.settleBatchRefusals(session, targets, outcomes)
+    })
+  }
+
+  /** Without a value, the caller reads the issues in full. */
+  getIssuesEtagFieldsByResourceIdBatchResult(
+    targets: readonly TrackerIssueTarget[],
+    options: IssueEtagOptions,
+    connectionId?: string,
+  ): Promise<SettledResult<SettledItem<IssueEtagFields>[] | undefined>> {
+    const name = 'getIssuesEtagFields'
+    return this.withReadSession(
+      name,
+      connectionId,
+      async (session) => {
+        const outcomes = await this.getProviderIssuesEtagFieldsByResourceId?.(session, targets, options)
+        const items =
+          outcomes && (await this.settleBatchRefusals(session, targets, outcomes, { keepOtherFailures: true }))
+        if (items?.some(({ status }) => status === 'fulfilled')) this.resetRequestExceptionCount(name, connectionId)
+        return items
+      },
+      (error) => this.handleEtagCheckException(name, error, { scope: getLogScope(), connectionId }),
+    )
+  }
+
+  getAccountForResourceResult(resource: TrackerResource, connectionId?: string) {
+    return this.readSettled('getAccountForResource', { connectionId }, (session) =>
+      this.getProviderAccountForResource(session, resource),
+    )
+  }
+
+  getUncachedAccountForResourceResult(resource: TrackerResource, connectionId?: string) {
+    return this.readSettled('getAccountForResource', { connectionId }, (session) =>
+      this.getProviderUncachedAccountForResource(session, resource),
+    )
+  }
+
+  getResourcesForUserResultCore(connectionId?: string) {
+    return this.readSettled('getResourcesForUser', { connectionId }, (session) =>
+      this.getProviderResourcesForUser(session),
+    )
+  }
+
+  /** Projects that were read while discovery was invalidated are still answered, but prove nothing about the connection. */
+  getProjectsForResourcesWithMetadataResult(resources: readonly TrackerResource[], connectionId?: string) {
+    return this.#discover(connectionId, async (session, isCurrent) => {
+      const projects = await this.getProviderProjectsForResourcesWithMetadata(session, resources)
+      await this.#bookProjects(session, projects, isCurrent, connectionId)
+      return projects
+    })
+  }
+
+  /** Nothing when discovery was invalidated meanwhile. */
+  getUncachedDiscoveryResult(isWanted: (resource: TrackerResource) => boolean, connectionId?: string) {
+    return this.#discover(connectionId, async (session, isCurrent): Promise<DiscoverySnapshot | undefined> => {
+      const { id: sessionId, cloud: sessionCloud } = session
+      const snapshot = {
+        sessionId,
+        sessionCloud,
+        generation: this.getSessionDiscoveryGeneration(sessionId, connectionId, sessionCloud),
+      }
+      const resources = await this.getProviderUncachedResourcesForUser(session)
+      if (!isCurrent()) return undefined
+      this.resetRequestExceptionCount('getResourcesForUser', connectionId)
+      if (!resources) return snapshot
+      const projects = await this.getProviderUncachedProjectsForResourcesWithMetadata(
+        session,
+        resources.filter(isWanted),
+      )
+      await this.#bookProjects(session, projects, isCurrent, connectionId)
+      return isCurrent() ? { ...snapshot, resources, projects } : undefined
+    })
+  }
+
+  async getIssuesForProjectResult(
+    project: TrackerProject,
+    options: ProjectIssueOptions,
+    connectionId?: string,
+  ): Promise<SettledResult<Issue[] | undefined>> {
+    const result = await this.getIssuesForProjectWithTruncationResult(project, options, connectionId)
+    return !result || result.error ? result : { ...result, value: result.value?.values }
+  }
+
+  getIssuesForProjectWithTruncationResult(
+    project: TrackerProject,
+    options: ProjectIssueOptions,
+    connectionId?: string,
+  ): Promise<ProjectResult> {
+    return this.readSettled('getIssuesForProject', { connectionId }, async (session) => {
+      const read = await this.getProviderIssuesForProjectWithTruncation(session, project, options)
+      await this.confirmScopedAuthFailures(session, read?.metadata)
+      return read
+    })
+  }
+
+  /** One answer per request, in order. Projects that a combined search cannot serve in full are read one by one. */
+  async getIssuesForProjectsWithTruncationResult(
+    requests: readonly ProjectRequest[],
+    connectionId?: string,
+  ): Promise<ProjectResult[]> {
+    const answers = new Map<ProjectRequest, ProjectResult>()
+    await mapWithConcurrency(this.getProjectIssuesSearches(requests), providerConcurrency, async (group) => {
+      const result = await this.withReadSession('getIssuesForProject', connectionId, (session) =>
+        this.#searchProjects(session, group, connectionId),
+      )
+      for (const [index, request] of group.entries()) {
+        const values = result?.value?.[index]
+        if (values) answers.set(request, { value: { values, truncated: false } })
+        else if (!result || result.error) answers.set(request, result)
+      }
+    })
+    return mapWithConcurrency(requests, providerConcurrency, async (request) =>
+      answers.has(request)
+        ? answers.get(request)
+        : this.getIssuesForProjectWithTruncationResult(request.project, request.options, connectionId),
+    )
+  }
+
+  /** The requests that can share a search: those of one resource with the same options. */
+  protected getProjectIssuesSearches(requests: readonly ProjectRequest[]): ProjectRequest[][] {
+    const groups = Map.groupBy(requests, ({ project, options }) => JSON.stringify([project.resourceId, options]))
+    return [...groups.values()].flatMap((group) => [...chunk(group, projectsPerSearch)])
+  }
+
+  async #searchProjects(session: ProviderSession, group: ProjectRequest[], connectionId: string | undefined) {
+    try {
+      const lists = await this.searchProviderProjectIssues(session, group)
+      if (lists) this.resetRequestExceptionCount('getIssuesForProject', connectionId)
+      return lists
+    } catch (error) {
+      if (wouldFailAgain(error)) throw error
+      Logger.log('warn', getLogScope(), `Project search failed (${String(error)}); reading its projects one by one`)
+      return undefined
+    }
+  }
+
+  async #bookProjects(
+    session: ProviderSession,
+    { metadata }: Discovered<TrackerProject>,
+    isCurrent: () => boolean,
+    connectionId: string | undefined,
+  ) {
+    if (isCurrent()) await this.confirmScopedAuthFailures(session, metadata)
+    if (isCurrent()) this.resetRequestExceptionCount('getProjectsForResources', connectionId)
+  }
+
+  /** A failure of discovery that no longer counts is neither booked nor answered. */
+  async #discover<Value>(
+    connectionId: string | undefined,
+    read: (session: ProviderSession, isCurrent: () => boolean) => Promise<Value | undefined>,
+  ): Promise<SettledResult<Value>> {
+    const generationBefore = this.discoveryGeneration
+    const result = await this.withReadSession('getProjectsForResources', connectionId, async (session) => {
+      if (!this.isResolvedDiscoverySessionCurrent(session, generationBefore)) return undefined
+      const generationOf = () => this.getSessionDiscoveryGeneration(session.id, connectionId, session.cloud)
+      const generation = generationOf()
+      const isCurrent = () => generationOf() === generation
+      return read(session, isCurrent).catch((error: unknown) =>
+        isCurrent() ? Promise.reject(toError(error)) : undefined,
+      )
+    })
+    return result?.error || result?.value !== undefined ? (result as SettledResult<Value>) : undefined
+  }
+}
+
+/** A refused token, a spent quota or a host in trouble would meet each single project just the same. */
+function wouldFailAgain(error: unknown): boolean {
+  const failure = classifyProviderFailure(error)
+  return (
+    isCancellation(error) ||
+    isTransientProviderFailure(error) ||
+    failure === 'authentication' ||
+    failure === 'rate-limit'
+  )
+}
