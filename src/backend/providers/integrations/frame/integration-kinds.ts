@@ -6,6 +6,12 @@ type IntegrationClass = new (services: IntegrationServices, id: IntegrationId, d
 
 /** The code of a host is loaded when it is first needed. */
 export const integrationKinds: Partial<Record<IntegrationId, () => Promise<IntegrationClass>>> = {
+  azureDevOps: async () => (await import('../azure/azure-devops-integration.ts')).AzureDevOpsIntegration,
+  'azure-devops-server': async () =>
+    (await import('../azure/azure-devops-server-integration.ts')).AzureDevOpsServerIntegration,
+  bitbucket: async () => (await import('../bitbucket/bitbucket-integration.ts')).BitbucketIntegration,
+  'bitbucket-server': async () =>
+    (await import('../bitbucket/bitbucket-server-integration.ts')).BitbucketServerIntegration,
   jira: async () => (await import('../trackers/jira/jira-integration.ts')).JiraIntegration,
   'jira-server': async () => (await import('../trackers/jira/jira-server-integration.ts')).JiraServerIntegration,
   linear: async () => (await import('../trackers/linear/linear-integration.ts')).LinearIntegration,

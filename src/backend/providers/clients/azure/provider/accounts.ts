@@ -41,6 +41,13 @@ interface GraphUser {
   _links?: { avatar?: { href?: string }; storageKey?: { href?: string } }
 }
 
+/** An organization with public projects answers a refused token as its anonymous visitor. */
+export class AnonymousUserError extends Error {
+  constructor() {
+    super('Current user not found.')
+  }
+}
+
 type AccountPage = Promise<ProviderPage<ProviderAccountRecord>>
 
 const graphUrl = (rest: AzureRestContext) => (rest.isCloud ? azureIdentityUrl : rest.baseUrl)
@@ -53,8 +60,7 @@ function toAccount(id: string, displayName: string | undefined, email: string | 
 async function readInstanceUser(rest: AzureRestContext, namespace: string): Promise<ProviderAccountRecord> {
   const url = `${rest.collectionUrl(namespace)}/_apis/ConnectionData`
   const user = (await rest.get<AzureConnectionData>(url)).authorizedUser
-  // An organization with public projects answers a refused token as its anonymous visitor.
-  if (!user || user.providerDisplayName === 'Anonymous') throw new Error('Current user not found.')
+  if (!user || user.providerDisplayName === 'Anonymous') throw new AnonymousUserError()
   return toAccount(user.id, user.providerDisplayName, user.properties?.Account?.$value)
 }
 

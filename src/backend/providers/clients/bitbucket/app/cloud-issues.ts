@@ -96,10 +96,12 @@ export function cloudIssueLookups(get: Get, getPullRequest: GetPullRequest) {
     },
 
     /** The open issues that the account reported or is assigned. */
-    async getUsersIssuesForRepo(call: BitbucketCall, accountId: string, repository: RepositoryName): Promise<Issue[]> {
+    async getUsersIssuesForRepo(call: BitbucketCall, accountId: string, repository: RepositoryName) {
       const concerning = { accountId, filters: ['assignee', 'author'] } as const
-      const { values } = await drainPages((cursor) => getIssuesPage(call, repository, { concerning, cursor }))
-      return values.map((raw) => issueFromBitbucket(raw, call.integration, 'account'))
+      const { values, truncated } = await drainPages((cursor) =>
+        getIssuesPage(call, repository, { concerning, cursor }),
+      )
+      return { values: values.map((raw) => issueFromBitbucket(raw, call.integration, 'account')), truncated }
     },
   }
 }

@@ -1,0 +1,34 @@
+import { waitWithTimeout } from '#common/async/cancellation.ts'
+import type { ItemAccount } from '#common/providers/models/item-parts.ts'
+import type { AzureAccess } from './access.ts'
+
+const organizationViewerTimeoutMs = 10_000
+
+/** Who the user is in each organization. It only adds marks to rows, so it never fails a read, nor holds many up. */
+export class OrganizationViewers {
+  /** Lookups that have outlasted their time. While one runs, nobody waits for that organization again. */
+  readonly #hung = new Map<string, Promise<unknown>>()
+  #generation = 0
+
+  /** Null when it can't be told. */
+  async getOrganizationViewer(access: AzureAccess, organization: string): Promise<ItemAccount | null> {
+    const key = JSON.stringify([access.discoveryKey, organization.toLowerCase()])
+    if (this.#hung.has(key)) return null
+    const generation = this.#generation
+    const lookup = access.getFilterUserId(organization).then(
+      (id) => (id ? { id } : null),
+      () => null,
+    )
+    const viewer = await waitWithTimeout(lookup, organizationViewerTimeoutMs)
+    if (viewer === undefined && generation === this.#generation && !this.#hung.has(key)) {
+      this.#hung.set(key, lookup)
+      void lookup.then(() => this.#hung.get(key) === lookup && this.#hung.delete(key))
+    }
+    return viewer ?? null
+  }
+
+  clear(): void {
+    this.#generation++
+    this.#hung.clear()
+  }
+}

@@ -1,0 +1,79 @@
+import { toIssueShape } from '#common/providers/models/issue-mappers.ts'
+import type { Issue } from '#common/providers/models/issue.ts'
+import type { IssueRelationship, RepositoryInput } from '#common/providers/search-criteria.ts'
+import { getIssuesForAzureProject } from '#backend/providers/clients/azure/reads/work-items.ts'
+import type { AzureProjectScope } from '#backend/providers/clients/azure/rest/work-item-requests.ts'
+import type { IssueListOptions, ListAnswer, RepositoryIssuesPage } from '../git-host/hook-types.ts'
+import { readScopesPage, withGaps } from '../git-host/scope-pages.ts'
+import { type AzureAccess, getCollectionApiOptions } from './access.ts'
+import type { AzureDirectory } from './directory.ts'
+
+/** Work items belong to projects, so several repositories of one project are one list. */
+export function listWorkItemsOfRepositories(
+  access: AzureAccess,
+  directory: AzureDirectory,
+  repos: readonly (RepositoryInput & AzureProjectScope)[],
+  options: IssueListOptions,
+): Promise<RepositoryIssuesPage> {
+  const projects = new Map(
+    repos.map(({ namespace, project }) => [`${namespace}/${project}`.toLowerCase(), { namespace, project }]),
+  )
+  const takesAnybody = options.includeAllAssignees && options.filters?.includes('assignee')
+  return readPage(access, directory, [...projects.values()], takesAnybody ? [] : toRelationships(options), options)
+}
+
+/** In the projects of `repos`, or in all. */
+export async function listMyWorkItems(
+  access: AzureAccess,
+  directory: AzureDirectory,
+  repos: readonly (RepositoryInput & AzureProjectScope)[] | undefined,
+  options: IssueListOptions,
+): ListAnswer<Issue> {
+  const mine: IssueListOptions = {
+    ...options,
+    filters: options.filters?.length ? options.filters : ['assignee', 'author'],
+  }
+  const projects = repos ? undefined : await directory.getAllProjects(access)
+  if (!repos && !projects) return undefined
+  const scopes = projects?.values.map(({ resourceName, name }) => ({ namespace: resourceName, project: name })) ?? []
+  const { values, viewers, ...page } = await (repos
+    ? listWorkItemsOfRepositories(access, directory, repos, mine)
+    : readPage(access, directory, scopes, toRelationships(mine), mine))
+  const issues = values.flatMap(
+    (record, index) =>
+      toIssueShape(record, access.integration, { projection: 'account', viewer: viewers?.[index] }) ?? [],
+  )
+  return withGaps({ ...page, values: issues }, projects?.metadata)
+}
+
+function toRelationships({ filters = [], includeAllAssignees }: IssueListOptions): IssueRelationship[] {
+  const assigned = includeAllAssignees ? 'any-assignee' : 'assigned'
+  return filters.map((filter) => (filter === 'author' ? 'authored' : filter === 'mention' ? 'mentioned' : assigned))
+}
+
+async function readPage(
+  access: AzureAccess,
+  directory: AzureDirectory,
+  projects: readonly AzureProjectScope[],
+  relationships: IssueRelationship[],
+  { state = 'open', sort, pageSize, cursor }: IssueListOptions,
+): Promise<RepositoryIssuesPage> {
+  const { api, token } = access
+  const states = state === 'all' ? (['open', 'closed'] as const) : [state]
+  const readers = projects.map((scope) => ({
+    key: JSON.stringify([scope.namespace, scope.project]),
+    scope: { providerId: token.providerId, resourceId: scope.namespace, projectId: scope.project },
+    readPage(at: string | undefined) {
+      const list = { states: [...states], relationships, sort, pageSize, cursor: at }
+      return getIssuesForAzureProject(api, token, scope, {
+        ...getCollectionApiOptions(access, scope.namespace),
+        ...list,
+      })
+    },
+  }))
+  const page = await readScopesPage(readers, cursor)
+  const viewers = page.values.map(({ project }) =>
+    directory.viewers.getOrganizationViewer(access, project?.namespace ?? ''),
+  )
+  return { ...page, viewers: await Promise.all(viewers) }
+}
