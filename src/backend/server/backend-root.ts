@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { RequestHandlers } from '#contract/requests/calls.ts'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
+import { providerLinkRules } from '#backend/providers/link-rules.ts'
 import {
   acquireBackendDatabaseLock,
   BackendDatabaseOwnedError,
@@ -72,7 +73,10 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
   }
 
   try {
-    const db = openAppDatabase(databasePath, { warn: (message) => logger.child('database').warn(message) })
+    const db = openAppDatabase(databasePath, {
+      linkRules: providerLinkRules,
+      warn: (message) => logger.child('database').warn(message),
+    })
     releases.push(() => db.close())
     const services = createServices({
       ...options,

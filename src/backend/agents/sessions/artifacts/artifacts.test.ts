@@ -49,7 +49,7 @@ test('the calls that publish pages are read out of a transcript', () => {
     call('tool_call', 'a', { rawInput: {}, ...artifact() }),
     call('tool_call', 'b', { rawInput: { command: 'ls' } }),
     call('tool_call_update', 'a', { rawInput: { file_path: '/p.html' } }),
-    call('tool_call_update', 'a', artifact({ toolResponse: { url, title: 'Page' } })),
+    call('tool_call_update', 'a', artifact({ toolResponse: { url, title: 'Page', path: 'page.html' } })),
   ]
   expect(artifactToolCalls({ updates })).toMatchObject([
     {

@@ -9,7 +9,7 @@ test('a page that an agent publishes is a link of its task, and can be looked at
   root.db.createTask({ id: 'task', name: 'Task' } as never)
   const changes: unknown[] = []
   root.events.on('task-resources-changed', (change) => changes.push(change))
-  const toolResponse = { url: 'https://pages.example/1', title: 'Report' }
+  const toolResponse = { url: 'https://pages.example/1', title: 'Report', path: 'report.html' }
   const publish = {
     sessionUpdate: 'tool_call',
     toolCallId: 'call',

@@ -1,0 +1,44 @@
+import { isJiraProvider } from '../provider-ids.ts'
+import { rawSegments } from './base-urls.ts'
+import { cloudTrackerOfHost, parseWebUrl } from './hosts.ts'
+
+const issueKeyOf = (text: string | null | undefined) =>
+  /^[a-z][a-z\d_]*-\d+$/i.test(text ?? '') ? text?.toUpperCase() : undefined
+
+/** The one address of a tracker's issue, from any page that shows it. Its last segment is the issue's key. */
+export function canonicalTrackerIssueUrl(providerId: string, link: string): string | null {
+  const url = parseWebUrl(link)
+  if (!url) return null
+  const segments = rawSegments(url.pathname)
+  const path = isJiraProvider(providerId)
+    ? jiraIssuePath(providerId, url, segments)
+    : otherIssuePath(providerId, segments)
+  return path?.every(Boolean) ? [url.origin, ...path].join('/') : null
+}
+
+function otherIssuePath(providerId: string, [first, second, third]: string[]) {
+  if (providerId === 'linear' && second === 'issue') return [first?.toLowerCase(), second, third?.toUpperCase()]
+  return providerId === 'trello' && first === 'c' ? [first, second] : undefined
+}
+
+function jiraIssuePath(providerId: 'jira' | 'jiraServer', url: URL, segments: string[]) {
+  const selected = issueKeyOf(url.searchParams.get('selectedIssue'))
+  const [marker, last] = [segments.at(-2), segments.at(-1)]
+
+  const product = segments.length - (segments.at(-6) === 'software' && segments.at(-5) === 'c' ? 6 : 5)
+  if (
+    /^(core|software)$/.test(segments[product] ?? '') &&
+    segments.at(-4) === 'projects' &&
+    (marker === 'issues' || marker === 'boards')
+  ) {
+    const context = segments.slice(0, product)
+    const isCloudPrefix =
+      providerId === 'jira' && cloudTrackerOfHost(url.hostname) === 'jira' && context.join('/') === 'jira'
+    return [...(isCloudPrefix ? [] : context), 'browse', marker === 'issues' ? issueKeyOf(last) : selected]
+  }
+  if (providerId === 'jiraServer') {
+    if (marker === 'secure' && last === 'RapidBoard.jspa') return [...segments.slice(0, -2), 'browse', selected]
+    return marker === 'browse' ? [...segments.slice(0, -1), last?.toUpperCase()] : undefined
+  }
+  return marker === 'browse' && issueKeyOf(last) ? [...segments.slice(0, -1), issueKeyOf(last)] : ['browse', selected]
+}
