@@ -17,6 +17,12 @@ const waiting: string[] = [
   'src/backend/repos/{service/git-service,signing/signing-guard,worktrees/pull-request-branch}.ts',
   // For branch sync and commit composition.
   'src/backend/repos/{facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
+  // For tasks, which find their issues and pull requests by their repositories' remotes.
+  'src/backend/providers/integrations/remote-scopes/{branch-matching,issue-scopes}.ts',
+  // For comments and images of issues and pull requests.
+  'src/backend/providers/integrations/credentials/{item-paths,jira-api-base,media,path-divergence}.ts',
+  // Asana has no integration.
+  'src/backend/providers/clients/trackers/asana/task-record.ts',
   // Of the git engine, without a caller.
   'src/backend/git/{errors/working-tree-errors,providers/commits/contributor,providers/diff/file-diffs}.ts',
 ]
