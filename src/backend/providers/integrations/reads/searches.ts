@@ -96,17 +96,18 @@ function takeSearchPage<Item>(
 ): SearchPage<Item> | undefined {
   const page = report.take(result)
   if (!page && result && !result.error) report.fail(refusal(report.origin, noSearch))
-  if (!page?.truncated) return page
+  if (!page) return undefined
   // With other causes at hand, the limit is named only when the total shows that it was one of them.
-  const force = page.metadata === undefined
+  const force = page.truncated && page.metadata === undefined
   const limited = providerLimitWarning(report.origin, label, {
     limit: page.providerLimit,
     totalCount: page.totalCount,
     sort,
     force,
   })
-  if (limited) report.warn(limited)
-  return page
+  if (!limited) return page
+  report.warn(limited)
+  return { ...page, truncated: true }
 }
 
 export function countIssues(context: ReadContext, options: CountOptions<IssueSearchCriteria>) {

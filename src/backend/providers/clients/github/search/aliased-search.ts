@@ -137,7 +137,7 @@ export async function searchByAlias<Node extends SearchedNode, Item>(
     page,
     truncated: omissions.length > 0 || unreadable > 0,
     ...(!cursor && { totalCount: Math.max(...lanes.map(({ result }) => result.issueCount)) }),
-    providerLimit: omissions.find(({ kind }) => kind === 'provider-limit')?.limit,
+    providerLimit: omissions.find(({ kind }) => kind === 'provider-limit')?.limit ?? searchResultLimit,
     metadata: describeGaps(omissions, unreadable),
   }
 }
