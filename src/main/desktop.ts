@@ -12,6 +12,7 @@ import { followSettings } from './native/followed-settings.ts'
 import { createLogChannels } from './native/logs.ts'
 import { createStoredTextChannels } from './native/stored-texts.ts'
 import { initDefaultSession } from './start/default-session.ts'
+import { readInstanceFlags } from './start/instance-flags.ts'
 import type { StartMarks } from './start/start-marks.ts'
 import { createAppWindows, type AppWindows } from './windows/app-windows.ts'
 import { showsRemotePage } from './windows/outside-addresses.ts'
@@ -70,6 +71,7 @@ export async function createDesktop(options: DesktopOptions): Promise<AppWindows
     root,
   )
 
+  const instanceFlags = await readInstanceFlags(process.env)
   const themeBoot = followSettings({ shell, root, state, logger })
   shell.onWindowCreated(guardUnsavedWork({ shell, tracker, translate: () => state.appMenuTranslation }))
   return createAppWindows({
@@ -78,7 +80,11 @@ export async function createDesktop(options: DesktopOptions): Promise<AppWindows
     registry,
     logger: logger.child('windows'),
     bridgeScript,
-    presets: () => ({ [windowPresets.channels]: offered, [windowPresets.themeBoot]: themeBoot.current() }),
+    presets: () => ({
+      [windowPresets.channels]: offered,
+      [windowPresets.instanceFlags]: instanceFlags,
+      [windowPresets.themeBoot]: themeBoot.current(),
+    }),
     onLoadFailed: (window) => state.landFailedPageLoad?.(window),
   })
 }

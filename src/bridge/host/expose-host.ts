@@ -2,6 +2,7 @@ import {
   windowEvents,
   windowPresets,
   type HostBridge,
+  type InstanceFlags,
   type HostHotkeys,
   type PendingReconnect,
   type ThemeBoot,
@@ -34,6 +35,7 @@ export function exposeHost(bridge: BridgeSide): void {
   bridge.on(windowEvents.menuContext, menus.notifyContext)
 
   const native: HostBridge = {
+    ...(bridge.preset(windowPresets.instanceFlags) as InstanceFlags | undefined),
     bindingKind: bridge.preset(windowPresets.bindingKind) === 'remote' ? 'remote' : 'local',
     window: {
       getThemeBoot: () => bridge.preset(windowPresets.themeBoot) as ThemeBoot | undefined,

@@ -2,7 +2,7 @@
  * What a desktop window offers its page beside the back end, as the global `__native`. Each part may be missing: a
  * machine lacks what it needs, or the page is newer than the application that shows it.
  */
-export interface HostBridge {
+export interface HostBridge extends InstanceFlags {
   /** `remote`: the window shows another machine's page. */
   bindingKind?: 'local' | 'remote'
   window?: HostWindow
@@ -140,11 +140,22 @@ export interface HostHotkeys {
   onCaptured?: Subscribe<[key: unknown]>
 }
 
+/** Tell development builds and automated runs from the application that a person has installed. */
+export interface InstanceFlags {
+  /** Only in a development instance. `commit` is a full hash. */
+  devInstance?: { label: string; branch?: string; worktree?: string; commit?: string }
+  /** The application runs from a checkout of its sources. */
+  fromCheckout?: boolean
+  /** An automated run. */
+  e2e?: boolean
+}
+
 /** What a window's documents find in their bridge before their own code runs. */
 export const windowPresets = {
   /** Which of the desktop's own channels are answered. */
   channels: 'channels',
   bindingKind: 'bindingKind',
+  instanceFlags: 'instanceFlags',
   themeBoot: 'themeBoot',
   pendingReconnect: 'pendingReconnect',
 } as const

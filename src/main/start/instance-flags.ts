@@ -1,0 +1,31 @@
+import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
+import type { InstanceFlags } from '#contract/desktop-channels/host-bridge.ts'
+
+/** Holds `src` and `dist`. */
+const appFolder = fileURLToPath(new URL(import.meta.url.endsWith('.ts') ? '../../..' : '..', import.meta.url))
+
+/** `ORVANE_DEV_INSTANCE=LABEL` makes a development instance, `ORVANE_E2E=1` an automated run. */
+export async function readInstanceFlags(env: NodeJS.ProcessEnv, folder = appFolder): Promise<InstanceFlags> {
+  const label = env.ORVANE_DEV_INSTANCE
+  const fromCheckout = existsSync(join(folder, '.git'))
+  return {
+    fromCheckout,
+    e2e: env.ORVANE_E2E === '1',
+    ...(label && { devInstance: { label, ...(fromCheckout && (await readCheckout(folder))) } }),
+  }
+}
+
+async function readCheckout(cwd: string): Promise<{ worktree?: string; commit?: string; branch?: string }> {
+  try {
+    const args = ['rev-parse', '--show-toplevel', 'HEAD', '--abbrev-ref', 'HEAD']
+    const [worktree, commit, branch] = (await promisify(execFile)('git', args, { cwd })).stdout.split('\n')
+    return { worktree, commit, ...(branch !== 'HEAD' && { branch }) }
+  } catch {
+    // Without git, or without a commit, the label alone names the instance.
+    return {}
+  }
+}
