@@ -43,6 +43,8 @@ export interface TerminalClosingOptions {
   logger: ScopedLogger
   /** What the service had still to do for the terminal. */
   cancelPendingWork: (terminalId: string) => void
+  /** Stores a persistent shell whose program is about to be ended. Never fails. */
+  keepBeforeStop: (terminal: LiveTerminal) => Promise<void>
   /** Deletes all that is left of a closed terminal. */
   forget: (terminalId: string) => Promise<void>
 }
@@ -51,7 +53,7 @@ const keptResults = 200
 const unknownExit: TerminalExit = { exitCode: null, signal: null }
 
 export function createTerminalClosing(options: TerminalClosingOptions): TerminalClosing {
-  const { db, events, live, logger, cancelPendingWork, forget } = options
+  const { db, events, live, logger, cancelPendingWork, keepBeforeStop, forget } = options
   /** Terminals that were asked to end, also after they left the list. */
   const closing = new Map<string, LiveTerminal>()
   const results = new LruCache<string, TerminalCloseResult>({ maxEntries: keptResults })
@@ -239,7 +241,8 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
       const terminal = live.find(terminalId)
       if (!terminal || terminal.exited) return
       terminal.stopped = true
-      await terminal.kill('SIGTERM')
+      if (isPersistentShell(terminal)) await keepBeforeStop(terminal)
+      if (!terminal.exited) await terminal.kill('SIGTERM')
     },
 
     waitForTerminalExit(terminalId) {

@@ -26,10 +26,20 @@ interface ExitText {
 export interface ExitScreens {
   /** Completes once the terminal's last screen is fixed, and stored if it is to be kept. Done once for each; never fails. */
   keepExitedScreen(terminal: LiveTerminal, exit?: TerminalExit): Promise<void>
+  /**
+   * Stores a shell that is about to be ended as stopped. Its Orbiter goes with it, so a back end that is killed before
+   * the exit is stored would find nothing of it. Never fails.
+   */
+  keepBeforeStop(terminal: LiveTerminal): Promise<void>
   /** Lets a terminal of an earlier back end show its last screen as soon as somebody looks. */
   showStored(terminal: ExitedTerminalSession): void
   /** Numbered lines of a terminal that has exited. */
   linesOf(terminal: LiveTerminal): ScreenLines | undefined
+}
+
+/** The text is cut when its host had lost older output, or lines of it. */
+function hostTextOf({ text, lines }: ExitText = {}): { text: { text: string; truncated: boolean } } | undefined {
+  return text && { text: { text: text.text, truncated: text.sinceSeq > 1 || lines?.truncated === true } }
 }
 
 const compress = promisify(gzip)
@@ -80,9 +90,9 @@ export function createExitScreens({
   }
 
   async function freeze(terminal: LiveTerminal) {
-    const { screen, text } = (terminal instanceof OrbiterPtySession && terminal.exitScreen) || {}
+    const { screen, ...exitText } = (terminal instanceof OrbiterPtySession && terminal.exitScreen) || {}
     await protocol
-      .freezeScreen(terminal.id, { ...(screen && { screen }), ...(text && { text: { text: text.text } }) })
+      .freezeScreen(terminal.id, { ...(screen && { screen }), ...hostTextOf(exitText) })
       .catch((err: unknown) => logger.warn('terminal screen freeze failed', { err, terminalId: terminal.id }))
   }
 
@@ -98,9 +108,8 @@ export function createExitScreens({
     } catch (err) {
       logger.warn('exited terminal screen unreadable', { err, terminalId })
     }
-    const { text } = restoredText.get(terminal) ?? {}
     protocol
-      .freezeScreen(terminalId, text && { text: { text: text.text } })
+      .freezeScreen(terminalId, hostTextOf(restoredText.get(terminal)))
       .catch((err: unknown) => logger.warn('terminal screen freeze failed', { err, terminalId }))
   }
 
@@ -134,6 +143,16 @@ export function createExitScreens({
         )
       keeping.set(terminal, kept)
       return kept
+    },
+    async keepBeforeStop(terminal) {
+      try {
+        const { record, repaint } = captureExitScreen(terminal, { exitCode: null, signal: null })
+        const blob = await compress(Buffer.byteLength(repaint) > exitScreenLimits.maxBytes ? '' : repaint)
+        if (keeping.has(terminal) || !live.isLive(terminal) || db.isClosed()) return
+        db.saveTerminalExitScreen(record, blob, null, record.exitedAt)
+      } catch (err) {
+        logger.warn('keeping a terminal screen failed', { err, terminalId: terminal.id })
+      }
     },
     showStored: (terminal) => protocol.deferOutput(terminal.id, () => loadExitedScreen(terminal)),
     linesOf(terminal) {

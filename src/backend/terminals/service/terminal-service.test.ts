@@ -1,6 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
+import { isStopped } from '../orbiter-host/recovery-marks.ts'
+import { TerminalOutputStore } from '../views/output-store.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import type { TerminalPlace } from '#common/terminal/calls.ts'
@@ -271,3 +274,36 @@ const places = {
   db: { getTask: (id: string) => tasks[id], getFsResource: (id: string) => resources[id] },
   places: { worktreePathOf: (_repoId: string, worktreeId: string) => `/worktrees/${worktreeId}` },
 } as FolderSources
+
+test('a shell that is ended is still known when the back end dies before it has stored the exit', async () => {
+  await using terminals = createTestTerminals()
+  const { db, service } = terminals
+  const { path } = terminals.rig.runtime.folder
+  db.createTask({ id: 'task', name: 'Task', prompt: '' })
+  db.updateTask('task', { folderPath: path })
+  const { terminalId } = await service.startTerminal({ taskId: 'task', ...shell })
+  const { pid } = db.getOrbiterSession(terminalId)!.orbiter
+  const save = db.saveTerminalExitScreen.bind(db)
+  vi.spyOn(db, 'saveTerminalExitScreen').mockImplementation((...args) => {
+    if (isPidTaken(pid) && !isStopped(db.getOrbiterSession(terminalId)!)) save(...args)
+  })
+  await service.endTerminalProcess(terminalId)
+  await service.waitForTerminalExit(terminalId)
+  expect((await terminals.restart()).listTerminals()).toMatchObject([{ id: terminalId, exited: true, stopped: true }])
+})
+
+test.each([
+  { printed: 3, truncated: false },
+  { printed: 30_000, truncated: true },
+])('the exit text of $printed lines says truncated: $truncated', async ({ printed, truncated }) => {
+  await using terminals = createTestTerminals()
+  const { db, service } = terminals
+  db.createTask({ id: 'task', name: 'Task', prompt: '' })
+  db.updateTask('task', { folderPath: terminals.rig.runtime.folder.path })
+  const freeze = vi.spyOn(TerminalOutputStore.prototype, 'freezeMirror')
+  onTestFinished(() => freeze.mockRestore())
+  const { terminalId } = await service.startTerminal({ taskId: 'task', ...shell, args: ['-c', `seq ${printed}`] })
+  await waitUntil(() => db.getTerminalExitScreenBlobs(terminalId), { what: 'the kept screen' })
+  await (await terminals.restart()).readTerminalLines(terminalId, { lines: 1 })
+  expect(freeze.mock.calls.map(([exit]) => exit?.text?.truncated)).toEqual([truncated, truncated])
+})

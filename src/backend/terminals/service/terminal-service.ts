@@ -184,6 +184,7 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     ...(orbiters && hosted && { orbiters, hosted }),
   })
   const closing = createTerminalClosing({
+    keepBeforeStop: (terminal) => exitScreens.keepBeforeStop(terminal),
     db,
     events,
     live,
