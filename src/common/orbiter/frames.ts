@@ -285,6 +285,8 @@ export interface ExitReport {
   t: 'exit'
   code: number | null
   signal: string | null
+  /** Milliseconds. Older Orbiters don't say. */
+  at?: number
 }
 
 /** The replay is complete; what follows happens now. */

@@ -66,7 +66,7 @@ export class HostedAgent implements HostedProgram {
     // Writing to an agent that is gone is no fault: its exit tells the back end.
     child.stdin.on('error', () => {})
     child.on('error', (err) => log('the agent could not be started or signalled', err))
-    child.once('exit', (code, signal) => void this.#awaitLastWords({ t: 'exit', code, signal }))
+    child.once('exit', (code, signal) => void this.#awaitLastWords({ t: 'exit', code, signal, at: Date.now() }))
   }
 
   get pid(): number {

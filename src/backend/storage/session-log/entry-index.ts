@@ -53,11 +53,15 @@ interface Description extends EntryDescriptor {
   context: IndexContext
 }
 
-/** Describes the entries of one log in their order. */
+/** Describes the entries of one log in their order. One that makes no sense is tied to nothing, and never fails its log. */
 export function describeEntry(context: IndexContext, entry: SessionUpdate): Description {
-  const { cut, refs, run } = describeRun(context, entry)
-  const { concerned, after: plan } = followPlan(context.plan, entry)
-  return { cut, refs: concerned ? [...refs, 'plan'] : refs, context: { ...context, ...run, plan } }
+  try {
+    const { cut, refs, run } = describeRun(context, entry)
+    const { concerned, after: plan } = followPlan(context.plan, entry)
+    return { cut, refs: concerned ? [...refs, 'plan'] : refs, context: { ...context, ...run, plan } }
+  } catch {
+    return { cut: 0, refs: [], context }
+  }
 }
 
 interface RunDescription extends EntryDescriptor {

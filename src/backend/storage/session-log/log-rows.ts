@@ -1,4 +1,5 @@
-import { isRecord, parseJson } from '#common/json/read.ts'
+import { isContentBlock, isToolCallContent, messageChunks } from '#common/session/content-forms.ts'
+import { isRecord, parseJson, type JsonRecord } from '#common/json/read.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { TableContext } from '../table-context.ts'
 import type { LogEntry } from './message-chunks.ts'
@@ -32,7 +33,7 @@ export function createLogRows({ db, warn }: Pick<TableContext, 'db' | 'warn'>): 
 
   function parse({ rowId, at, json }: StoredRow): LogRow | null {
     const update = parseJson(json)
-    if (isRecord(update) && typeof update.type === 'string') {
+    if (isRecord(update) && typeof update.type === 'string' && mendEntry(update)) {
       return { rowId, at, update: update as unknown as SessionUpdate }
     }
     warn(`Session update ${rowId} cannot be read; leaving it out`)
@@ -46,4 +47,17 @@ export function createLogRows({ db, warn }: Pick<TableContext, 'db' | 'warn'>): 
     parse,
     parseAll: (rows) => rows.map(parse).filter((row) => row !== null),
   }
+}
+
+/** Older logs hold updates as agents sent them. Takes out what readers would fail on; false when nothing is left to read. */
+function mendEntry({ type, update, toolCall }: JsonRecord): boolean {
+  if (type !== 'session_update' && type !== 'permission_request') return true
+  const inner = type === 'session_update' ? update : toolCall
+  if (!isRecord(inner)) return false
+  const { sessionUpdate: kind = 'tool_call', content, locations } = inner
+  if (messageChunks.has(kind) && !isContentBlock(content)) inner.content = { type: 'text', text: '' }
+  if (kind !== 'tool_call' && kind !== 'tool_call_update') return true
+  if (content != null) inner.content = Array.isArray(content) ? content.filter(isToolCallContent) : []
+  if (locations != null) inner.locations = Array.isArray(locations) ? locations.filter(isRecord) : []
+  return true
 }

@@ -25,6 +25,9 @@ export async function requireOwnIdentity({ probe }: HostContext): Promise<Proces
   throw new OrbiterHostError('orbiter-identity-unknown', 'Own process identity could not be established')
 }
 
+/** Leases that this process gave up and could not take out of the database, such as on a full disk. Nobody holds them. */
+const unreleasedTokens = new Set<string>()
+
 /** Makes this back end the one that drives the incarnation, unless another that may live does. */
 export async function claimOwner(
   context: HostContext,
@@ -37,7 +40,7 @@ export async function claimOwner(
   let current = record
   for (let attempt = 0; attempt < timing.claimAttempts; attempt += 1) {
     const present = current.owner
-    if (present) {
+    if (present && !unreleasedTokens.has(present.token)) {
       const isSelf = present.pid === self.pid && present.startIdentity === self.startIdentity
       // Only one back end works in a data folder, so an earlier one can't be driving the Orbiter unless it is seen alive.
       const isStale = dataDirectoryInstallId !== undefined && current.installId === dataDirectoryInstallId && !isSelf
@@ -58,6 +61,7 @@ export async function claimOwner(
     if (reread?.incarnationId !== incarnationId) {
       throw new OrbiterHostError('owner-race', 'Orbiter incarnation changed while claiming it')
     }
+    if (wasTaken && present) unreleasedTokens.delete(present.token)
     if (wasTaken) return { record: reread, owner }
     current = reread
   }
@@ -70,6 +74,7 @@ export function releaseOwner({ db, logger }: HostContext, { record, owner }: Own
   try {
     db.releaseOrbiterOwnerLease({ sessionId, incarnationId, owner })
   } catch (err) {
+    unreleasedTokens.add(owner.token)
     logger.debug('orbiter: could not release an owner lease', { err, sessionId })
   }
 }

@@ -29,7 +29,7 @@ export class FrameIntake {
   readonly #scope: OrbiterScope
   readonly #owner: IntakeOwner
   #lastLine: number
-  /** Notifications that are staged and not yet stored. */
+  /** Notifications, and discarded lines, that are staged and not yet stored. */
   #held: StagedFrame[] = []
 
   constructor(db: OrbiterConversationStore, scope: OrbiterScope, owner: IntakeOwner) {
@@ -49,7 +49,7 @@ export class FrameIntake {
       return this.#discard(seq, err)
     }
     if (message.method === undefined) this.#takeResponse(seq, line, message)
-    else if (message.id === undefined) this.#hold(seq, message)
+    else if (message.id === undefined) this.#hold({ seq, batch: this.#stage(seq, message) })
     else await this.#takeRequest(seq, line, message)
   }
 
@@ -81,8 +81,8 @@ export class FrameIntake {
     return this.#db.getOrbiterWatermarks(this.#scope.sessionId, this.#scope.incarnationId)
   }
 
-  #hold(seq: number, message: AcpMessage): void {
-    this.#held.push({ seq, batch: this.#stage(seq, message) })
+  #hold(frame: StagedFrame): void {
+    this.#held.push(frame)
     if (this.#held.length >= longestRun) this.commitHeldRun()
   }
 
@@ -130,8 +130,7 @@ export class FrameIntake {
   }
 
   #discard(seq: number, err: unknown): void {
-    this.commitHeldRun()
-    this.#owner.store(() => this.#db.ingestOrbiterFrame({ ...this.#scope, direction: 'rx', seq }))
+    this.#hold({ seq })
     this.#owner.discardedFrame(seq, asError(err, 'Agent sent a line that is no message'))
   }
 

@@ -118,7 +118,7 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
     open.set(id, { requesterSessionId, severity: severityOf(facts as ApprovalFacts), isRunning: false })
   }
 
-  function tellRequester(
+  function notifyRequester(
     request: ApprovalRequestRecord,
     status: SettledApprovalStatus,
     reason?: string,
@@ -168,7 +168,7 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
     }
     open.delete(id)
     announce({ ...change, status, ...(reason && { reason }) })
-    tellRequester(request, status, reason, result)
+    notifyRequester(request, status, reason, result)
     return status === 'expired' || status === 'changed' ? { status, ...(reason && { reason }) } : { status }
   }
 
@@ -346,7 +346,7 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
       if (!db.settleApproval(id, 'expired', null, new Date().toISOString(), 'pending')) continue
       open.delete(id)
       changes.push({ approvalId: id, requesterSessionId, status: 'expired' })
-      tellRequester(asked, 'expired')
+      notifyRequester(asked, 'expired')
     }
     const stillPending = new Set(pending.map(({ id }) => id))
     for (const [id, { requesterSessionId, isRunning }] of open) {

@@ -21,7 +21,7 @@ function openQueue() {
       changes.push([change.status, change.grant].filter(Boolean).join(' by '))
     }
   })
-  const inboxes = createInboxService({ database: db, events, logger })
+  const inboxes = createInboxService({ database: db, events, logger, started: Promise.resolve() })
   const journal = { record: vi.fn<() => void>() }
   const open = () => {
     const opened = createApprovalQueue({ db, events, logger, inbox: inboxes.inbox, journal })

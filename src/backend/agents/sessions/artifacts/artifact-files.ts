@@ -1,9 +1,9 @@
-import { constants } from 'node:fs'
-import { lstat, open, realpath, stat, type FileHandle } from 'node:fs/promises'
+import { lstat, realpath, stat, type FileHandle } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { basename, dirname, extname, isAbsolute, join, parse, resolve } from 'node:path'
-import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { holdsPath } from '#backend/foundation/files/holds-path.ts'
+import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { isReservedOnWindows } from '#backend/storage/attachments/attachment-names.ts'
 
 /** The page that an agent made, and the folder from which it takes its other files. */
@@ -122,9 +122,7 @@ export async function openArtifactFile({
   identity,
   policy,
 }: ArtifactFile & { policy: ArtifactPolicy }): Promise<{ handle: FileHandle; size: number } | null> {
-  // A pipe would otherwise wait for somebody to write to it.
-  const flags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
-  const handle = await open(filePath, flags).catch(() => null)
+  const handle = await openOutsideFile(filePath).catch(() => null)
   if (!handle) return null
   try {
     const opened = await handle.stat({ bigint: true })

@@ -22,7 +22,7 @@ export interface ArtifactObserverOptions {
   db: LinkStore
   logger: ScopedLogger
   /** Pages read the links of these tasks again. */
-  announceLinksChanged?: (taskIds: ReadonlySet<string>) => void
+  announceLinksChanged: (taskIds: ReadonlySet<string>) => void
 }
 
 export type ObserveArtifactResult = (
@@ -32,7 +32,7 @@ export type ObserveArtifactResult = (
 
 /** Keeps the pages that agents publish among the links of their tasks. Never fails the session that it watches. */
 export function createArtifactObserver(options: ArtifactObserverOptions): ObserveArtifactResult {
-  const { db, logger, announceLinksChanged = () => {} } = options
+  const { db, logger, announceLinksChanged } = options
 
   /** Of the task that the page belongs to: true when it holds the page in a new way. */
   function holdAsArtifact(taskId: string, sessionId: string, url: string, title: string): boolean {

@@ -225,7 +225,7 @@ export class AcpAgentSession extends ChatSession {
 
   /** Completes when the agent has told its commands, or after this time. */
   async waitForAvailableCommandsUpdate(ms: number): Promise<void> {
-    await within(ms, 'available commands', this.commandsTold.passed).catch(() => {})
+    await within(ms, 'available commands', this.commandsReported.passed).catch(() => {})
   }
 
   getAcpSessionId(): string | undefined {
@@ -260,7 +260,7 @@ export class AcpAgentSession extends ChatSession {
     if (this.state === 'idle') setState(this, 'unread')
   }
 
-  /** News that wait for helpers in the background are told now: the end of those is seen by nobody any more. */
+  /** A turn that waits for background agents becomes unread now, because nobody will see them end. */
   flagHeldTurnForShutdown(): void {
     if (this.tracker.endUnreadHold()) this.markUnread()
   }

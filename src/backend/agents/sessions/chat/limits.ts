@@ -28,3 +28,5 @@ export type ChatLimits = typeof defaultChatLimits
 
 export const maxStderrNotices = 32
 export const maxStderrTail = 4096
+/** Of a file that an agent reads or writes through Orvane. */
+export const maxTextFileBytes = 16 * 1024 * 1024

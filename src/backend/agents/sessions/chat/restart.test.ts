@@ -1,3 +1,5 @@
+import { globSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
@@ -32,7 +34,8 @@ test.each(['lets go of', 'loses'])(
     await waitUntil(() => transcriptOf(log()).at(-1)?.startsWith('agent: One two'), { what: 'the agent to go on' })
 
     await second.detachOrbiter()
-    await new Promise((resolve) => setTimeout(resolve, 500))
+    const conversation = globSync(join(agent.folder, '**', `${second.acpSessionId}.jsonl`))[0]!
+    await waitUntil(() => readFileSync(conversation, 'utf8').includes('After.'), { what: 'the agent to finish alone' })
     const third = await start({ orbiterReattach: true })
     await waitUntil(() => transcriptOf(log()).at(-1) === 'ended: end_turn', { what: 'the end' })
     await settled(third, 'unread')

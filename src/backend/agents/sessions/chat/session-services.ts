@@ -16,7 +16,10 @@ export interface ChatSessionServices extends Pick<
 > {
   programs: Pick<AgentPrograms, 'ready'>
   logger: ScopedLogger
-  database: Pick<AppDatabase, 'replaceSessionPendingPrompts'>
+  database: Pick<
+    AppDatabase,
+    'deleteRunningProcess' | 'isClosed' | 'recordRunningProcess' | 'replaceSessionPendingPrompts'
+  >
   /** Orvane's own, as agents are told it. */
   version: string
   limits?: Partial<ChatLimits>

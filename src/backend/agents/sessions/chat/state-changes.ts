@@ -8,6 +8,8 @@ export interface StateChangeOptions {
   silent?: boolean
   /** The rest that follows is no news. */
   quietLanding?: boolean
+  /** Milliseconds, when it happened earlier than now. */
+  at?: number
 }
 
 /** The one place where a session's state changes, with all that a change puts an end to. */
@@ -34,6 +36,6 @@ export function setState(session: ChatSession, state: SessionState, options: Sta
   }
   session.quietLanding = options.quietLanding ?? (session.quietLanding && isResting(before) && isResting(state))
   session.state = state
-  session.lastStateChangeAt = Date.now()
+  session.lastStateChangeAt = options.at ?? Date.now()
   if (!options.silent) publishState(session)
 }

@@ -250,7 +250,7 @@ export abstract class ChatSession {
   modelConfigId: string | undefined
   availableCommands: AvailableCommand[] = []
   /** Passed once the agent has told its commands. */
-  readonly commandsTold = new Gate()
+  readonly commandsReported = new Gate()
   agentDefaultModelId: string | undefined
   agentDefaultModeId: string | undefined
   agentDefaultConfigValues: Record<string, string | boolean> = {}

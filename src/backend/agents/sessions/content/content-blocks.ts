@@ -1,6 +1,5 @@
-import { constants } from 'node:fs'
-import { open } from 'node:fs/promises'
 import { pathToFileURL } from 'node:url'
+import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { ContentBlock } from '#common/session/acp.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 
@@ -38,11 +37,8 @@ export async function attachmentsToBlocks(
     const uri = `attachment:${encodeURIComponent(name.toWellFormed())}`
     const isPicture = support.image !== false && inlineImageTypes.has(mimeType.toLowerCase())
     try {
-      // Opening a named pipe would otherwise wait for somebody to write to it.
-      await using file = await open(attachment.path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
-      const stats = await file.stat()
-      if (!stats.isFile()) throw new Error(`${attachment.path} is not a regular file`)
-      const { size } = stats
+      await using file = await openOutsideFile(attachment.path)
+      const { size } = await file.stat()
       const link = linkBlock(attachment, size)
       if (isPicture && size <= Math.min(maxImageBytes, budget.image)) {
         const data = await file.readFile('base64')

@@ -1,4 +1,5 @@
 import { toolDisplayTitle } from '#common/agents/tool-title.ts'
+import { isContentBlock, isToolCallContent, messageChunks } from '#common/session/content-forms.ts'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
@@ -21,10 +22,30 @@ export function sanitizeSessionUpdate<Message extends { method?: string; params?
   if (method !== undefined) return { ...message, method }
 
   const { sessionUpdate: kind } = update
-  if (kind === 'tool_call' || kind === 'tool_call_update') cleanLocations(update, logger)
+  if (kind === 'tool_call' || kind === 'tool_call_update') sanitizeToolCall(update, logger)
+  if (messageChunks.has(kind)) cleanChunk(update, logger)
   if (kind === 'tool_call') cleanTitle(update, logger)
   if (kind === 'plan') cleanPlan(update, logger)
   return message
+}
+
+/** The same for a tool call, which also comes with a permission request. */
+export function sanitizeToolCall(call: JsonRecord, logger: ScopedLogger): void {
+  for (const member of ['content', 'locations']) {
+    if (call[member] == null || Array.isArray(call[member])) continue
+    logger.warn('acp-sanitize-dropped-list', { member })
+    delete call[member]
+  }
+  cleanLocations(call, logger)
+  if (!Array.isArray(call.content) || call.content.every(isToolCallContent)) return
+  logger.warn('acp-sanitize-dropped-content', { toolCallId: call.toolCallId })
+  call.content = call.content.filter(isToolCallContent)
+}
+
+function cleanChunk(update: JsonRecord, logger: ScopedLogger) {
+  if (isContentBlock(update.content)) return
+  logger.warn('acp-sanitize-chunk-content', { kind: update.sessionUpdate })
+  update.content = { type: 'text', text: typeof update.content === 'string' ? update.content : '' }
 }
 
 function cleanLocations(update: JsonRecord, logger: ScopedLogger) {

@@ -7,7 +7,7 @@ import type { InboxLimits } from './inbox-limits.ts'
 import type { InboxPayload } from './payloads.ts'
 
 /**
- * Tells sessions what becomes of those that they started. A child that has reported by itself, or that the user works
+ * Reports the state of child sessions to their starters. A child that has reported by itself, or that the user works
  * with, wakes nobody by coming to rest.
  */
 export interface ChildReports {
@@ -16,6 +16,8 @@ export interface ChildReports {
   noteItem(item: InboxItem, payload: InboxPayload): void
   /** The starter gave the child something new to do: its last report is not about that. */
   starterSent(starterId: string, childId: string): void
+  /** Undefined while the child works on a prompt of the user. */
+  starterToTell(childId: string): string | undefined
   /** The user has typed a prompt into the session. */
   notePersonTurn(sessionId: string): void
 }
@@ -134,6 +136,11 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
         updateRelay(childId, { report: { ...last, newest: false, idleHeld: false } })
       }
       if (bareIdleTo === starterId) updateRelay(childId, { bareIdleTo: undefined })
+    },
+    starterToTell(childId) {
+      const mark = personTurns.get(childId)
+      const isPersonTurn = mark !== undefined && (mark.running || Date.now() - mark.at <= limits.personTurnMs)
+      return isPersonTurn ? undefined : db.getSessionStarter(childId)?.sessionId
     },
     notePersonTurn: (sessionId) => void personTurns.set(sessionId, { running: false, at: Date.now() }),
   }

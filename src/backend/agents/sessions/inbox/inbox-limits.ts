@@ -7,7 +7,7 @@ export interface InboxLimits {
   /** A session may be woken this often by one other session within the time below. */
   wakesPerSender: number
   wakeWindowMs: number
-  /** Items that were read stay for those who look back. */
+  /** Items that were read are kept this long. */
   keptReadItems: number
   /** A prompt that the user typed begins its turn within this time, or never. */
   personTurnMs: number

@@ -64,7 +64,7 @@ export interface InboxServiceOptions {
   events: BackendEventEmitter
   logger: ScopedLogger
   /** Owed wakes start agents, which can wait until the back end is up. */
-  started?: Promise<void>
+  started: Promise<void>
   limits?: Partial<InboxLimits>
 }
 
@@ -72,7 +72,7 @@ const nobody: InboxWakePort = { status: () => 'dormant', sendPointer: async () =
 const typedWake = settings['general.terminal-typed-wake']
 
 export function createInboxService(options: InboxServiceOptions): InboxService {
-  const { database: db, events, logger, started = Promise.resolve() } = options
+  const { database: db, events, logger, started } = options
   const limits = { ...defaultInboxLimits, ...options.limits }
   let agent = nobody
   const port: InboxWakePort = {
@@ -176,6 +176,7 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
       delivery.statusChanged(sessionId, state, countsOf(sessionId).unread)
       children.stateChanged(sessionId, state, { hasFailed: turnFailure !== undefined, refreshOnly: landedQuietly })
     },
+    starterToTell: (childId) => children.starterToTell(childId),
     starterSent: (starterId, childId) => children.starterSent(starterId, childId),
     notePersonTurn(sessionId) {
       children.notePersonTurn(sessionId)

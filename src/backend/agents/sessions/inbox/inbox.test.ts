@@ -18,7 +18,7 @@ function openInbox(limits: Partial<InboxLimits> = {}) {
   database.sessionRelationships.insert({ ...started, kind: 'delegate', reason: null })
   const { logger } = createRecordingLogger()
   const events = new BackendEventEmitter({ logger })
-  const service = createInboxService({ database, events, logger, limits })
+  const service = createInboxService({ database, events, logger, limits, started: Promise.resolve() })
   onTestFinished(() => {
     service.dispose()
     fixture[Symbol.dispose]()

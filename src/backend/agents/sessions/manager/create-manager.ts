@@ -58,6 +58,7 @@ export function createManagerParts(ports: ManagerOptions): { ground: ManagerGrou
     noteAcceptedSend: (...args) => limits.noteAcceptedSend(...args),
     noteTurnFailed: (...args) => limits.noteTurnFailed(...args),
     noteFailureLeft: (...args) => limits.noteFailureLeft(...args),
+    continuesAfterLimit: () => limits.continuesAfterLimit(),
     decideAfterLimitCutoff: (...args) => limits.decideAfterLimitCutoff(...args),
     retryDeferredAutomaticMove: (...args) => limits.retryDeferredAutomaticMove(...args),
   }

@@ -35,7 +35,7 @@ export interface ManagerPorts {
   /** What other services want to hear of chats themselves. */
   observeChats: ChatObservers
   agentVersions: AgentVersions
-  /** Where the attachments of a task's sessions lie, each in a folder of its own. Null: of those without a task. */
+  /** Where the attachments of a task's sessions lie, each in a folder of its own. Null: sessions without a task. */
   attachmentRootOf: (taskId: string | null) => string
   /** Finds out whose a conversation is, where the row doesn't say. */
   proveConversation: (sessionId: string, conversationId: string) => Promise<ConversationProof | undefined>

@@ -8,6 +8,8 @@ export interface ManagerTimes {
   usageBackOffMs: number
   /** For a turn that is cancelled because the session stops. */
   cancelGraceMs: number
+  /** For an Orbiter to carry out a forced stop, before it is killed. */
+  forcedStopMs: number
   /** Between two keys that ask a program in a terminal to quit, and for it to do so. */
   quitKeyPauseMs: number
   quitWaitMs: number
@@ -19,6 +21,8 @@ export interface ManagerTimes {
   reattachWaitMs: number
   /** For an agent whose Orbiter is gone to end as well. */
   agentFollowMs: number
+  /** Before each try to take up an agent whose output could not be stored. The last wait repeats. */
+  fullDiskWaitsMs: readonly number[]
   /** Before an Orbiter that could not be identified is looked at again. */
   identityRecheckMs: number
 }
@@ -28,11 +32,13 @@ export const defaultManagerTimes: ManagerTimes = {
   turnRetryWaitsMs: [15_000, 30_000, 60_000, 120_000, 300_000, 600_000, 900_000, 1_800_000],
   usageBackOffMs: 300_000,
   cancelGraceMs: 3000,
+  forcedStopMs: 3000,
   quitKeyPauseMs: 150,
   quitWaitMs: 5000,
   idleSweepMs: 60_000,
   unconfirmedSweepMs: 30_000,
   reattachWaitMs: 60_000,
   agentFollowMs: 2000,
+  fullDiskWaitsMs: [500, 1000, 2000, 4000, 8000, 15_000],
   identityRecheckMs: 30_000,
 }

@@ -24,6 +24,7 @@ export interface LimitsPort {
   noteAcceptedSend: (id: string, prompt: OutgoingPrompt) => void
   noteTurnFailed: (session: AcpAgentSession, failure: FailedTurn) => void
   noteFailureLeft: (id: string) => void
+  continuesAfterLimit: () => boolean
   decideAfterLimitCutoff: (
     session: AcpAgentSession,
     cutoff: LimitCutoff,

@@ -13,7 +13,7 @@ const entry = (taskId: string, more: Partial<BackgroundWorkEntry> = {}): Backgro
 })
 const agent = (taskId: string, role: BackgroundWorkEntry['role'] = 'holding') => entry(taskId, { role, agent: true })
 
-function track(options: BackgroundWorkOptions = {}) {
+function track(options: Omit<BackgroundWorkOptions, 'onChange'> = {}) {
   const onChange = vi.fn<() => void>()
   const tracker = new BackgroundWorkTracker({ ...options, onChange })
   return { tracker, onChange, ids: () => tracker.backgroundTasks().map(({ taskId }) => taskId) }

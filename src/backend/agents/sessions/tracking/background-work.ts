@@ -48,7 +48,7 @@ export interface BackgroundWorkOptions {
   childSilenceMs?: number
   idleTeammates?: IdleTeammates
   /** What `backgroundTasks`, `heldCount` or `hasChildRuns` answer has changed. */
-  onChange?: () => void
+  onChange: () => void
 }
 
 const defaultChildSilenceMs = 30 * 60_000
@@ -67,7 +67,7 @@ export class BackgroundWorkTracker {
   #unreadHeld = false
   #published = ''
 
-  constructor(options: BackgroundWorkOptions = {}) {
+  constructor(options: BackgroundWorkOptions) {
     this.#options = options
     this.#idleTeammates = options.idleTeammates ?? noIdleTeammates
     this.#published = this.#publishedState()
@@ -261,7 +261,7 @@ export class BackgroundWorkTracker {
     const state = this.#publishedState()
     if (state === this.#published) return
     this.#published = state
-    this.#options.onChange?.()
+    this.#options.onChange()
   }
 }
 

@@ -10,8 +10,9 @@ import { dropWorkOfAgent } from '../work/deferred-work.ts'
 const resumeHint = 'Resume to start a new process from its saved history.'
 
 /** The agent has ended by itself. Its conversation can go on with a new process. */
-export function reportAgentExit(session: ChatSession, { code }: AgentExit): void {
-  if (isOver(session.state)) return
+export function reportAgentExit(session: ChatSession, { code, at = Date.now() }: AgentExit): void {
+  // An Orbiter reports the exit to every back end that attaches.
+  if (isOver(session.state) || session.lastError?.code === 'process_gone') return
   const message =
     session.orbiterPauseReason === 'record-too-large'
       ? `The agent wrote a message larger than Orvane can keep, so Orvane stopped it. ${resumeHint}`
@@ -21,8 +22,9 @@ export function reportAgentExit(session: ChatSession, { code }: AgentExit): void
   sweepPendingAttention(session, 'agent-exit')
   dropWorkOfAgent(session)
   abandonTurn(session, message)
-  emitAgentOutput(session, { type: 'error', message })
-  setState(session, 'errored')
+  emitAgentOutput(session, { type: 'error', message }, at)
+  setState(session, 'errored', { at })
+  session.transport.persistRecovery()
 }
 
 /** Notices when an agent that runs as a child is gone, or no longer listens. */

@@ -7,6 +7,8 @@ import type { AgentProcessLaunch } from '../session-launch.ts'
 export interface AgentExit {
   /** Null when a signal ended it. */
   code: number | null
+  /** Milliseconds, when it ended while no back end was there. */
+  at?: number
 }
 
 /** An agent that runs as a child of the back end. */

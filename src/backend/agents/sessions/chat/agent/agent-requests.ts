@@ -1,8 +1,11 @@
-import { readFile, realpath, writeFile } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
 import type { AcpClientHandlers } from '#backend/agents/sessions/acp/client-handlers.ts'
+import { readOutsideFile, writeOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { finiteNumberOf, isRecord, textOf, type JsonRecord } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { maxTextFileBytes } from '../limits.ts'
 import { askElicitation, declineUnshown } from '../questions/elicitations.ts'
 import { requestPermission } from '../questions/permissions.ts'
 import type { ChatSession } from '../state.ts'
@@ -30,7 +33,7 @@ export function createClient(session: ChatSession): AcpClientHandlers {
 
 async function readTextFile(session: ChatSession, params: JsonRecord): Promise<{ content: string }> {
   await afterCommit(session)
-  const content = await readFile(pathOf(params), 'utf8')
+  const content = (await readOutsideFile(pathOf(params), { maxBytes: maxTextFileBytes }).catch(refuse)).toString()
   const line = finiteNumberOf(params.line)
   const limit = finiteNumberOf(params.limit)
   if (line === undefined && limit === undefined) return { content }
@@ -47,8 +50,11 @@ async function readTextFile(session: ChatSession, params: JsonRecord): Promise<{
 async function writeTextFile(session: ChatSession, params: JsonRecord): Promise<object> {
   const path = pathOf(params)
   if (typeof params.content !== 'string') throw RequestError.invalidParams(undefined, 'content is no text')
+  if (Buffer.byteLength(params.content) > maxTextFileBytes) {
+    throw RequestError.invalidParams(undefined, `content is larger than ${maxTextFileBytes} bytes`)
+  }
   await afterCommit(session)
-  await writeFile(path, params.content)
+  await writeOutsideFile(path, params.content).catch(refuse)
   const { worktreePath, callbacks } = session
   const [realFile, realWorktree] = await Promise.all(
     [path, worktreePath].map((each) => realpath(each).catch(() => null)),
@@ -56,6 +62,11 @@ async function writeTextFile(session: ChatSession, params: JsonRecord): Promise<
   const place = (file: string | null) => file && placeInWorktree(file, [worktreePath, realWorktree])
   runEffect(session, () => callbacks.onFileWrite(session, place(realFile ?? null), place(path)))
   return {}
+}
+
+/** The agent learns why a file is refused. */
+function refuse(err: unknown): never {
+  throw err instanceof CodedError ? RequestError.invalidParams(undefined, err.message) : err
 }
 
 function pathOf({ path }: JsonRecord): string {

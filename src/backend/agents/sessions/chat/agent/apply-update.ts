@@ -31,7 +31,7 @@ function followFacts(session: ChatSession, update: AcpSessionUpdate): void {
   switch (update.sessionUpdate) {
     case 'available_commands_update':
       session.availableCommands = update.availableCommands
-      session.commandsTold.open()
+      session.commandsReported.open()
       break
     case 'current_mode_update':
       applyCurrentMode(session, update.currentModeId)

@@ -8,7 +8,7 @@ import type { ChatSession } from '../state.ts'
 export interface CapabilitiesSnapshot {
   availableModes: AgentMode[]
   currentModeId: string | undefined
-  /** Those that the user can see. */
+  /** The options that the user can see. */
   configOptions: SessionConfigOption[]
   currentModelId: string | undefined
   agentDefaultModelId: string | undefined

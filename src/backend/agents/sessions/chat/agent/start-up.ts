@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { connectAcpAgent } from '#backend/agents/sessions/acp/direct-connection.ts'
-import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { decideArtifacts } from '../options/mcp-servers.ts'
 import { pointReattachedMcpUpstream } from '../orbiter/mcp-forwarder.ts'
 import { assertNotStopped, createOrbiterTransport } from '../orbiter/orbiter-hosting.ts'
@@ -18,6 +17,7 @@ import { assertLaunchCurrent, prepareAgentLaunch } from './agent-launch.ts'
 import { startAgentProcess, type AgentProcess } from './agent-process.ts'
 import { createClient } from './agent-requests.ts'
 import { openConversation } from './open-conversation.ts'
+import { trackRunningProcess } from './running-process.ts'
 import { stderrLines } from './stderr.ts'
 
 /** Starts the agent, or takes up one that still runs, and opens its conversation. */
@@ -77,9 +77,7 @@ async function startAsChild(session: ChatSession, options: ChatLaunchOptions): P
   }
   session.nativeHookLaunch?.observe({ status: 'spawned' })
   session.agentProcess = agent
-  void probeProcessIdentity(agent.pid).then((probe) => {
-    if (probe.status === 'found') session.reportedAgentProcess = probe.identity
-  })
+  void trackRunningProcess(session, agent)
   agent.onStderr(stderrLines(session))
   assertNotStopped(session)
   session.connection = connectAcpAgent(createClient(session), agent)

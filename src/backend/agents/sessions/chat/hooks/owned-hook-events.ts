@@ -42,7 +42,7 @@ export interface OwnedHookEvents {
 
 export interface OwnedHookNeighbours {
   getAdapterMap: GetAdapterMap
-  /** Those that are live and those that are being started. */
+  /** Live sessions, and sessions that are being started. */
   listChatSessions: () => Iterable<AcpAgentSession>
   getLiveChatSession: (sessionId: string) => AcpAgentSession | undefined
   /** Whether the manager runs this session, as a chat or in a terminal. */

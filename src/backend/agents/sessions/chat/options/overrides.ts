@@ -18,7 +18,7 @@ import { lowerPermissionOptionsToOrgCap, lowerRunningModeToOrgCap, modeName } fr
 import { applyConfigOption } from './picks.ts'
 
 export interface ApplyOverridesOptions {
-  /** When this happens, for those who are told that a mode could not be lowered. */
+  /** Goes into the report that a mode could not be lowered. */
   phase?: string
   /** What the user asked for; only that can refuse a launch for its model. */
   launchPicks?: LaunchOverrides

@@ -1,9 +1,12 @@
 import { methods } from '@agentclientprotocol/sdk/unstable'
 import { durableAcpClient, readForkResult } from '#backend/agents/sessions/acp/acp-client.ts'
+import { DirectTransport } from '#backend/agents/sessions/acp/direct-transport.ts'
+import { isOutOfSpace } from '#backend/storage/storage-failures.ts'
 import type { DurableOrbiterRpc } from '#backend/terminals/orbiter-link/durable-rpc.ts'
 import { OrbiterPeerGoneError } from '#backend/terminals/orbiter-link/errors.ts'
 import { isRecord, textOf } from '#common/json/read.ts'
 import { reportAgentExit } from '../agent/agent-exit.ts'
+import type { AgentExit } from '../agent/agent-process.ts'
 import { closeSession, type TerminateOptions } from '../agent/close-session.ts'
 import { stderrLines } from '../agent/stderr.ts'
 import { releaseSenders } from '../queue/prompt-queue.ts'
@@ -13,6 +16,7 @@ import { isOver, publishState, runEffect } from '../stream.ts'
 import { settleFailedTurn } from '../turn/turn-settlement.ts'
 import { endTurn } from '../turn/turns.ts'
 import { within } from '../within.ts'
+import { createDiscardLog } from './discard-log.ts'
 import type { HeldDuringStop } from './held-during-stop.ts'
 import { resumeMcpForwarding, pointReattachedMcpUpstream } from './mcp-forwarder.ts'
 import { OrbiterTransport } from './orbiter-transport.ts'
@@ -44,10 +48,10 @@ export function createOrbiterTransport(session: ChatSession): OrbiterLink {
   const warn = (message: string) => (err: Error) => logger.warn(message, { sessionId: session.id, err })
   const transport = new OrbiterTransport(transportHostOf(session), connection, db, scope, {
     stderr: stderrLines(session),
-    exited: ({ code }) => agentExited(session, { code }),
+    exited: ({ code, at }, { replayed }) => agentExited(session, { code, ...(replayed && { at }) }),
     stagedStateInvalidated: (error) => void (session.orbiterRecoveryInvalidated = error),
     disconnected: (error) => linkLost(session, error),
-    discardedFrame: (seq, err) => logger.warn('orbiter frame discarded as unroutable', { seq, err }),
+    discardedFrame: createDiscardLog(session),
     ledgerPruneFailed: warn('orbiter ledger prune failed; rows kept'),
     disconnectHandlerFailed: warn('orbiter disconnect handler failed'),
   })
@@ -65,7 +69,7 @@ export function createOrbiterTransport(session: ChatSession): OrbiterLink {
   }
 }
 
-function agentExited(session: ChatSession, exit: { code: number | null }): void {
+function agentExited(session: ChatSession, exit: AgentExit): void {
   session.orbiterAgentExited = true
   if (session.orbiterStopTask) session.orbiterHeldDuringStop.exit = exit
   // Before that, the start fails and says so.
@@ -78,6 +82,7 @@ function linkLost(session: ChatSession, error: Error): void {
   else if (session.orbiterStopTask) session.orbiterHeldDuringStop.disconnect = error
   else if (!session.isLetGo && !session.stopRequested && !session.orbiterAgentExited && !isOver(session.state)) {
     session.logger.warn('the link to the Orbiter was lost', { sessionId: session.id, err: error })
+    if (isOutOfSpace(error)) session.orbiterRecoveryInvalidated ??= error
     session.lastError = { code: 'session_link_lost', message: error.message }
     void letGo(session)
     setState(session, 'disconnected')
@@ -247,6 +252,8 @@ async function stop(session: ChatSession, silent: boolean | undefined): Promise<
   session.orbiterBinding = undefined
   session.reportedAgentProcess = null
   session.transport.detach()
+  // The ledger is no longer ours. What is still open, such as a question, is settled in the session's own log.
+  session.transport = new DirectTransport(transportHostOf(session))
   session.orbiterHeldDuringStop = {}
   if (session.isLetGo) return
   await closeSession(session, { immediate: true, silent, retainQueue: session.orbiterStopRetainsQueue })

@@ -78,7 +78,7 @@ test('what a session touched within one step is stored once, and announced when 
   publisher.note('quiet', ['a'], { changed: true, added: false }, true)
   publisher.note('forgotten', ['a'], added, true)
   publisher.forget('forgotten')
-  await new Promise((resolve) => setTimeout(resolve, 10))
+  await vi.waitFor(() => expect(announce).toHaveBeenCalled())
   expect(persist.mock.calls).toEqual([
     ['broken', ['a']],
     ['s', ['a', 'b']],

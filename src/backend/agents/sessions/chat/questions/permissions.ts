@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import type { JsonRecord } from '#common/json/read.ts'
-import type { PermissionOption, ToolCallUpdate } from '#common/session/acp.ts'
-import { toolIdentityOf } from '#common/agents/tool-identity.ts'
+import { sanitizeToolCall } from '#backend/agents/sessions/content/sanitize-update.ts'
 import { toPermissionAttention } from '#backend/agents/sessions/tracking/pending-attention.ts'
+import { toolIdentityOf } from '#common/agents/tool-identity.ts'
+import { recordOf, isRecord, type JsonRecord } from '#common/json/read.ts'
+import type { PermissionOption, ToolCallUpdate } from '#common/session/acp.ts'
 import type { ChatSession } from '../state.ts'
 import { emitUpdate } from '../stream.ts'
 import { commitAnswer, openQuestion, settleAfterAnswer, type PermissionResponse } from './open-requests.ts'
@@ -12,8 +13,13 @@ import { commitAnswer, openQuestion, settleAfterAnswer, type PermissionResponse 
  * has heard of.
  */
 export function requestPermission(session: ChatSession, params: JsonRecord): Promise<PermissionResponse> {
-  const { toolCall, _meta } = params as { toolCall: ToolCallUpdate; _meta?: JsonRecord | null }
-  const options = (Array.isArray(params.options) ? params.options : []) as PermissionOption[]
+  const { _meta } = params as { _meta?: JsonRecord | null }
+  const given = recordOf(params.toolCall) ?? { toolCallId: '' }
+  sanitizeToolCall(given, session.logger)
+  const toolCall = given as unknown as ToolCallUpdate
+  const options = (Array.isArray(params.options)
+    ? params.options.filter(isRecord)
+    : []) as unknown as PermissionOption[]
   const once = options.find(({ kind }) => kind === 'allow_once')
   const allowanceKey = allowanceKeyOf(toolCall)
   if (once && allowanceKey !== undefined && session.allowances.has(allowanceKey)) {

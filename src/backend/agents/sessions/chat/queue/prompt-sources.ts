@@ -12,7 +12,7 @@ export interface SharedContextBlock {
   block: string
   /** All that the agent knows from here on. */
   items: readonly (SharedContextItem & { version: number })[]
-  /** Those that the block holds. */
+  /** The items that the block holds. */
   rendered: readonly SharedContextItem[]
   removedIds: readonly string[]
   firstTime: boolean

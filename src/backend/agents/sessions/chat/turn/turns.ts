@@ -1,5 +1,5 @@
 import type { PromptResponse } from '@agentclientprotocol/sdk/unstable'
-import { recordOf } from '#common/json/read.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
 import { observeTurnModel } from '../options/turn-model.ts'
 import { recordPlanModeTurnProposal } from '../questions/plan-reviews.ts'
@@ -89,13 +89,20 @@ export async function followTurn(
   turn: InFlightPrompt,
   answer: Promise<PromptResponse>,
 ): Promise<void> {
-  let response: PromptResponse | undefined
+  let response: unknown
   try {
     response = await Promise.race([answer, turn.givenUp.promise])
   } catch (err) {
     return failTurn(session, turn, err)
   }
-  if (response) finishTurn(session, turn, response)
+  finishTurn(session, turn, readPromptResponse(response, turn))
+}
+
+/** Whatever the agent answers ends the turn, also an answer that doesn't say why. */
+function readPromptResponse(response: unknown, { cancelEpoch }: InFlightPrompt): PromptResponse {
+  const answer = recordOf(response)
+  const stopReason = textOf(answer?.stopReason) ?? (cancelEpoch === undefined ? 'end_turn' : 'cancelled')
+  return { ...answer, stopReason } as PromptResponse
 }
 
 function finishTurn(session: ChatSession, turn: InFlightPrompt, response: PromptResponse): void {

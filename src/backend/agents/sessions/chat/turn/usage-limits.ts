@@ -54,7 +54,7 @@ export function holdForLimit(session: ChatSession, entry: QueuedPromptEntry): vo
 export function passUsageCheck(session: ChatSession, head: QueuedPromptEntry): boolean {
   if (!head.awaitingOwnQuotaCheck) return true
   const hold = currentHold(session)
-  // They all wait for the same account, so one check does for all.
+  // All parked prompts wait for the same account, so one check does for all.
   for (const entry of parkedPrompts(session)) entry.awaitingOwnQuotaCheck = false
   if (hold) applyQuotaHold(session, hold)
   return !hold
@@ -102,7 +102,11 @@ export function resumeAfterLimit(
   content: PromptContent,
   producedOutput: boolean,
 ): LimitResumption {
-  if (producedOutput) return queueLimitContinuation(session)
+  if (producedOutput) {
+    // Work that runs into one limit after the other is for the user to look at.
+    const isDeclined = entry.limitContinue || entry.limitResent || !session.callbacks.continuesAfterLimit(session)
+    return isDeclined ? 'declined' : queueLimitContinuation(session)
+  }
   if (entry.limitContinue || !currentHold(session)) return 'none'
   const { origin, limitResent, turnRetry, limitResends = 0 } = entry
   const warn = (err: unknown) => session.logger.warn('limit re-send failed', { sessionId: session.id, err })
@@ -123,10 +127,9 @@ export function resumeAfterLimit(
   }
 }
 
-/** The agent is to go on by itself after the reset. */
+/** The agent is to go on after the reset, because the setting or the person says so. */
 export function queueLimitContinuation(session: ChatSession): LimitResumption {
   if (!currentHold(session)) return 'none'
-  if (session.callbacks.continuesAfterLimit(session) === false) return 'declined'
   if (findLimitContinuation(session)) return 'queued'
   session.sendPrompt(limitContinuePrompt, {
     origin: { kind: 'orvane', reason: 'limit_continue' },

@@ -176,7 +176,8 @@ test.runIf(process.platform === 'linux')(
     const logger = session.logger
     const watchdog = createSessionLivenessWatchdog({ listSessions: () => [session], logger, intervalMs: 50 })
     onTestFinished(() => watchdog.dispose())
-    await new Promise((resolve) => setTimeout(resolve, 300))
+    const reconcile = vi.spyOn(session, 'reconcileDeferredWork')
+    await vi.waitFor(() => expect(reconcile.mock.settledResults[0]?.type).toBe('fulfilled'))
     expect(session.hasBackgroundWork()).toBe(true)
     writer.kill('SIGKILL')
     await waitUntil(() => !session.hasBackgroundWork(), { what: 'the end of the shell' })

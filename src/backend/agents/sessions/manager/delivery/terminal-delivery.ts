@@ -63,7 +63,7 @@ function holdUnattendedTerminalSend(
   const sender = origin?.kind === 'session' ? live.get(origin.sessionId)?.session : undefined
   const drop = () => {
     onDropped?.(id)
-    tellDroppedSender(room, id, adapterName, prompt)
+    reportDropToSender(room, id, adapterName, prompt)
   }
   const send = async () => {
     try {
@@ -80,7 +80,7 @@ function holdUnattendedTerminalSend(
 }
 
 /** Only an agent that sent the message with its own tool expects an answer. */
-function tellDroppedSender(
+function reportDropToSender(
   room: DeliveryRoom,
   id: string,
   adapterName: string,

@@ -1,3 +1,4 @@
+import { isOutOfSpace } from '#backend/storage/storage-failures.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { isTextOrNull } from '#common/json/checks.ts'
 import type {
@@ -92,6 +93,29 @@ async function readHistory(
   request: HistoryRequest,
   budgetBytes: number | undefined,
 ): Promise<SessionHistoryPage> {
+  const { db, live } = room
+  try {
+    return await readIndexedHistory(room, id, request, budgetBytes)
+  } catch (err) {
+    if (!isOutOfSpace(err)) throw err
+    // Pages need the log's index, which can't be brought up to date on a full disk. The whole log can still be read.
+    const snapshot = live.acp.get(id)?.updates.snapshot()
+    return wholeLog(
+      snapshot ?? { epoch: db.getSessionUpdateLogId(id) ?? 'rows:unindexed', log: readRows(room, id) },
+      request.since,
+    )
+  }
+}
+
+const readRows = ({ db }: HistoryRoom, id: string): SequencedUpdate[] =>
+  db.getSessionUpdates(id).map(({ update, at }, place) => ({ seq: place + 1, update, at }))
+
+async function readIndexedHistory(
+  room: HistoryRoom,
+  id: string,
+  request: HistoryRequest,
+  budgetBytes: number | undefined,
+): Promise<SessionHistoryPage> {
   const { db, feeds, live, storedLogs } = room
   await storedLogs.prepare(id)
   const row = live.has(id) ? undefined : db.getSessionMetadata(id)
@@ -125,7 +149,7 @@ function pageOptions({ logger }: HistoryRoom, sessionId: string, budgetBytes = I
   }
 }
 
-/** Undefined when the session's updates and the stored rows are not the same, so that these tell nothing of those. */
+/** Undefined when the live updates differ from the stored rows, so that the stored index doesn't describe them. */
 function openLiveLog({ storedLogs }: HistoryRoom, chat: AcpAgentSession): PagedLog | undefined {
   const { epoch, lastSeq, log } = chat.updates.snapshot()
   const stored = storedLogs.open(chat.id)
@@ -147,14 +171,14 @@ function readStoredLog(
   request: HistoryRequest,
   budgetBytes: number | undefined,
 ): SessionHistoryPage {
-  const { db, logger, storedLogs } = room
+  const { logger, storedLogs } = room
   try {
     const log = openStoredLog(room, id)
     return log ? readPage(log, request, pageOptions(room, id, budgetBytes)) : noHistory
   } catch (err) {
     if (!(err instanceof StoredLogMovedError)) throw err
     logger.warn('a log can only be read as a whole', { sessionId: id, err })
-    const log = db.getSessionUpdates(id).map(({ update, at }, place) => ({ seq: place + 1, update, at }))
+    const log = readRows(room, id)
     const page = wholeLog({ epoch: storedLogs.open(id).epoch, log }, request.since)
     return appendClosingEntry(page, closingEntryFor(room, id))
   }

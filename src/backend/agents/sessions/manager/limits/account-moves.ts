@@ -1,9 +1,9 @@
 import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
+import { traceOperation } from '#backend/foundation/logging/trace-operation.ts'
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
 import { runsInTerminal } from '../records/resumable.ts'
-import type { LiveSessionEntry } from '../registry/live-sessions.ts'
 import type { StopWatch } from '../registry/session-operations.ts'
 import { SessionBusyError, SessionNotFoundError } from '../session-errors.ts'
 import { checkAccountMove } from './account-check.ts'
@@ -17,6 +17,10 @@ export interface AccountMoveOptions {
   resumeWork?: boolean
   /** Otherwise a session that is at work is not moved. */
   stopLiveWork?: boolean
+  /** A session that is busy only with prompts that wait for a usage limit counts as idle. */
+  holdParkedIsIdle?: boolean
+  /** The session is moved only while it still has this account. */
+  fromAccountId?: string | null
 }
 
 export interface AccountMoveResult {
@@ -48,15 +52,22 @@ export async function moveSession(
   room: LimitsRoom,
   id: string,
   accountId: string | null,
-  { trigger = 'user', resumeWork = false, stopLiveWork = false, stops }: AccountMoveOptions & { stops: StopWatch },
+  options: AccountMoveOptions & { stops: StopWatch },
 ): Promise<AccountMoveResult> {
-  const { launching, operations, track } = room
+  const { trigger = 'user', resumeWork = false, stopLiveWork = false, stops } = options
+  const { launching, logger, operations, track } = room
   try {
-    const moved = await operations.gate.run(id, 'move', async () => {
-      // Never for a reconnect that was only asked for: it stands behind this move.
-      await operations.whenSettled(id, ['reconnect'])
-      operations.begin(id, 'account-move', { accountId })
-      return takeOver(room, id, accountId, { trigger, stopLiveWork, stops })
+    const moved = await traceOperation(logger, 'continue-as', { sessionId: id, stopLiveWork }, (trace) => {
+      const gatePassed = trace.measure('move.gate-wait')
+      return operations.gate.run(id, 'move', async () => {
+        gatePassed()
+        const reconnected = trace.measure('move.await-reconnect')
+        // Never for a reconnect that was only asked for: it stands behind this move.
+        await operations.whenSettled(id, ['reconnect'])
+        reconnected()
+        operations.begin(id, 'account-move', { accountId })
+        return takeOver(room, id, accountId, { ...options, trigger })
+      })
     })
     if (!moved) return { sessionId: id, releasedHeldPrompts: 0, resumedWork: false }
     const { releasedHeldPrompts, cutoff, row } = moved
@@ -82,15 +93,17 @@ async function takeOver(
   room: LimitsRoom,
   id: string,
   accountId: string | null,
-  { trigger, stopLiveWork, stops }: { trigger: string; stopLiveWork: boolean; stops: StopWatch },
+  options: AccountMoveOptions & { trigger: string; stops: StopWatch },
 ): Promise<TakenOver | undefined> {
+  const { trigger, stopLiveWork, holdParkedIsIdle = false, stops } = options
   const { db, live, reconnecting } = room
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)
   const { accountId: fromAccountId, limitCutoff: cutoff } = row
   const entry = live.get(id)
   if (entry && accountId === fromAccountId) return undefined
-  if (entry && !stopLiveWork && isAtWork(entry)) throw new SessionBusyError()
+  if (options.fromAccountId !== undefined && options.fromAccountId !== fromAccountId) return undefined
+  if (!stopLiveWork && isAtWork(room, id, holdParkedIsIdle)) throw new SessionBusyError()
   if (!(await reconnecting.endAgent(id, stops))) return undefined
 
   const move = { fromAccountId, toAccountId: accountId, trigger }
@@ -119,9 +132,12 @@ async function takeOver(
   return { row, releasedHeldPrompts: held.length, cutoff }
 }
 
-/** Prompts that wait for a usage limit are no work. */
-function isAtWork({ kind, session }: LiveSessionEntry): boolean {
-  return isBusy(session.state) || (kind === 'acp' && 'hasBackgroundWork' in session && session.hasBackgroundWork())
+function isAtWork({ live }: LimitsRoom, id: string, holdParkedIsIdle: boolean): boolean {
+  const state = live.get(id)?.session.state
+  const chat = live.acp.get(id)
+  if (chat?.hasBackgroundWork()) return true
+  const isOnlyHeld = state === 'running' && chat?.quotaHoldState != null && !chat.inFlightPrompt
+  return state !== undefined && isBusy(state) && !(holdParkedIsIdle && isOnlyHeld)
 }
 
 /** What was taken up once must not be taken up again by the next move. */

@@ -2,24 +2,22 @@ import { later } from '../registry/ownership.ts'
 import { moveOptionsOf } from './account-check.ts'
 import { accountHoldOf, releaseTimeOf } from './account-hold.ts'
 import { moveSession } from './account-moves.ts'
-import { settleLimitDecision, type LimitedSession, type LimitVerdict } from './limit-decisions.ts'
+import { settleLimitDecision, isOwedAtReset, type LimitedSession, type LimitVerdict } from './limit-decisions.ts'
 import type { LimitsRoom } from './limits-room.ts'
 
 /** A move that waits until the agent's work in the background has ended. */
 export interface DeferredMove {
   session: object
   limitAt: number
-  /** The work goes on when the limit resets, should there be no move. */
-  isOwed: boolean
   isRunning: boolean
 }
 
 /** Another account of the user's takes over the work that a usage limit cut off. */
-export function startAutomaticMove(room: LimitsRoom, { id }: LimitedSession, limitAt: number, isOwed: boolean): void {
-  later(room, id, () => moveOn(room, id, limitAt, isOwed))
+export function startAutomaticMove(room: LimitsRoom, { id }: LimitedSession, limitAt: number): void {
+  later(room, id, () => moveOn(room, id, limitAt))
 }
 
-async function moveOn(room: LimitsRoom, id: string, limitAt: number, isOwed: boolean): Promise<void> {
+async function moveOn(room: LimitsRoom, id: string, limitAt: number): Promise<void> {
   const { db, live, logger, memory, operations } = room
   const settle = (verdict: LimitVerdict) => settleLimitDecision(room, id, limitAt, verdict)
   const row = db.getSessionMetadata(id)
@@ -29,19 +27,26 @@ async function moveOn(room: LimitsRoom, id: string, limitAt: number, isOwed: boo
   const releaseAt = releaseTimeOf(room, row)
   const others = moveOptionsOf(room, row)
   if (others.length === 0) {
+    const isOwed = isOwedAtReset(room, id, row.limitCutoff)
     return settle(isOwed ? { kind: 'waiting', releaseAt, noOtherAccount: true } : { kind: 'ask', releaseAt })
   }
   const target = others.find((account) => !accountHoldOf(room, { ...row, accountId: account.id }))
   if (!target) return settle({ kind: 'no-room', releaseAt })
   const toAccountId = target.id
   if (live.acp.get(id)?.hasBackgroundWork()) {
-    memory.deferredMoves.set(id, { session, limitAt, isOwed, isRunning: false })
+    memory.deferredMoves.set(id, { session, limitAt, isRunning: false })
     return settle({ kind: 'deferred', toAccountId, blockedBy: 'background-work' })
   }
 
   const stops = operations.watchStops(id)
   try {
-    await moveSession(room, id, toAccountId, { trigger: 'automatic', resumeWork: true, stops })
+    await moveSession(room, id, toAccountId, {
+      trigger: 'automatic',
+      resumeWork: true,
+      holdParkedIsIdle: true,
+      fromAccountId: row.accountId,
+      stops,
+    })
     settle({ kind: 'moved', toAccountId })
   } catch (err) {
     logger.warn('a session could not go over to another account', { sessionId: id, err })
@@ -58,7 +63,7 @@ export function retryDeferredAutomaticMove(room: LimitsRoom, id: string): void {
   if (!deferred || deferred.isRunning || operations.isShuttingDown) return
   const decision = memory.limitDecisions.get(id)
   if (decision?.kind !== 'deferred') return void memory.deferredMoves.delete(id)
-  const { session, limitAt, isOwed } = deferred
+  const { session, limitAt } = deferred
   if (operations.isDeleted(id) || !operations.owns(id, session)) {
     const releaseAt = releaseTimeOf(room, live.get(id)?.session)
     return settleLimitDecision(room, id, limitAt, { kind: 'failed', toAccountId: decision.toAccountId, releaseAt })
@@ -66,5 +71,5 @@ export function retryDeferredAutomaticMove(room: LimitsRoom, id: string): void {
   if (live.acp.get(id)?.hasBackgroundWork()) return
   deferred.isRunning = true
   logger.info('automatic account move retried after the background work ended', { sessionId: id })
-  void moveOn(room, id, limitAt, isOwed)
+  void moveOn(room, id, limitAt)
 }

@@ -1,3 +1,4 @@
+import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import { isOver } from '#backend/agents/sessions/chat/stream.ts'
 import type { LimitOutcome } from '#common/session/record.ts'
 import type { SessionState } from '#common/session/state.ts'
@@ -37,7 +38,7 @@ export function settleLimitDecision(
     memory.deferredMoves.delete(id)
     db.updateSessionMetadata(id, { limitOutcome: outcome })
     flushHeldLimitStateChange(room, id, verdict)
-    if (decidedBy) tellStarter(room, decidedBy, id, 'Nothing continues it by itself', verdict.releaseAt)
+    if (decidedBy) reportLimitToStarter(room, decidedBy, id, verdict.releaseAt)
   }
   records.broadcastSession(id)
 }
@@ -45,9 +46,16 @@ export function settleLimitDecision(
 export const limitDecisionOf = ({ memory }: LimitsRoom, id: string): LimitOutcome | undefined =>
   memory.limitDecisions.get(id)
 
+/** Whether the work that a limit cut off goes on by itself at the reset. */
+export function isOwedAtReset({ memory }: LimitsRoom, id: string, cutoff: LimitCutoff | undefined): boolean {
+  if (!cutoff || memory.declinedLimits.get(id) === cutoff.at) return false
+  return cutoff.continueAtReset !== undefined || cutoff.requeued
+}
+
 export function clearLimitDecision({ db, memory }: LimitsRoom, id: string): void {
   memory.limitDecisions.delete(id)
   memory.deferredMoves.delete(id)
+  memory.declinedLimits.delete(id)
   memory.heldLimitStates.delete(id)
   if (db.getSessionMetadata(id)?.limitOutcome) db.updateSessionMetadata(id, { limitOutcome: null })
 }
@@ -81,11 +89,11 @@ function flushHeldLimitStateChange(room: LimitsRoom, id: string, { kind, release
   later(room, id, () => inbox.stateChanged(id, { state, turnFailure, landedQuietly }))
   const starter = db.getSessionStarter(id)
   if (starter && (kind === 'waiting' || kind === 'no-room')) {
-    tellStarter(room, starter.sessionId, id, 'It continues by itself when the limit resets', releaseAt)
+    reportLimitToStarter(room, starter.sessionId, id, releaseAt)
   }
 }
 
-/** These work for the session that started them. One that took over its work answers to the user. */
+/** Delegates and reviewers work for their starter. A session that took over its starter’s work answers to the user. */
 const decidingRoles = new Set<string | null | undefined>(['delegate', 'reviewer'])
 
 /** The session that started this one, when it can be asked what to do now. */
@@ -94,6 +102,7 @@ function starterThatDecides(room: LimitsRoom, id: string): string | undefined {
   const starter = db.getSessionStarter(id)
   if (operations.isShuttingDown || !starter || !decidingRoles.has(starter.role)) return undefined
   const { sessionId } = starter
+  if (room.inbox.starterToTell(id) !== sessionId) return undefined
   const isLeaving =
     operations.isDeleted(sessionId) || operations.has(sessionId, 'stop') || operations.has(sessionId, 'archive')
   const session = live.get(sessionId)?.session
@@ -103,17 +112,19 @@ function starterThatDecides(room: LimitsRoom, id: string): string | undefined {
   return isFit && isReachable && !isLeaving ? sessionId : undefined
 }
 
-function tellStarter(
+function reportLimitToStarter(
   room: LimitsRoom,
   starterId: string,
   id: string,
-  outlook: string,
   releaseAt: number | null | undefined,
 ): void {
   const { db, inbox, launching, logger } = room
   const row = db.getSessionMetadata(id)
   const adapter = row && launching.getAdapterMap().get(row.adapterId)
   if (!row || !adapter) return
+  const outlook = isOwedAtReset(room, id, row.limitCutoff)
+    ? 'It continues by itself when the limit resets'
+    : 'Nothing continues it by itself'
   const reset = releaseAt ? ` The limit resets at ${new Date(releaseAt).toISOString()}.` : ''
   const name = row.customLabel || row.label || adapter.name
   const text = `"${name}" (${adapter.name}) was cut off by a usage limit. ${outlook}.${reset}`

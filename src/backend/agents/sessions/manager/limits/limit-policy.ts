@@ -1,9 +1,12 @@
 import type { LimitCutoff } from '#backend/storage/tables/session-facts.ts'
 import { releaseTimeOf } from './account-hold.ts'
 import { startAutomaticMove } from './automatic-moves.ts'
-import { settleLimitDecision, type LimitedSession, type LimitVerdict } from './limit-decisions.ts'
+import { settleLimitDecision, isOwedAtReset, type LimitedSession, type LimitVerdict } from './limit-decisions.ts'
 import { limitFallbackOf } from './limit-settings.ts'
 import type { LimitsRoom } from './limits-room.ts'
+
+/** Whether a chat queues its own continuation when a usage limit cuts its turn off. */
+export const continuesAfterLimit = ({ db }: LimitsRoom): boolean => limitFallbackOf(db) !== 'ask'
 
 /** A usage limit cut a turn off: what now? */
 export function decideAfterLimitCutoff(
@@ -14,7 +17,7 @@ export function decideAfterLimitCutoff(
 ): void {
   const { db, logger, memory } = room
   const { id } = session
-  const { at: limitAt, accountId: fromAccountId, continuation, continueAtReset, requeued } = cutoff
+  const { at: limitAt, accountId: fromAccountId, continuation, continueAtReset } = cutoff
   memory.limitDecisions.set(id, { kind: 'deciding', limitAt, at: Date.now(), fromAccountId })
   const settle = (verdict: LimitVerdict) => settleLimitDecision(room, id, limitAt, verdict)
   const releaseAt = releaseTimeOf(room, session)
@@ -24,10 +27,11 @@ export function decideAfterLimitCutoff(
     note('continuation')
     return settle({ kind: 'ask', releaseAt })
   }
-  const isOwed = !continueDeclined && (continueAtReset !== undefined || requeued)
+  if (continueDeclined) memory.declinedLimits.set(id, limitAt)
   const policy = limitFallbackOf(db)
   note(policy)
-  if (policy === 'automatic') startAutomaticMove(room, session, limitAt, isOwed)
-  else if (policy === 'wait' && isOwed) settle({ kind: 'waiting', releaseAt: continueAtReset?.releaseAt ?? releaseAt })
+  if (policy === 'automatic') startAutomaticMove(room, session, limitAt)
+  else if (policy === 'wait' && isOwedAtReset(room, id, cutoff))
+    settle({ kind: 'waiting', releaseAt: continueAtReset?.releaseAt ?? releaseAt })
   else settle({ kind: 'ask', releaseAt })
 }

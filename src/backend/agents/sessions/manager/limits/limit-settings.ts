@@ -8,7 +8,9 @@ type Settings = Pick<AppDatabase, 'getSettingParsed'>
 export function limitFallbackOf(db: Settings): (typeof limitFallbackModes)[number] {
   const { key, aliases, type, defaultValue } = settings['agents.limit-fallback']
   const stored = [key, ...aliases].map((name) => db.getSettingParsed(name)).find((value) => value !== undefined)
-  return type.values.find((mode) => mode === stored) ?? defaultValue
+  if (stored === undefined) return defaultValue
+  // What another version meant by its value is for the user to say.
+  return type.values.find((mode) => mode === stored) ?? 'ask'
 }
 
 /** Whether a failed turn is tried again by itself. */

@@ -39,6 +39,8 @@ export const createLimitsMemory = (states: SessionStates) => ({
   turnRetries: states.field<TurnRetrySeries>('turnRetries'),
   /** What becomes of the work that a usage limit cut off. */
   limitDecisions: states.field<LimitOutcome>('limitDecisions'),
+  /** The `limitAt` of the cut-off after which the session declined to continue by itself. */
+  declinedLimits: states.field<number>('declinedLimits'),
   /** The session's state is not reported to its starter until the limit decision is made. */
   heldLimitStates: states.flag('heldLimitStates'),
   /** The session goes over to another account once its background work has ended. */

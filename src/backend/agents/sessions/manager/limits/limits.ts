@@ -4,7 +4,7 @@ import { continueSessionAs } from './account-moves.ts'
 import { retryDeferredAutomaticMove } from './automatic-moves.ts'
 import { giveUpFollowUps } from './give-up.ts'
 import { limitDecisionOf, holdsStateChange } from './limit-decisions.ts'
-import { decideAfterLimitCutoff } from './limit-policy.ts'
+import { decideAfterLimitCutoff, continuesAfterLimit } from './limit-policy.ts'
 import { createLimitsMemory, type LimitsNeighbours, type LimitsRoom } from './limits-room.ts'
 import { readAccountPlanUsage } from './plan-usage.ts'
 import { createQuotaHoldPort } from './quota-hold-port.ts'
@@ -34,6 +34,7 @@ const operations = {
   giveUpFollowUps,
   limitDecisionOf,
   holdsStateChange,
+  continuesAfterLimit,
   decideAfterLimitCutoff,
   readAccountPlanUsage,
   createQuotaHoldPort,

@@ -18,7 +18,7 @@ async function openSession({ limited = [] as string[], others = ['home', 'work']
   const tellSender = vi.fn<(to: string, about: string, text: string) => Promise<void>>(async () => {})
   const opened = openTestManager({
     adapter: { supportsMultiAccount: true },
-    options: { accounts: { list: () => accounts }, inbox: { ...noInbox, tellSender } },
+    options: { accounts: { list: () => accounts }, inbox: { ...noInbox, tellSender, starterToTell: (): string => id } },
   })
   const { context, manager, folder } = opened
   const hold = limitAccounts(context, accounts, limited, releaseAt)

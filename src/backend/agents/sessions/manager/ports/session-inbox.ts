@@ -38,5 +38,7 @@ export interface SessionInbox {
   told(sessionId: string, throughId: number): void
   /** A wake may have been passed over while something else pointed the agent at its inbox. */
   recheckOwedWake(sessionId: string): void
+  /** The session that started this one, unless the user works with the child and so is the one to ask. */
+  starterToTell(childSessionId: string): string | undefined
   tellSender(senderSessionId: string, targetSessionId: string, text: string): Promise<void>
 }

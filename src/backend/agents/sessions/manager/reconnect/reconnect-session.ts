@@ -39,7 +39,7 @@ export async function requestReconnect(
   assertMayStart(room, id)
   const pending = operations.pending(id, 'reconnect') ?? operations.pending(id, 'reconnect-request')
   if (pending) return pending as Promise<ReconnectResult>
-  // They were meant for the account that the session is about to leave.
+  // The overrides were meant for the account that the session is about to leave.
   const wanted = operations.gate.has(id, 'move') ? undefined : overrides
   const stops = operations.watchStops(id)
   const request = operations.gate.run(id, 'reconnect', () => reconnectNow(room, id, wanted, { ...options, stops }))

@@ -5,7 +5,7 @@ import type { RecordsRoom } from './records-room.ts'
 
 /** Keeps why a session could not be launched, for as long as nothing else happens to it. */
 export function rememberLaunchFailure(
-  { db, live, memory }: RecordsRoom,
+  { db, live, logger, memory }: RecordsRoom,
   id: string,
   error: unknown,
   { wasUnseen }: { wasUnseen: boolean },
@@ -17,7 +17,11 @@ export function rememberLaunchFailure(
   if (isPlaceMissing && !wasUnseen) memory.unseenByMissingWorktree.add(id)
   memory.spawnErrors.set(id, wire)
   // A sign-in clears what is remembered, not what is stored.
-  if (wire.code !== 'auth_failed') db.setSessionTerminalError(id, readSessionError(wire) ?? null)
+  try {
+    if (wire.code !== 'auth_failed') db.setSessionTerminalError(id, readSessionError(wire) ?? null)
+  } catch (err) {
+    logger.warn('a launch failure was not stored', { sessionId: id, err })
+  }
   const chat = live.acp.get(id)
   if (!chat) return
   chat.lastError = wire

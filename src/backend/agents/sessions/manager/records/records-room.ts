@@ -12,6 +12,7 @@ export const recordsGround = [
   'inbox',
   'launching',
   'live',
+  'logger',
   'noteSeen',
   'observed',
   'operations',

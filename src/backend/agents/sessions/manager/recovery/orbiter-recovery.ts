@@ -86,7 +86,7 @@ async function reattachTerminal({ live, terminals }: RecoveryRoom, row: SessionM
   return { sessionId: row.id }
 }
 
-/** For those that are owed another look. */
+/** For Orbiters whose identity or host agent is due for another check. */
 function scheduleRecheck(room: RecoveryRoom): void {
   const { background, hostAgents, logger, memory } = room
   const failures = [...memory.identityFailures].flatMap(([, failure]) => ('dueAt' in failure ? [failure.dueAt] : []))

@@ -40,7 +40,7 @@ test('four at a time look for the agents that were left; one that fails or is de
   vi.spyOn(context.orbiters!, 'retireIfDead').mockImplementation(async (id) => {
     asked.push(id)
     most = Math.max(most, ++running)
-    await sleep(10)
+    await new Promise(setImmediate)
     running--
     if (id === 's3') throw new Error('no')
     return 'retired'
@@ -146,6 +146,5 @@ test('an Orbiter that no longer answers is killed with its agent, and never one 
   isForeign.mockRestore()
   process.kill(record.orbiter.pid, 'SIGSTOP')
   await killOrbiter(context, record)
-  await sleep(50)
-  expect(await Promise.all(pids.map(isProcessAlive))).toEqual([false, false])
+  await expect.poll(() => Promise.all(pids.map(isProcessAlive))).toEqual([false, false])
 })

@@ -39,13 +39,26 @@ function persistForShutdown({ logger, stream }: RecoveryRoom, record: SessionRec
 
 /** Ends every agent that would outlive this back end. */
 export async function endOrbitersForShutdown(room: RecoveryRoom): Promise<void> {
-  const { live, logger, memory, orbiters } = room
+  const { memory, operations } = room
   await endSignIns(room)
   beginShutdown(room)
   await memory.recoveryRun
-  const hosted = [...live.acp.values(), ...live.terminal.values()].filter((session) =>
-    'isOrbiterManaged' in session ? session.isOrbiterManaged : orbiters?.getExisting(session.id),
-  )
+  const starting = starts.flatMap((kind) => operations.sessionsWith(kind))
+  await endHostedAgents(room)
+  if (starting.length === 0) return
+  // A start that was under way may have got its Orbiter only now.
+  await Promise.all(starting.map((id) => operations.whenSettled(id, starts)))
+  await endHostedAgents(room)
+}
+
+const starts = ['start', 'spawn', 'reconnect'] as const
+
+async function endHostedAgents(room: RecoveryRoom): Promise<void> {
+  const { live, logger, operations, orbiters } = room
+  const hosted = [
+    ...[...live.acp.values()].filter(({ id, isOrbiterManaged }) => isOrbiterManaged || operations.has(id, 'spawn')),
+    ...[...live.terminal.values()].filter(({ id }) => orbiters?.getExisting(id)),
+  ]
   const unattached = endUnattachedOrbiters(room, (sessionId, err) =>
     logger.warn('ending an unattached orbiter on shutdown failed', { sessionId, err }),
   )

@@ -14,7 +14,7 @@ export function assertNotOutside(
   return conversation
 }
 
-/** So that the last words of these programs don't bring their conversations back as outside ones. The result undoes it. */
+/** Keeps the last hook events of ending agents from listing their conversations as outside ones. The result undoes it. */
 export function suppressHooks(
   { observed }: Pick<ManagerGround, 'observed'>,
   sessions: readonly (TerminalAgentSession | undefined)[],

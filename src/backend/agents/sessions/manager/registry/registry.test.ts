@@ -106,6 +106,7 @@ describe('the roster', () => {
     const { roster, announced } = open()
     for (let time = 0; time < 3; time++) roster.requestSessionsChanged()
     await vi.waitFor(() => expect(announced).toHaveBeenCalledTimes(1))
+    vi.useFakeTimers()
     roster.requestSessionsChanged()
     roster.emitSessionsChanged()
     roster.withRosterHeld(() => {
@@ -114,7 +115,8 @@ describe('the roster', () => {
       expect(announced).toHaveBeenCalledTimes(2)
     })
     roster.withRosterHeld(() => {})
-    await sleep(30)
+    vi.runAllTimers()
+    vi.useRealTimers()
     expect(announced).toHaveBeenCalledTimes(3)
   })
 

@@ -5,7 +5,7 @@ import { hasConversation } from '../records/stored-conversation.ts'
 import { hasUnconfirmedStop } from '../records/stored-error.ts'
 import type { RemovalRoom } from './removal-room.ts'
 
-/** Those of the rows that are archived and have a conversation to go on with. */
+/** The sessions among the rows that are archived and have a conversation to go on with. */
 export async function listArchivedSessions(
   room: RemovalRoom,
   rows: readonly SessionMetadata[],

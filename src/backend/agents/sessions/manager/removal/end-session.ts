@@ -1,4 +1,6 @@
+import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import { isStopped } from '#backend/terminals/orbiter-host/recovery-marks.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import { assertNotOutside, suppressHooks } from '../registry/outside-conversations.ts'
 import { endForDelete, endForRemoval, isUnproven } from './end-for-removal.ts'
 import type { RemovalRoom } from './removal-room.ts'
@@ -20,6 +22,10 @@ export async function stopSession(
   try {
     await stopping.stop(id, { grace: !force, deliberate: true, hostAgentConfirmedByUser: confirmHostAgentEnded })
     if (isReconnecting) await operations.whenSettled(id, ['reconnect'])
+  } catch (err) {
+    if (!(err instanceof OrbiterHostError) || !isUnproven(err)) throw err
+    const message = `The agent did not confirm its stop.${force ? '' : ' Force the stop to end it.'}`
+    throw new CodedError('stop_unconfirmed', message, { kind: 'conflict', cause: err })
   } finally {
     operations.fence.release(id, fence)
   }
@@ -70,7 +76,7 @@ async function runTermination(
     fence.release(id, token)
   }
   if (deleting) forgetSession(room, id)
-  // Of those that end together, the last one tells of all.
+  // When sessions end together, the last one emits the roster for all.
   const isLast = operations.sessionsWith('terminate').every((other) => other === id)
   if (shareClosingRoster && isLast) roster.emitSessionsChanged()
   else roster.requestSessionsChanged()

@@ -21,7 +21,7 @@ export function getLiveSessionsForWorktree(
 const isAt = (worktreeId: string, worktreePath: string | null) => (place: Place) =>
   place.worktreeId === worktreeId || (worktreePath !== null && place.worktreePath === worktreePath)
 
-/** Those that still run there once every stop that is under way has ended. */
+/** The sessions that still run in the worktree once every stop that is under way has ended. */
 export async function sessionsStillInWorktree(
   room: RemovalRoom,
   worktreeId: string,

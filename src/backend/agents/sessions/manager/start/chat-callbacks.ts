@@ -2,6 +2,7 @@ import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { ChatSessionCallbacks } from '#backend/agents/sessions/chat/session-callbacks.ts'
 import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
+import { later } from '../registry/ownership.ts'
 import { stampAgentVersion } from './agent-version.ts'
 import { reattachAfterLostLink } from './reattach-chat.ts'
 import type { StartingRoom } from './starting-room.ts'
@@ -28,9 +29,9 @@ export function createChatCallbacks(room: StartingRoom): ChatSessionCallbacks {
       db.setSessionLimitCutoff(session.id, cutoff)
       limits.decideAfterLimitCutoff(ownSession(session), cutoff, options)
     },
-    continuesAfterLimit: () => true,
+    continuesAfterLimit: limits.continuesAfterLimit,
     onTurnFailed: (session, failure) => limits.noteTurnFailed(ownSession(session), failure),
-    onLinkLost: (session) => reattachAfterLostLink(room, ownSession(session)),
+    onLinkLost: (session) => later(room, session.id, () => reattachAfterLostLink(room, ownSession(session))),
   }
 }
 

@@ -7,7 +7,7 @@ import type {
   SessionLaunchDescriptor,
 } from '#backend/agents/sessions/chat/session-launch.ts'
 import { isOver } from '#backend/agents/sessions/chat/stream.ts'
-import { SessionClosedError } from '../session-errors.ts'
+import { SessionClosedError, ShuttingDownError } from '../session-errors.ts'
 import { stampAgentVersion } from './agent-version.ts'
 import type { StartingRoom } from './starting-room.ts'
 
@@ -37,6 +37,7 @@ export function launchChat(
   const id = launch.existingId ?? randomUUID()
   const pending = operations.pending(id, 'spawn') as Promise<AcpAgentSession> | undefined
   if (pending) return pending
+  if (operations.isShuttingDown) return Promise.reject(new ShuttingDownError())
   const launched = start(room, id, descriptor, launch)
   const release = operations.track(id, 'spawn', launched)
   // The caller hears of a failure; this only ends the record.

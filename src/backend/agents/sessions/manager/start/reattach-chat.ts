@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { isOutOfSpace, outOfSpaceError } from '#backend/storage/storage-failures.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { resumeHandleOf } from '../records/stored-conversation.ts'
 import { joinReconnect } from '../registry/join-reconnect.ts'
@@ -43,20 +45,40 @@ export async function reattachChatToOrbiter(
   return { sessionId: id }
 }
 
-/** The connection broke: an agent that is still there is taken up again at once. */
-export async function reattachAfterLostLink(room: StartingRoom, session: AcpAgentSession): Promise<void> {
-  const { logger, operations, records, stopping, unseen } = room
-  const { id } = session
-  const isWanted = () => mayGoOn(room, id, session, ['stop', 'reconnect', 'restart']) && !operations.fence.has(id)
-  if (!isWanted()) return
+/**
+ * The connection broke: an agent that is still there is taken up again at once. While the disk is full that is tried
+ * again and again; the Orbiter keeps what the agent says meanwhile.
+ */
+export async function reattachAfterLostLink(room: StartingRoom, lost: AcpAgentSession): Promise<void> {
+  const { live, logger, operations, records, stopping, times, unseen } = room
+  const { id } = lost
+  let session: AcpAgentSession | undefined = lost
   const wasUnseen = unseen.has(id)
+  const stops = operations.watchStops(id)
+  const isWanted = () =>
+    mayGoOn(room, id, session, ['stop', 'reconnect', 'restart']) && !operations.fence.has(id) && !stops.stopped()
   try {
-    const isThere = await stopping.hasRunningOrbiter(id)
-    if (isThere && isWanted()) await joinReconnect(room, id, () => reattachChatToOrbiter(room, id))
-  } catch (err) {
-    logger.warn('the agent of a lost link could not be taken up again', { sessionId: id, err })
-    if (operations.isDeleted(id) || operations.isShuttingDown) return
-    records.rememberLaunchFailure(id, err, { wasUnseen })
-    records.broadcastSession(id)
+    for (let tries = 0; isWanted(); tries++) {
+      try {
+        const isThere = await stopping.hasRunningOrbiter(id)
+        if (isThere && isWanted()) await joinReconnect(room, id, () => reattachChatToOrbiter(room, id))
+        return
+      } catch (err) {
+        if (tries === 0) logger.warn('the agent of a lost link could not be taken up again', { sessionId: id, err })
+        if (operations.isDeleted(id) || operations.isShuttingDown || stops.stopped()) return
+        const isDiskFull = isOutOfSpace(err) || isOutOfSpace(live.acp.get(id)?.orbiterRecoveryInvalidated)
+        records.rememberLaunchFailure(id, isDiskFull ? outOfSpaceError(err) : err, { wasUnseen })
+        records.broadcastSession(id)
+        if (!isDiskFull) return
+      }
+      const waits = times.fullDiskWaitsMs
+      await sleep(waits[Math.min(tries, waits.length - 1)], undefined, { ref: false })
+      // Somebody may have tried meanwhile. Only an object that reaches the agent makes this needless.
+      await operations.whenSettled(id, ['reconnect'])
+      session = live.acp.get(id)
+      if (session?.isOrbiterManaged) return
+    }
+  } finally {
+    stops.release()
   }
 }

@@ -19,6 +19,7 @@ export const startingGround = [
   'roster',
   'states',
   'terminals',
+  'times',
   'unseen',
 ] as const
 
@@ -36,7 +37,7 @@ export interface StartingNeighbours extends GroundPart<typeof startingGround> {
   stopping: Pick<Stopping, 'hasRunningOrbiter'>
   prompts: Pick<Prompts, 'attachReferenceSnapshots' | 'handFirstPrompt' | 'restoreQueuedPrompts' | 'sourceSessionsOf'>
   delivery: FirstTurnPort
-  limits: Pick<LimitsPort, 'decideAfterLimitCutoff' | 'noteTurnFailed'>
+  limits: Pick<LimitsPort, 'continuesAfterLimit' | 'decideAfterLimitCutoff' | 'noteTurnFailed'>
 }
 
 /** What the functions of this folder work with, and only they. */

@@ -24,7 +24,9 @@ export async function killOrbiter(
       logger.warn('direct orbiter kill fallback failed', { sessionId, pid: process.pid, err })
     }
   }
-  await Promise.all([kill(record.orbiter), kill(record.agent)])
+  // The agent first: whoever sees the Orbiter gone asks at once whether it left its agent behind.
+  await kill(record.agent)
+  await kill(record.orbiter)
   if (!isReadable || !record.hostBridge || record.hostBridge.kind === 'unscoped') return
   try {
     orbiters.stopHostScopeNoWait(record)

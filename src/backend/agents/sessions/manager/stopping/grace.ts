@@ -1,8 +1,8 @@
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 
-/** Waits for something that is worth a while, or until somebody no longer wants to wait. */
-export async function allow(ms: number, hurried: Promise<void>, awaited: Promise<unknown>): Promise<void> {
+/** Waits until one of the promises settles, however it does, and at most for so long. */
+export async function allow(ms: number, ...awaited: Promise<unknown>[]): Promise<void> {
   const enough = new AbortController()
-  await Promise.race([sleep(ms, { signal: enough.signal }), hurried, awaited.catch(() => {})])
+  await Promise.race([sleep(ms, { signal: enough.signal }), ...awaited.map((each) => each.catch(() => {}))])
   enough.abort()
 }

@@ -72,7 +72,7 @@ export async function mayEndProcesses(room: StoppingRoom, id: string): Promise<b
   return verdict.clear
 }
 
-/** Those that the agent program starts by itself. */
+/** The MCP servers that the agent program starts by itself. */
 async function configuredServers(
   { db, launching }: StoppingRoom,
   { id, worktreePath: cwd, accountId }: { id: string; worktreePath: string; accountId: string | null },
@@ -85,7 +85,7 @@ async function configuredServers(
   )
 }
 
-/** Those that the session gave its agent. */
+/** The MCP servers that the session gave its agent. */
 const servedServers = (chat: AcpAgentSession): McpServerSpec[] =>
   getMcpServers(chat).flatMap((server) => ('command' in server ? [server] : []))
 

@@ -1,4 +1,6 @@
 import type { StopContext } from '../registry/live-sessions.ts'
+import { killOrbiter } from './direct-kill.ts'
+import { allow } from './grace.ts'
 import { endLeftOver, explainBusyOrbiter } from './left-over.ts'
 import type { StoppingRoom } from './stopping-room.ts'
 
@@ -52,6 +54,8 @@ export function stop(room: StoppingRoom, id: string, options: StopOptions = {}):
       forceTerminal(room, id)
     },
   })
+  if (isForced) hurried.resolve()
+  void hurried.promise.then(() => killIfStuck(room, id, completion))
   if (announce) roster.requestSessionsChanged()
   return completion
 }
@@ -79,6 +83,20 @@ async function finish(
       logger.warn('stop failure broadcast failed', { sessionId: id, err: broadcastError })
     }
     throw err
+  }
+}
+
+/** A frozen Orbiter takes no order. Once it is killed, the stop that waits for it finds it gone. */
+async function killIfStuck(room: StoppingRoom, id: string, stopped: Promise<unknown>): Promise<void> {
+  const { logger, operations, orbiters, times } = room
+  try {
+    await allow(times.forcedStopMs, stopped)
+    const record = operations.pending(id, 'stop') === stopped ? orbiters?.getExisting(id) : undefined
+    if (!record || (await orbiters?.orbiterLiveness(record)) !== 'alive') return
+    logger.warn('an orbiter did not carry out a forced stop; killing it', { sessionId: id })
+    await killOrbiter(room, record)
+  } catch (err) {
+    logger.warn('killing an orbiter after a forced stop failed', { sessionId: id, err })
   }
 }
 

@@ -50,10 +50,14 @@ describe.each(['child', 'Orbiter'] as const)('an agent in its %s', (road) => {
 
 test('an agent that is deaf is given no more time once somebody is in a hurry', async () => {
   const options = { times: { cancelGraceMs: 60_000 } }
-  const { context, sessionId, settled, pid } = await startSession({ options }, promptOf({ do: 'hang', deaf: true }))
+  const { agent, context, sessionId, settled, pid } = await startSession(
+    { options },
+    promptOf({ do: 'hang', deaf: true }),
+  )
   await settled(sessionId, 'running')
   const graceful = context.stopping.stop(sessionId, { deliberate: true })
-  expect(await Promise.race([graceful, new Promise((resolve) => setTimeout(resolve, 200, 'waits'))])).toBe('waits')
+  const cancelled = waitUntil(() => agent.received('session/cancel').length > 0, { what: 'the cancel' })
+  expect(await Promise.race([graceful, cancelled.then(() => 'waits')])).toBe('waits')
   expect(await context.stopping.stop(sessionId, { grace: false })).toBe(true)
   expect([await graceful, await isProcessAlive(pid())]).toEqual([true, false])
   expect(() => context.stopping.stop(sessionId, { sleeping: true, deliberate: true })).toThrow('never both')

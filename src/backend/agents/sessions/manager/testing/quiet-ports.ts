@@ -19,6 +19,7 @@ export const noInbox: SessionInbox = {
   pointerFor: () => undefined,
   told: () => {},
   recheckOwedWake: () => {},
+  starterToTell: () => undefined,
   tellSender: async () => {},
 }
 

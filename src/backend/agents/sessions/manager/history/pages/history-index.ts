@@ -7,7 +7,7 @@ import type { RowMark } from './row-marks.ts'
  */
 export interface SessionHistoryIndex {
   rows: IndexedRow[]
-  /** Those that begin a user's turn. */
+  /** The rows that begin a user's turn. */
   turns: number[]
   plans: number[]
   approves: number[]
