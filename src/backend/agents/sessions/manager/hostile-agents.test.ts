@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
@@ -55,6 +56,7 @@ test.runIf(isUnix)('an agent can neither read nor write a pipe, a device or the 
   const { agent, db, folder, id, send } = await openSession({})
   const pipe = join(folder, 'pipe')
   execFileSync('mkfifo', [pipe])
+  onTestFinished(protectOwnFiles([join(folder, 'app.db')]))
   const asks = ['fs/read_text_file', 'fs/write_text_file'].flatMap((method) =>
     [pipe, '/dev/null', join(folder, 'app.db')].map((path) => ({
       do: 'request' as const,

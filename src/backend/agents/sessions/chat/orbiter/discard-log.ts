@@ -19,7 +19,10 @@ export function createDiscardLog({
   }
 
   return (seq, err) => {
-    if (timer) return void count++
+    if (timer) {
+      count++
+      return
+    }
     logger.warn('orbiter frame discarded as unroutable', { sessionId, seq, err })
     timer = setTimeout(logCount, countEveryMs).unref()
   }
