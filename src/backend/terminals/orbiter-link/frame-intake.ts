@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { parseAcpEnvelope, type AcpMessage, type AcpRequest, type AcpResponse } from '#common/agents/rpc-envelope.ts'
 import type { OrbiterScope } from '#backend/storage/ledger/ledger-transaction.ts'
 import type { OrbiterConversationStore, OrbiterLedgerChange } from '#backend/storage/ledger/orbiter-conversation.ts'
@@ -46,7 +47,10 @@ export class FrameIntake {
     try {
       message = parseAcpEnvelope(line)
     } catch (err) {
-      return this.#discard(seq, err)
+      this.#discard(seq, err)
+      // A flood of such lines lets other work in after each run.
+      if (this.#held.length === 0) await nextTurn()
+      return
     }
     if (message.method === undefined) this.#takeResponse(seq, line, message)
     else if (message.id === undefined) this.#hold({ seq, batch: this.#stage(seq, message) })
