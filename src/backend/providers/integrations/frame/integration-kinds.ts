@@ -6,6 +6,10 @@ type IntegrationClass = new (services: IntegrationServices, id: IntegrationId, d
 
 /** The code of a host is loaded when it is first needed. */
 export const integrationKinds: Partial<Record<IntegrationId, () => Promise<IntegrationClass>>> = {
+  github: async () => (await import('../github/github-integration.ts')).GitHubIntegration,
+  'cloud-github-enterprise': async () => (await import('../github/github-integration.ts')).GitHubEnterpriseIntegration,
+  gitlab: async () => (await import('../gitlab/gitlab-integration.ts')).GitLabIntegration,
+  'cloud-gitlab-self-hosted': async () => (await import('../gitlab/gitlab-integration.ts')).GitLabSelfHostedIntegration,
   azureDevOps: async () => (await import('../azure/azure-devops-integration.ts')).AzureDevOpsIntegration,
   'azure-devops-server': async () =>
     (await import('../azure/azure-devops-server-integration.ts')).AzureDevOpsServerIntegration,

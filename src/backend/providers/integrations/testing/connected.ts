@@ -1,99 +1,71 @@
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
-import { builtInRemoteProviders, matchRemoteProvider } from '#backend/git/providers/remotes/provider-matchers.ts'
-import { parseRemotes } from '#backend/git/providers/remotes/remotes.ts'
-import type { CloudConnectionRow } from '#common/providers/cloud-connection-rows.ts'
-import {
-  isSelfHostedIntegration,
-  providerIdOf,
-  publicDomainOf,
-  type IntegrationId,
-} from '#common/providers/integration-ids.ts'
+import type { _GitRemote } from '#backend/git/records/remote.ts'
+import { openAppDatabase } from '#backend/storage/app-database.ts'
+import { providerIdOf, publicDomainOf, type IntegrationId } from '#common/providers/integration-ids.ts'
+import type { ProviderSummary } from '#common/providers/provider-summary.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
 import { startHosts } from '#test/kit/hosts/hosts.ts'
 import type { StandIn } from '#test/kit/hosts/stand-in.ts'
-import { createLoggedNotices } from '#backend/providers/clients/frame/context.ts'
-import { checkToken, toCloudToken } from '../connections/token-check.ts'
-import type { IntegrationStorage } from '../frame/context.ts'
-import { IntegrationService } from '../frame/integration-service.ts'
-import { createIntegrationReadCache } from '../frame/read-cache.ts'
-import type { CloudProviderToken } from '../frame/session.ts'
+import type { InvalidationRequest } from '../connections/catalogue.ts'
+import type { AccountCloud } from '../connections/owner-context.ts'
+import { createProviderConnections } from '../provider-connections.ts'
 
-/** The real integration service before stand-ins, with its storage and its tokens in memory. */
-export async function startConnected(standIns: StandIn[], options?: { timeoutMs?: number; openRemotes?: string[] }) {
-  const hosts = await startHosts(standIns, options)
-  const rows: CloudConnectionRow[] = []
-  const tokens = new Map<string, CloudProviderToken>()
-  const ignore = () => {}
-  const service = new IntegrationService({
-    http: hosts.http,
-    config: { getRemoteConfigs: () => [] },
-    storage: createMemoryStorage(),
-    cache: createIntegrationReadCache(),
-    repositories: { getOpenRemotes: async () => (options?.openRemotes ?? []).flatMap(toRemote) },
-    account: {
-      getAccount: async () => ({ id: 'local' }),
-      connect: async () => false,
-      async qmApiFetch(path) {
-        const tokenId = /\/tokens\/([^/]+)/.exec(path)?.[1]
-        const groups = [...Map.groupBy(rows, ({ provider }) => provider).values()]
-        return Response.json({
-          data: tokenId ? tokens.get(tokenId) : groups.map(([row, ...secondaries]) => ({ ...row, secondaries })),
-        })
+const flip = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0x55))
+
+/** The real connections, on a file database, before the stand-ins of the hosts. */
+export async function startConnected(
+  standIns: StandIn[],
+  { timeoutMs, cloud }: { timeoutMs?: number; cloud?: AccountCloud } = {},
+) {
+  const hosts = await startHosts(standIns, { timeoutMs })
+  const folder = temporaryFolder()
+  const db = openAppDatabase(`${folder.path}/app.db`)
+  const { logger, lines } = createRecordingLogger()
+  const keyring = { isLocked: false }
+  const openRemotes: _GitRemote[] = []
+  const announced: ProviderSummary[][] = []
+  const invalidations: InvalidationRequest[] = []
+  const build = () =>
+    createProviderConnections({
+      ...{ db, logger, cloud, http: hosts.http },
+      secrets: {
+        encrypt: (text) => flip(Buffer.from(text)),
+        decrypt(sealed) {
+          if (keyring.isLocked) throw new Error('The keyring is locked')
+          return String(flip(sealed))
+        },
       },
-    },
-    hooks: {
-      connection: { onStarted: ignore, onCompleted: ignore, onConnectedChanged: ignore, onStateChanged: ignore },
-      onConfirmDisconnect: async () => undefined,
-      session: { onRefreshSkipped: ignore, onCredentialChecked: ignore },
-      ui: { ...createLoggedNotices(createRecordingLogger().logger), onDisconnectedAfterTooManyFailures: ignore },
-    },
-  })
+      getOpenRemotes: async () => openRemotes,
+      guardEpoch: () => () => {},
+      invalidateProviderList: (request) => invalidations.push(request),
+      announce: (providers) => void announced.push(providers),
+    })
 
-  return {
-    hosts,
-    service,
-    /** Checks a personal token as a person's would be, and answers the id of its connection. */
-    async connect(id: IntegrationId, pat: string, domain = `https://${publicDomainOf(id)}`): Promise<string> {
-      const entered = { providerId: providerIdOf(id), domain, pat } as Parameters<typeof checkToken>[1]
-      const { verification, accountName, resource, scopes } = await checkToken(service, entered)
-      if (verification !== 'verified') throw new Error(`The token for ${id} was not taken: ${verification}`)
-      const tokenId = `connection-${rows.length + 1}`
-      rows.push({
-        tokenId,
-        provider: entered.providerId,
-        domain: isSelfHostedIntegration(id) ? domain : '',
-        accountName,
-        resource,
+  const world = {
+    ...build(),
+    ...{ hosts, db, lines, keyring, openRemotes, announced, invalidations },
+    /** Answers the connection's id. The address is that of the installation, the Jira site or the Azure organization. */
+    async connect(id: IntegrationId, pat: string, address = publicDomainOf(id)): Promise<string> {
+      const result = await world.tokens.registerSelfHosted({
+        providerId: providerIdOf(id),
+        domain: address,
+        pat,
+        expectedAccountId: 'local',
       })
-      tokens.set(tokenId, toCloudToken({ ...entered, scopes }))
-      await service.syncCloudIntegrations(false)
-      return tokenId
+      if (!result.ok) throw new Error(`Could not connect ${id}: ${result.reason}`)
+      return result.connectionId
+    },
+    /** Forgets everything that is not in the database. */
+    restart(): void {
+      world.service.dispose()
+      Object.assign(world, build())
     },
     async [Symbol.asyncDispose]() {
-      service.dispose()
+      world.service.dispose()
       await hosts[Symbol.asyncDispose]()
+      db.close()
+      folder.remove()
     },
   }
-}
-
-const toRemote = (url: string) =>
-  parseRemotes(`origin\t${url} (fetch)\n`, '/repo', matchRemoteProvider.bind(null, builtInRemoteProviders), 'origin')
-
-function createMemoryStorage(): IntegrationStorage {
-  const values = new Map<string, unknown>()
-  const get = <Value>(key: string) => structuredClone(values.get(key)) as Value | undefined
-  const store = async (key: string, value: unknown) => void values.set(key, structuredClone(value))
-  const remove = async (key: string) => void values.delete(key)
-  return {
-    get,
-    store,
-    async deleteWithPrefix(prefix) {
-      for (const key of values.keys()) if (key.startsWith(prefix)) values.delete(key)
-    },
-    getWorkspace: get,
-    storeWorkspace: store,
-    deleteWorkspace: remove,
-    getSecret: async (key) => get<string>(key),
-    storeSecret: store,
-    deleteSecret: remove,
-  }
+  return world
 }

@@ -1,0 +1,53 @@
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import type { ProviderConnection, ProviderSummary } from '#common/providers/provider-summary.ts'
+import { connectionsOf, readKeyOf } from './read-connections.ts'
+
+/** A connection whose place and read role the next new connection of its account inherits. */
+export interface Handover {
+  providerId: ProviderId
+  old: ProviderConnection
+  /** `reconnect`: the person is signing in again. `removal`: they removed the connection that read. */
+  cause: 'reconnect' | 'removal'
+}
+
+const handoverLifetimeMs = 15 * 60_000
+
+export const isSameAccount = (providerId: ProviderId, a: ProviderConnection, b: ProviderConnection): boolean =>
+  a.accountName !== undefined &&
+  a.accountName.toLowerCase() === b.accountName?.toLowerCase() &&
+  readKeyOf(providerId, a) === readKeyOf(providerId, b)
+
+export function createReconnectTracker() {
+  const armed = new Map<string, Handover & { knownTokenIds: string[]; until: number }>()
+  const list = (cause: Handover['cause']) =>
+    [...armed.values()].filter((each) => each.cause === cause && each.until > Date.now())
+
+  return {
+    list,
+
+    /** False while a removal still hands over the same account. */
+    arm(handover: Handover, knownTokenIds: string[]): boolean {
+      const { providerId, old } = handover
+      if (list('removal').some((other) => other.providerId === providerId && isSameAccount(providerId, other.old, old)))
+        return false
+      armed.set(old.tokenId, { ...handover, knownTokenIds, until: Date.now() + handoverLifetimeMs })
+      return true
+    },
+
+    disarm: (tokenId: string): void => void armed.delete(tokenId),
+
+    /** The handovers that have exactly one successor by now. They are over with that. */
+    takeMatches(cause: Handover['cause'], providers: readonly ProviderSummary[]) {
+      return list(cause).flatMap(({ providerId, old, knownTokenIds }) => {
+        const successors = connectionsOf(providers, providerId).filter(
+          (connection) => !knownTokenIds.includes(connection.tokenId) && isSameAccount(providerId, old, connection),
+        )
+        if (successors.length !== 1) return []
+        armed.delete(old.tokenId)
+        return [{ providerId, old, successor: successors[0]! }]
+      })
+    },
+
+    clear: (): void => armed.clear(),
+  }
+}

@@ -1,0 +1,129 @@
+/** What is stored of an account's provider tokens. The schemas are held against whatever is read back. */
+import { hash } from 'node:crypto'
+import { z } from 'zod'
+import { installationKey } from '#common/providers/addresses/base-urls.ts'
+import type { CloudConnectionRow } from '#common/providers/cloud-connection-rows.ts'
+import { providerIds } from '#common/providers/provider-ids.ts'
+import { registrationReasons } from '#common/providers/provider-summary.ts'
+
+const text = z.string().min(1)
+const onlyTrue = z
+  .unknown()
+  .transform((value) => (value === true ? true : undefined))
+  .optional()
+const priorCredential = z.object({ tokenId: text, credentialDigest: text })
+
+const uploadFacts = {
+  domain: text,
+  outcome: z.literal('acknowledged').optional(),
+  /** The cloud may hold a credential that must be removed. */
+  cleanupRequired: onlyTrue,
+  cleanupTokenId: text.optional(),
+  /** The credential that the upload was allowed to overwrite. */
+  expectedPrior: priorCredential.optional(),
+  /** The row that the upload writes; without a token, a new one. */
+  mutationTarget: z.object({ domain: text, tokenId: text.optional() }).optional(),
+  /** The row that an acknowledged create made, once the person deletes it. */
+  logicalRemovalTarget: z.object({ domain: text, tokenId: text }).optional(),
+}
+export type UploadFacts = z.infer<z.ZodObject<typeof uploadFacts>> & { logicalTargetRemoved?: true }
+
+function hasSoundTargets(providerId: string, upload: UploadFacts): boolean {
+  const { domain, outcome, cleanupTokenId, mutationTarget: target, logicalRemovalTarget: removal } = upload
+  const fitsTarget = (tokenId: string) => target !== undefined && (target.tokenId ?? tokenId) === tokenId
+  return (
+    installationKey(providerId, domain) !== undefined &&
+    (!target || isSameInstallation(providerId, target.domain, domain)) &&
+    (!removal || (outcome === 'acknowledged' && fitsTarget(removal.tokenId) && removal.domain === target?.domain)) &&
+    (!cleanupTokenId || fitsTarget(cleanupTokenId))
+  )
+}
+
+export const pendingRegistrationSchema = z
+  .object({
+    id: text,
+    revision: text,
+    previousIds: z.array(text).optional(),
+    providerId: z.enum(providerIds),
+    /** The installation's base address; for a public service its own, or that of the site or organization. */
+    domain: text,
+    pat: text,
+    verification: z.enum(['verified', 'rejected', 'unreachable', 'unexpected-response']),
+    reason: z.enum(registrationReasons).optional(),
+    accountName: z.string().optional(),
+    scopes: z.array(z.string()).optional(),
+    resource: z.object({ id: z.string(), name: z.string(), url: z.string() }).optional(),
+    replacesTokenId: text.optional(),
+    adoptedTokenId: text.optional(),
+    /** The replaced token lies on another installation, so no upload overwrites it. */
+    removal: z.object({ targetTokenId: text, done: onlyTrue, restorePrimary: onlyTrue }).optional(),
+    remoteConflict: onlyTrue,
+    uploadAttempted: onlyTrue,
+    expectedExistingTokenId: text.nullable().optional(),
+    /** Stored before an upload is sent, so that after a crash it is known that it may have happened. */
+    uploadedCredential: z.object({ ...uploadFacts, pat: text, attemptId: text.optional() }).optional(),
+    unresolvedSourceTokenId: text.optional(),
+    /** Null: nothing may be overwritten. */
+    authorizedPrior: priorCredential.nullable().optional(),
+    localOnly: onlyTrue,
+    fromDevice: onlyTrue,
+  })
+  .refine(
+    ({ providerId, uploadedCredential }) => !uploadedCredential || hasSoundTargets(providerId, uploadedCredential),
+  )
+export type PendingRegistration = z.infer<typeof pendingRegistrationSchema>
+export type UploadReceipt = NonNullable<PendingRegistration['uploadedCredential']>
+
+/** The receipt of a registration that was withdrawn or superseded. It keeps no token, only its digest. */
+export const cancelledAttemptSchema = z
+  .object({
+    ...uploadFacts,
+    intentId: text,
+    providerId: z.enum(providerIds),
+    credentialDigest: text,
+    knownTokenIds: z.array(text),
+    logicalTargetRemoved: onlyTrue,
+  })
+  .refine((attempt) => hasSoundTargets(attempt.providerId, attempt))
+export type CancelledAttempt = z.infer<typeof cancelledAttemptSchema>
+
+export interface Owner {
+  /** The account's. */
+  id: string
+  /** Of the account credentials that it was opened under; they find it while the account service is away. */
+  fingerprints: string[]
+  cloud: CloudConnectionRow[]
+  cloudKnown?: boolean
+  pending: PendingRegistration[]
+  cancelledAttempts?: CancelledAttempt[]
+}
+
+/** Owns every token while no account service is set up. */
+export const localOwnerId = 'local'
+
+export const localIdPrefix = 'orvane-local-'
+export const isLocalId = (id: string): boolean => id.startsWith(localIdPrefix)
+
+export const credentialDigest = (token: string): string => hash('sha256', token)
+
+export function isSameInstallation(providerId: string, a: string, b: string): boolean {
+  const key = installationKey(providerId, a)
+  return key !== undefined && key === installationKey(providerId, b)
+}
+
+export const distinct = <Value>(...values: (Value | undefined)[]): Value[] =>
+  [...new Set(values)].filter((value) => value !== undefined)
+
+export const idsOf = ({ id, previousIds = [], replacesTokenId, adoptedTokenId }: PendingRegistration): string[] =>
+  distinct(id, ...previousIds, replacesTokenId, adoptedTokenId)
+
+/** Whether the receipt tells of the registration's present address and token. */
+export const hasCurrentReceipt = ({ domain, pat, uploadedCredential: receipt }: PendingRegistration): boolean =>
+  receipt?.domain === domain && receipt.pat === pat
+
+export const needsCleanup = (registration: PendingRegistration): boolean =>
+  registration.uploadedCredential !== undefined &&
+  (registration.uploadedCredential.cleanupRequired === true || !hasCurrentReceipt(registration))
+
+export const intentIdOf = ({ uploadedCredential, revision }: PendingRegistration): string =>
+  uploadedCredential?.attemptId ?? revision

@@ -1,0 +1,228 @@
+import { installationKey } from '#common/providers/addresses/base-urls.ts'
+import { isSelfHostedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
+import type { ProviderSummary } from '#common/providers/provider-summary.ts'
+import type { MoveRequest, RegistrationRequest, RegistrationResult } from '#common/providers/registration.ts'
+import { createGate } from '../frame/gate.ts'
+import { PendingRegistrationStorageError } from './errors.ts'
+import { createOwnerResolver, type AccountCloud, type OwnerContext } from './owner-context.ts'
+import type { OwnerStore } from './owner-store.ts'
+import { createRegistrationReconciler } from './reconciler.ts'
+import { distinct, idsOf, isSameInstallation, localIdPrefix, type PendingRegistration } from './records.ts'
+import { refusal, validateSelfHostedMove, validateSelfHostedRegistration } from './requests.ts'
+import { buildPendingRegistration, findRow, rowsOnInstallation } from './target-rows.ts'
+import type { TokenCheck } from './token-check.ts'
+import { serveTokenRequest } from './token-service.ts'
+import { receiptEntries, RegistrationUploadReceipts } from './upload-receipts.ts'
+import {
+  buildRegistrationChange,
+  cleanupConnectionId,
+  decorateWithRegistrations,
+  projectCloudRows,
+  type RegistrationChange,
+} from './views.ts'
+
+interface Neighbours {
+  store: OwnerStore
+  /** Absent where no account service is set up: every token then stays on this device. */
+  cloud: AccountCloud | undefined
+  checkToken: TokenCheck
+  /** Makes the change known. It never fails, and answers the drop token for the pages. */
+  commitRegistration(change: RegistrationChange & { isCurrent(): boolean }): Promise<unknown>
+}
+
+/** The provider tokens of whoever is signed in, or of the local owner. */
+export function createProviderTokenAccount({ store, cloud, checkToken, commitRegistration }: Neighbours) {
+  const resolveOwner = createOwnerResolver(store, cloud)
+  const receipts = new RegistrationUploadReceipts(store)
+  const commit = ({ isCurrent }: OwnerContext, change: RegistrationChange) =>
+    commitRegistration({ ...change, isCurrent })
+  const reconciler = createRegistrationReconciler({
+    store,
+    receipts,
+    checkToken,
+    emit: (...change) => void commit(...change),
+  })
+  const gate = createGate()
+
+  async function runForAccount(
+    { providerId, expectedAccountId }: RegistrationRequest | MoveRequest,
+    operation: (context: OwnerContext) => Promise<PendingRegistration | RegistrationResult>,
+  ): Promise<RegistrationResult> {
+    let context: OwnerContext | undefined
+    try {
+      const opened = (context = await resolveOwner())
+      if (!opened) return refusal('not-signed-in')
+      if (opened.owner.id !== expectedAccountId) return refusal('account-changed')
+      const outcome = await opened.serialize(providerId, () => operation(opened))
+      if ('ok' in outcome) return outcome
+      const { id, adoptedTokenId, localOnly } = outcome
+      const connectionId = adoptedTokenId ?? id
+      const allVisibleDropToken = await commit(
+        opened,
+        buildRegistrationChange(opened.owner, outcome, connectionId, true),
+      )
+      return {
+        ok: true,
+        connectionId,
+        status: localOnly ? 'local' : adoptedTokenId ? 'synced' : 'pending',
+        allVisibleDropToken,
+      }
+    } catch (err) {
+      if (context?.isCurrent() === false) return refusal('account-changed')
+      return refusal(err instanceof PendingRegistrationStorageError ? 'storage-unavailable' : 'account-unavailable')
+    }
+  }
+
+  async function register(
+    context: OwnerContext,
+    request: RegistrationRequest,
+  ): Promise<PendingRegistration | RegistrationResult> {
+    const { owner } = context
+    const { providerId, domain, pat, reconnectTokenId, expectedExistingTokenId } = request
+    const localOnly = !cloud || request.storage === 'local'
+    const checked = await checkToken(request)
+    const { verification } = checked
+    if (verification === 'rejected') return refusal('token-rejected')
+    // Only a token on its way to the cloud is checked again later; any other must be known to work now.
+    if (verification === 'unexpected-response' || (verification === 'unreachable' && localOnly))
+      return refusal(verification)
+    const isFresh = await context.discover().then(
+      () => true,
+      () => false,
+    )
+    context.assertCurrent()
+
+    const own = owner.pending.filter((registration) => registration.providerId === providerId)
+    const isSameConnection = (other: PendingRegistration) =>
+      isSameInstallation(providerId, other.domain, domain) &&
+      (!localOnly ||
+        other.pat === pat ||
+        other.id === expectedExistingTokenId ||
+        (!!checked.accountName && other.accountName === checked.accountName))
+    const previous =
+      own.find((other) => reconnectTokenId && idsOf(other).includes(reconnectTokenId)) ?? own.find(isSameConnection)
+    if (previous?.verification === 'verified' && verification !== 'verified') return refusal(verification)
+    const source = findRow(owner.cloud, providerId, reconnectTokenId ?? previous?.adoptedTokenId)
+    const registration = buildPendingRegistration(request, {
+      ...checked,
+      id: `${localIdPrefix}${crypto.randomUUID()}`,
+      revision: crypto.randomUUID(),
+      previous,
+      sourceTokenId: source?.tokenId,
+      cloud: owner.cloudKnown ? { rows: owner.cloud, isFresh } : undefined,
+    })
+    if (!localOnly) {
+      receipts.accept(owner, previous, registration)
+      await reconciler.synchronize(context, registration, true)
+      return registration.localOnly ? refusal('cloud-conflict') : registration
+    }
+
+    const { id, revision, previousIds = [], accountName, scopes, resource } = registration
+    const onDevice = {
+      id,
+      revision,
+      providerId,
+      domain,
+      pat,
+      verification,
+      accountName,
+      scopes,
+      resource,
+      localOnly,
+    } as const
+    const kept = { ...onDevice, previousIds: distinct(...previousIds, source?.tokenId) }
+    // The token is safe here before its copy in the cloud goes.
+    receipts.accept(owner, previous, kept)
+    const removal =
+      source &&
+      (await reconciler
+        .removeCloudRow(context, providerId, source.tokenId, 'explicit-disconnect')
+        .catch(() => undefined))
+    return source && !removal?.ok ? refusal('cloud-removal-unconfirmed') : kept
+  }
+
+  async function move(context: OwnerContext, request: MoveRequest) {
+    const { providerId, tokenId, storage, expectedAccountId } = request
+    const target = { providerId, expectedAccountId, storage, reconnectTokenId: tokenId }
+    const onDevice = context.owner.pending.find(({ id }) => id === tokenId)
+    if (onDevice)
+      return register(context, { ...target, domain: onDevice.domain, pat: onDevice.pat, expectedExistingTokenId: null })
+    const row = findRow(await context.discover(), providerId, tokenId)
+    if (row?.type !== 'pat') return refusal('not-found')
+    return register(context, { ...target, domain: row.domain, pat: await context.readCredential(tokenId) })
+  }
+
+  return {
+    getAccount: async () => (await resolveOwner())?.owner,
+
+    async qmApiFetch(this: void, path: string, init?: RequestInit): Promise<Response> {
+      const context = await resolveOwner()
+      return context
+        ? serveTokenRequest({ store, receipts, reconciler }, context, path, init)
+        : Response.json({}, { status: 401 })
+    },
+
+    async registerSelfHosted(body: unknown): Promise<RegistrationResult> {
+      const request = validateSelfHostedRegistration(body, !cloud)
+      return request.ok ? runForAccount(request.value, (context) => register(context, request.value)) : request
+    },
+
+    async moveSelfHostedConnection(body: unknown): Promise<RegistrationResult> {
+      const request = cloud ? validateSelfHostedMove(body) : refusal('not-offered')
+      return request.ok ? runForAccount(request.value, (context) => move(context, request.value)) : request
+    },
+
+    async retryPending(force = false): Promise<void> {
+      const context = await resolveOwner()
+      if (context) await gate('retryPending', [context.owner.id, force], () => reconciler.retryPending(context, force))
+    },
+
+    async decorate(providers: readonly ProviderSummary[]): Promise<ProviderSummary[]> {
+      const context = await resolveOwner()
+      return context ? decorateWithRegistrations(context.owner, providers) : [...providers]
+    },
+
+    /** Removes what no integration lists: a registration that is set aside, or the note about a copy in the cloud. */
+    async disconnectHidden(
+      providerId: ProviderId,
+      connectionId: string,
+    ): Promise<{ handled: boolean; remoteCleanupPending?: boolean }> {
+      const context = await resolveOwner()
+      if (!context) return { handled: false }
+      const { owner } = context
+      return context.serialize(providerId, () => {
+        const entry = receiptEntries(owner).find((each) => cleanupConnectionId(each) === connectionId)
+        if (entry) return { handled: true, remoteCleanupPending: !receipts.retireMissingCleanup(owner, entry) }
+        const registration = projectCloudRows(owner).hidden.find(({ id }) => id === connectionId)
+        if (registration?.providerId !== providerId) return { handled: false }
+        receipts.withdraw(owner, registration)
+        return { handled: true, remoteCleanupPending: registration.uploadAttempted }
+      })
+    },
+
+    /** Answers a check, for after a deletion, of whether the cloud may still hold a token of the connection. */
+    async captureCancellationStatus(providerId: ProviderId, connectionId: string): Promise<() => boolean> {
+      const owner = (await resolveOwner())?.owner
+      return () =>
+        !!owner?.cancelledAttempts?.some(
+          (attempt) => attempt.providerId === providerId && attempt.knownTokenIds.includes(connectionId),
+        )
+    },
+
+    /** The keys of the installations that the account cloud knows nothing of. */
+    async deviceOnlyInstallations(providerId: ProviderId): Promise<string[]> {
+      const owner = isSelfHostedProvider(providerId) ? (await resolveOwner())?.owner : undefined
+      const own = owner?.pending.filter((registration) => registration.providerId === providerId) ?? []
+      const isShared = (registration: PendingRegistration) =>
+        rowsOnInstallation(owner?.cloud ?? [], registration).length > 0 ||
+        own.some((other) => !other.localOnly && isSameInstallation(providerId, other.domain, registration.domain))
+      return distinct(
+        ...own
+          .filter((registration) => !isShared(registration))
+          .map(({ domain }) => installationKey(providerId, domain)),
+      )
+    },
+  }
+}
+
+export type ProviderTokenAccount = ReturnType<typeof createProviderTokenAccount>

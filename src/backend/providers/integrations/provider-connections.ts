@@ -1,0 +1,110 @@
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { ProviderConnectionStore } from '#backend/storage/tables/provider-connections.ts'
+import type { HttpClient } from '../clients/core/http-client.ts'
+import { createLoggedNotices } from '../clients/frame/context.ts'
+import { createProviderCatalogue, type CatalogueNeighbours, type ProviderCatalogue } from './connections/catalogue.ts'
+import type { AccountCloud } from './connections/owner-context.ts'
+import { createOwnerStore } from './connections/owner-store.ts'
+import { createProviderTokenAccount, type ProviderTokenAccount } from './connections/token-account.ts'
+import { checkToken } from './connections/token-check.ts'
+import { createProviderGitCredentialLookup } from './credentials/git-credential.ts'
+import { CloudProviderTokenSource } from './credentials/token-source.ts'
+import type { IntegrationContext, IntegrationHooks } from './frame/context.ts'
+import { IntegrationService } from './frame/integration-service.ts'
+import { createIntegrationReadCache } from './frame/read-cache.ts'
+import { createIntegrationStorage, readSealed, type Sealer } from './frame/stored-values.ts'
+
+export interface ProviderConnectionsOptions extends Pick<
+  CatalogueNeighbours,
+  'logger' | 'guardEpoch' | 'invalidateProviderList' | 'announce'
+> {
+  db: ProviderConnectionStore
+  secrets: Sealer
+  http: HttpClient
+  /** Absent where no account service is set up. */
+  cloud: AccountCloud | undefined
+  getOpenRemotes: IntegrationContext['repositories']['getOpenRemotes']
+}
+
+const ownersKey = 'token-owners'
+
+/** Joins the tokens, the integrations that use them and the list that shows them. Nothing is read or sent until it is asked for. */
+export function createProviderConnections({
+  db,
+  secrets,
+  http,
+  cloud,
+  getOpenRemotes,
+  ...neighbours
+}: ProviderConnectionsOptions) {
+  const { logger } = neighbours
+  const storage = createIntegrationStorage(db, secrets)
+  const store = createOwnerStore({
+    read: () => readSealed(db, secrets, ownersKey),
+    write(text) {
+      db.setProviderSecret(ownersKey, secrets.encrypt(text))
+      tokenSource.clear()
+    },
+  })
+  const tokens: ProviderTokenAccount = createProviderTokenAccount({
+    store,
+    cloud,
+    checkToken: (token) => checkToken(service, token),
+    commitRegistration: (change): Promise<unknown> => catalogue.commitRegistration(change),
+  })
+  const tokenSource = new CloudProviderTokenSource(tokens.qmApiFetch)
+  const service: IntegrationService = new IntegrationService({
+    http,
+    storage,
+    // No setting names a host whose certificate may go unchecked.
+    config: { getRemoteConfigs: () => [] },
+    // With an account service the page has sent the person through the sign-in, and only the sync is left to do.
+    account: {
+      getAccount: () => tokens.getAccount(),
+      qmApiFetch: tokens.qmApiFetch,
+      connect: async () => cloud !== undefined,
+    },
+    cache: createIntegrationReadCache(),
+    repositories: { getOpenRemotes },
+    hooks: createHooks(logger, ({ connectionId, refused }) => catalogue.noteCredential(connectionId, refused)),
+  })
+  const catalogue: ProviderCatalogue = createProviderCatalogue({ ...neighbours, service, tokens, storage })
+
+  return {
+    service,
+    tokens,
+    catalogue,
+    tokenSource,
+    lookupProviderGitCredential: createProviderGitCredentialLookup({ source: tokenSource, catalogue, logger }),
+    /** The sessions of the last account go at once, also when the list of the next one can't be read. */
+    async followAccountChange(): Promise<void> {
+      tokenSource.clear()
+      catalogue.forgetAccount()
+      await service.forgetCloudConnections()
+      await catalogue.listProviders()
+    },
+  }
+}
+
+export type ProviderConnections = ReturnType<typeof createProviderConnections>
+
+function createHooks(
+  logger: ScopedLogger,
+  onCredentialChecked: IntegrationHooks['session']['onCredentialChecked'],
+): IntegrationHooks {
+  return {
+    connection: {
+      onStarted: (event, source) => logger.info('connecting providers', { ...event, source }),
+      onCompleted: (event, source) => logger.info('connected providers', { ...event, source }),
+      onConnectedChanged: (event) => logger.debug('provider connections synced', event),
+      onStateChanged: (event) => logger.info('provider connection changed', event),
+    },
+    // The page has asked the person before it sent its request.
+    onConfirmDisconnect: async () => ({ signOut: true }),
+    session: { onCredentialChecked, onRefreshSkipped: (event) => logger.debug('session refresh skipped', event) },
+    ui: {
+      ...createLoggedNotices(logger),
+      onDisconnectedAfterTooManyFailures: (name) => logger.warn('session dropped after too many failures', { name }),
+    },
+  }
+}
