@@ -8,6 +8,8 @@ export interface ReadProvenance {
 /** Under a symbol the record survives a spread and stays out of JSON. */
 const provenanceKey = Symbol('readProvenance')
 
+type Stamped = { [provenanceKey]?: ReadProvenance }
+
 const provenanceOfFrozen = new WeakMap<object, ReadProvenance>()
 
 /** To be taken just before a request is sent. */
@@ -15,19 +17,20 @@ export const captureReadProvenance = (): ReadProvenance => ({ capturedAt: Date.n
 
 export function readProvenanceOf(value: unknown): ReadProvenance | undefined {
   if (typeof value !== 'object' || value === null) return undefined
-  return (value as { [provenanceKey]?: ReadProvenance })[provenanceKey] ?? provenanceOfFrozen.get(value)
+  return (value as Stamped)[provenanceKey] ?? (Object.isExtensible(value) ? undefined : provenanceOfFrozen.get(value))
 }
 
 /** Marks the result and every object in it. The first stamp of an object wins. */
 export function stampReadProvenance<Result>(result: Result, { capturedAt, captureId }: ReadProvenance): Result {
   const provenance = Object.freeze({ capturedAt, captureId })
-  const visited = new Set<object>()
-  const stack: unknown[] = [result]
-  while (stack.length > 0) {
-    const value = stack.pop()
-    if (typeof value !== 'object' || value === null || visited.has(value)) continue
-    visited.add(value)
-    attach(value, provenance)
+  // This call's own stamp marks an object as visited, so only those stamped earlier need remembering.
+  const stampedEarlier = new Set<object>()
+  const stack: object[] = typeof result === 'object' && result !== null ? [result] : []
+  for (let value = stack.pop(); value; value = stack.pop()) {
+    const known = readProvenanceOf(value)
+    if (known === provenance || (known && stampedEarlier.has(value))) continue
+    if (known) stampedEarlier.add(value)
+    else attach(value, provenance)
     if (ArrayBuffer.isView(value)) continue
     for (const member of Array.isArray(value) ? value : Object.values(value)) {
       if (typeof member === 'object' && member !== null) stack.push(member)
@@ -39,12 +42,11 @@ export function stampReadProvenance<Result>(result: Result, { capturedAt, captur
 /** Gives a model the provenance of the raw record that it was built from, and answers the model. */
 export function carryReadProvenance<Model extends object>(model: Model, raw: unknown): Model {
   const provenance = readProvenanceOf(raw)
-  if (provenance) attach(model, provenance)
+  if (provenance && !readProvenanceOf(model)) attach(model, provenance)
   return model
 }
 
 function attach(value: object, provenance: ReadProvenance): void {
-  if (readProvenanceOf(value)) return
-  if (Object.isExtensible(value)) Object.defineProperty(value, provenanceKey, { value: provenance, enumerable: true })
+  if (Object.isExtensible(value)) (value as Stamped)[provenanceKey] = provenance
   else provenanceOfFrozen.set(value, provenance)
 }
