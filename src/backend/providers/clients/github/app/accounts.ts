@@ -67,6 +67,12 @@ export const accountOperations = {
     }
   },
 
+  /** The scopes are absent for a kind of token that has none. */
+  async getTokenOwner(github: GitHubRequests): Promise<{ login?: string; scopes?: string[] }> {
+    const { data, headers } = await github.request<{ login?: string } | undefined>('GET /user', {})
+    return { login: data?.login, scopes: headers['x-oauth-scopes']?.toString().match(/[^\s,]+/g) ?? undefined }
+  },
+
   async getAccountForCommit(github: GitHubRequests, owner: string, repo: string, rev: string, avatarSize?: number) {
     if (!isCommitId(rev)) return undefined
     type Commit = { author?: (PersonNode & { user: { login: string } | null }) | null }

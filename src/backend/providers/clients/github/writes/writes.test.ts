@@ -10,7 +10,10 @@ async function startWriting(origin?: string) {
   const { api, call, github, hosts } = world
   const found = github.addPullRequest('acme/app', { author: 'grace' })
   const issue = github.addIssue('acme/app', { author: 'grace' })
-  const connection = { isSessionCurrent: vi.fn(async () => true), onUnauthorized: vi.fn<() => void>() }
+  const connection = {
+    isSessionCurrent: vi.fn<() => Promise<boolean>>(async () => true),
+    onUnauthorized: vi.fn<() => void>(),
+  }
   const identity = { ...inApp(1), expectedNodeId: found.id }
   const seen = { ...identity, expectedHeadSha: found.headSha.toUpperCase(), expectedBaseRef: 'main' }
   return {

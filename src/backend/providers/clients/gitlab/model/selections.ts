@@ -95,9 +95,9 @@ export interface IssueNode extends ItemNode {
 }
 
 export const issueEtagFields = (includes: readonly string[]): string =>
-  `iid closedAt updatedAt ${includes.includes('reactions') ? 'upvotes' : ''}`
+  `iid state closedAt updatedAt ${includes.includes('reactions') ? 'upvotes' : ''}`
 
-export type IssueEtagNode = Pick<IssueNode, 'iid' | 'closedAt' | 'updatedAt'> & { upvotes?: number }
+export type IssueEtagNode = Pick<IssueNode, 'iid' | 'state' | 'closedAt' | 'updatedAt'> & { upvotes?: number }
 
 const reviewFields = 'mergeRequestInteraction { reviewState }'
 const pipelineJobs = (fields: string) => `headPipeline { stages { nodes { jobs { nodes { ${fields} } } } } }`

@@ -1,5 +1,5 @@
 import { bindMethods, type BoundMethods } from '#backend/providers/clients/core/bind-methods.ts'
-import type { ProviderApiConfig } from '#backend/providers/clients/core/request.ts'
+import type { ProviderApiConfig, ProviderRequestOptions } from '#backend/providers/clients/core/request.ts'
 import type { BindingsById, ProviderBindings } from '#backend/providers/clients/facade/descriptor.ts'
 import { accountReads } from './account-reads.ts'
 import { connect, fetchAllPagedGitLabREST } from './connection.ts'
@@ -23,7 +23,7 @@ const methods = {
 export type GitLabProviderApi = BoundMethods<typeof methods>
 
 export const createGitLabProviderApi = (config: ProviderApiConfig): GitLabProviderApi =>
-  bindMethods(methods, (options) => connect(config, options))
+  bindMethods(methods, (options?: ProviderRequestOptions) => connect(config, options))
 
 export function bindGitLab(config: ProviderApiConfig): BindingsById {
   const provider = createGitLabProviderApi(config)

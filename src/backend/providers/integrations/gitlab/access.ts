@@ -1,0 +1,21 @@
+import type { TokenWithInfo } from '#backend/providers/clients/core/token.ts'
+import type { CallOptions } from '#backend/providers/clients/facade/operation-runner.ts'
+import type { ProvidersApi } from '#backend/providers/clients/facade/providers-api.ts'
+import type { GitLabApi } from '#backend/providers/clients/gitlab/app/gitlab-api.ts'
+import type { GitLabCall } from '#backend/providers/clients/gitlab/app/requests.ts'
+import type { ProviderReference } from '#common/providers/models/item-parts.ts'
+import type { ProviderAccountRecord } from '#common/providers/provider-records.ts'
+
+/** What one read of a GitLab integration works with: one session's two ways to its installation. */
+export interface GitLabAccess {
+  provider: ProviderReference
+  client: GitLabApi
+  /** For the client. */
+  call: GitLabCall
+  api: ProvidersApi
+  /** For the facade, with `options`. */
+  token: TokenWithInfo
+  options: CallOptions
+  /** Read once for each session. */
+  getCurrentUser: () => Promise<ProviderAccountRecord | undefined>
+}
