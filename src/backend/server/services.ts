@@ -26,9 +26,10 @@ import { openGitLibrary } from './git/git-library.ts'
 import { createGitServices } from './git/git-service.ts'
 import type { GroupResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
+import { createProviderServices } from './providers/provider-services.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
 import { followMessageLanguage } from './providers/message-language.ts'
-import { noProviderGitCredential, noTelemetry } from './stand-ins.ts'
+import { noProviderReadsToDrop, noTelemetry } from './stand-ins.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
@@ -75,20 +76,27 @@ export function createServices(context: ServiceContext) {
   void launching.programs.ready()
   onRelease(() => launching.installs.dispose())
 
+  const httpClient = createHttpClient({ env: process.env })
+  onRelease(() => httpClient[Symbol.asyncDispose]())
+  const accounts = createAccountServices(context, { events, fetch: httpClient.fetch })
+
   const lib = openGitLibrary(context, { events, launching })
+  const providers = createProviderServices(context, {
+    events,
+    accounts,
+    lib,
+    http: httpClient,
+    invalidateProviderList: noProviderReadsToDrop,
+  })
   const { git, fileSearch } = createGitServices(context, {
     lib,
     events,
     launching,
-    lookupProviderGitCredential: noProviderGitCredential,
+    lookupProviderGitCredential: providers.lookupProviderGitCredential,
     stopWhatRunsIn: (worktreePath): Promise<void> => stopWhatRunsIn(worktreePath, { agent, terminal }),
   })
   const { sessionHooks, writeAttribution } = createSessionAttribution(context, lib)
   const { fileWatch, onFileWrite } = followFileChanges(context, { events, writeAttribution })
-
-  const httpClient = createHttpClient({ env: process.env })
-  onRelease(() => httpClient[Symbol.asyncDispose]())
-  const accounts = createAccountServices(context, { events, fetch: httpClient.fetch })
 
   const telemetry = noTelemetry
   const egress: { results: GroupResultHooks } = { results: {} }
@@ -156,6 +164,7 @@ export function createServices(context: ServiceContext) {
     telemetry,
     egress,
     accounts,
+    providers,
     mcpListener,
     artifactPreview: createArtifactPreview((sessionId) => agent.readWholeTranscript(sessionId)),
     /** What pages attach views to and type into, whichever road they come by. */

@@ -13,7 +13,6 @@ import type { TranscriptFeeds } from '#backend/agents/sessions/manager/ports/tra
 import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/transcript-files.ts'
 import { SessionNotFoundError } from '#backend/agents/sessions/manager/session-errors.ts'
 import type { AgentVersions } from '#backend/agents/sessions/manager/start/agent-version.ts'
-import type { ProviderCredentialLookup } from '#backend/repos/network/provider-credentials.ts'
 import type { Telemetry } from './services.ts'
 
 /** Nothing collects usage events. */
@@ -25,8 +24,8 @@ export const noVoiceRuntime = { createVoiceRuntime: () => null, mirrorVoiceRunti
 /** Windows of the desktop have no origin for pages that agents made; the HTTP server serves them. */
 export const noArtifactOrigin = (): void => {}
 
-/** No git host is connected, so git signs in with the person's own credentials. */
-export const noProviderGitCredential: ProviderCredentialLookup = async () => undefined
+/** Nothing keeps what was read of a provider, so a change of its connections has nothing to drop. */
+export const noProviderReadsToDrop = (): undefined => undefined
 
 /** Every agent runs as a chat. */
 export const noTerminalAgents: TerminalAgents = {

@@ -1,34 +1,7 @@
 import type { Query, QueryClient } from '@tanstack/react-query'
 import { isRecord } from '#common/json/read.ts'
+import { isProviderId, isSelfHostedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import { queryKeys } from '../cache/query-keys.ts'
-
-export const providerIds = [
-  'azure',
-  'azureDevopsServer',
-  'bitbucket',
-  'bitbucketServer',
-  'github',
-  'githubEnterprise',
-  'gitlab',
-  'gitlabSelfHosted',
-  'jira',
-  'jiraServer',
-  'linear',
-  'trello',
-  'asana',
-] as const
-export type ProviderId = (typeof providerIds)[number]
-
-export const isProviderId = (value: unknown): value is ProviderId => providerIds.includes(value as ProviderId)
-
-/** A provider's own hosts each have connections of their own; every other provider reads with a single one. */
-const selfHosted: readonly ProviderId[] = [
-  'azureDevopsServer',
-  'bitbucketServer',
-  'githubEnterprise',
-  'gitlabSelfHosted',
-  'jiraServer',
-]
 
 export interface ProviderConnection {
   tokenId: string
@@ -51,7 +24,7 @@ export function providerReadConnections(provider: ConnectedProvider): ProviderCo
   const { id, connections, readTokenId, readTokenIds, qmMcpActsAs = [] } = provider
   const withToken = (candidates: readonly ProviderConnection[], token: string | undefined) =>
     candidates.find(({ tokenId }) => tokenId === token)
-  if (!selfHosted.includes(id)) {
+  if (!isSelfHostedProvider(id)) {
     const connection = withToken(connections, readTokenId)
     return connection ? [connection] : []
   }

@@ -1,7 +1,7 @@
 import { integrationIdOf } from '#common/providers/integration-ids.ts'
 import type { TokenVerification } from '#common/providers/provider-summary.ts'
 import { classifyProviderFailure, isTransientProviderFailure } from '../../clients/core/classify-failure.ts'
-import { UnexpectedResponseBodyError } from '../../clients/core/errors.ts'
+import { AuthenticationError, UnexpectedResponseBodyError } from '../../clients/core/errors.ts'
 import type { CheckedToken } from '../frame/integration-base.ts'
 import type { IntegrationService } from '../frame/integration-service.ts'
 import { sessionFromCloudToken, type CloudProviderToken } from '../frame/session.ts'
@@ -47,7 +47,8 @@ export async function checkToken(
   } catch (err) {
     const failure = classifyProviderFailure(err)
     // A web page is what any wrong address answers. Only Azure DevOps means a refused token by it.
-    const isWrongAddress = err instanceof UnexpectedResponseBodyError && !token.providerId.startsWith('azure')
+    const original = AuthenticationError.is(err) ? err.original : err
+    const isWrongAddress = original instanceof UnexpectedResponseBodyError && !token.providerId.startsWith('azure')
     if (failure === 'authentication' && !isWrongAddress) return { verification: 'rejected' }
     const isAway = failure === 'network' || failure === 'rate-limit' || isTransientProviderFailure(err)
     return { verification: isAway ? 'unreachable' : 'unexpected-response' }

@@ -7,7 +7,7 @@ import type { PullRequest } from '#common/providers/models/pull-request.ts'
 import type { ProviderReadMetadata } from '#common/providers/reads/read-metadata.ts'
 import type { SettledResult } from '#common/providers/reads/settled-result.ts'
 import { getLogScope, withLogScope } from '#backend/foundation/logging/log-scope.ts'
-import { AuthenticationError } from '../../clients/core/errors.ts'
+import { AuthenticationError } from '#backend/providers/clients/core/errors.ts'
 import type { IssueListOptions } from '../git-host/hook-types.ts'
 import { IntegrationFailures, type FailureOptions } from './integration-failures.ts'
 import type { ReadCacheOptions } from './read-cache.ts'
@@ -189,7 +189,9 @@ export abstract class IntegrationBase extends IntegrationFailures {
       if (session instanceof ReadSessionFailure) return { error: session.error }
       const start = performance.now()
       try {
-        return { value: await read(session), duration: performance.now() - start }
+        // The facade's requests know no integration, so its choice about certificates is made here.
+        const value = await this.ctx.http.wrapForForcedInsecureSSL(this.getIgnoreSSLErrors(), async () => read(session))
+        return { value, duration: performance.now() - start }
       } catch (error) {
         onError(error)
         return { error: toError(error), duration: performance.now() - start }

@@ -2,9 +2,11 @@ import { toError } from '#common/async/cancellation.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { normalizeDomain } from '#common/providers/addresses/hosts.ts'
 import { integrationIds, isSelfHostedIntegration, type IntegrationId } from '#common/providers/integration-ids.ts'
+import type { IssueWriteInput, IssueWriteResult } from '#common/providers/issue-writes.ts'
 import type { SettledResult } from '#common/providers/reads/settled-result.ts'
 import type { _GitRemote } from '#backend/git/records/remote.ts'
 import { providerConcurrency } from '../../clients/core/concurrency.ts'
+import { routeWrite, type RoutedWrite, type WriteRoute } from '../github/write-routing.ts'
 import { IntegrationReads } from '../reads/integration-reads.ts'
 import { isGitHost, type ReadContext } from '../reads/read-context.ts'
 import { notConnectedWarning } from '../reads/read-warnings.ts'
@@ -92,6 +94,17 @@ export class IntegrationService extends IntegrationReads implements ReadContext 
     const integration = await this.get(id, session.domain)
     if (!integration) throw new Error(`There is no integration for '${id}'`)
     return integration.checkToken(session)
+  }
+
+  mutateIssue(input: WriteRoute & IssueWriteInput): Promise<IssueWriteResult> {
+    return routeWrite(this, input, (integration, expected) =>
+      integration.mutateIssue(input.connectionId, input, expected),
+    )
+  }
+
+  /** `write` hands `expected` on to the integration's write, which refuses an Enterprise Server without it. */
+  withPullRequestWriteIntegration<Answer>(route: WriteRoute, write: RoutedWrite<Answer>) {
+    return routeWrite(this, route, write)
   }
 
   async setPrimaryConnection(id: IntegrationId, connectionId: string): Promise<void> {

@@ -298,7 +298,8 @@ export abstract class IntegrationSessions {
     const wasHeld = !!this._session
     if (signOut) await this.authenticationService.deleteAllSessions(this.id, this.domain)
     this.resetRecoveryAccounting()
-    this._session = null
+    // A session that was only dropped is resolved again, or a host that keeps refusing would look like an empty list.
+    this._session = currentSessionOnly ? undefined : null
     if (wasHeld && !currentSessionOnly && !silent) await this.ctx.storage.storeWorkspace(this.#connectedKey, false)
     this.#announce(false)
   }

@@ -9,7 +9,7 @@ import { notConnectedWarning, unsupportedReadWarning } from './read-warnings.ts'
 
 /** What the reads use of the integration service. */
 export interface ReadContext {
-  getConfigured(id: IntegrationId): readonly { id: string; domain?: string; baseUrl?: string; primary: boolean }[]
+  getConfigured(id: IntegrationId): readonly { id: string; domain?: string; baseUrl?: string; primary?: boolean }[]
   getRemoteConfigs(): readonly RemoteConfig[]
   getIntegrationForRead(id: IntegrationId, connectionId?: string, domain?: string): Promise<IntegrationBase | undefined>
   /** Why no integration could be used; no warnings when simply nothing is connected. */

@@ -1,0 +1,77 @@
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
+import { digestToken } from '#backend/account/credential.ts'
+import { noAccountService } from '#backend/account/account-http.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { HttpClient } from '#backend/providers/clients/core/http-client.ts'
+import type { AccountCloud } from '#backend/providers/integrations/connections/owner-context.ts'
+import {
+  createProviderConnections,
+  type ProviderConnectionsOptions,
+} from '#backend/providers/integrations/provider-connections.ts'
+import type { GitLibrary } from '#backend/repos/library/git-library.ts'
+import type { createAccountServices } from '../accounts/account-services.ts'
+import type { ServiceContext } from '../services.ts'
+
+type Accounts = ReturnType<typeof createAccountServices>
+
+interface Neighbours extends Pick<ProviderConnectionsOptions, 'invalidateProviderList'> {
+  events: BackendEventEmitter
+  http: HttpClient
+  lib: GitLibrary
+  accounts: Accounts
+}
+
+/** The connections to git hosts and trackers, and the integrations that read through them. */
+export function createProviderServices(
+  { db, secrets, logger, onRelease }: ServiceContext,
+  { events, accounts, lib, ...neighbours }: Neighbours,
+) {
+  const cloud = accounts.apiUrl ? toAccountCloud(accounts) : undefined
+  const log = logger.child('providers')
+  const connections = createProviderConnections({
+    ...neighbours,
+    db,
+    secrets,
+    cloud,
+    logger: log,
+    async getOpenRemotes() {
+      // A repository that is gone or not trusted has no remotes to offer.
+      const lists = await mapSettledWithConcurrency(db.getRepos(), providerConcurrency, async ({ path }) =>
+        (await lib.open(path)).remotes.getRemotes(),
+      )
+      return lists.flatMap((list) => (list.status === 'fulfilled' ? list.value : []))
+    },
+    guardEpoch: (operation) => accounts.auth.guardEpoch(operation),
+    announce: (providers) => void events.emit('providers-changed', { providers }),
+  })
+  let tenure = accounts.holders.getCredentialTenure()
+  const followAccount = () => {
+    if (!cloud || tenure === accounts.holders.getCredentialTenure()) return
+    tenure = accounts.holders.getCredentialTenure()
+    connections
+      .followAccountChange()
+      .catch((err: unknown) => log.warn('the providers of the account could not be listed', { err }))
+  }
+  events.on('auth-changed', followAccount)
+  onRelease(() => {
+    events.off('auth-changed', followAccount)
+    connections.service.dispose()
+  })
+  return connections
+}
+
+function toAccountCloud({ holders, http }: Accounts): AccountCloud {
+  return {
+    getCredential() {
+      const token = holders.getAccessToken()
+      return token && { fingerprint: digestToken(token.reveal()), tenure: holders.getCredentialTenure() }
+    },
+    async fetchAccountInfo() {
+      const token = holders.getAccessToken()
+      if (!token) throw noAccountService()
+      return http.fetchAccountInfo(token)
+    },
+    request: (path, init) => http.send(path, init, holders.getAccessToken()),
+  }
+}
