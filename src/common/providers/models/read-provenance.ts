@@ -25,16 +25,17 @@ export function stampReadProvenance<Result>(result: Result, { capturedAt, captur
   const provenance = Object.freeze({ capturedAt, captureId })
   // This call's own stamp marks an object as visited, so only those stamped earlier need remembering.
   const stampedEarlier = new Set<object>()
-  const stack: object[] = typeof result === 'object' && result !== null ? [result] : []
+  const stack: object[] = []
+  const visitLater = (value: unknown) => typeof value === 'object' && value !== null && stack.push(value)
+  visitLater(result)
   for (let value = stack.pop(); value; value = stack.pop()) {
     const known = readProvenanceOf(value)
     if (known === provenance || (known && stampedEarlier.has(value))) continue
     if (known) stampedEarlier.add(value)
     else attach(value, provenance)
     if (ArrayBuffer.isView(value)) continue
-    for (const member of Array.isArray(value) ? value : Object.values(value)) {
-      if (typeof member === 'object' && member !== null) stack.push(member)
-    }
+    if (Array.isArray(value)) for (const member of value) visitLater(member)
+    else for (const key in value) visitLater(value[key as keyof object])
   }
   return result
 }

@@ -14,9 +14,6 @@ export function path(literals: TemplateStringsArray, ...names: (string | number)
   return String.raw({ raw: literals }, ...names.map(encodePathSegment))
 }
 
-/** A name with slashes of its own, such as a file's, as as many segments. */
-export const encodePathSegments = (name: string): string => name.split('/').map(encodePathSegment).join('/')
-
 type QueryValue = string | number | boolean | null | undefined
 
 /** Appends a query. Absent values are left out, and a list repeats its key. */

@@ -1,6 +1,6 @@
 /** How a request to a git host or tracker fails. None of these errors ever holds an access token. */
 import { localizeMessage } from '../foundation/localize-message.ts'
-import { readProviderErrorBody, toProviderResponse, type ProviderResponse } from './response.ts'
+import { readProviderErrorBody, toProviderResponse, type ProviderResponse, type ResponseBodyKind } from './response.ts'
 import type { TokenInfo } from './token.ts'
 
 export interface GraphQLErrorEntry {
@@ -65,6 +65,8 @@ export class UnexpectedResponseError extends Error {
   }
 }
 
+type MarkupKind = Extract<ResponseBodyKind, 'html' | 'markup'>
+
 const markupAdvice = {
   html: 'A 2xx HTML response is not a valid payload and usually means the request was unauthenticated and was answered with a sign-in page; check that the token is valid, unexpired and correctly scoped.',
   markup:
@@ -77,11 +79,11 @@ export class UnexpectedResponseBodyError extends Error {
   override readonly name = 'UnexpectedResponseBodyError'
   readonly code = 'ERR_UNEXPECTED_RESPONSE_BODY'
   readonly contentType: string
-  readonly bodyKind: 'html' | 'markup'
+  readonly bodyKind: MarkupKind
   readonly response: ProviderResponse<string>
   readonly #url: string
 
-  constructor(url: string, contentType: string, response: ProviderResponse<string>, bodyKind: 'html' | 'markup') {
+  constructor(url: string, contentType: string, response: ProviderResponse<string>, bodyKind: MarkupKind) {
     const { origin, pathname } = new URL(url)
     super(
       `Expected a data response from ${origin}${pathname} but the server returned '${contentType}' with status ${response.status}. ${markupAdvice[bodyKind]}`,

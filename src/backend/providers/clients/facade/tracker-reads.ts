@@ -18,6 +18,11 @@ export class TrackerReads extends OperationRunner {
     return this.getPagedResult(token, 'getJiraProjectsFn', { ...options, resourceId })
   }
 
+  async getJiraProjectsForResources(token: TokenRecord, resourceIds: string[]) {
+    const page = await this.run(token, 'getJiraProjectsForResourcesFn', { resourceIds })
+    return { values: page?.data ?? [], metadata: page?.metadata }
+  }
+
   getIssuesForProjectPaged(token: TokenRecord, projectKey: string, resourceId: string, options: JiraListOptions) {
     return this.getIssuesForProjectsPaged(token, [projectKey], resourceId, options)
   }

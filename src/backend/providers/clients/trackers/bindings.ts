@@ -10,6 +10,7 @@ export interface TrackerOperations {
   getJiraSitesFn: JiraProviderApi['getSites']
   getJiraSiteFn: JiraProviderApi['getSite']
   getJiraProjectsFn: JiraProviderApi['getProjects']
+  getJiraProjectsForResourcesFn: JiraProviderApi['getProjectsForResources']
   getJiraIssueFn: JiraProviderApi['getIssue']
   getJiraIssuesForProjectsFn: JiraProviderApi['getIssuesForProjects']
   getIssuesForResourceForCurrentUserFn: JiraProviderApi['getIssuesForCurrentUser']
@@ -45,6 +46,7 @@ export function bindTrackers(config: ProviderApiConfig): BindingsById {
   return {
     jira: {
       ...everyJira,
+      getJiraProjectsForResourcesFn: jira.getProjectsForResources.bind(jira),
       getJiraSitesFn: jira.getSites.bind(jira),
       getJiraSiteFn: jira.getSite.bind(jira),
       getJiraIssuesEtagFieldsFn: jira.getIssuesEtagFields.bind(jira),

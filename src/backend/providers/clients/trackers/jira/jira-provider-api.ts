@@ -4,6 +4,7 @@ import type { ProviderIssueRecord, ProviderPage, ProviderPageInfo } from '#commo
 import type { IssueSort } from '#common/providers/search-criteria.ts'
 import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
 import { providerAuthHeaders } from '#backend/providers/clients/core/authorization.ts'
+import { fanOutScopes } from '#backend/providers/clients/core/collection-reads.ts'
 import { ProviderArgumentError, ProviderFetchError } from '#backend/providers/clients/core/errors.ts'
 import { assertPositiveInteger, clampPageSize } from '#backend/providers/clients/core/paging.ts'
 import {
@@ -110,6 +111,18 @@ export class JiraProviderApi {
     return {
       data: values.map(toProject),
       pageInfo: { hasNextPage, endCursor: hasNextPage ? String(startAt + values.length) : null },
+    }
+  }
+
+  /** Every project of several cloud sites. A site that fails is named in the metadata. */
+  async getProjectsForResources({ resourceIds }: { resourceIds: string[] }, options: ProviderRequestOptions) {
+    const { results, metadata } = await fanOutScopes<string, JiraProject, string>(resourceIds, {
+      openScope: (resourceId) => (cursor) => this.getProjects({ resourceId, cursor }, options),
+      toCollectionScope: (resourceId) => ({ providerId: 'jira', resourceId }),
+    })
+    return {
+      data: results.flatMap(({ scope, data }) => data.map((project) => ({ ...project, resourceId: scope.resourceId }))),
+      metadata,
     }
   }
 
