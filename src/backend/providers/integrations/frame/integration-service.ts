@@ -5,7 +5,7 @@ import { integrationIds, isSelfHostedIntegration, type IntegrationId } from '#co
 import type { IssueWriteInput, IssueWriteResult } from '#common/providers/issue-writes.ts'
 import type { SettledResult } from '#common/providers/reads/settled-result.ts'
 import type { _GitRemote } from '#backend/git/records/remote.ts'
-import { providerConcurrency } from '../../clients/core/concurrency.ts'
+import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { routeWrite, type RoutedWrite, type WriteRoute } from '../github/write-routing.ts'
 import { IntegrationReads } from '../reads/integration-reads.ts'
 import { isGitHost, type ReadContext } from '../reads/read-context.ts'

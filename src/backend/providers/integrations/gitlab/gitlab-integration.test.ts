@@ -1,0 +1,78 @@
+import { describe, expect, test } from 'vitest'
+import { GitLabStandIn } from '#test/kit/hosts/gitlab/gitlab.ts'
+import { startConnected } from '../testing/connected.ts'
+import type { GitLabIntegration } from './gitlab-integration.ts'
+import { parseAssociationCursor } from './merge-request-lists.ts'
+
+const path = 'acme/web/app'
+const repository = { key: path, owner: 'acme/web', name: 'app' }
+const repos = [{ namespace: 'acme/web', name: 'app' }]
+const first = { key: 'first', owner: 'acme/web', repo: 'app', number: 1 }
+
+async function start(url?: string) {
+  const gitlab = new GitLabStandIn(url)
+  const found = gitlab.addMergeRequest(path, {
+    author: 'ada',
+    title: 'Mend the door',
+    reviews: { grace: 'APPROVED' },
+    jobs: [{ name: 'lint', status: 'FAILED' }],
+  })
+  gitlab.addIssue(path, { author: 'ada', assignees: ['ada'] })
+  const world = await startConnected([gitlab])
+  const providerId = url ? ('cloud-gitlab-self-hosted' as const) : ('gitlab' as const)
+  const on = { providerId, connectionId: await world.connect(providerId, gitlab.addToken('glpat-ada', 'ada'), url) }
+  const integration = (await world.service.getIntegrationForRead(providerId)) as GitLabIntegration
+  return Object.assign(world, { gitlab, found, on, integration })
+}
+
+describe.each([undefined, 'https://git.acme.example/lab'])('at %s', (url) => {
+  test('the cheap read and the full read agree on an etag until something changes', async () => {
+    await using world = await start(url)
+    const { service, on } = world
+    const options = { ...on, etagIncludes: ['mergeable', 'reviewDecision', 'checks'] } as const
+    const read = async (etag?: string) =>
+      (await service.getPullRequestsBatch({ ...options, targets: [{ ...first, etag }] })).items[0]
+    const full = await read()
+    expect(full).toMatchObject({ pullRequest: { authoredByMe: true, statusCheckRollupState: 'failed' } })
+    expect(await read(full?.etag)).toMatchObject({ unchanged: true })
+    world.gitlab.push(world.found)
+    expect(await read(full?.etag)).toMatchObject({ pullRequest: { id: '1' } })
+
+    const readIssue = async (etag?: string) =>
+      (await service.getIssuesBatch({ ...on, etagIncludes: ['reactions'], targets: [{ ...first, etag }] })).items[0]
+    expect(await readIssue((await readIssue())?.etag)).toMatchObject({ unchanged: true })
+  })
+
+  test('lists, searches and counts find each item once', async () => {
+    await using world = await start(url)
+    const { service, on } = world
+    const one = { items: [{ id: '1' }], warnings: [] }
+    expect(await service.listIssuesPage({ ...on, filters: ['assignee', 'author'] })).toMatchObject(one)
+    expect(await service.listIssuesPage({ ...on, repos })).toMatchObject(one)
+    expect(await service.listPullRequestsPage({ ...on, repos })).toMatchObject(one)
+    expect(await service.searchIssuesPage({ ...on, repos })).toMatchObject(one)
+    expect(await service.searchPullRequestsPage({ ...on, repos, criteria: { text: 'door' } })).toMatchObject(one)
+    expect(await service.countPullRequests({ ...on, scopes: [{ key: 'app', repos }] })).toMatchObject({
+      items: [{ count: 1 }],
+    })
+    expect((await world.integration.searchMyIssuesResult(repository))?.value).toMatchObject(one.items)
+  })
+
+  test('the lookups of one project, and a merge that names the head it saw', async () => {
+    await using world = await start(url)
+    const { integration } = world
+    expect(await integration.getDefaultBranch(repository)).toMatchObject({ name: 'main' })
+    expect(await integration.getLinkedIssueOrPullRequest(repository, { key: '1' })).toMatchObject({ type: 'issue' })
+    expect((await integration.searchMyPullRequests({ ...repository, name: 'other' }))?.value).toEqual([])
+    const seen = await integration.getPullRequest(repository, '1')
+    world.gitlab.push(world.found)
+    expect(await integration.mergePullRequest(seen!)).toBe(false)
+    expect(await integration.mergePullRequest((await integration.getPullRequest(repository, '1'))!)).toBe(true)
+  })
+})
+
+test('an association cursor keeps only the positions that it knows', () => {
+  const cursors = { assigned: '', authored: 'next', other: 'x' }
+  expect(parseAssociationCursor(JSON.stringify({ type: 'gitlab-associations', cursors }))).toEqual({ authored: 'next' })
+  expect(parseAssociationCursor(JSON.stringify({ type: 'page', cursors }))).toEqual({})
+})
