@@ -29,10 +29,10 @@ export interface CatalogueNeighbours {
   storage: IntegrationStorage
   logger: ScopedLogger
   /** Answers a check that fails once the signed-in account has changed. */
-  guardEpoch(operation: string): () => void
+  guardEpoch: (operation: string) => () => void
   /** Answers the token by which pages drop their copies. */
-  invalidateProviderList(request: InvalidationRequest): unknown
-  announce(providers: ProviderSummary[]): void
+  invalidateProviderList: (request: InvalidationRequest) => unknown
+  announce: (providers: ProviderSummary[]) => void
 }
 
 const listLifetimeMs = 60_000

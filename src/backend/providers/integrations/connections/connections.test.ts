@@ -113,7 +113,7 @@ describe('tokens on this device', () => {
 })
 
 function createCloud() {
-  const rows: { tokenId: string; provider: string; domain: string; accessToken: string }[] = []
+  const rows: { tokenId: string; provider: string; domain: string; accessToken: string; type: string }[] = []
   const state = { rows, loses: undefined as 'upload' | 'answer' | undefined }
   const cloud: AccountCloud = {
     getCredential: () => ({ fingerprint: 'ada', tenure: 1 }),
@@ -156,7 +156,7 @@ describe('tokens in the account cloud', () => {
       provider: 'jiraServer',
       domain: request.domain,
       accessToken: 'secret-bob',
-      ...{ type: 'pat' },
+      type: 'pat',
     })
     await using world = await startConnected([jiraServers], { cloud })
     await world.tokens.registerSelfHosted({ ...signedIn, expectedExistingTokenId: null })

@@ -16,7 +16,7 @@ interface Neighbours {
   receipts: RegistrationUploadReceipts
   checkToken: TokenCheck
   /** Hears of a registration that was settled or adopted. */
-  emit(context: OwnerContext, change: RegistrationChange): void
+  emit: (context: OwnerContext, change: RegistrationChange) => void
 }
 
 const retryIntervalMs = 30_000
@@ -223,7 +223,10 @@ export function createRegistrationReconciler({ store, receipts, checkToken, emit
       (await context.discover().catch(() => undefined))
     ) {
       await receipts.observeCleanupTargets(owner, (tokenId) =>
-        context.readCredential(tokenId).then(credentialDigest, () => void context.assertCurrent()),
+        context.readCredential(tokenId).then(credentialDigest, () => {
+          context.assertCurrent()
+          return undefined
+        }),
       )
     }
     for (const registration of owner.pending) {

@@ -27,7 +27,7 @@ interface Neighbours {
   cloud: AccountCloud | undefined
   checkToken: TokenCheck
   /** Makes the change known. It never fails, and answers the drop token for the pages. */
-  commitRegistration(change: RegistrationChange & { isCurrent(): boolean }): Promise<unknown>
+  commitRegistration: (change: RegistrationChange & { isCurrent(): boolean }) => Promise<unknown>
 }
 
 /** The provider tokens of whoever is signed in, or of the local owner. */

@@ -1,7 +1,10 @@
 import { integrationIdOf } from '#common/providers/integration-ids.ts'
 import type { TokenVerification } from '#common/providers/provider-summary.ts'
-import { classifyProviderFailure, isTransientProviderFailure } from '../../clients/core/classify-failure.ts'
-import { AuthenticationError, UnexpectedResponseBodyError } from '../../clients/core/errors.ts'
+import {
+  classifyProviderFailure,
+  isTransientProviderFailure,
+} from '#backend/providers/clients/core/classify-failure.ts'
+import { AuthenticationError, UnexpectedResponseBodyError } from '#backend/providers/clients/core/errors.ts'
 import type { CheckedToken } from '../frame/integration-base.ts'
 import type { IntegrationService } from '../frame/integration-service.ts'
 import { sessionFromCloudToken, type CloudProviderToken } from '../frame/session.ts'

@@ -6,9 +6,9 @@ import type { ListedProviderToken } from './token-source.ts'
 
 interface CandidateOptions {
   providerId?: ProviderId
-  accepts?(domain: string, provider: ProviderId): boolean
+  accepts?: (domain: string, provider: ProviderId) => boolean
   /** The highest comes first. */
-  rank?(token: ListedProviderToken): number
+  rank?: (token: ListedProviderToken) => number
   requireSingleInstallation?: boolean
 }
 

@@ -274,15 +274,13 @@ export class ConfiguredIntegrationService extends EventEmitter<Events> {
     { id, domain, baseUrl, expiresAt, scopes, cloud, type, account, resource }: ProviderSession,
   ) {
     return this.addOrUpdateConfigured({
-      ...{
-        id,
-        integrationId,
-        expiresAt,
-        cloud,
-        type,
-        scopes: scopes.join(','),
-        accountName: account.label || undefined,
-      },
+      id,
+      integrationId,
+      expiresAt,
+      cloud,
+      type,
+      scopes: scopes.join(','),
+      accountName: account.label || undefined,
       ...(isSelfHostedIntegration(integrationId) && { domain: domain || id, baseUrl }),
       ...(resource && { resourceId: resource.id, resourceName: resource.name }),
     })

@@ -1,6 +1,6 @@
 import type { _GitRemote } from '#backend/git/records/remote.ts'
 import type { IntegrationId } from '#common/providers/integration-ids.ts'
-import type { ApiClientContext, NoticeHooks } from '../../clients/frame/context.ts'
+import type { ApiClientContext, NoticeHooks } from '#backend/providers/clients/frame/context.ts'
 import type { IntegrationReadCache } from './read-cache.ts'
 
 export interface IntegrationStorage {

@@ -122,7 +122,10 @@ export function pullRequestEtag(fields: PullRequestEtagFields, includes: readonl
     checkRuns && ['check-runs', checkRuns.hash, checkRuns.count, ...(checkRuns.truncated ? ['truncated'] : [])],
   ]
   const values = [
-    ...[fields.state, fields.isDraft, fields.updatedDate.getTime(), fields.headSha],
+    fields.state,
+    fields.isDraft,
+    fields.updatedDate.getTime(),
+    fields.headSha,
     ...optional.filter(Boolean),
     ...included.map(([, field]) => fields[field]),
   ]

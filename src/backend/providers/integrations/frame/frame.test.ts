@@ -12,8 +12,8 @@ const sessionOf = (id: string, accessToken = id) =>
   sessionFromCloudToken('github', { id, provider: 'github', domain: '' }, { accessToken, expiresIn: 0 })
 
 test('stored sessions: the primary passes on, a late store loses to a removal, and only garbage is deleted', async () => {
-  const { db } = openTestDatabase()
-  const storage = createIntegrationStorage(db, { encrypt: (text) => Buffer.from(text), decrypt: String })
+  using stored = openTestDatabase()
+  const storage = createIntegrationStorage(stored.database, { encrypt: (text) => Buffer.from(text), decrypt: String })
   const configured = new ConfiguredIntegrationService(storage)
   for (const id of ['a', 'b']) await configured.storeSession('github', sessionOf(id))
 

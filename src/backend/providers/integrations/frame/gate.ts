@@ -6,7 +6,7 @@ export interface GateOptions {
   timeout?: number
   /** False: at the limit the operation runs a second time, and its callers get that answer. */
   rejectOnTimeout?: boolean
-  onDeadlock?(event: { key: string; prop: string; timeout: number; status: 'aborted' | 'warning' }): void
+  onDeadlock?: (event: { key: string; prop: string; timeout: number; status: 'aborted' | 'warning' }) => void
 }
 
 const warningThresholdsMs = [90_000, 180_000]

@@ -3,9 +3,13 @@ import { isAzureIntegration } from '#common/providers/integration-ids.ts'
 import type * as Read from '#common/providers/reads/read-metadata.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
 import { Logger, type LogScope } from '#backend/foundation/logging/log-scope.ts'
-import { AuthenticationError, AuthenticationErrorReason, ProviderClientError } from '../../clients/core/errors.ts'
-import { readFailureEntry } from '../../clients/core/read-failure.ts'
-import { takeDeferredFailureNotice } from '../../clients/frame/failure-notices.ts'
+import {
+  AuthenticationError,
+  AuthenticationErrorReason,
+  ProviderClientError,
+} from '#backend/providers/clients/core/errors.ts'
+import { readFailureEntry } from '#backend/providers/clients/core/read-failure.ts'
+import { takeDeferredFailureNotice } from '#backend/providers/clients/frame/failure-notices.ts'
 import { IntegrationSessions } from './integration-sessions.ts'
 import type { ProviderSession } from './session.ts'
 

@@ -8,8 +8,8 @@ import {
   normalizeRemoteProviderKind,
   remoteKindsByIntegration,
 } from '#common/providers/remote-kinds.ts'
-import { toTokenWithInfo } from '../../clients/core/token.ts'
-import type { ProvidersApi } from '../../clients/facade/providers-api.ts'
+import { toTokenWithInfo } from '#backend/providers/clients/core/token.ts'
+import type { ProvidersApi } from '#backend/providers/clients/facade/providers-api.ts'
 import { createIntegrationApis } from '../apis/integration-apis.ts'
 import { createAuthenticationService, type AuthenticationService } from './authentication-service.ts'
 import { ConfiguredIntegrationService } from './configured-connections.ts'
@@ -76,7 +76,7 @@ export class IntegrationRegistry implements IntegrationServices {
 
   getProvidersApi(): Promise<ProvidersApi> {
     return this.#facade.getOrCreate('api', async () => {
-      const { ProvidersApi } = await import('../../clients/facade/providers-api.ts')
+      const { ProvidersApi } = await import('#backend/providers/clients/facade/providers-api.ts')
       if (this.#isDisposed) throw new CancellationError()
       const { azureWorkItemStates, azureWorkItemDescriptions } = this.authenticationService.apis
       return new ProvidersApi({

@@ -8,7 +8,7 @@ import {
 import { providerNames } from '#common/providers/provider-ids.ts'
 import { FailureBackoff } from '#common/providers/reads/failure-backoff.ts'
 import { Logger, type LogScope } from '#backend/foundation/logging/log-scope.ts'
-import type { ProvidersApi } from '../../clients/facade/providers-api.ts'
+import type { ProvidersApi } from '#backend/providers/clients/facade/providers-api.ts'
 import type { AuthenticationService, SessionOptions } from './authentication-service.ts'
 import type { IntegrationContext } from './context.ts'
 import { createGate } from './gate.ts'
@@ -263,7 +263,10 @@ export abstract class IntegrationSessions {
   }
 
   async #syncCloudConnectionLocked(state: ConnectionState, force: boolean, trigger: 'explicit' | 'expired') {
-    if (this._session?.cloud === false && state !== 'connected') return void this.#reportSkip('skip-non-cloud', false)
+    if (this._session?.cloud === false && state !== 'connected') {
+      this.#reportSkip('skip-non-cloud', false)
+      return undefined
+    }
     if (state === 'connected' && !force && (this._session || this.isCountingFailures || this.#isSwitchedOff))
       return undefined
     let failure: Error | undefined

@@ -2,7 +2,7 @@ import { normalizeBaseUrl } from '#common/providers/addresses/base-urls.ts'
 import { normalizeDomain } from '#common/providers/addresses/hosts.ts'
 import type { TokenResource } from '#common/providers/cloud-connection-rows.ts'
 import { isSelfHostedIntegration, publicDomainOf, type IntegrationId } from '#common/providers/integration-ids.ts'
-import { tokenFingerprint } from '../../clients/core/token.ts'
+import { tokenFingerprint } from '#backend/providers/clients/core/token.ts'
 
 /** The credential of one connection. */
 export interface ProviderSession {

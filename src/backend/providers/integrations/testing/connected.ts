@@ -27,7 +27,10 @@ export async function startConnected(
   const invalidations: InvalidationRequest[] = []
   const build = () =>
     createProviderConnections({
-      ...{ db, logger, cloud, http: hosts.http },
+      db,
+      logger,
+      cloud,
+      http: hosts.http,
       secrets: {
         encrypt: (text) => flip(Buffer.from(text)),
         decrypt(sealed) {
@@ -43,7 +46,13 @@ export async function startConnected(
 
   const world = {
     ...build(),
-    ...{ hosts, db, lines, keyring, openRemotes, announced, invalidations },
+    hosts,
+    db,
+    lines,
+    keyring,
+    openRemotes,
+    announced,
+    invalidations,
     /** Answers the connection's id. The address is that of the installation, the Jira site or the Azure organization. */
     async connect(id: IntegrationId, pat: string, address = publicDomainOf(id)): Promise<string> {
       const result = await world.tokens.registerSelfHosted({
