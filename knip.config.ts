@@ -21,6 +21,11 @@ const waiting: string[] = [
   'src/backend/providers/integrations/remote-scopes/{branch-matching,issue-scopes}.ts',
   // For comments and images of issues and pull requests.
   'src/backend/providers/integrations/credentials/{item-paths,jira-api-base,media,path-divergence}.ts',
+  'src/backend/providers/clients/{github/provider/comments,gitlab/model/unified-diff}.ts',
+  // For the lists of issues and pull requests, and their links to tasks.
+  'src/common/providers/{coverage/*,visibility/*,recent-list-options}.ts',
+  'src/common/providers/addresses/{item-installation,link-keys,match-remote}.ts',
+  'src/common/providers/models/{entity-ids,pull-request-groups}.ts',
   // Asana has no integration.
   'src/backend/providers/clients/trackers/asana/task-record.ts',
   // Of the git engine, without a caller.
