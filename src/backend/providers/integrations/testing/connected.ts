@@ -1,5 +1,6 @@
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
-import type { _GitRemote } from '#backend/git/records/remote.ts'
+import { builtInRemoteProviders, matchRemoteProvider } from '#backend/git/providers/remotes/provider-matchers.ts'
+import { parseRemotes } from '#backend/git/providers/remotes/remotes.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { providerIdOf, publicDomainOf, type IntegrationId } from '#common/providers/integration-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
@@ -10,19 +11,21 @@ import type { InvalidationRequest } from '../connections/catalogue.ts'
 import type { AccountCloud } from '../connections/owner-context.ts'
 import { createProviderConnections } from '../provider-connections.ts'
 
+const toRemote = (url: string) =>
+  parseRemotes(`origin\t${url} (fetch)\n`, '/repo', matchRemoteProvider.bind(null, builtInRemoteProviders), 'origin')
+
 const flip = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0x55))
 
 /** The real connections, on a file database, before the stand-ins of the hosts. */
 export async function startConnected(
   standIns: StandIn[],
-  { timeoutMs, cloud }: { timeoutMs?: number; cloud?: AccountCloud } = {},
+  { timeoutMs, cloud, openRemotes = [] }: { timeoutMs?: number; openRemotes?: string[]; cloud?: AccountCloud } = {},
 ) {
   const hosts = await startHosts(standIns, { timeoutMs })
   const folder = temporaryFolder()
   const db = openAppDatabase(`${folder.path}/app.db`)
   const { logger, lines } = createRecordingLogger()
   const keyring = { isLocked: false }
-  const openRemotes: _GitRemote[] = []
   const announced: ProviderSummary[][] = []
   const invalidations: InvalidationRequest[] = []
   const build = () =>
@@ -38,7 +41,7 @@ export async function startConnected(
           return String(flip(sealed))
         },
       },
-      getOpenRemotes: async () => openRemotes,
+      getOpenRemotes: async () => openRemotes.flatMap(toRemote),
       guardEpoch: () => () => {},
       invalidateProviderList: (request) => invalidations.push(request),
       announce: (providers) => void announced.push(providers),
