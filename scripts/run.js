@@ -6,14 +6,16 @@ import { spawn } from 'node:child_process'
 import { realpathSync } from 'node:fs'
 import nodeModule from 'node:module'
 import { delimiter, join } from 'node:path'
-import { preparePackages, binFolder, pinnedNode, root } from './setup/packages.js'
+import { arePackagesCurrent, preparePackages, binFolder, pinnedNode, root } from './setup/packages.js'
 import { SetupError, checkMachine } from './setup/machine.js'
 
 const [command = '', ...args] = process.argv.slice(2)
 
 try {
-  checkMachine()
-  const installed = await preparePackages()
+  const isSetUp = arePackagesCurrent()
+  // The window waits for every step here. A machine that was set up has passed, and Orvane itself says when git is gone.
+  if (command !== 'start' || !isSetUp) checkMachine()
+  const installed = !isSetUp && (await preparePackages())
   if (installed || realpathSync(process.execPath) !== realpathSync(pinnedNode)) {
     process.exitCode = await continueOnPinnedNode()
   } else {

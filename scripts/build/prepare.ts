@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { readFileSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -49,30 +49,31 @@ export function readBuilt(): Partial<Fingerprints> {
   }
 }
 
-/** Names, sizes and times of all files that a part is made from. Every start waits for it. */
+/** Names, sizes and times of all files that a part is made from. Every start waits for it, before the browser begins. */
 export function readFingerprints(): Fingerprints {
-  const source = join(root, 'src')
-  const files = readdirSync(source, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile() && !/\.test\.tsx?$/.test(entry.name))
-    .map(({ parentPath, name }) => `${parentPath}/${name}`.slice(source.length + 1).replaceAll('\\', '/'))
-    .toSorted()
-  const stamps = new Map<string, string>()
   const stampOf = (file: string) => {
-    const { mtimeMs, size } = statSync(`${root}/${file}`)
-    return `${file} ${mtimeMs} ${size}\n`
+    const { mtimeMs, size } = statSync(root + file)
+    // Whole numbers, because printing a fraction takes longer than the look at the file.
+    return `${file} ${Math.round(mtimeMs * 1000)} ${size}\n`
   }
+  const packages = stampOf('package.json') + stampOf('package-lock.json')
+  const sources = listSources('').map((file) => ({ file, stamp: stampOf(`src/${file}`) }))
   return Object.fromEntries(
     partNames.map((part) => {
       const { config, isInput } = parts[part]
-      const hash = createHash('sha256')
-      const inputs = [
-        ...files.filter(isInput).map((file) => `src/${file}`),
-        config,
-        'package-lock.json',
-        'package.json',
-      ]
-      for (const file of inputs) hash.update(stamps.getOrInsertComputed(file, stampOf))
-      return [part, hash.digest('hex').slice(0, 16)]
+      const stamps = sources.filter(({ file }) => isInput(file)).map(({ stamp }) => stamp)
+      return [part, hash('sha256', stampOf(config) + packages + stamps.join('')).slice(0, 16)]
     }),
   ) as Fingerprints
+}
+
+/** Paths below `src`, without tests and their helpers. */
+function listSources(folder: string, found: string[] = []): string[] {
+  for (const entry of readdirSync(`${root}src/${folder}`, { withFileTypes: true })) {
+    const { name } = entry
+    if (!entry.isDirectory()) {
+      if (!name.includes('.test.')) found.push(folder + name)
+    } else if (name !== 'testing') listSources(`${folder}${name}/`, found)
+  }
+  return found
 }

@@ -17,9 +17,8 @@ const stamp = join(root, 'node_modules/.installed')
 
 /** Installs the packages if the lock file changed since the last time; tells whether it did. */
 export async function preparePackages() {
-  if (isCurrent()) return false
   return withLock(setupLock, async () => {
-    if (isCurrent()) return false
+    if (arePackagesCurrent()) return false
     console.error('Installing packages…')
     rmSync(stamp, { force: true })
     const wanted = wantedStamp()
@@ -35,7 +34,7 @@ export async function preparePackages() {
   })
 }
 
-const isCurrent = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === wantedStamp()
+export const arePackagesCurrent = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === wantedStamp()
 
 function wantedStamp() {
   const hash = createHash('sha256')

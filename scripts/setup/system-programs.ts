@@ -1,5 +1,4 @@
 import { spawnSync } from 'node:child_process'
-import { createInterface } from 'node:readline/promises'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { findProgram } from '#platform/find-program.ts'
 
@@ -39,7 +38,8 @@ export const hasSystemProgram = (name: SystemProgramName): boolean =>
 /** Installs what is missing where `apt-get` can, and else prints how. False while one is missing that nothing works without. */
 export async function provideSystemPrograms(names: readonly SystemProgramName[]): Promise<boolean> {
   const listMissing = () => names.filter((name) => !hasSystemProgram(name))
-  if (listMissing().length > 0 && findProgram(['apt-get'])) await installWithApt(listMissing())
+  if (listMissing().length === 0) return true
+  if (findProgram(['apt-get'])) await installWithApt(listMissing())
 
   const missing = listMissing()
   const advice = describeInstall(missing)
@@ -66,6 +66,7 @@ async function installWithApt(names: SystemProgramName[]): Promise<void> {
 
 async function agrees(question: string): Promise<boolean> {
   if (!process.stdin.isTTY) return false
+  const { createInterface } = await import('node:readline/promises')
   using terminal = createInterface({ input: process.stdin, output: process.stderr })
   return /^(y|yes|)$/i.test((await terminal.question(`${question} [Y/n] `)).trim())
 }
