@@ -4,6 +4,8 @@ import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
 import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
 import type { WorktreeDeleteFailedEvent, WorktreeEntry } from '#common/git/worktrees.ts'
 import type { ApprovalChange } from '#common/approvals/approval.ts'
+import type { FsResourceRecord, RepoRecord, TrustedFolder } from '#common/repositories/catalog.ts'
+import type { CommandsExecutedEvent, StartedCommandRun } from '#common/repositories/commands.ts'
 import type { SessionEventPayloads } from '#common/session/events.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { ProgramStatusSummary } from '#common/terminal/program-status.ts'
@@ -33,9 +35,9 @@ interface GitHubIssueWritten extends Partial<PullRequestCoordinate> {
  * its type here.
  */
 export interface BackendEventPayloads extends SessionEventPayloads {
-  'repos-changed': unknown
-  'fs-resources-changed': unknown
-  'trusted-folders-changed': unknown
+  'repos-changed': readonly RepoRecord[]
+  'fs-resources-changed': readonly FsResourceRecord[]
+  'trusted-folders-changed': readonly TrustedFolder[]
   'settings-changed': readonly { key: string; value: string }[]
   'setting-apply-request': unknown
   'ui-request': unknown
@@ -100,10 +102,10 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'providers-partially-refreshed': unknown
   'editor-draft-changed': { scope: string; scopeId: string; field: string }
   'task-draft-changed': { taskId: string; draftId: string }
-  'command-started': unknown
+  'command-started': StartedCommandRun
   'snippet-run-changed': unknown
   'command-ready': { runId: string }
-  'commands-executed': unknown
+  'commands-executed': CommandsExecutedEvent
   'gpg-passphrase-requested': PassphraseRequestedEvent
   'gpg-passphrase-cancelled': { sessionId: string; originatorId: string; reason: string }
   'terminal-output': unknown

@@ -21,6 +21,7 @@ import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
 import { createSessionAttribution, stopWhatRunsIn } from './git/agents-in-worktrees.ts'
+import { createCatalogServices } from './git/catalog.ts'
 import { followFileChanges } from './git/file-changes.ts'
 import { openGitLibrary } from './git/git-library.ts'
 import { createGitServices } from './git/git-service.ts'
@@ -152,6 +153,7 @@ export function createServices(context: ServiceContext) {
     if (record) events.emit('state-changed', record)
   }
   onRelease(announceApprovalIndicators(events, approvals, announceSession, logger.child('approvals')))
+  const repositories = createCatalogServices(context, { lib, git, events, telemetry, agent, terminal })
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
 
@@ -175,6 +177,7 @@ export function createServices(context: ServiceContext) {
     launching,
     lib,
     git,
+    ...repositories,
     fileSearch,
     sessionHooks,
     writeAttribution,

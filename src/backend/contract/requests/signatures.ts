@@ -56,6 +56,7 @@ import type {
 import type { UsageEventName } from '#contract/usage-events.ts'
 import type { DirectoryListing, PathFacts } from './directories.ts'
 import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
+import type { CatalogSignatures } from './signatures/catalog.ts'
 import type { FileWatchSignatures } from './signatures/file-watch.ts'
 import type { GitWriteSignatures } from './signatures/git-writes.ts'
 import type { AccountSignatures } from './signatures/account.ts'
@@ -73,6 +74,7 @@ import type { WorktreeSignatures } from './signatures/worktrees.ts'
 export interface RequestSignatures
   extends
     AccountSignatures,
+    CatalogSignatures,
     FileWatchSignatures,
     GitWriteSignatures,
     TrackedPathSignatures,
@@ -160,7 +162,6 @@ export interface RequestSignatures
   'app.repairHooks': (adapterId?: string) => unknown
   'app.showSystemNotification': (input: SystemNotification) => { shown: boolean }
   'app.listUserThemes': () => unknown
-  'app.trustLocations': (locations: unknown) => unknown
   'app.getThemeGallery': (options?: ForceRefresh) => unknown
   'app.listReviewItems': (taskId: string) => ReviewItem[]
   'app.createReviewItem': (input: NewReviewItem) => ReviewItem

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { BackendEventPayloads } from '#contract/events.ts'
 import { isCancellation } from '#common/async/cancellation.ts'
+import type { FsResourceRecord, RepoRecord } from '#common/repositories/catalog.ts'
 import { errorKey } from '#backend/foundation/crash-privacy/fingerprint.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
@@ -8,13 +9,13 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 export interface InternalEventPayloads {
   /** Each list is present only when it changed, and then whole. */
   'catalog-changed': {
-    repos?: readonly unknown[]
-    fsResources?: readonly unknown[]
+    repos?: readonly RepoRecord[]
+    fsResources?: readonly FsResourceRecord[]
     projects?: readonly unknown[]
   }
 }
 
-type BusPayloads = BackendEventPayloads & InternalEventPayloads
+export type BusPayloads = BackendEventPayloads & InternalEventPayloads
 export type BusEventName = keyof BusPayloads
 
 interface TypedEmitter extends Pick<

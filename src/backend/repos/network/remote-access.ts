@@ -18,6 +18,13 @@ export interface RemoteAccess {
     intent: FetchIntent,
     work: (run: WriteRunOptions) => Promise<Result>,
   ): Promise<Result>
+  /** The same for an address that no repository has yet. `folder` is named in failures. */
+  withAddress<Result>(
+    url: string,
+    folder: string,
+    intent: FetchIntent,
+    work: (run: WriteRunOptions) => Promise<Result>,
+  ): Promise<Result>
   fetch(repo: RepositoryHandle, options: FetchOptions, intent: FetchIntent): Promise<void>
 }
 
@@ -46,6 +53,22 @@ export function createRemoteAccess({
 
     // Of all remotes: one that lies inside another's address must not get that one's header.
     const addresses = (await repo.remotes.getRemotes()).flatMap(({ urls }) => urls.map(({ url }) => url))
+    try {
+      const result = await withCredentials(addresses, repo.path, intent, work)
+      cooldown.recordSuccess(repository, key)
+      return result
+    } catch (failure) {
+      cooldown.recordFailure(repository, key, failure)
+      throw failure
+    }
+  }
+
+  async function withCredentials<Result>(
+    addresses: string[],
+    path: string,
+    intent: FetchIntent,
+    work: (run: WriteRunOptions) => Promise<Result>,
+  ): Promise<Result> {
     const providerEnv = await providerCredentialEnv(
       lookupProviderGitCredential,
       addresses,
@@ -54,13 +77,10 @@ export function createRemoteAccess({
     )
     const askpass = await credentials.credentialsFor(intent)
     try {
-      const result = await work({ env: { ...providerEnv, ...askpass.env }, timeout: 0 })
-      cooldown.recordSuccess(repository, key)
-      return result
+      return await work({ env: { ...providerEnv, ...askpass.env }, timeout: 0 })
     } catch (err) {
-      const failure = recognizeUnansweredSignIn(err) ?? toGitCommandError(err, repo.path, lib.untrustedLocations)
+      const failure = recognizeUnansweredSignIn(err) ?? toGitCommandError(err, path, lib.untrustedLocations)
       if (askpass.wasInvoked() || recognizeUnansweredSignIn(err)) markAsSignInFailure(failure)
-      cooldown.recordFailure(repository, key, failure)
       throw failure
     } finally {
       await askpass.dispose()
@@ -69,6 +89,7 @@ export function createRemoteAccess({
 
   return {
     withRemote,
+    withAddress: (url, ...rest) => withCredentials([url], ...rest),
     fetch: (repo, options, intent) =>
       withRemote(repo, options.all ? undefined : (options.branch?.remoteName ?? options.remote), intent, (run) =>
         repo.operations.fetch(options, run),

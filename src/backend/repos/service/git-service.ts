@@ -1,3 +1,4 @@
+import { createRepositoryOperations } from '../catalog/repository-operations.ts'
 import { createTrackedPathReads } from '../paths/tracked-path-reads.ts'
 import { createWorktreeSignalReads } from '../summaries/worktree-signals.ts'
 import { createPullRequestCheckout } from '../worktrees/pull-request-checkout.ts'
@@ -23,6 +24,7 @@ export function createGitService(parts: GitServiceParts) {
     ...createRemoteOperations(parts),
     ...createTrackedPathReads(parts),
     ...createWorktreeSignalReads(parts),
+    ...createRepositoryOperations(parts),
     ...worktrees,
     ...createPullRequestCheckout(parts, worktrees),
   }

@@ -16,6 +16,7 @@ import { createTurnHandlers } from './agent/turns.ts'
 import { createApprovalHandlers } from './approvals.ts'
 import type { HandlerSets } from './bind.ts'
 import { createEditorDraftHandlers } from './editor-drafts.ts'
+import { createCatalogHandlers, createNewRepositoryHandlers } from './git/catalog.ts'
 import { createFileSearchHandlers, createTrackedPathHandlers } from './git/tracked-paths.ts'
 import { createWorktreeSignalHandlers } from './git/worktree-signals.ts'
 import { createPrLaunchHandlers, createWorktreeHandlers } from './git/worktrees.ts'
@@ -63,8 +64,15 @@ export const handlerSets: HandlerSets['sets'] = {
     createFileWatchHandlers,
     createFileSearchHandlers,
     createPrLaunchHandlers,
+    createCatalogHandlers,
   ],
-  git: [createGitWriteHandlers, createWorktreeHandlers, createTrackedPathHandlers, createWorktreeSignalHandlers],
+  git: [
+    createGitWriteHandlers,
+    createNewRepositoryHandlers,
+    createWorktreeHandlers,
+    createTrackedPathHandlers,
+    createWorktreeSignalHandlers,
+  ],
   agent: [
     createStartHandlers,
     createSessionHandlers,

@@ -1,32 +1,12 @@
 import { randomUUID } from 'node:crypto'
+import type { FsResourceRecord } from '#common/repositories/catalog.ts'
 import type { TableContext } from '../table-context.ts'
 import { locationKey, normalizeLocation } from './location-keys.ts'
 import { createRecordTable, flag, nullable, number, oneOf, text, type Changes } from './record-table.ts'
 import type { RemovedLocationStore } from './removed-locations.ts'
 import type { TrustedFolderStore } from './trusted-folders.ts'
 
-interface FsResourceColumns {
-  id: string
-  kind: 'folder' | 'file'
-  path: string
-  pathKey: string
-  name: string
-  description: string | null
-  /** The task that the file was copied for; null for what belongs to the catalog. */
-  ownerTaskId: string | null
-  mimeType: string | null
-  sizeBytes: number | null
-  trusted: boolean
-  addedAt: string
-  lastActivityAt: string
-  useCount: number
-}
-
-/** A folder that is no repository, or a file, that tasks can be bound to. */
-export interface FsResourceRecord extends Omit<FsResourceColumns, 'pathKey'> {
-  /** The trusted folder that holds it, or null when only its own mark counts. */
-  trustedVia: string | null
-}
+type FsResourceColumns = Omit<FsResourceRecord, 'trustedVia'> & { pathKey: string }
 
 type Editable = Pick<FsResourceRecord, 'name' | 'description' | 'trusted'>
 

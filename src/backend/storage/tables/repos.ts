@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { isRecord } from '#common/json/read.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { RepoCommand } from '#common/repositories/commands.ts'
 import type { SettingsStore } from '../settings.ts'
 import type { TableContext } from '../table-context.ts'
 import { isOnWindowsDrive, locationKey, normalizeLocation } from './location-keys.ts'
@@ -8,42 +10,11 @@ import type { RemovedLocationStore } from './removed-locations.ts'
 import type { TrustedFolderStore } from './trusted-folders.ts'
 
 /** A repository as it is stored. */
-interface RepoColumns {
-  id: string
-  path: string
-  pathKey: string
-  name: string
-  customName: string | null
-  description: string | null
-  addedAt: string
-  lastActivityAt: string
-  useCount: number
-  /** Null: the repository follows the global prefix. */
-  branchPrefix: string | null
-  aliases: string[]
-  trusted: boolean
-  syncMethod: 'rebase' | 'merge' | null
-  syncPush: boolean
-}
-
-/** A repository of the catalog. */
-export interface RepoRecord extends Omit<RepoColumns, 'pathKey'> {
-  /** The trusted folder that holds the repository, or null when only its own mark counts. */
-  trustedVia: string | null
-  onWindowsDrive: boolean
-}
+type RepoColumns = Omit<RepoRecord, 'trustedVia' | 'onWindowsDrive'> & { pathKey: string }
 
 type Editable = Omit<RepoColumns, 'id' | 'path' | 'pathKey' | 'useCount'>
 
 export type NewRepo = Pick<RepoRecord, 'path' | 'name'> & Partial<Editable>
-
-/** A command line that belongs to a repository; `copy-created` runs it in every new worktree. */
-export interface RepoCommand {
-  id: string
-  name: string
-  command: string
-  trigger: string
-}
 
 export interface RepoStore {
   getRepos(): RepoRecord[]

@@ -1,10 +1,6 @@
+import type { TrustedFolder } from '#common/repositories/catalog.ts'
 import type { TableContext } from '../table-context.ts'
 import { holdsLocation, locationKey, normalizeLocation } from './location-keys.ts'
-
-export interface TrustedFolder {
-  path: string
-  addedAt: string
-}
 
 /** Answers the most specific trusted folder that holds a path, or null. */
 export type TrustedFolderFinder = (path: string) => string | null

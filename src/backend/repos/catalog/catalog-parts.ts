@@ -1,0 +1,19 @@
+import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import type { GitService } from '../service/git-service.ts'
+
+/** What the areas of the catalog may ask for. Each picks the members that it uses. */
+export interface CatalogParts {
+  db: AppDatabase
+  lib: GitLibrary
+  git: GitService
+  events: BackendEventEmitter
+  logger: ScopedLogger
+  telemetry: { track(event: UsageEventName, data: UsageEventData): void }
+  /** Whether an agent or a terminal works in the repository or folder with this id. */
+  isInUse: (id: string) => boolean
+  closeTerminalsForRepo: (repoId: string) => Promise<void>
+}

@@ -1,0 +1,96 @@
+import { realpath, stat } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, resolve } from 'node:path'
+import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import { isFullSha } from '#common/git/revisions.ts'
+import type { WorktreeEntry } from '#common/git/worktrees.ts'
+import type { AddedLocation, FsResourcePatch, FsResourceRecord, FsResourceToAdd } from '#common/repositories/catalog.ts'
+import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
+import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
+import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
+import { parseSymbolicRef } from '#backend/git/process/head-state.ts'
+import { findAtPath, worktreeIdOf } from '../worktrees/worktree-entry.ts'
+import type { CatalogParts } from './catalog-parts.ts'
+import { findCheckout, readGitFile, type Checkout } from './checkout-files.ts'
+import { readFolderDescription } from './folder-description.ts'
+import { requireAbsolute, type RepoRegistry } from './registry.ts'
+
+const notFound = (message: string) => new CodedError('location_not_found', message, { kind: 'not-found' })
+
+const refuseFolder = (reason: 'relative' | 'root', message: string) =>
+  new CodedError('trusted-folder-refused', message, { kind: 'invalid', data: { reason } })
+
+/** The folders and files of the catalog, and whom the person trusts. */
+export function createLocations({ db, git }: CatalogParts, registry: RepoRegistry) {
+  async function addFsResource({ path, name, description }: FsResourceToAdd): Promise<FsResourceRecord> {
+    requireAbsolute(path)
+    const stats = await stat(path).catch(() => undefined)
+    if (!stats) throw notFound(`Nothing is at ${path}.`)
+    const named = { path, name: name || basename(path) || path }
+    if (stats.isDirectory()) {
+      description ??= await readFolderDescription(path)
+      return db.addFsResource({ ...named, kind: 'folder', description })
+    }
+    if (!stats.isFile()) throw invalidRequest(`${path} is neither a folder nor a file.`)
+    await refuseOwnFile(path)
+    return db.addFsResource({ ...named, kind: 'file', description, mimeType: mimeTypeOf(path), sizeBytes: stats.size })
+  }
+
+  function updateFsResource(id: string, patch: FsResourcePatch): FsResourceRecord {
+    const resource = db.updateFsResource(id, patch)
+    if (!resource) throw notFound(`No fs resource: ${id}`)
+    return resource
+  }
+
+  return {
+    addFsResource,
+    updateFsResource,
+
+    removeFsResource(id: string): void {
+      if (db.getFsResource(id)?.ownerTaskId) throw invalidRequest('This file belongs to a task. Remove it there.')
+      db.removeFsResource(id)
+    },
+
+    async addLocationByPath(path: string): Promise<AddedLocation> {
+      requireAbsolute(path)
+      const stats = await stat(path).catch(() => undefined)
+      if (!stats?.isDirectory()) return { kind: stats ? 'not-directory' : 'missing', path }
+      const checkout = await findCheckout(path)
+      if (!checkout) return { kind: 'folder', resource: await addFsResource({ path }) }
+
+      const { root, repoRoot } = checkout
+      const description = await readFolderDescription(repoRoot)
+      const repo = await registry.registerRepo({ path: repoRoot, description }, { rootResolved: true })
+      if (root === repoRoot) return { kind: 'repo', repo }
+      const listed = repo.trusted ? await git.worktreeDiscover(repo.path, repo.id) : []
+      return { kind: 'repo', repo, worktree: (await findAtPath(listed, root)) ?? (await describe(repo.id, checkout)) }
+    },
+
+    /** All of them or none. */
+    trustLocations(locations: readonly UntrustedLocation[]): void {
+      db.transaction(() => {
+        for (const { kind, id } of locations) {
+          if (kind === 'repo') registry.updateRepo(id, { trusted: true })
+          else updateFsResource(id, { trusted: true })
+        }
+      })
+    },
+
+    /** False when it is trusted already. */
+    async addTrustedFolder(path: string): Promise<boolean> {
+      if (!isAbsolute(path)) throw refuseFolder('relative', `Only an absolute path can be trusted: ${path}`)
+      const realPath = await realpath(path).catch(() => null)
+      if ([resolve(path), realPath].some((folder) => folder && folder === dirname(folder)))
+        throw refuseFolder('root', `A whole drive cannot be trusted: ${path}`)
+      return db.addTrustedFolder(path, realPath)
+    },
+  }
+}
+
+/** A linked worktree, as far as its files tell. */
+async function describe(repoId: string, { root: path, gitDir }: Checkout): Promise<WorktreeEntry> {
+  const head = (await readGitFile(gitDir, 'HEAD')).trim()
+  // A repository with a reftable has only this name in the file.
+  const branch = parseSymbolicRef(head)?.replace(/^refs\/heads\/(?:\.invalid$)?/, '') || null
+  const id = worktreeIdOf(repoId, path)
+  return { id, repoId, path, branch, head: isFullSha(head) ? head : '', isMainWorktree: false, bare: false }
+}

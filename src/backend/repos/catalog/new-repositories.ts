@@ -1,0 +1,95 @@
+import { mkdir, readdir } from 'node:fs/promises'
+import { dirname, isAbsolute, join } from 'node:path'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import type { FetchIntent } from '#common/git/network.ts'
+import type { CloneOptions, CloneTargetStatus, NewRepositoryFolder } from '#common/repositories/catalog.ts'
+import { repoNameFromRemote } from '#common/repositories/remote-name.ts'
+import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
+import { parseGitUrl } from '#backend/git/records/git-url.ts'
+import { locationKey } from '#backend/storage/tables/location-keys.ts'
+import { withCodedErrors } from '../facade/repository-operation.ts'
+import type { GitServiceParts } from '../service/parts.ts'
+import { findAtPath } from '../worktrees/worktree-entry.ts'
+import { readCheckout, readRemoteUrls } from './checkout-files.ts'
+import { expandHome, type DefaultRoots } from './default-roots.ts'
+
+/** Only an address's last segment counts here, whatever the host. */
+export const cloneFolderName = (url: string): string =>
+  repoNameFromRemote(url, { isAzureDevOpsHost: () => false, azureRemotePathSegments: (_, segments) => segments }).name
+
+/** An address of a host, in its long or its short SSH form, or a `file://` one. */
+export const isCloneAddress = (text: string): boolean =>
+  /^(?:(?:https?|ssh|git):\/\/[^\s/]+\/.*[^\s/]|file:\/\/.+|\w[\w.-]*@[^\s/:]+:\S+)\/*$/i.test(text)
+
+/** The same for the web and the SSH address of one repository. */
+function addressKey(url: string): string {
+  const { domain, path } = parseGitUrl(url)
+  return domain ? `${domain}/${path}`.toLowerCase() : locationKey(path)
+}
+
+/** False also for a file, and for a folder that can't be read. */
+const isFree = (target: string): Promise<boolean> => readdir(target).then((names) => names.length === 0, isMissing)
+
+/** Cloning and creating repositories. Neither adds one to the catalog, or makes it trusted. */
+export function createNewRepositories(
+  { lib, db, remoteAccess }: Pick<GitServiceParts, 'lib' | 'db' | 'remoteAccess'>,
+  roots: DefaultRoots,
+) {
+  /** A clone that fails removes its folder, and with it what another clone has put there meanwhile. */
+  const queue = createKeyedQueue()
+
+  function targetOf({ parentPath, folderName }: NewRepositoryFolder): string {
+    const parent = expandHome(parentPath?.trim() || roots.repositoriesGetDefaultRoot())
+    const name = folderName.trim()
+    if (!isAbsolute(parent)) throw invalidRequest(`The parent folder must be absolute: ${parent}`)
+    if (/^(?:\.{0,2}|\.git)$|[\\/]/i.test(name)) throw invalidRequest(`A folder cannot be named "${name}".`)
+    return join(parent, name)
+  }
+
+  const cloneTargetOf = ({ url, parentPath, folderName }: CloneOptions) =>
+    targetOf({ parentPath, folderName: folderName?.trim() || cloneFolderName(url) })
+
+  const fillFolder = (target: string, fill: (parent: string) => Promise<unknown>): Promise<string> =>
+    queue.run(locationKey(target), async () => {
+      if (!(await isFree(target))) {
+        const message = `${target} already exists and is not empty. Choose a different folder.`
+        throw new CodedError('folder_not_empty', message, { kind: 'conflict' })
+      }
+      await withCodedErrors(lib, target, async () => {
+        await mkdir(dirname(target), { recursive: true })
+        await fill(dirname(target))
+      })
+      return target
+    })
+
+  return {
+    async inspectCloneTarget(options: CloneOptions): Promise<CloneTargetStatus> {
+      const target = cloneTargetOf(options)
+      if (await isFree(target)) return { status: 'clone', target }
+      const checkout = await readCheckout(target)
+      if (!checkout) return { status: 'conflict', reason: 'not-empty', target }
+      const addresses = Array.from((await readRemoteUrls(checkout)).values(), addressKey)
+      if (!addresses.includes(addressKey(options.url))) return { status: 'conflict', reason: 'different-repo', target }
+      const tracked = await findAtPath(db.getRepos(), checkout.repoRoot)
+      return tracked ? { status: 'tracked', repoId: tracked.id, target } : { status: 'adopt', target }
+    },
+
+    /** Answers the clone's path. */
+    async cloneRepo(options: CloneOptions, intent: FetchIntent): Promise<string> {
+      const { url } = options
+      if (!isCloneAddress(url) && !isAbsolute(url)) throw invalidRequest('That is not the address of a repository.')
+      const target = cloneTargetOf(options)
+      return fillFolder(target, (parent) =>
+        remoteAccess.withAddress(url, target, intent, (run) =>
+          lib.provider.clone(url, parent, { folderName: target }, run),
+        ),
+      )
+    },
+
+    async initRepo(folder: NewRepositoryFolder): Promise<string> {
+      const target = targetOf(folder)
+      return fillFolder(target, (cwd) => lib.provider.git.run({ cwd, errors: 'throw' }, 'init', '--', target))
+    },
+  }
+}

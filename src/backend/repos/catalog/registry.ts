@@ -1,0 +1,126 @@
+import { realpath } from 'node:fs/promises'
+import { basename, isAbsolute } from 'node:path'
+import { findBranchInWayOfPrefix } from '#common/repositories/branch-prefix.ts'
+import type {
+  BranchPrefixMatch,
+  RepoImport,
+  RepoPatch,
+  RepoRecord,
+  RepositoriesScan,
+  RepoToAdd,
+} from '#common/repositories/catalog.ts'
+import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
+import { locationKey } from '#backend/storage/tables/location-keys.ts'
+import { findAtPath } from '../worktrees/worktree-entry.ts'
+import type { CatalogParts } from './catalog-parts.ts'
+import { findCheckout } from './checkout-files.ts'
+
+export function requireRepo(db: CatalogParts['db'], repoId: string): RepoRecord {
+  const repo = db.getRepos().find(({ id }) => id === repoId)
+  if (!repo) throw new CodedError('repo_not_found', `Repo not found: ${repoId}`, { kind: 'not-found' })
+  return repo
+}
+
+export function requireAbsolute(path: string): void {
+  if (!isAbsolute(path)) throw invalidRequest(`The path must be absolute: ${path}`)
+}
+
+/** How repositories enter the catalog, change and leave it. */
+export function createRepoRegistry(parts: CatalogParts) {
+  const { db, lib, git, events, logger, telemetry } = parts
+  const rowAt = (path: string) => db.getRepos().find((repo) => locationKey(repo.path) === locationKey(path))
+
+  /** Adds the repository that holds the path, or answers the row that it has. */
+  async function registerRepo(input: RepoToAdd, { rootResolved = false } = {}): Promise<RepoRecord> {
+    requireAbsolute(input.path)
+    const known = rowAt(input.path)
+    if (known) return known
+    const path = (rootResolved ? undefined : (await findCheckout(input.path))?.repoRoot) ?? input.path
+    // The second look is after the last wait: two registrations may overlap.
+    const present = (await findAtPath(db.getRepos(), path)) ?? rowAt(path)
+    if (present) return present
+
+    const name = (locationKey(path) === locationKey(input.path) && input.name) || basename(path)
+    const { id } = db.transaction(() => {
+      const added = db.addRepo({ ...input, path, name })
+      db.recordRepoUse(added.id, added.lastActivityAt)
+      return added
+    })
+    telemetry.track('repoAdded', { repoId: id })
+    return requireRepo(db, id)
+  }
+
+  /** Skips what the catalog has, and what the person once removed from it. */
+  function importDiscoveredRepos(paths: readonly string[], { trusted }: { trusted: boolean }): RepoImport {
+    const skipped = new Set([...db.getRepos().map(({ path }) => locationKey(path)), ...db.listRemovedLocations()])
+    const addedRepoIds = db.transaction(() =>
+      paths.flatMap((path) => {
+        if (skipped.has(locationKey(path))) return []
+        skipped.add(locationKey(path))
+        return db.addRepo({ path, name: basename(path), trusted }).id
+      }),
+    )
+    for (const repoId of addedRepoIds) telemetry.track('repoAdded', { repoId })
+    const added = addedRepoIds.length
+    if (added > 0) logger.child('discover-repos').info('imported discovered repos', { added })
+    return { added, addedRepoIds }
+  }
+
+  /** The tasks' bindings go with them. Nothing on the disk changes. */
+  async function removeRepos(repos: readonly RepoRecord[]): Promise<void> {
+    const worktrees = repos.flatMap(({ id }) => db.listWorktrees(id))
+    const taskIds = new Set(worktrees.flatMap(({ id }) => db.boundTaskIds(id)))
+    db.transaction(() => repos.forEach(({ id }) => db.removeRepo(id)))
+    for (const { path } of [...worktrees, ...repos]) if (path) lib.close(path)
+    for (const taskId of taskIds) events.emit('task-resources-changed', { taskId })
+    await Promise.all(repos.map(({ id }) => parts.closeTerminalsForRepo(id)))
+  }
+
+  const isUsed = ({ id }: RepoRecord) =>
+    parts.isInUse(id) || db.listWorktrees(id).some((worktree) => db.getTasksForWorktree(worktree.id).length > 0)
+
+  return {
+    registerRepo,
+    importDiscoveredRepos,
+
+    async importReposUnderDefaultRoot(): Promise<RepositoriesScan> {
+      const { paths, ...scan } = await git.discoverReposUnderDefaultRoot()
+      // Rows hold real paths, and the root may be reached through a link.
+      const realPaths = await Promise.all(paths.map((path) => realpath(path).catch(() => path)))
+      return { ...importDiscoveredRepos(realPaths, { trusted: false }), ...scan }
+    },
+
+    updateRepo(id: string, patch: RepoPatch): RepoRecord {
+      const before = requireRepo(db, id)
+      const repo = db.updateRepo(id, patch) ?? before
+      if (repo.trusted !== before.trusted) telemetry.track('repoTrustChanged', { kind: 'repo', trusted: repo.trusted })
+      return repo
+    },
+
+    removeRepo: (repoId: string): Promise<void> => removeRepos(db.getRepos().filter(({ id }) => id === repoId)),
+
+    /** Keeps those in which an open task, an agent or a terminal works: the page's list may be older than that. */
+    async removeUnusedRepos(repoIds: readonly string[]): Promise<{ removedRepoIds: string[] }> {
+      const unused = db.getRepos().filter((repo) => repoIds.includes(repo.id) && !isUsed(repo))
+      await removeRepos(unused)
+      return { removedRepoIds: unused.map(({ id }) => id) }
+    },
+
+    /** Without ids, in the repositories that follow the global prefix. */
+    async scanBranchPrefix(prefix: string, repoIds?: readonly string[]): Promise<BranchPrefixMatch[]> {
+      if (prefix === '') return []
+      const repos = db.getRepos().filter(({ id, branchPrefix }) => repoIds?.includes(id) ?? branchPrefix === null)
+      const matches = repos.map(async ({ id: repoId, path }) => {
+        const names = await git.listLocalBranchNames(path).catch((err: unknown) => {
+          logger.child('branchPrefix').debug('skipped a repo whose branch listing failed', { repoId, err })
+          return []
+        })
+        const branch = findBranchInWayOfPrefix(names, prefix)
+        return branch ? [{ repoId, branch }] : []
+      })
+      return (await Promise.all(matches)).flat()
+    },
+  }
+}
+
+export type RepoRegistry = ReturnType<typeof createRepoRegistry>

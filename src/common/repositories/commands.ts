@@ -1,0 +1,60 @@
+/** A command line that belongs to a repository; the trigger `copy-created` runs it in every new worktree. */
+export interface RepoCommand {
+  id: string
+  name: string
+  /** May hold `{{worktree}}`, `{{source}}` (the folder it was made from), `{{repo}}` and `{{repoName}}`. */
+  command: string
+  trigger: string
+}
+
+export type RepoCommandFields = Pick<RepoCommand, 'name' | 'command'> & { trigger: 'copy-created' | 'manual' }
+
+/** Edits, not a whole list, so that two pages don't undo each other. */
+export type RepoCommandEdit =
+  | { kind: 'add'; command: RepoCommandFields }
+  | { kind: 'update'; id: string; patch: Partial<RepoCommandFields> }
+  | { kind: 'remove'; id: string }
+  /** Null: to the end. */
+  | { kind: 'move'; id: string; beforeId: string | null }
+
+export interface CommandRunRequest {
+  repoId: string
+  commandId: string
+  worktreePath: string
+  worktreeId?: string
+  taskId?: string | null
+}
+
+export interface StartedCommandRun {
+  runId: string
+  repoId: string
+  worktreePath: string
+  commandId: string
+  name: string
+  /** With its placeholders filled. */
+  command: string
+  terminalId: string
+}
+
+export interface CommandResult extends Pick<StartedCommandRun, 'commandId' | 'name' | 'command'> {
+  exitCode: number
+  /** The end of it; empty where the output stayed in a terminal. */
+  stdout: string
+  stderr: string
+  durationMs: number
+  error?: string
+  stopped?: true
+  /** Nobody knows how it ended. */
+  lost?: true
+}
+
+export interface CommandsExecutedEvent {
+  repoId: string
+  worktreePath: string
+  invocation: 'onWorktreeCreate' | 'manual'
+  results: CommandResult[]
+  /** How many commands did not run, because one before them failed. */
+  skipped: number
+  runId?: string
+  taskId?: string
+}
