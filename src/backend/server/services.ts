@@ -1,3 +1,4 @@
+import type { SessionRecord } from '#common/session/record.ts'
 import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
 import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import { createApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
@@ -25,12 +26,13 @@ import { createCatalogServices } from './git/catalog.ts'
 import { followFileChanges } from './git/file-changes.ts'
 import { openGitLibrary } from './git/git-library.ts'
 import { createGitServices } from './git/git-service.ts'
+import { createSessionCatchUp } from './git/worktree-catch-up.ts'
 import type { GroupResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { createProviderServices } from './providers/provider-services.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
 import { followMessageLanguage } from './providers/message-language.ts'
-import { noProviderReadsToDrop, noTelemetry } from './stand-ins.ts'
+import { noProviderReadsToDrop, noProviderRequestsServed, noTelemetry } from './stand-ins.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
@@ -81,7 +83,7 @@ export function createServices(context: ServiceContext) {
   onRelease(() => httpClient[Symbol.asyncDispose]())
   const accounts = createAccountServices(context, { events, fetch: httpClient.fetch })
 
-  const lib = openGitLibrary(context, { events, launching })
+  const { lib, gitCost } = openGitLibrary(context, { events, launching })
   const providers = createProviderServices(context, {
     events,
     accounts,
@@ -94,7 +96,10 @@ export function createServices(context: ServiceContext) {
     events,
     launching,
     lookupProviderGitCredential: providers.lookupProviderGitCredential,
-    stopWhatRunsIn: (worktreePath): Promise<void> => stopWhatRunsIn(worktreePath, { agent, terminal }),
+    async stopWhatRunsIn(worktreePath): Promise<void> {
+      await repositories.repoCommands.stopSetupCommands(worktreePath)
+      await stopWhatRunsIn(worktreePath, { agent, terminal })
+    },
   })
   const { sessionHooks, writeAttribution } = createSessionAttribution(context, lib)
   const { fileWatch, onFileWrite } = followFileChanges(context, { events, writeAttribution })
@@ -137,6 +142,7 @@ export function createServices(context: ServiceContext) {
       followReviewSends(sessionId, update)
     },
     onFileWrite,
+    catchUpWorktree: createSessionCatchUp(git, (): SessionRecord[] => agent.listSessions()),
     sessionHooks,
     events,
     launching,
@@ -153,7 +159,18 @@ export function createServices(context: ServiceContext) {
     if (record) events.emit('state-changed', record)
   }
   onRelease(announceApprovalIndicators(events, approvals, announceSession, logger.child('approvals')))
-  const repositories = createCatalogServices(context, { lib, git, events, telemetry, agent, terminal })
+  const repositories = createCatalogServices(context, {
+    lib,
+    git,
+    gitCost,
+    events,
+    telemetry,
+    agent,
+    terminal,
+    launching,
+    breadcrumbDir: sessionHooks.acpWorktreeHooks.breadcrumbDir,
+    lastProviderServedAt: noProviderRequestsServed,
+  })
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
 

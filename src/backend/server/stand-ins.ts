@@ -7,7 +7,6 @@ import type { WorkspaceMcp, NativeHooks } from '#backend/agents/sessions/chat/se
 import type { ManagerPorts, ChatObservers } from '#backend/agents/sessions/manager/manager-ports.ts'
 import type { ObservedConversations } from '#backend/agents/sessions/manager/ports/observed-conversations.ts'
 import type { SelectableAccounts } from '#backend/agents/sessions/manager/ports/selectable-accounts.ts'
-import type { CatchUpWorktree } from '#backend/agents/sessions/manager/ports/session-places.ts'
 import type { TerminalAgents } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
 import type { TranscriptFeeds } from '#backend/agents/sessions/manager/ports/transcript-feeds.ts'
 import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/transcript-files.ts'
@@ -118,8 +117,8 @@ export const noNativeHooks: NativeHooks | undefined = undefined
 /** Tasks list no places, files or links for their agents. */
 export const noTaskResources: ManagerPorts['listTaskResources'] = () => []
 
-/** Worktrees are not brought up to date before an agent resumes in them. */
-export const noWorktreeCatchUp: CatchUpWorktree = () => undefined
+/** Nobody notes when a page last read from a git host or a tracker. */
+export const noProviderRequestsServed = (): number | undefined => undefined
 
 /** Tasks don't follow what becomes of their sessions. */
 export const noTaskFollowUps: Pick<ManagerPorts, 'noteSeen' | 'onTasksArchived'> = {

@@ -17,7 +17,10 @@ export interface TerminalPlace {
 }
 
 /** A plain folder of a task stands in for a worktree under an id of its own. */
-export const folderWorktreeId = (resourceId: string): string => `folder:${resourceId}`
+export const folderWorktreeId = (resourceId: string): string => `direct:${resourceId}`
+
+/** Undefined for the id of a real worktree. */
+export const folderIdOfWorktreeId = (worktreeId: string): string | undefined => /^direct:(.*)/.exec(worktreeId)?.[1]
 
 export interface PageTerminalStart extends TerminalPlace {
   label?: string

@@ -1,3 +1,4 @@
+import { basename, dirname, join } from 'node:path'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { writeFiles } from '../folders.ts'
 import { createRepository } from '../repositories.ts'
@@ -18,7 +19,11 @@ const branches = [
 ]
 
 /** Trusted repositories with a remote and worktrees: one with a commit of its own, one with unsaved work, one untouched. */
-export async function addRepositories({ db }: BackendRoot, count: number, made: DisposableStack): Promise<Place[]> {
+export async function addRepositories(
+  { catalog, git }: BackendRoot,
+  count: number,
+  made: DisposableStack,
+): Promise<Place[]> {
   const places = Array.from({ length: count }, async (_, index) => {
     const round = Math.floor(index / names.length)
     const name = names[index % names.length]! + (round > 0 ? `-${round + 1}` : '')
@@ -27,25 +32,17 @@ export async function addRepositories({ db }: BackendRoot, count: number, made: 
     )
     await repository.addRemote()
     await repository.addBranch(branches[0]!, { 'src/cart.ts': 'export const total = sum(lines)\n' })
-    const { id: repoId } = db.addRepo({ path: repository.path, name, trusted: true })
+    const { id: repoId, path: repoPath } = await catalog.registerRepo({ path: repository.path, name })
+    catalog.trustLocations([{ kind: 'repo', id: repoId }])
 
     const own: Place[] = []
     for (const branch of branches) {
-      const path = await repository.addWorktree(branch)
-      const worktreeId = `${name}-${own.length}`
-      const head = await repository.git('rev-parse', branch)
-      db.upsertWorktree({
-        id: worktreeId,
-        repoId,
-        path,
-        branch,
-        head,
-        isMain: false,
-        base: 'main',
-        createdBy: 'user',
-        sessionId: null,
-      })
-      own.push({ repoId, worktreeId, worktreePath: path, branch })
+      const request = { path: join(dirname(repoPath), 'worktrees', basename(branch)), branch }
+      const { worktrees } = await (own.length === 0
+        ? git.worktreeCreateFromBranch(repoPath, repoId, request, { base: 'main' })
+        : git.worktreeCreate(repoPath, repoId, { ...request, baseBranch: 'main' }))
+      const { id: worktreeId, path: worktreePath } = worktrees.find((entry) => entry.branch === branch)!
+      own.push({ repoId, worktreeId, worktreePath, branch })
     }
     writeFiles(own[1]!.worktreePath, { 'src/gift-cards.ts': 'export const giftCards = []\n' })
     return own

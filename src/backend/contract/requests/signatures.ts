@@ -60,6 +60,7 @@ import type { CatalogSignatures } from './signatures/catalog.ts'
 import type { FileWatchSignatures } from './signatures/file-watch.ts'
 import type { GitWriteSignatures } from './signatures/git-writes.ts'
 import type { AccountSignatures } from './signatures/account.ts'
+import type { RepoCommandSignatures } from './signatures/repo-commands.ts'
 import type { SessionSignatures } from './signatures/sessions.ts'
 import type { TrackedPathSignatures } from './signatures/tracked-paths.ts'
 import type { WorktreeSignatures } from './signatures/worktrees.ts'
@@ -75,6 +76,7 @@ export interface RequestSignatures
   extends
     AccountSignatures,
     CatalogSignatures,
+    RepoCommandSignatures,
     FileWatchSignatures,
     GitWriteSignatures,
     TrackedPathSignatures,

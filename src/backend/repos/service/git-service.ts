@@ -1,6 +1,7 @@
 import { createRepositoryOperations } from '../catalog/repository-operations.ts'
 import { createTrackedPathReads } from '../paths/tracked-path-reads.ts'
 import { createWorktreeSignalReads } from '../summaries/worktree-signals.ts'
+import { createWorktreeCatchUp } from '../worktrees/catch-up.ts'
 import { createPullRequestCheckout } from '../worktrees/pull-request-checkout.ts'
 import { createWorktreeLifecycle } from '../worktrees/lifecycle.ts'
 import { createCommitOperations } from './commits.ts'
@@ -25,6 +26,7 @@ export function createGitService(parts: GitServiceParts) {
     ...createTrackedPathReads(parts),
     ...createWorktreeSignalReads(parts),
     ...createRepositoryOperations(parts),
+    ...createWorktreeCatchUp(parts),
     ...worktrees,
     ...createPullRequestCheckout(parts, worktrees),
   }

@@ -28,7 +28,6 @@ import {
   noConversationProof,
   noPromptCache,
   noTaskResources,
-  noWorktreeCatchUp,
   noTaskFollowUps,
 } from '../stand-ins.ts'
 
@@ -37,7 +36,15 @@ export function createSessions(
   { dataDir, db, logger, onRelease, telemetry: { appInfo } }: ServiceContext,
   neighbours: Pick<
     ManagerPorts,
-    'agentTerminals' | 'events' | 'observeUpdate' | 'launching' | 'orbiters' | 'search' | 'submissions' | 'insights'
+    | 'agentTerminals'
+    | 'catchUpWorktree'
+    | 'events'
+    | 'observeUpdate'
+    | 'launching'
+    | 'orbiters'
+    | 'search'
+    | 'submissions'
+    | 'insights'
   > & {
     telemetry: Telemetry | undefined
     inboxService: InboxService
@@ -107,7 +114,6 @@ export function createSessions(
     proveConversation: noConversationProof,
     promptCacheOf: noPromptCache,
     listTaskResources: noTaskResources,
-    catchUpWorktree: noWorktreeCatchUp,
     ...noTaskFollowUps,
     panelChats,
     attachmentRootOf: folders.ofTask,

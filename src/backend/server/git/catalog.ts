@@ -1,27 +1,120 @@
+import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
+import { listen } from '#backend/foundation/events/listen.ts'
 import { announceCatalogChanges } from '#backend/repos/catalog/announcer.ts'
 import type { CatalogParts } from '#backend/repos/catalog/catalog-parts.ts'
+import { createCatalogRemotes } from '#backend/repos/catalog/catalog-remotes.ts'
 import { createCatalog } from '#backend/repos/catalog/catalog.ts'
-import { isActiveSession } from '#backend/repos/interest/holders.ts'
+import { createManualRuns } from '#backend/repos/commands/manual-runs.ts'
+import { createSetupCommands } from '#backend/repos/commands/setup-commands.ts'
+import { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
+import { createAttendanceGate } from '#backend/repos/interest/attendance.ts'
+import { createBranchActivity } from '#backend/repos/interest/branch-activity.ts'
+import { holdBusyCheckouts, isActiveSession } from '#backend/repos/interest/holders.ts'
+import { resolveCheckoutRoots } from '#backend/repos/interest/wanted-checkouts.ts'
+import { createWatchInterest } from '#backend/repos/interest/watch-interest.ts'
+import type { GitCostLog } from '#backend/repos/library/git-cost-log.ts'
+import { claimWorktreeLock } from '#backend/tasks/locks/worktree-locks.ts'
+import { recordWorktreeInRegistry } from '#backend/tasks/locks/worktree-registry.ts'
 import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
 import type { ServiceContext } from '../services.ts'
+import { createCommandRunTelemetry } from '../watchers/command-runs.ts'
+import { readToolEnvironment } from './git-library.ts'
 
 interface Neighbours extends Pick<CatalogParts, 'lib' | 'git' | 'events' | 'telemetry'> {
   agent: AgentSessionManager
   terminal: TerminalService
+  launching: AgentLaunching
+  gitCost: GitCostLog
+  breadcrumbDir: string
+  lastProviderServedAt: () => number | undefined
 }
 
-/** The catalog of repositories, and what keeps it and the pages in line with the disk. */
+/** The catalog of repositories, and what keeps it and the pages in line with the disk. Building them runs no git. */
 export function createCatalogServices(context: ServiceContext, neighbours: Neighbours) {
-  const { db, onRelease } = context
-  const { lib, git, events, telemetry, agent, terminal } = neighbours
+  const { db, background: aborted, onRelease } = context
+  const { lib, git, events, telemetry, agent, terminal, launching, breadcrumbDir } = neighbours
   const logger = context.logger.child('repos')
-  const isInUse = (id: string) =>
-    agent.listSessions().some((session) => session.repoId === id && isActiveSession(session)) ||
-    terminal.listTerminals().some(({ repoId, exited }) => repoId === id && !exited)
+  const parts = { db, lib, git, events, logger, telemetry, aborted, isInUse }
 
-  onRelease(announceCatalogChanges({ db, events }))
-  const closeTerminalsForRepo = (repoId: string) => terminal.closeTerminalsForRepo(repoId)
-  const catalog = createCatalog({ db, lib, git, events, logger, telemetry, isInUse, closeTerminalsForRepo })
-  return { catalog }
+  function isInUse(id: string) {
+    const hasSession = agent.listSessions().some((session) => session.repoId === id && isActiveSession(session))
+    return hasSession || terminal.listTerminals().some(({ repoId, exited }) => repoId === id && !exited)
+  }
+
+  onRelease(announceCatalogChanges(parts))
+  const catalog = createCatalog({ ...parts, closeTerminalsForRepo: (id) => terminal.closeTerminalsForRepo(id) })
+  const catalogRemotes = createCatalogRemotes(parts)
+  onRelease(catalogRemotes.dispose)
+
+  const discovery = createWorktreeDiscovery({
+    ...parts,
+    breadcrumbDir,
+    claimLock: (request) => claimWorktreeLock(parts, request),
+    recordAsAgents: (repoId, worktree, sessionId) =>
+      recordWorktreeInRegistry(db, logger, repoId, worktree, 'agent', sessionId),
+  })
+  void context.started.then(() => discovery.start())
+  onRelease(() => discovery.dispose())
+
+  const { attendance, interest, branchActivity } = watchWhatIsInUse(context, neighbours)
+  const working = new Set<string>()
+  onRelease(
+    listen(events, {
+      'state-changed'(session) {
+        if (session.state === 'running' || session.state === 'waiting') working.add(session.id)
+        else if (working.delete(session.id)) {
+          discovery.onTurnEnded(session)
+          const root = resolveCheckoutRoots(db)(session.worktreePath)
+          if (root) branchActivity.agentActivity(root)
+        }
+      },
+    }),
+  )
+
+  async function getEnvironment() {
+    const tools = await readToolEnvironment(launching)
+    return { ...process.env, ...tools }
+  }
+  const { dispose: stopTracking, ...manualRuns } = createManualRuns({ ...parts, terminal })
+  onRelease(stopTracking)
+  onRelease(createCommandRunTelemetry(parts))
+  const repoCommands = { ...manualRuns, ...createSetupCommands({ ...parts, getEnvironment }) }
+
+  return { catalog, catalogRemotes, discovery, attendance, interest, repoCommands }
+}
+
+function watchWhatIsInUse({ db, logger: rootLogger, onRelease }: ServiceContext, neighbours: Neighbours) {
+  const { lib, git, events, agent, terminal, gitCost, lastProviderServedAt } = neighbours
+  const logger = rootLogger.child('watch')
+  const hasLiveSessions = () => agent.listSessions().some(isActiveSession)
+  const attendance = createAttendanceGate({ hasLiveSessions, lastProviderServedAt, logger })
+  onRelease(() => attendance.dispose())
+  // While attended, the gate looks for itself.
+  const noteSessions = () => attendance.isAttended() || attendance.presenceMayHaveChanged()
+  onRelease(listen(events, { 'state-changed': noteSessions, 'sessions-changed': noteSessions }))
+
+  const branchActivity = createBranchActivity({ lib, log: logger })
+  const interest = createWatchInterest({
+    db,
+    lib,
+    events,
+    logger,
+    attendance,
+    readSignals: git.worktreeSignals,
+    onAccessed: branchActivity.accessed,
+    onModified: branchActivity.modified,
+  })
+  onRelease(() => interest.dispose())
+  gitCost.attach({ inUseRepos: interest.inUseRepos, watchUsage: () => interest.watchUsage() })
+  onRelease(
+    holdBusyCheckouts({
+      events,
+      hold: interest.hold,
+      resolveCheckoutRoots: () => resolveCheckoutRoots(db),
+      listSessions: () => agent.listSessions(),
+      listTerminals: () => terminal.listTerminals(),
+    }),
+  )
+  return { attendance, interest, branchActivity }
 }

@@ -2,14 +2,13 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { joinPath, pathEntries } from '#backend/agents/launch/discovery/program-lookup.ts'
-import { entryFile } from '#backend/foundation/entries.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { createGitCostLog, type GitCostLog } from '#backend/repos/library/git-cost-log.ts'
 import { createGitLibrary, type GitLibrary } from '#backend/repos/library/git-library.ts'
 import { createTrustTest } from '#backend/repos/library/trust.ts'
 import { createHostWatchingProvider } from '#backend/repos/watch/host/host-watching-provider.ts'
 import { gitAskpassEnv } from '#backend/repos/network/git-credentials.ts'
 import { locationKey } from '#backend/storage/tables/location-keys.ts'
-import { configureBackendCore } from '../lifecycle/core-configuration.ts'
 import type { ServiceContext } from '../services.ts'
 
 interface Neighbours {
@@ -24,7 +23,10 @@ export async function readToolEnvironment({ programs }: AgentLaunching): Promise
 }
 
 /** The one git library of the back end. Building it starts no process. */
-export function openGitLibrary(context: ServiceContext, { events, launching }: Neighbours): GitLibrary {
+export function openGitLibrary(
+  context: ServiceContext,
+  { events, launching }: Neighbours,
+): { lib: GitLibrary; gitCost: GitCostLog } {
   const { db, dataDir, onRelease } = context
   const logger = context.logger.child('git')
 
@@ -37,10 +39,13 @@ export function openGitLibrary(context: ServiceContext, { events, launching }: N
     if (known?.path) events.emit('worktree-gone', { worktreePath: known.path })
   }
 
+  const gitCost = createGitCostLog({ logger: context.logger })
+  onRelease(() => gitCost.dispose())
   const watchingProvider = createHostWatchingProvider({ logger: logger.child('watch') })
   onRelease(() => watchingProvider.dispose())
   const library = createGitLibrary(events, {
     watchingProvider,
+    spawn: gitCost.spawn,
     logger,
     ...createTrustTest(db),
     gitLocationCacheFile: join(dataDir, 'git-location.json'),
@@ -53,11 +58,6 @@ export function openGitLibrary(context: ServiceContext, { events, launching }: N
     validateUnwatchedCaches: true,
   })
   onRelease(() => library.dispose())
-
-  configureBackendCore({
-    askpass: { script: entryFile('askpass-wrapper'), env: {} },
-    commonDirExec: (repoPath) => library.provider.findCommonGitDir(repoPath),
-    missingCheckoutListener: reportMissingCheckout,
-  })
-  return library
+  gitCost.attach({ cacheUsage: () => library.provider.cache.getResourceUsage() })
+  return { lib: library, gitCost }
 }

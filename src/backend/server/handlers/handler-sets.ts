@@ -17,6 +17,8 @@ import { createApprovalHandlers } from './approvals.ts'
 import type { HandlerSets } from './bind.ts'
 import { createEditorDraftHandlers } from './editor-drafts.ts'
 import { createCatalogHandlers, createNewRepositoryHandlers } from './git/catalog.ts'
+import { createRepoCommandHandlers } from './git/commands.ts'
+import { createAttendanceHandlers, createInterestHandlers } from './git/interest.ts'
 import { createFileSearchHandlers, createTrackedPathHandlers } from './git/tracked-paths.ts'
 import { createWorktreeSignalHandlers } from './git/worktree-signals.ts'
 import { createPrLaunchHandlers, createWorktreeHandlers } from './git/worktrees.ts'
@@ -65,10 +67,13 @@ export const handlerSets: HandlerSets['sets'] = {
     createFileSearchHandlers,
     createPrLaunchHandlers,
     createCatalogHandlers,
+    createRepoCommandHandlers,
+    createAttendanceHandlers,
   ],
   git: [
     createGitWriteHandlers,
     createNewRepositoryHandlers,
+    createInterestHandlers,
     createWorktreeHandlers,
     createTrackedPathHandlers,
     createWorktreeSignalHandlers,

@@ -1,43 +1,39 @@
-import { isRecord, textOf } from '#common/json/read.ts'
+import type { CommandResult } from '#common/repositories/commands.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { listen } from '#backend/foundation/events/listen.ts'
+import { usesPlaceholders } from '#backend/repos/commands/placeholders.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { Telemetry } from '../services.ts'
 
-export interface RepoCommandReads {
-  /** Command text by id. */
-  readRepoCommands(repoId: string): Promise<ReadonlyMap<string, string>>
+function outcomeOf({ stopped, lost, exitCode }: CommandResult): string {
+  if (stopped || lost) return stopped ? 'stopped' : 'lost'
+  return exitCode === 0 ? 'ok' : 'failed'
 }
 
-/** A text such as `cd {{worktree}}` is filled in before it runs. */
-const placeholder = /\{\{\s*\w+\s*\}\}/
-
 /** Counts the runs of a repository's own commands. */
-export function createCommandRunTelemetry({
+export const createCommandRunTelemetry = ({
   events,
   db,
   telemetry,
 }: {
   events: BackendEventEmitter
-  db: RepoCommandReads
+  db: Pick<AppDatabase, 'listRepoCommands'>
   telemetry: Telemetry
-}): () => void {
-  const onExecuted = async (run: unknown) => {
-    if (!isRecord(run) || !Array.isArray(run.results)) return
-    const { repoId, taskId, invocation, skipped } = run
-    const commands = await db.readRepoCommands(String(repoId)).catch(() => new Map<string, string>())
-    const results = run.results.filter(isRecord)
-    for (const [index, { commandId, outcome, exitCode, durationMs }] of results.entries()) {
-      telemetry.track('repoCommandRun', {
-        repoId: String(repoId),
-        taskId: textOf(taskId) ?? null,
-        invocation: String(invocation),
-        outcome: String(outcome),
-        exitCode: typeof exitCode === 'number' ? exitCode : null,
-        durationMs: typeof durationMs === 'number' ? durationMs : null,
-        usesPlaceholders: placeholder.test(commands.get(String(commandId)) ?? ''),
-        skipped: index === results.length - 1 && typeof skipped === 'number' ? skipped : 0,
-      })
-    }
-  }
-  events.on('commands-executed', onExecuted)
-  return () => void events.off('commands-executed', onExecuted)
-}
+}): (() => void) =>
+  listen(events, {
+    'commands-executed'({ repoId, taskId = null, invocation, results, skipped }) {
+      const commands = db.listRepoCommands(repoId)
+      for (const result of results) {
+        telemetry.track('repoCommandRun', {
+          repoId,
+          taskId,
+          invocation,
+          outcome: outcomeOf(result),
+          exitCode: result.exitCode,
+          durationMs: result.durationMs,
+          usesPlaceholders: usesPlaceholders(commands.find(({ id }) => id === result.commandId)?.command ?? ''),
+          skipped: result === results.at(-1) ? skipped : 0,
+        })
+      }
+    },
+  })

@@ -238,7 +238,7 @@ test.each<[string, TerminalPlace, string]>([
   ['a worktree', { worktreeId: 'w', repoId: 'r' }, '/worktrees/w'],
   ['the folder of a task', { taskId: 't' }, '/tasks/t'],
   ['a worktree of a task', { taskId: 't', worktreeId: 'w', repoId: 'r' }, '/worktrees/w'],
-  ['a plain folder of a task', { taskId: 't', worktreeId: 'folder:f', repoId: 'f' }, '/folders/f'],
+  ['a plain folder of a task', { taskId: 't', worktreeId: 'direct:f', repoId: 'f' }, '/folders/f'],
 ])('a terminal opens in %s', (_, place, expected) => {
   expect(resolveTerminalFolder(places, place)).toBe(expected)
 })
@@ -247,10 +247,10 @@ test.each<[TerminalPlace, string]>([
   [{ worktreeId: 'w' }, 'A terminal without a task must name both a worktree and a repo, or neither'],
   [{ taskId: 'x' }, 'No task: x'],
   [{ taskId: 'bare' }, 'Task bare has no folder path; cannot open a folder terminal'],
-  [{ taskId: 't', worktreeId: 'folder:g', repoId: 'g' }, 'Folder g does not belong to task t'],
-  [{ taskId: 't', worktreeId: 'folder:gone', repoId: 'gone' }, 'No fs resource: gone'],
+  [{ taskId: 't', worktreeId: 'direct:g', repoId: 'g' }, 'Folder g does not belong to task t'],
+  [{ taskId: 't', worktreeId: 'direct:gone', repoId: 'gone' }, 'No fs resource: gone'],
   [
-    { taskId: 't', worktreeId: 'folder:file', repoId: 'file' },
+    { taskId: 't', worktreeId: 'direct:file', repoId: 'file' },
     'fs resource file is a file, not a folder — it cannot host a terminal',
   ],
   [{ taskId: 't', worktreeId: 'v', repoId: 'r' }, 'Worktree v (repo r) does not belong to task t'],

@@ -1,7 +1,9 @@
 import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import type { DeclaredInterest } from '#common/git/interest.ts'
 import type {
   AddedLocation,
   BranchPrefixMatch,
+  CatalogRemotes,
   CloneOptions,
   CloneTargetStatus,
   FsResourcePatch,
@@ -37,6 +39,10 @@ export interface CatalogSignatures {
   'app.addTrustedFolder': (path: string) => boolean
   'app.removeTrustedFolder': (path: string) => boolean
 
+  /** Whether somebody looks at the calling page. A `true` is repeated within `presenceLeaseMs`. */
+  'app.reportAttendance': (attended: boolean) => void
+  'git.declareInterest': (interest: DeclaredInterest) => void
+  'git.listCatalogRemotes': () => CatalogRemotes[]
   'git.inspectCloneTarget': (opts: CloneOptions) => CloneTargetStatus
   /** Answers the new folder, which `addRepo` then adds. */
   'git.cloneRepo': (opts: CloneOptions) => string

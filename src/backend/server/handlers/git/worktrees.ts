@@ -1,4 +1,6 @@
 import { z } from 'zod'
+import type { WorktreeCreateAnswer } from '#common/git/worktrees.ts'
+import { findAtPath } from '#backend/repos/worktrees/worktree-entry.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional } from '../checked.ts'
 import type { HandlerSet } from '../handler-sets.ts'
@@ -14,17 +16,36 @@ const createParams = z.object({
 })
 const deleteOptions = z.object({ force: flag, unlock: flag, taskId: id.optional() })
 
-export const createWorktreeHandlers = ({ git }: Pick<BackendServices, 'git'>) =>
-  ({
+export function createWorktreeHandlers({
+  db,
+  git,
+  repoCommands,
+}: Pick<BackendServices, 'db' | 'git' | 'repoCommands'>) {
+  /** The repository's setup commands run on after the answer. */
+  function setUp<Answer extends WorktreeCreateAnswer>(answer: Answer, repoId: string, source: string, path?: string) {
+    const repo = db.getRepos().find((known) => known.id === repoId)
+    if (repo && path && !answer.adopted) void repoCommands.runCreatedWorktreeCommands(repo, source, path)
+    return answer
+  }
+
+  return {
     discoverWorktrees: checked([id, id], (repoPath, repoId) => git.worktreeDiscover(repoPath, repoId)),
-    createWorktree: checked([id, id, createParams], (repoPath, repoId, params) =>
-      params.mode
+    createWorktree: checked([id, id, createParams], async (repoPath, repoId, params) => {
+      const answer = await (params.mode
         ? git.worktreeCreateFromBranch(repoPath, repoId, params)
-        : git.worktreeCreate(repoPath, repoId, params),
+        : git.worktreeCreate(repoPath, repoId, params))
+      return setUp(answer, repoId, repoPath, (await findAtPath(answer.worktrees, params.path))?.path)
+    }),
+    recreateWorktree: checked(
+      [id, id, id, optional(z.object({ restore: flag }))],
+      async (repoPath, repoId, worktreeId, options) => {
+        const answer = await git.worktreeRecreate(repoPath, repoId, worktreeId, options)
+        return setUp(answer, repoId, repoPath, answer.worktrees.find((entry) => entry.id === worktreeId)?.path)
+      },
     ),
-    recreateWorktree: checked([id, id, id, optional(z.object({ restore: flag }))], git.worktreeRecreate),
     deleteWorktree: checked([id, id, id, optional(deleteOptions)], git.worktreeDelete),
-  }) satisfies HandlerSet<'git'>
+  } satisfies HandlerSet<'git'>
+}
 
 const headRepo = z.object({ owner: id, cloneHttps: id.nullish(), cloneSsh: id.nullish() })
 const launchInput = z.object({ repoPath: id, repoId: id, headBranch: id, headRepo: headRepo.nullish() })

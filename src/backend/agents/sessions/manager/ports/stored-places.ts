@@ -1,3 +1,5 @@
+import { folderIdOfWorktreeId, folderWorktreeId } from '#common/terminal/calls.ts'
+import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { SessionPlaces } from './session-places.ts'
 
@@ -13,21 +15,35 @@ type Places = Pick<
 
 /** Places as the database knows them. */
 export function createStoredPlaces(db: Places): SessionPlaces {
-  const pathOf = (worktreeId: string) => db.listWorktrees().find(({ id }) => id === worktreeId)?.path ?? undefined
+  function folderPath(resourceId: string) {
+    const resource = db.getFsResource(resourceId)
+    return resource?.kind === 'folder' ? resource.path : undefined
+  }
+
+  function pathOf(worktreeId: string) {
+    const folderId = folderIdOfWorktreeId(worktreeId)
+    if (folderId !== undefined) return folderPath(folderId)
+    return db.listWorktrees().find(({ id }) => id === worktreeId)?.path ?? undefined
+  }
+
   const repositoryRootPath = (repoId: string) => db.getRepos().find(({ id }) => id === repoId)?.path
   return {
     repositoryRootPath,
-    worktreePathOf: (repoId, worktreeId) => (worktreeId ? pathOf(worktreeId) : repositoryRootPath(repoId)),
-    normalizeWorktreeId: (repoId, worktreeId, worktreePath) =>
-      worktreeId || (db.listWorktrees(repoId).find(({ path }) => path === worktreePath)?.id ?? ''),
+    worktreePathOf: (repoId, worktreeId) =>
+      worktreeId ? pathOf(worktreeId) : (repositoryRootPath(repoId) ?? folderPath(repoId)),
+    normalizeWorktreeId(repoId, worktreeId, worktreePath) {
+      if (worktreeId) return worktreeId
+      // A folder's place has the folder's id where that of a worktree has its repository's.
+      if (folderPath(repoId)) return folderWorktreeId(repoId)
+      return (
+        db.listWorktrees(repoId).find(({ path }) => path && locationKey(path) === locationKey(worktreePath))?.id ?? ''
+      )
+    },
     isTrusted: (repoId) =>
       [...db.getRepos(), ...db.listFsResources()].find(({ id }) => id === repoId)?.trusted ?? false,
     additionalDirectories(taskId, worktreePath) {
       const worktrees = db.getTaskWorktreeEntries(taskId).map(({ worktreeId }) => pathOf(worktreeId))
-      const folders = db
-        .getTaskFsResourceBindings(taskId)
-        .map(({ resourceId }) => db.getFsResource(resourceId))
-        .map((resource) => (resource?.kind === 'folder' ? resource.path : undefined))
+      const folders = db.getTaskFsResourceBindings(taskId).map(({ resourceId }) => folderPath(resourceId))
       return [...new Set([...worktrees, ...folders])].flatMap((path) => (path && path !== worktreePath ? [path] : []))
     },
   }

@@ -1,0 +1,85 @@
+import { basename } from 'node:path'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { CommandResult, RepoCommand } from '#common/repositories/commands.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { defaultShellPath } from '#backend/terminals/pty/terminal-launch.ts'
+import { canonicalKey } from '../worktrees/worktree-entry.ts'
+import { fillPlaceholders, type PlaceholderValues } from './placeholders.ts'
+import { runInShell } from './shell-run.ts'
+
+interface SetupParts {
+  db: AppDatabase
+  events: BackendEventEmitter
+  getEnvironment: () => Promise<NodeJS.ProcessEnv>
+  /** Stops what is running. */
+  aborted: AbortSignal
+}
+
+export const placeholderValues = (repo: RepoRecord, source: string, worktree: string): PlaceholderValues => ({
+  repo: repo.path,
+  repoName: basename(repo.path),
+  source,
+  worktree,
+})
+
+/** The commands that prepare a new worktree, such as installing its dependencies. */
+export function createSetupCommands({ db, events, getEnvironment, aborted }: SetupParts) {
+  const running = new Set<{ worktreePath: string; stop: AbortController; ended: Promise<void> }>()
+
+  async function run(stored: RepoCommand, values: PlaceholderValues, signal: AbortSignal): Promise<CommandResult> {
+    const { id: commandId, name } = stored
+    const startedAt = Date.now()
+    try {
+      const env = await getEnvironment()
+      const shell = defaultShellPath(env)
+      const command = fillPlaceholders(stored.command, values, shell)
+      const end = await runInShell(shell, command, { cwd: values.worktree, env, signal })
+      return { commandId, name, command, ...end, durationMs: Date.now() - startedAt }
+    } catch (err) {
+      const failure = { exitCode: -1, stdout: '', stderr: '', durationMs: 0, error: errorMessage(err) }
+      return { commandId, name, command: stored.command, ...failure }
+    }
+  }
+
+  return {
+    /** One after another, until one fails. What became of them is told by `commands-executed`. */
+    async runCreatedWorktreeCommands(repo: RepoRecord, sourcePath: string, worktreePath: string): Promise<void> {
+      const commands = db.listRepoCommands(repo.id).filter(({ trigger }) => trigger === 'copy-created')
+      if (commands.length === 0 || !repo.trusted) return
+      const ended = Promise.withResolvers<void>()
+      const mark = { worktreePath, stop: new AbortController(), ended: ended.promise }
+      const signal = AbortSignal.any([aborted, mark.stop.signal])
+      const results: CommandResult[] = []
+      running.add(mark)
+      try {
+        for (const command of commands) {
+          const result = await run(command, placeholderValues(repo, sourcePath, worktreePath), signal)
+          results.push(result)
+          if (result.exitCode !== 0 || result.stopped) break
+        }
+      } finally {
+        running.delete(mark)
+        ended.resolve()
+      }
+      const skipped = commands.length - results.length
+      events.emit('commands-executed', {
+        repoId: repo.id,
+        worktreePath,
+        invocation: 'onWorktreeCreate',
+        results,
+        skipped,
+      })
+    },
+
+    /** Before a worktree is deleted: an installation would fill its folder again. */
+    async stopSetupCommands(worktreePath: string): Promise<void> {
+      for (const mark of running) {
+        if ((await canonicalKey(mark.worktreePath)) !== (await canonicalKey(worktreePath))) continue
+        mark.stop.abort()
+        await mark.ended
+      }
+    },
+  }
+}

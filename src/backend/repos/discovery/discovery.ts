@@ -1,0 +1,123 @@
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import type { GitChangedEvent } from '#common/git/change-scopes.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { listen } from '#backend/foundation/events/listen.ts'
+import { createRepoFinder } from '../catalog/repo-finder.ts'
+import { listBreadcrumbNames, readBreadcrumb } from '../session-hooks/breadcrumbs.ts'
+import { watchWorktreeAdminFolders } from '../watch/admin/worktree-admin-watcher.ts'
+import { findCommonGitDir } from './admin-snapshot.ts'
+import { createBreadcrumbWatch, createTurnEndBreadcrumbCheck } from './breadcrumb-watch.ts'
+import type { DiscoveryParts } from './discovery-parts.ts'
+import { createFolderPromotion } from './folder-promotion.ts'
+import { cleanUpGoneWorktree, createDeletionRecovery } from './gone-worktrees.ts'
+import { createSweepCoalescer } from './sweep-coalescer.ts'
+import { repairWorktreeRootedRepos } from './worktree-root-repair.ts'
+import { createWorktreeSweep } from './worktree-sweep.ts'
+
+/** Long enough for git to finish a worktree whose first files were just seen. */
+const settleMs = 500
+
+/** Keeps the catalog in line with what happens on the disk behind Orvane's back. Nothing runs before `start`. */
+export function createWorktreeDiscovery(parts: DiscoveryParts) {
+  const { db, events, logger, aborted, breadcrumbDir } = parts
+  const onError = (err: unknown) => logger.warn('worktree discovery failed', { err })
+  const sweeps = createSweepCoalescer({ sweep: createWorktreeSweep(parts), onError })
+  const recoverDeletions = createDeletionRecovery(parts)
+  const promoteFolders = createFolderPromotion(parts)
+  const repoAt = createRepoFinder(db)
+  const stops = new DisposableStack()
+  const turnEndCheck = createTurnEndBreadcrumbCheck<SessionRecord>({
+    listNames: () => listBreadcrumbNames(breadcrumbDir),
+    creatorOf: async (name) => (await readBreadcrumb(breadcrumbDir, name))?.sessionId,
+    sessionRepoId: (sessionId) => db.getSessionMetadata(sessionId)?.repoId,
+    checkoutRepoId: ({ repoId }) => repoId,
+    reconcile: ({ repoIds }) => sweeps.request(repoIds),
+    logger,
+  })
+
+  const passes = createKeyedQueue()
+  const dueRepoIds = new Set<string>()
+  let timer: NodeJS.Timeout | undefined
+  let trusted = new Set<string>()
+  let isStarted = false
+
+  async function runDue() {
+    if (aborted.aborted) return
+    await recoverDeletions()
+    await repairWorktreeRootedRepos(parts)
+    if (!aborted.aborted) await promoteFolders()
+    const repoIds = [...dueRepoIds]
+    dueRepoIds.clear()
+    await sweeps.request(repoIds, { throttled: true })
+  }
+
+  /** Without a repository, only the cheap passes run. */
+  function schedule(repoId?: string) {
+    if (!isStarted || stops.disposed) return
+    if (repoId) dueRepoIds.add(repoId)
+    timer ??= setTimeout(() => {
+      timer = undefined
+      passes.run('', runDue).catch((err: unknown) => aborted.aborted || onError(err))
+    }, settleMs).unref()
+  }
+
+  function onCatalogChanged() {
+    const before = trusted
+    trusted = new Set(db.getRepos().flatMap((repo) => (repo.trusted ? [repo.id] : [])))
+    for (const id of trusted.difference(before)) schedule(id)
+    schedule()
+  }
+
+  function onGitChanged({ repoPath, repoPaths = [repoPath], scopes }: GitChangedEvent) {
+    if (!scopes.some((scope) => scope === 'worktree-list' || scope === 'refs' || scope === 'all')) return
+    for (const path of repoPaths) schedule(repoAt(path)?.id)
+  }
+
+  return {
+    start(): void {
+      if (aborted.aborted || stops.disposed) return
+      isStarted = true
+      const reconcile = () => sweeps.request()
+      stops
+        .adopt(
+          createBreadcrumbWatch({ breadcrumbDir, reconcile, isReconcileInFlight: sweeps.isInFlight, logger }),
+          (watch) => watch.dispose(),
+        )
+        .arm()
+      stops.defer(
+        watchWorktreeAdminFolders({
+          events,
+          logger,
+          listRepoPaths: () => db.getRepos().flatMap((repo) => (repo.trusted ? [repo.path] : [])),
+          resolveCommonGitDir: findCommonGitDir,
+          onWorktreeFound: (repoPath) => schedule(repoAt(repoPath)?.id),
+        }),
+      )
+      stops.defer(
+        listen(events, {
+          'catalog-changed': onCatalogChanged,
+          'git-changed': onGitChanged,
+          'worktree-gone': ({ worktreePath }) => cleanUpGoneWorktree(parts, worktreePath),
+          // A folder that was in use may be free now.
+          'sessions-changed': () => schedule(),
+          'terminals-changed': () => schedule(),
+        }),
+      )
+      onCatalogChanged()
+    },
+
+    /** Settles when the repository's worktrees have their rows, unless another sweep is running. */
+    sweep: (repoId: string): Promise<void> => sweeps.request([repoId]),
+
+    onTurnEnded(session: SessionRecord): void {
+      if (aborted.aborted) return
+      void turnEndCheck.onTurnEnded(session)
+      schedule(session.repoId)
+    },
+
+    dispose(): void {
+      clearTimeout(timer)
+      stops.dispose()
+    },
+  }
+}

@@ -1,0 +1,88 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import type { WorktreeEntry } from '#common/git/worktrees.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { Worktree } from '#backend/storage/tables/worktrees.ts'
+import { listBreadcrumbNames } from '../session-hooks/breadcrumbs.ts'
+import { findAtPath } from '../worktrees/worktree-entry.ts'
+import { readWorktreeAdminSnapshot } from './admin-snapshot.ts'
+import type { DiscoveryParts } from './discovery-parts.ts'
+import type { Sweep } from './sweep-coalescer.ts'
+import { bindDiscoveredWorktree } from './task-binding.ts'
+
+const concurrentRepos = 4
+
+/** Git goes on listing a locked worktree whose folder is gone. */
+export const isOnDisk = ({ path, bare }: WorktreeEntry): boolean => existsSync(bare ? path : join(path, '.git'))
+
+/** Makes what brings the rows of worktrees in line with git, in trusted repositories. */
+export function createWorktreeSweep(parts: DiscoveryParts): Sweep {
+  const { db, git, events, logger, aborted, breadcrumbDir } = parts
+  /** By repository id. */
+  const lastListings = new Map<string, { fingerprint: string; worktrees: WorktreeEntry[] }>()
+
+  async function list({ id, path }: RepoRecord, unthrottled: boolean): Promise<WorktreeEntry[]> {
+    const snapshot = await readWorktreeAdminSnapshot(path, logger)
+    const last = lastListings.get(id)
+    if (last && !unthrottled && last.fingerprint === snapshot?.fingerprint) return last.worktrees
+    const worktrees = await git.worktreeDiscover(path, id, { fresh: true })
+    if (snapshot) lastListings.set(id, { fingerprint: snapshot.fingerprint, worktrees })
+    return worktrees
+  }
+
+  const notifyTasks = (worktreeId: string) =>
+    db.boundTaskIds(worktreeId).forEach((taskId) => events.emit('task-resources-changed', { taskId }))
+
+  /** Answers whether pages must hear of it. The listing is older than the rows, so deletions and the disk go first. */
+  function record(repoId: string, present: readonly WorktreeEntry[]): boolean {
+    const rows = new Map(db.listWorktrees(repoId).map((row) => [row.id, row]))
+    const changes = present.flatMap((entry) => {
+      const { id, path, branch, isMainWorktree: isMain } = entry
+      const row = rows.get(id)
+      const head = entry.head || null
+      if (row && !row.goneAt && row.branch === branch && row.head === head) return []
+      db.upsertWorktree({ id, repoId, path, branch, head, isMain, base: null, createdBy: null, sessionId: null })
+      if (row?.goneAt) notifyTasks(id)
+      return [row !== undefined || !isMain]
+    })
+    return changes.includes(true)
+  }
+
+  async function sweepRepo(repo: RepoRecord, unthrottled: boolean): Promise<void> {
+    if (aborted.aborted) return
+    const before = db.listWorktrees(repo.id).filter((row) => row.path && !row.goneAt) as (Worktree & { path: string })[]
+    const worktrees = await list(repo, unthrottled)
+    const stillListed = await Promise.all(before.map(({ path }) => findAtPath(worktrees, path)))
+    if (aborted.aborted || !db.getRepos().some(({ id }) => id === repo.id)) return
+
+    const deleting = new Set(db.listPendingWorktreeDeletions().map(({ worktreeId }) => worktreeId))
+    const present = worktrees.filter((entry) => !deleting.has(entry.id) && isOnDisk(entry))
+    const vanished = before.filter(({ id }, at) => !deleting.has(id) && !(stillListed[at] && isOnDisk(stillListed[at])))
+    const changed = record(repo.id, present)
+    for (const { path } of vanished) events.emit('worktree-gone', { worktreePath: path })
+    if (changed) events.emit('worktrees-changed', { repoPath: repo.path, worktrees })
+
+    if (!(await listBreadcrumbNames(breadcrumbDir))?.length) return
+    for (const { id: worktreeId, path: worktreePath, branch, head, isMainWorktree } of present) {
+      if (aborted.aborted) return
+      const resolved = { worktreeId, worktreePath, branch, head: head || null, isMainWorktree, base: null }
+      const taskId = await bindDiscoveredWorktree(parts, repo, resolved)
+      if (taskId) events.emit('task-resources-changed', { taskId })
+    }
+  }
+
+  return async (repoIds, unthrottled) => {
+    if (aborted.aborted) return
+    const trusted = db.getRepos().filter((repo) => repo.trusted)
+    for (const id of lastListings.keys()) if (!trusted.some((repo) => repo.id === id)) lastListings.delete(id)
+    await mapSettledWithConcurrency(
+      trusted.filter(({ id }) => repoIds?.has(id) ?? true),
+      concurrentRepos,
+      (repo) =>
+        sweepRepo(repo, unthrottled.has(repo.id)).catch((err: unknown) =>
+          logger.debug('worktree discovery failed', { repoId: repo.id, err }),
+        ),
+    )
+  }
+}

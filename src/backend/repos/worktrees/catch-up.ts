@@ -1,0 +1,32 @@
+import type { FetchIntent } from '#common/git/network.ts'
+import { repositoryOperation } from '../facade/repository-operation.ts'
+import { runGit } from '../facade/run-git.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { GitServiceParts } from '../service/parts.ts'
+
+/** The checked-out branch, unless something is uncommitted or under way there. */
+async function readRestingBranch(repo: RepositoryHandle) {
+  const [status, paused, branch] = await Promise.all([
+    repo.status.getStatus({ branch: false, force: true }),
+    repo.pausedOps.getPausedOperationStatus({ force: true }),
+    repo.branches.getBranch(undefined, { force: true }),
+  ])
+  return status?.files.length === 0 && !paused && !branch?.detached ? branch : undefined
+}
+
+export const createWorktreeCatchUp = ({ lib, remoteAccess }: Pick<GitServiceParts, 'lib' | 'remoteAccess'>) => ({
+  /** Fetches, and fast-forwards a clean worktree to its upstream while `mayMove`. Answers the move. */
+  catchUpWorktree: repositoryOperation(lib, async (repo, intent: FetchIntent, mayMove: () => boolean) => {
+    const before = await readRestingBranch(repo)
+    const remote = before?.upstream?.remote
+    if (!remote) return undefined
+    await remoteAccess.fetch(repo, { remote, preserveFetchHead: true }, intent)
+
+    const branch = await readRestingBranch(repo)
+    const state = branch?.name === before.name ? branch.upstream?.state : undefined
+    if (!state?.behind || state.ahead > 0 || !mayMove()) return undefined
+    // Git would otherwise replace an ignored file, such as `.env`, that a new commit brings along.
+    await runGit(lib, repo.path, ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}'], { errors: 'throw' })
+    return { branch: before.name, commits: state.behind }
+  }),
+})

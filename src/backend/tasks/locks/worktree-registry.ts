@@ -1,0 +1,21 @@
+import { folderIdOfWorktreeId } from '#common/terminal/calls.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { DiscoveredWorktree } from '#backend/repos/discovery/task-binding.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+
+/** `createdBy` is null for a worktree that was only adopted. Never fails. */
+export function recordWorktreeInRegistry(
+  db: AppDatabase,
+  logger: ScopedLogger,
+  repoId: string,
+  { worktreeId, worktreePath: path, branch, head, isMainWorktree: isMain, base }: DiscoveredWorktree,
+  createdBy: 'user' | 'agent' | null,
+  sessionId: string | null = null,
+): void {
+  if (folderIdOfWorktreeId(worktreeId) !== undefined) return
+  try {
+    db.upsertWorktree({ id: worktreeId, repoId, path, branch, head, isMain, base, createdBy, sessionId })
+  } catch (err) {
+    logger.warn('failed to record worktree in registry', { repoId, worktreeId, err })
+  }
+}
