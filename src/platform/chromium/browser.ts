@@ -132,6 +132,20 @@ async function tryStart(options: BrowserOptions): Promise<Attempt> {
   }
 }
 
+const unwantedFeatures = [
+  'Translate',
+  // A page that a click asks for by HTTP would be announced twice, first by HTTPS.
+  'HttpsUpgrades',
+  'HttpsFirstBalancedModeAutoEnable',
+  // An application window has no use for these, and its first page would wait while they start.
+  'AutofillServerCommunication',
+  'MediaRouter',
+  'OptimizationHints',
+  'PreloadTopChromeWebUI',
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxPopup',
+]
+
 /** A browser that outlives its windows, without updates, questions or news. It ends when the connection to us does. */
 const steadySwitches = [
   '--remote-debugging-pipe',
@@ -142,8 +156,10 @@ const steadySwitches = [
   '--disable-component-update',
   '--disable-sync',
   '--disable-search-engine-choice-screen',
-  // A page that a click asks for by HTTP would be announced twice, first by HTTPS.
-  '--disable-features=Translate,HttpsUpgrades,HttpsFirstBalancedModeAutoEnable',
+  '--disable-extensions',
+  '--disable-component-extensions-with-background-pages',
+  '--disable-default-apps',
+  `--disable-features=${unwantedFeatures.join()}`,
   '--hide-crash-restore-bubble',
   '--noerrdialogs',
 ]
