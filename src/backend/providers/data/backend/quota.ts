@@ -1,0 +1,49 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+
+/** What a host's answer said of its rate limit. */
+export interface QuotaObservation {
+  /** A host counts several kinds of requests apart. */
+  resource: string
+  remaining?: number
+  limit?: number
+  /** Seconds since the epoch. */
+  resetAt: number
+}
+
+/** `reserve`: what is left is kept for what the person asks for. */
+export type QuotaDeferral = 'spent' | 'reserve'
+
+/** How many requests each connection has left. */
+export interface RequestQuota {
+  /** The requests of `run` count for this connection. */
+  withScope<T>(connectionKey: string, run: () => T): T
+  /** Outside a scope nobody knows whose request it was, and the observation is dropped. */
+  observe(observation: QuotaObservation): void
+  deferral(connectionKey: string, force: boolean): QuotaDeferral | undefined
+  clear(): void
+}
+
+const reservedShare = 0.1
+
+export function createRequestQuota(): RequestQuota {
+  const scope = new AsyncLocalStorage<string>()
+  const observed = new Map<string, Map<string, QuotaObservation>>()
+
+  return {
+    withScope: (connectionKey, run) => scope.run(connectionKey, run),
+    observe(observation) {
+      const connectionKey = scope.getStore()
+      if (connectionKey)
+        observed.getOrInsertComputed(connectionKey, () => new Map()).set(observation.resource, observation)
+    },
+    deferral(connectionKey, force) {
+      const running = [...(observed.get(connectionKey)?.values() ?? [])].filter(
+        ({ resetAt }) => resetAt * 1000 > Date.now(),
+      )
+      if (running.some(({ remaining }) => remaining === 0)) return 'spent'
+      const isLow = ({ remaining = Infinity, limit = 0 }: QuotaObservation) => remaining < limit * reservedShare
+      return !force && running.some(isLow) ? 'reserve' : undefined
+    },
+    clear: () => observed.clear(),
+  }
+}

@@ -1,0 +1,42 @@
+import { classifyProviderWarning, type ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import { providerNames } from '#common/providers/provider-ids.ts'
+import { rateLimitEndOf } from '../records/warnings.ts'
+import type { RequestQuota } from './quota.ts'
+import { targetKey, type ConnectionTarget } from './read-targets.ts'
+
+/** For a host that does not say when its limit ends. */
+const defaultHoldMs = 60_000
+const longestHoldMs = 3_600_000
+
+/** Which connections have spent their rate limit. They are not read until it ends, whoever asks. */
+export function createRateLimitMemory(quota: RequestQuota) {
+  const limits = new Map<string, { until: number; warning: ProviderWarning }>()
+
+  return {
+    /** Why a target must not be read now; nothing when it may. */
+    warningFor(target: ConnectionTarget): ProviderWarning | undefined {
+      const limit = limits.get(targetKey(target))
+      if (limit && Date.now() < limit.until) return limit.warning
+      if (quota.deferral(targetKey(target), true) !== 'spent') return undefined
+      const { providerId, connectionId: tokenId } = target
+      const message = `The rate limit of ${providerNames[providerId]} is spent. It is read again when the limit ends.`
+      return { providerId, tokenId, message, kind: 'rate-limit', isAuth: false }
+    },
+    record(target: ConnectionTarget, warnings: readonly ProviderWarning[]): void {
+      const warning = warnings.find((candidate) => classifyProviderWarning(candidate) === 'rateLimit')
+      if (!warning) return
+      const now = Date.now()
+      const end = rateLimitEndOf(warning) ?? 0
+      limits.set(targetKey(target), {
+        until: end > now ? Math.min(end, now + longestHoldMs) : now + defaultHoldMs,
+        warning,
+      })
+    },
+    clear(): void {
+      limits.clear()
+      quota.clear()
+    },
+  }
+}
+
+export type RateLimitMemory = ReturnType<typeof createRateLimitMemory>
