@@ -13,6 +13,7 @@ export const entries = {
   'mcp-proxy': 'helpers/mcp-proxy/mcp-proxy.ts',
   'transcript-search': 'backend/storage/search/worker/main.ts',
   'tracked-snapshot': 'backend/repos/paths/snapshot-worker.ts',
+  'diff-search': 'backend/repos/diffs/search-worker.ts',
   'askpass-wrapper': 'helpers/askpass-wrapper/askpass-wrapper.ts',
 } as const satisfies Record<string, string>
 

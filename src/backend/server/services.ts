@@ -91,7 +91,7 @@ export function createServices(context: ServiceContext) {
     http: httpClient,
     invalidateProviderList: noProviderReadsToDrop,
   })
-  const { git, fileSearch } = createGitServices(context, {
+  const { git, fileSearch, folderFiles } = createGitServices(context, {
     lib,
     events,
     launching,
@@ -196,6 +196,7 @@ export function createServices(context: ServiceContext) {
     git,
     ...repositories,
     fileSearch,
+    folderFiles,
     sessionHooks,
     writeAttribution,
     fileWatch,

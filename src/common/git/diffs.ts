@@ -1,3 +1,6 @@
+import type { FindOptions } from '#common/text/find-in-text.ts'
+import type { UntrackedFolder } from './status.ts'
+
 export type ChangedFileStatus = 'added' | 'deleted' | 'modified' | 'renamed' | 'copied' | 'type-changed'
 
 export interface ChangedFileHunk {
@@ -22,6 +25,7 @@ export interface ChangedFileDiff {
   oldMode?: string
   /** On a placeholder: the file itself was too large, or the diff's budget was spent before it. */
   truncated?: { cause: 'file' | 'diff'; patchBytes: number }
+  surround?: DiffSurround
 }
 
 /** Lines next to a file's hunks that came with the diff, so that a view can expand a small gap without a read. */
@@ -37,4 +41,53 @@ export interface DiffSurround {
 export interface DiffSearchMatch {
   path: string
   matches: number
+}
+
+/**
+ * What is compared. `working`: the working tree with the last commit. `base`: the working tree with a commit, by default
+ * the one where the branch left its base. `commit`: a commit with its first parent.
+ */
+export type DiffSource =
+  | { kind: 'working' }
+  | { kind: 'base'; baseSha?: string | null }
+  | { kind: 'commit'; hash: string }
+  | { kind: 'range'; from: string; to: string }
+
+export interface DiffFileReference {
+  path: string
+  /** Of a rename or copy. */
+  oldPath?: string
+}
+
+export interface Diff {
+  files: ChangedFileDiff[]
+}
+
+/** A file without its lines, so `hunks` is empty. An untracked one has no counts. */
+export type DiffSummaryFile = Omit<ChangedFileDiff, 'additions' | 'deletions'> &
+  Partial<Pick<ChangedFileDiff, 'additions' | 'deletions'>>
+
+export interface DiffSummary {
+  files: DiffSummaryFile[]
+  /** Only where the working tree is compared. */
+  untrackedFolders: UntrackedFolder[]
+}
+
+export interface DiffSearchTarget {
+  source: DiffSource
+  /** `changes`, the default, searches the hunks; `files` the whole of each changed file. */
+  scope?: 'changes' | 'files'
+}
+
+export interface DiffSearchRequest extends DiffSearchTarget {
+  query: string
+  options?: FindOptions
+}
+
+export interface DiffSearchAnswer {
+  files: DiffSearchMatch[]
+  /** Nothing was searched. */
+  tooLarge?: true
+  /** The whole files were too large, so only the hunks were searched. */
+  narrowedToChanges?: true
 }

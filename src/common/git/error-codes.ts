@@ -17,6 +17,8 @@ export type GitErrorCode =
   | 'INDEX_LOCKED'
   /** A file changed on disk between reading and saving it. */
   | 'STALE_EDIT'
+  /** The pattern of a diff search did not come to an end. */
+  | 'SEARCH_TOO_SLOW'
   /** `data` is a `TrashFailedData`. */
   | 'TRASH_FAILED'
   | 'BRANCH_NOT_MERGED'

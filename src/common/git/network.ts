@@ -30,3 +30,12 @@ export interface RepoFetchOutcome {
   ok: boolean
   reason?: string
 }
+
+export interface RepoRemote {
+  name: string
+  /** Where fetches go, without the credentials that a web address may hold. */
+  url: string
+  host?: string
+  owner?: string
+  repoName?: string
+}

@@ -61,6 +61,16 @@ export interface WorkingTreeStatus {
   operation?: PausedOperationType
 }
 
+export interface StatusAnswer extends WorkingTreeStatus {
+  /** When the read began, in milliseconds. */
+  readAt: number
+  /** Deleted and discarded files can go to a trash. A server has none. */
+  canTrash: boolean
+}
+
+/** `current` is git's "ours". */
+export type ConflictSide = 'current' | 'incoming'
+
 /** A merge, rebase, cherry-pick or revert that waits to be continued or aborted. */
 export interface OperationStatus {
   type: PausedOperationType

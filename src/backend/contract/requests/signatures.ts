@@ -57,6 +57,7 @@ import type { UsageEventName } from '#contract/usage-events.ts'
 import type { DirectoryListing, PathFacts } from './directories.ts'
 import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
 import type { CatalogSignatures } from './signatures/catalog.ts'
+import type { ChangesSignatures } from './signatures/changes.ts'
 import type { FileWatchSignatures } from './signatures/file-watch.ts'
 import type { GitWriteSignatures } from './signatures/git-writes.ts'
 import type { AccountSignatures } from './signatures/account.ts'
@@ -77,6 +78,7 @@ export interface RequestSignatures
     AccountSignatures,
     CatalogSignatures,
     RepoCommandSignatures,
+    ChangesSignatures,
     FileWatchSignatures,
     GitWriteSignatures,
     TrackedPathSignatures,

@@ -6,7 +6,7 @@ import { parseDiffFiles, type ParsedDiff, type ParsedDiffFile } from '#backend/g
 export const defaultDiffBudget = 8 * 1024 * 1024
 export const maxFileDiffLength = 1024 * 1024
 
-const statusWords: Record<ParsedDiffFile['status'], ChangedFileStatus> = {
+export const statusWords: Record<ParsedDiffFile['status'], ChangedFileStatus> = {
   A: 'added',
   C: 'copied',
   D: 'deleted',
@@ -75,6 +75,10 @@ const convertHeader = (header: string) => convert(`${header}@@ -0,0 +0,0 @@\n`).
 /** The path of the file section between two offsets of a diff. */
 export const sectionPath = (text: string, from: number, to: number): string | undefined =>
   readDiffFileHeader(text.slice(from, to))?.path
+
+/** The path of a section's file, and the old one of a rename. */
+export const sectionPaths = (header: string): string[] =>
+  convertHeader(header).flatMap(({ path, oldPath }) => (oldPath === undefined ? [path] : [path, oldPath]))
 
 /** A section that trimming left out: its header, and its place among the sections that were kept. */
 export interface OversizedSection {

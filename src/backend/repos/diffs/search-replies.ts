@@ -1,5 +1,16 @@
 import { z } from 'zod'
 import type { DiffSearchMatch } from '#common/git/diffs.ts'
+import type { FindOptions } from '#common/text/find-in-text.ts'
+
+export interface DiffSearchJob {
+  id: number
+  /** Names the text, so that the worker splits it only once. */
+  textId: number
+  /** UTF-8 in shared memory: sending it copies nothing. */
+  text: Uint8Array
+  query: string
+  options: FindOptions
+}
 
 export type DiffSearchReply =
   | { type: 'found'; id: number; files: DiffSearchMatch[] }

@@ -1,12 +1,8 @@
 import { readlink } from 'node:fs/promises'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { quotePath } from '#backend/git/parsers/path-quoting.ts'
+import { hasBinaryName, looksBinary } from '../files/content-probe.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
-
-/** As far as git looks for a zero byte. */
-const sniffLength = 8000
-const binaryName =
-  /\.(?:png|jpe?g|gif|webp|avif|bmp|ico|icns|tiff?|heic|psd|pdf|zip|gz|tgz|bz2|xz|zst|7z|rar|tar|jar|class|exe|dll|so|dylib|o|a|node|wasm|pyc|woff2?|ttf|otf|eot|mp[34]|m4a|wav|ogg|flac|mov|avi|mkv|webm|sqlite3?)$/i
 
 /** The diff that git would give once the file is added. For a symbolic link, `text` is its target. */
 export function untrackedFileDiff(path: string, text: string, link = false): string | undefined {
@@ -34,9 +30,9 @@ export async function readUntrackedFileText(
   try {
     const { target, stats } = await resolveWorktreeFilePath(worktreePath, path, 'read')
     if (stats?.isSymbolicLink()) return { text: await readlink(target), link: true }
-    if (!stats?.isFile() || stats.size > limit || binaryName.test(path)) return undefined
+    if (!stats?.isFile() || stats.size > limit || hasBinaryName(path)) return undefined
     const bytes = await readOutsideFile(target, { maxBytes: limit })
-    return bytes.subarray(0, sniffLength).includes(0) ? undefined : { text: bytes.toString('utf8'), link: false }
+    return looksBinary(bytes) ? undefined : { text: bytes.toString('utf8'), link: false }
   } catch {
     // An agent may delete or replace the file at any moment.
     return undefined

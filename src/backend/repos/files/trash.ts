@@ -1,3 +1,4 @@
+import { lstat, rm } from 'node:fs/promises'
 import type { TrashFailedData } from '#common/git/error-codes.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
@@ -25,6 +26,15 @@ export async function moveToTrash(
       const message = `Unable to move ${path} to the trash: ${errorMessage(cause)}`
       return { completed, failure: new GitCommandError('TRASH_FAILED', message, { data, cause }) }
     }
+  }
+  return { completed: entries.length }
+}
+
+/** In place of `moveToTrash` where there is no trash, or the person chose so. Takes files and links only. */
+export async function deleteAll(entries: readonly { targets: readonly string[] }[]): ReturnType<typeof moveToTrash> {
+  for (const target of entries.flatMap(({ targets }) => targets)) {
+    if ((await lstat(target).catch(() => undefined))?.isFile()) await refuseOwnFile(target)
+    await rm(target, { force: true })
   }
   return { completed: entries.length }
 }

@@ -33,7 +33,7 @@ export async function findPublishTarget(
 }
 
 /** Where a plain push of the branch goes; undefined while it is not published. */
-async function findPushDestination(
+export async function findPushDestination(
   repo: RepositoryHandle,
   { name, upstream }: _GitBranch,
 ): Promise<PublishTarget | undefined> {

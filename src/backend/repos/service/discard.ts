@@ -1,15 +1,14 @@
-import { lstat, realpath, rm, rmdir } from 'node:fs/promises'
+import { lstat, realpath, rmdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import type { DiscardOptions } from '#common/git/status.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
-import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
 import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
 import { literalPathspec } from '#backend/git/process/safe-arguments.ts'
 import type { GitStatusFile } from '#backend/git/records/status.ts'
 import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import { runGit } from '../facade/run-git.ts'
-import { moveToTrash } from '../files/trash.ts'
+import { deleteAll, moveToTrash } from '../files/trash.ts'
 import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
 import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -148,14 +147,6 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
       },
     ),
   }
-}
-
-async function deleteAll(entries: readonly { targets: readonly string[] }[]): ReturnType<typeof moveToTrash> {
-  for (const target of entries.flatMap(({ targets }) => targets)) {
-    if ((await lstat(target).catch(() => undefined))?.isFile()) await refuseOwnFile(target)
-    await rm(target, { force: true })
-  }
-  return { completed: entries.length }
 }
 
 async function removeEmptyFolders(root: string, removed: readonly string[]): Promise<void> {

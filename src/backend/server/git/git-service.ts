@@ -2,6 +2,7 @@ import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { optionsWithStartUpModule, scriptHost } from '#backend/agents/launch/script-host.ts'
 import { entryFile } from '#backend/foundation/entries.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { createFolderFileIndex } from '#backend/foundation/utilities/folder-files.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import { createGitCredentials } from '#backend/repos/network/git-credentials.ts'
 import type { ProviderCredentialLookup } from '#backend/repos/network/provider-credentials.ts'
@@ -60,5 +61,5 @@ export function createGitServices(
   })
   const fileSearch = createFileSearch({ listWorktreeFiles: git.listWorktreeFiles, logger })
   onRelease(() => fileSearch.dispose())
-  return { git, fileSearch }
+  return { git, fileSearch, folderFiles: createFolderFileIndex({ listRepoFiles: git.listRepoFiles }) }
 }

@@ -19,6 +19,7 @@ import { createEditorDraftHandlers } from './editor-drafts.ts'
 import { createCatalogHandlers, createNewRepositoryHandlers } from './git/catalog.ts'
 import { createRepoCommandHandlers } from './git/commands.ts'
 import { createAttendanceHandlers, createInterestHandlers } from './git/interest.ts'
+import { createChangesHandlers } from './git/changes.ts'
 import { createFileSearchHandlers, createTrackedPathHandlers } from './git/tracked-paths.ts'
 import { createWorktreeSignalHandlers } from './git/worktree-signals.ts'
 import { createPrLaunchHandlers, createWorktreeHandlers } from './git/worktrees.ts'
@@ -71,6 +72,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createAttendanceHandlers,
   ],
   git: [
+    createChangesHandlers,
     createGitWriteHandlers,
     createNewRepositoryHandlers,
     createInterestHandlers,

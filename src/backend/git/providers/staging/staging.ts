@@ -23,8 +23,12 @@ interface StagingOptions {
 export interface StagingGitSubProvider {
   /** `current` copies the worktree's index; `ref` holds the tree of that revision. */
   createTemporaryIndex(repoPath: string, kind: 'empty' | 'current' | 'ref', ref?: string): Promise<TemporaryIndex>
-  /** Also stages that a file was deleted. */
-  stageFiles(repoPath: string, paths: readonly string[], options?: StagingOptions): Promise<void>
+  /** Also stages that a file was deleted. `tracked` is for files of the index: git adds none in an ignored folder. */
+  stageFiles(
+    repoPath: string,
+    paths: readonly string[],
+    options?: StagingOptions & { tracked?: boolean },
+  ): Promise<void>
   unstageFiles(repoPath: string, paths: readonly string[], options?: StagingOptions): Promise<void>
   /** From the index and the working tree. */
   removeFiles(repoPath: string, paths: readonly string[], options?: StagingOptions & { force?: boolean }): Promise<void>
@@ -87,7 +91,8 @@ export function createStagingSubProvider({
       return { path, env, dispose, [Symbol.asyncDispose]: dispose }
     },
 
-    stageFiles: (repoPath, paths, options) => writeIndex(repoPath, ['add', '--all'], paths, options),
+    stageFiles: (repoPath, paths, options) =>
+      writeIndex(repoPath, ['add', options?.tracked ? '--update' : '--all'], paths, options),
     unstageFiles: (repoPath, paths, options) => writeIndex(repoPath, ['reset', '--quiet'], paths, options),
     removeFiles: (repoPath, paths, options) =>
       writeIndex(repoPath, ['rm', '--quiet', ...(options?.force ? ['--force'] : [])], paths, options),

@@ -1,0 +1,65 @@
+import type { LogEntry, LogRequest } from '#common/git/branch-log.ts'
+import type { BranchRecord } from '#common/git/branch-record.ts'
+import type {
+  Diff,
+  DiffFileReference,
+  DiffSearchAnswer,
+  DiffSearchRequest,
+  DiffSearchTarget,
+  DiffSource,
+  DiffSummary,
+} from '#common/git/diffs.ts'
+import type { ContentKind, FileContents, FileContentsRequest, WriteFileRequest } from '#common/git/file-contents.ts'
+import type { BranchRenameRequest, MergeBaseAnswer, MergeTargetState } from '#common/git/merge-targets.ts'
+import type { RepoRemote } from '#common/git/network.ts'
+import type { ConflictSide, StatusAnswer } from '#common/git/status.ts'
+
+/** What the changes view reads and writes: status, log, diffs, files, and a branch's target and upstream. */
+export interface ChangesSignatures {
+  'git.status': (repoPath: string) => StatusAnswer
+  'git.log': (repoPath: string, params?: LogRequest) => LogEntry[]
+
+  'git.diffStaged': (repoPath: string) => Diff
+  'git.diffUnstaged': (repoPath: string) => Diff
+  /** One diff for each file, in order; it is empty for an unchanged or untracked one. A list is `[path, oldPath?]`. */
+  'git.diffFiles': (repoPath: string, params: { source: DiffSource; files: (DiffFileReference | string[])[] }) => Diff[]
+  'git.diffWorkingSummary': (repoPath: string) => DiffSummary
+  'git.diffBaseSummary': (repoPath: string, baseSha?: string) => DiffSummary
+  'git.diffCommitSummary': (repoPath: string, hash: string) => DiffSummary
+  'git.diffRangeSummary': (repoPath: string, params: { from: string; to: string }) => DiffSummary
+  /** Fails with `CANCELLED` once the same page searches the same source again, and with `SEARCH_TOO_SLOW`. */
+  'git.diffSearch': (repoPath: string, params: DiffSearchRequest) => DiffSearchAnswer
+  'git.diffSearchPrepare': (repoPath: string, params: DiffSearchTarget) => void
+
+  /** A wholly ignored folder is one entry that ends in a slash. */
+  'git.listIgnoredEntries': (repoPath: string) => string[]
+  'git.folderHoldsIgnored': (repoPath: string, folder: string) => boolean
+  'git.listUntrackedFolderFiles': (repoPath: string, folder: string) => { folder: string; files: string[] }
+  'git.classifyUntrackedFile': (repoPath: string, path: string) => ContentKind
+  'git.getFileContents': (repoPath: string, params: FileContentsRequest) => FileContents[]
+  /** Fails with `STALE_EDIT` when the file changed on disk. */
+  'git.writeWorktreeFile': (repoPath: string, params: WriteFileRequest) => { hash: string }
+  'git.deleteWorktreeFiles': (
+    repoPath: string,
+    paths: readonly string[],
+    options?: { permanent?: boolean },
+  ) => { trashed: boolean }
+
+  /** Without files, everything. */
+  'git.stage': (repoPath: string, files?: readonly string[]) => void
+  'git.resolveConflicts': (
+    repoPath: string,
+    paths: readonly string[],
+    side: ConflictSide,
+    options?: { permanent?: boolean },
+  ) => { trashed: boolean }
+
+  'git.mergeBase': (repoPath: string, target?: string) => MergeBaseAnswer
+  'git.getMergeTargetState': (repoPath: string, branch: string) => MergeTargetState
+  /** Null goes back to the automatic target. */
+  'git.setMergeTarget': (repoPath: string, branch: string, target: string | null) => void
+  'git.setUpstream': (repoPath: string, branch: string, upstream: string | null) => void
+  'git.branchRename': (repoPath: string, params: BranchRenameRequest) => string
+  'git.branchList': (repoPath: string) => BranchRecord[]
+  'git.listRemotes': (repoPath: string) => RepoRemote[]
+}

@@ -1,0 +1,51 @@
+import type { ChangedFileDiff, Diff } from '#common/git/diffs.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { maxFileDiffLength, mergeRereadFiles, parseDiffWithBudget, sectionPaths } from './changed-files.ts'
+import type { Comparison } from './comparison.ts'
+import { readContextLines, trimDiffContext } from './trim-context.ts'
+
+const pathsOf = ({ path, oldPath }: ChangedFileDiff) => (oldPath === undefined ? [path] : [path, oldPath])
+
+/** One diff for each file choice, from one read for all of them. */
+export async function diffFileChoices(
+  repo: RepositoryHandle,
+  comparison: Comparison,
+  choices: readonly string[][],
+): Promise<Diff[]> {
+  const files = await readDiffOfPaths(repo, comparison, [...new Set(choices.flat())])
+  return Promise.all(
+    choices.map(async (choice) => {
+      const touched = files.filter((file) => pathsOf(file).some((path) => choice.includes(path)))
+      // Git paired it with a path of another choice; by itself it is no rename.
+      const isPartial = touched.some((file) => pathsOf(file).some((path) => !choice.includes(path)))
+      return isPartial && choices.length > 1
+        ? (await diffFileChoices(repo, comparison, [choice]))[0]!
+        : { files: touched }
+    }),
+  )
+}
+
+async function readDiffOfPaths(
+  repo: RepositoryHandle,
+  { rev, from }: Comparison,
+  paths: readonly string[],
+): Promise<ChangedFileDiff[]> {
+  const read = async (some: readonly string[], context?: number) =>
+    (await repo.diff.getDiff(rev, from, { paths: some, context, renames: true, errors: 'throw' }))?.contents ?? ''
+  const parse = (text: string, { length }: readonly string[]) =>
+    parseDiffWithBudget(text, maxFileDiffLength * length).files
+
+  // That variable overrides the number of context lines, which trimming must know.
+  const trimmed =
+    !process.env.GIT_DIFF_OPTS &&
+    trimDiffContext(await read(paths, readContextLines), { maxSectionBytes: 3 * maxFileDiffLength })
+  if (!trimmed) return parse(await read(paths), paths)
+
+  const files = parse(trimmed.contents, paths).map((file, at) => {
+    const surround = trimmed.surround[at]
+    return surround && file.hunks.length > 0 ? { ...file, surround } : file
+  })
+  if (trimmed.oversized.length === 0) return files
+  const oversized = [...new Set(trimmed.oversized.flatMap(({ header }) => sectionPaths(header)))]
+  return mergeRereadFiles(files, trimmed.oversized, parse(await read(oversized), oversized))
+}

@@ -1,0 +1,108 @@
+import { readlink, realpath } from 'node:fs/promises'
+import type { FileContent, FileContents, FileContentsRequest } from '#common/git/file-contents.ts'
+import { stagedRevision, uncommittedRevision } from '#common/git/revisions.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import { resolveComparison } from '../diffs/comparison.ts'
+import { runGit } from '../facade/run-git.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { looksBinary } from './content-probe.ts'
+import { validateFilePath } from './file-choice.ts'
+import { resolveWorktreeFilePath } from './worktree-paths.ts'
+
+const maxContentBytes = 5 * 1024 * 1024
+
+/** By path; a file that the side lacks is left out. */
+type Side = Map<string, FileContent | undefined>
+
+const toContent = (bytes: Uint8Array): FileContent =>
+  looksBinary(bytes)
+    ? { kind: 'binary', byteLength: bytes.length }
+    : { kind: 'text', text: new TextDecoder().decode(bytes) }
+
+/** Both sides of each file as they are stored, with no text conversion: an edit starts from this text. */
+export async function readFileContents(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  request: FileContentsRequest,
+): Promise<FileContents[]> {
+  const { files } = request
+  for (const { path, oldPath } of files) [path, oldPath ?? path].forEach(validateFilePath)
+  const { from, rev } = await sidesOf(repo, request)
+  const readSide = (revision: string, paths: string[]) =>
+    revision === uncommittedRevision ? readWorkingFiles(repo, paths) : readBlobs(lib, repo, revision, paths)
+  const oldPaths = files.filter(({ status }) => status !== 'added').map(({ path, oldPath }) => oldPath ?? path)
+  const newPaths = files.filter(({ status }) => status !== 'deleted').map(({ path }) => path)
+  const [before, after] = await Promise.all([from ? readSide(from, oldPaths) : undefined, readSide(rev, newPaths)])
+  return files.map(({ path, oldPath, status }) => ({
+    path,
+    ...(oldPath !== undefined && { oldPath }),
+    oldContent: (status !== 'added' && before?.get(oldPath ?? path)) || null,
+    newContent: (status !== 'deleted' && after.get(path)) || null,
+  }))
+}
+
+async function sidesOf(repo: RepositoryHandle, source: FileContentsRequest): Promise<{ from?: string; rev: string }> {
+  switch (source.kind) {
+    case undefined:
+    case 'unstaged':
+      return { from: stagedRevision, rev: uncommittedRevision }
+    case 'staged':
+      return { from: (await resolveComparison(repo, { kind: 'working' })).from, rev: stagedRevision }
+    case 'worktree':
+      return { rev: uncommittedRevision }
+    default:
+      return resolveComparison(repo, source)
+  }
+}
+
+/** As for git, the content of a link is its target. */
+async function readWorkingFiles(repo: RepositoryHandle, paths: readonly string[]): Promise<Side> {
+  const root = await realpath(repo.path)
+  const read = async (path: string): Promise<FileContent | undefined> => {
+    const { target, stats } = await resolveWorktreeFilePath(root, path, 'read')
+    if (stats?.isSymbolicLink()) return { kind: 'text', text: await readlink(target) }
+    if (!stats?.isFile()) return undefined
+    if (stats.size > maxContentBytes) return { kind: 'tooLarge', byteLength: stats.size }
+    return toContent(await readOutsideFile(target, { maxBytes: maxContentBytes }))
+  }
+  const side: Side = new Map()
+  for (const path of paths) side.set(path, await unlessMissing(read(path)))
+  return side
+}
+
+/** The sizes come first, so that a huge file is never read. */
+async function readBlobs(lib: GitLibrary, repo: RepositoryHandle, rev: string, paths: string[]): Promise<Side> {
+  if (paths.length === 0) return new Map()
+  const ids =
+    rev === stagedRevision
+      ? await repo.revision.getBlobIds(paths, 'index')
+      : new Map((await repo.revision.getTreeForRevision(rev, { paths })).map(({ path, oid }) => [path, oid]))
+  const catFile = async (mode: string, oids: readonly string[]) => {
+    const stdin = oids.map((oid) => `${oid}\n`).join('')
+    return stdin
+      ? (await runGit(lib, repo.path, ['cat-file', mode], { stdin, encoding: 'buffer' })).stdout
+      : Buffer.of()
+  }
+
+  const facts = String(await catFile('--batch-check', [...new Set(paths.flatMap((path) => ids.get(path) ?? []))]))
+  const sizes = new Map(Array.from(facts.matchAll(/^(\w+) blob (\d+)$/gm), ([, oid, size]) => [oid!, Number(size)]))
+  const output = await catFile(
+    '--batch',
+    [...sizes.keys()].filter((oid) => sizes.get(oid)! <= maxContentBytes),
+  )
+  const contents = new Map<string | undefined, FileContent>()
+  let at = 0
+  for (const [oid, byteLength] of sizes) {
+    if (byteLength > maxContentBytes) {
+      contents.set(oid, { kind: 'tooLarge', byteLength })
+      continue
+    }
+    // Each blob stands between a line of facts and a line break.
+    const start = output.indexOf('\n', at) + 1
+    contents.set(oid, toContent(output.subarray(start, start + byteLength)))
+    at = start + byteLength + 1
+  }
+  return new Map(paths.map((path) => [path, contents.get(ids.get(path))]))
+}

@@ -1,0 +1,70 @@
+import type { BranchRecord } from '#common/git/branch-record.ts'
+import type { RepoRemote } from '#common/git/network.ts'
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import type { _GitRemote } from '#backend/git/records/remote.ts'
+import { readCurrentHead } from '../facade/current-head.ts'
+import { toBranchRecord } from '../facade/records.ts'
+import { repositoryOperation } from '../facade/repository-operation.ts'
+import type { GitServiceParts } from './parts.ts'
+
+function toRepoRemote({ name, urls, url: pushUrl, domain, path, provider }: _GitRemote): RepoRemote {
+  const address = urls.find(({ type }) => type === 'fetch')?.url ?? pushUrl
+  // Of a web address also the user goes: often that is the token.
+  const url = address.replace(/^(https?:\/\/)[^/]*@/i, '$1').replace(/^(\w+:\/\/[^/:@]*):[^/]*@/, '$1@')
+  if (!domain) return { name, url }
+  const segments = path.split('/')
+  const { owner, repoName } = provider ?? { repoName: segments.pop(), owner: segments.join('/') }
+  return { name, url, host: domain, ...(owner && { owner }), ...(repoName && { repoName }) }
+}
+
+/** The lists of branches and remotes, and the plain branch operations that tasks and tools need. */
+export const createBranchOperations = ({ lib }: Pick<GitServiceParts, 'lib'>) => ({
+  /** The chosen default remote first, then `origin`, `upstream` and the others. */
+  listRemotes: repositoryOperation(lib, async (repo) =>
+    (await repo.remotes.readRemotes({ sort: true })).map(toRepoRemote),
+  ),
+
+  branchList: repositoryOperation(lib, async (repo): Promise<BranchRecord[]> => {
+    const { values } = await repo.branches.getBranches({ filter: ({ detached }) => !detached, sort: true })
+    return values.map(toBranchRecord)
+  }),
+
+  listLocalBranchNames: repositoryOperation(lib, async (repo) =>
+    (await repo.refs.getRefTips({ include: ['heads'] })).map(({ name }) => name),
+  ),
+
+  currentBranch: repositoryOperation(lib, async (repo) => (await readCurrentHead(repo))?.branch ?? null),
+
+  /** The commit, read now. */
+  resolveRef: repositoryOperation(lib, async (repo, ref: string) => {
+    refuseOptionLike(ref)
+    return (await repo.refs.validateReference(ref, { force: true })) ?? null
+  }),
+
+  branchCreate: repositoryOperation(lib, (repo, name: string, startPoint?: string, options?: { noTrack?: boolean }) =>
+    repo.branches.createBranch(name, startPoint ?? 'HEAD', { noTracking: options?.noTrack }),
+  ),
+
+  branchSwitch: repositoryOperation(lib, (repo, name: string) => repo.operations.checkout(name)),
+
+  /** With `expected`, whatever the branch holds, but only while its tip is that commit. */
+  branchDelete: repositoryOperation(
+    lib,
+    (repo, name: string, { force, expected }: { force?: boolean; expected?: string } = {}) =>
+      expected
+        ? repo.refs.deleteReference(headsPrefix + name, { expected })
+        : repo.branches.deleteLocalBranch(name, { force }),
+  ),
+
+  storeBranchBase: repositoryOperation(lib, (repo, branch: string, base: string) =>
+    repo.branches.storeBaseBranchName(branch, base),
+  ),
+
+  getLocalDefaultBranch: repositoryOperation(lib, (repo) => repo.branches.getLocalDefaultBranchName()),
+
+  /** Such as `origin/main`; the remote is not asked. */
+  getRemoteDefaultBranch: repositoryOperation(lib, (repo, remote: string) =>
+    repo.branches.getDefaultBranchName(remote, { local: true }),
+  ),
+})

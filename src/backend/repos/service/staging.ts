@@ -1,0 +1,84 @@
+import { lstat, realpath } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ConflictSide } from '#common/git/status.ts'
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
+import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
+import { commandFailed } from '../errors/git-command-error.ts'
+import { repositoryOperation } from '../facade/repository-operation.ts'
+import { runGit } from '../facade/run-git.ts'
+import { moveToTrash } from '../files/trash.ts'
+import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
+import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
+import type { GitServiceParts } from './parts.ts'
+
+const submoduleMode = '160000'
+
+/** When in doubt, git is asked and says what is wrong. */
+const mayExist = (path: string) =>
+  lstat(path).then(
+    () => true,
+    (err: unknown) => codeOf(err) !== 'ENOENT' && codeOf(err) !== 'ENOTDIR',
+  )
+
+export function createStagingOperations({ lib, events, trash }: Pick<GitServiceParts, 'lib' | 'events' | 'trash'>) {
+  return {
+    /** Without paths, everything. A path that an agent has removed meanwhile is passed over. */
+    stage: repositoryOperation(lib, async (repo, paths: readonly string[] = []): Promise<void> => {
+      if (paths.length === 0) return repo.staging.stageFiles(['.'])
+      const chosen = new Set(paths.map((path) => normalizePath(path)))
+      const { files } = await repo.status.readStatus({ untracked: 'no', branch: false })
+      const isChosen = (path: string) => [...ancestorsOf(path), path].some((each) => chosen.has(each))
+      // A rename in the working tree has two halves.
+      const changed = files
+        .filter(({ path, wip, conflicted }) => (wip || conflicted) && isChosen(path))
+        .flatMap(({ path, originalPath, workingTreeStatus }) =>
+          workingTreeStatus === 'R' && originalPath ? [path, originalPath] : path,
+        )
+      const inIndex = files.filter(({ indexStatus }) => indexStatus !== 'D').map(({ path }) => path)
+      const others = [...chosen.difference(new Set([...changed, ...inIndex]))]
+      const exists = await Promise.all(others.map((path) => mayExist(join(repo.path, path))))
+      await repo.staging.stageFiles(changed, { tracked: true })
+      await repo.staging.stageFiles(others.filter((_, at) => exists[at]))
+    }),
+
+    resolveConflicts: repositoryOperation(
+      lib,
+      async (repo, paths: readonly string[], side: ConflictSide, options?: { permanent?: boolean }) => {
+        if (paths.length === 0) throw commandFailed('Choose at least one file to resolve')
+        const conflicts = new Map((await repo.status.getConflictingFiles()).map((file) => [file.path, file]))
+        const chosen = [...new Set(paths)].map((path) => {
+          const conflict = conflicts.get(path)
+          if (!conflict) throw commandFailed(`Not a conflicted file: ${path}`)
+          return { path, version: conflict[side] }
+        })
+
+        const bin = options?.permanent ? undefined : trash
+        const root = await realpath(repo.path)
+        const copies = await Promise.all(
+          (bin ? chosen : []).map(async ({ path }) => {
+            const { target, stats } = await resolveWorktreeFilePath(root, path, 'resolve')
+            return { path, targets: stats?.isFile() ? [target] : [] }
+          }),
+        )
+        const { completed = chosen.length, failure } = bin ? await moveToTrash(bin, copies) : {}
+        const done = Object.groupBy(chosen.slice(0, completed), ({ version }) =>
+          !version ? 'removed' : version.mode === submoduleMode ? 'submodules' : 'files',
+        )
+        const [files, removed] = [done.files, done.removed].map((group = []) => group.map(({ path }) => path))
+        try {
+          await repo.operations.restore(files!, { side: side === 'current' ? 'ours' : 'theirs' })
+          await repo.staging.stageFiles(files!, { tracked: true })
+          // Adding a submodule would stage the commit that it has checked out, whichever side was chosen.
+          for (const { path, version } of done.submodules ?? [])
+            await runGit(lib, repo.path, ['update-index', '--cacheinfo', `${submoduleMode},${version!.oid},${path}`])
+          await repo.staging.removeFiles(removed!, { force: true })
+        } finally {
+          const scope = chosen.map(({ path }) => scopeOfFilePath(path)).reduce(broaderScope, 'worktree-state')
+          events.emit('git-changed', { repoPath: repo.path, scopes: [scope] })
+        }
+        if (failure) throw failure
+        return { trashed: copies.some(({ targets }) => targets.length > 0) }
+      },
+    ),
+  }
+}

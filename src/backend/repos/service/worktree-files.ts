@@ -1,0 +1,109 @@
+import { lstat, realpath, stat } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { editHash, type FileContentsRequest, type WriteFileRequest } from '#common/git/file-contents.ts'
+import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { literalPathspec } from '#backend/git/process/safe-arguments.ts'
+import { commandFailed } from '../errors/git-command-error.ts'
+import { repositoryOperation } from '../facade/repository-operation.ts'
+import { runGit } from '../facade/run-git.ts'
+import { probeFileContent } from '../files/content-probe.ts'
+import { validateFilePath } from '../files/file-choice.ts'
+import { readFileContents } from '../files/file-contents.ts'
+import { saveText } from '../files/save-text.ts'
+import { deleteAll, moveToTrash } from '../files/trash.ts'
+import { resolveWorktreeFilePath } from '../files/worktree-paths.ts'
+import { broaderScope, scopeOfFilePath } from '../library/change-scopes.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import type { GitServiceParts } from './parts.ts'
+
+/** Listing, reading, saving and deleting the files of a worktree. */
+export function createWorktreeFileOperations({
+  lib,
+  events,
+  trash,
+}: Pick<GitServiceParts, 'lib' | 'events' | 'trash'>) {
+  /** By real path. Otherwise two saves would both find the hash that they expect. */
+  const saves = createKeyedQueue()
+
+  function announce(repo: RepositoryHandle, paths: readonly string[]): void {
+    const scope = paths.map(scopeOfFilePath).reduce(broaderScope, 'working-tree')
+    events.emit('git-changed', { repoPath: repo.path, scopes: [scope], paths: [...new Set(paths)] })
+  }
+
+  async function listIgnored(repo: RepositoryHandle, ...pathspecs: string[]): Promise<string[]> {
+    const args = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--directory', '--', ...pathspecs]
+    return (await runGit(lib, repo.path, args)).stdout.split('\0').slice(0, -1)
+  }
+
+  const listTracked = repositoryOperation(lib, (repo) => repo.revision.getTrackedFiles())
+
+  return {
+    listIgnoredEntries: repositoryOperation(lib, (repo) => listIgnored(repo)),
+
+    /** The empty text is the root. */
+    folderHoldsIgnored: repositoryOperation(lib, async (repo, folder: string): Promise<boolean> => {
+      const prefix = folder && validateFilePath(folder).replace(/\/?$/, '/')
+      // Only the top folder: git fails on a path that lies inside a folder which it would name as a whole.
+      const entries = await listIgnored(repo, ...(prefix ? [literalPathspec(prefix.split('/')[0]!)] : []))
+      return entries.some((entry) => entry.startsWith(prefix) || (entry.endsWith('/') && prefix.startsWith(entry)))
+    }),
+
+    listUntrackedFolderFiles: repositoryOperation(lib, async (repo, folder: string) => {
+      const found = await repo.status.getUntrackedFiles({ paths: [validateFilePath(folder)] })
+      return { folder, files: found.map(({ path }) => path) }
+    }),
+
+    classifyUntrackedFile: repositoryOperation(lib, async (repo, path: string) =>
+      probeFileContent(await realpath(repo.path), path),
+    ),
+
+    getFileContents: repositoryOperation(lib, (repo, request: FileContentsRequest) =>
+      readFileContents(lib, repo, request),
+    ),
+
+    /** The tracked files, when the folder is the root of a trusted worktree. */
+    listRepoFiles: async (folder: string): Promise<string[] | undefined> => {
+      const isRoot = lib.isPathTrusted(folder) && (await lstat(join(folder, '.git')).catch(() => undefined))
+      return isRoot ? listTracked(folder).catch(degradeTo(undefined, 'listing tracked files')) : undefined
+    },
+
+    writeWorktreeFile: repositoryOperation(lib, async (repo, request: WriteFileRequest): Promise<{ hash: string }> => {
+      const root = await realpath(repo.path)
+      const { target, stats } = await resolveWorktreeFilePath(root, request.path, 'write')
+      if (!stats) throw commandFailed(`No such file: ${request.path}`)
+      const path = await realpath(target)
+      await saves.run(path, () => saveText(path, request))
+
+      announce(repo, [resolve(root, request.path), path])
+      const saved = await stat(path).catch(() => undefined)
+      if (saved) {
+        const facts = { exists: true, sizeBytes: saved.size, mtimeMs: saved.mtimeMs }
+        events.emit('file-changed', { path, ...facts, changedBySessionId: null, gitAnnounced: true })
+      }
+      return { hash: editHash(request.text) }
+    }),
+
+    deleteWorktreeFiles: repositoryOperation(
+      lib,
+      async (repo, paths: readonly string[], options?: { permanent?: boolean }): Promise<{ trashed: boolean }> => {
+        const root = await realpath(repo.path)
+        const files = await Promise.all(
+          [...new Set(paths)].map(async (path) => ({ path, ...(await resolveWorktreeFilePath(root, path, 'delete')) })),
+        )
+        const entries = files.map(({ path, target, stats }) => ({ path, targets: stats ? [target] : [] }))
+        const bin = options?.permanent ? undefined : trash
+        try {
+          const { failure } = bin ? await moveToTrash(bin, entries) : await deleteAll(entries)
+          if (failure) throw failure
+        } finally {
+          announce(
+            repo,
+            files.map(({ target }) => target),
+          )
+        }
+        return { trashed: bin !== undefined }
+      },
+    ),
+  }
+}

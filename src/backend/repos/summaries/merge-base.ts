@@ -1,0 +1,31 @@
+import type { MergeBaseAnswer } from '#common/git/merge-targets.ts'
+import { readCurrentHead } from '../facade/current-head.ts'
+import { withinBudget } from '../facade/read-budget.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { resolveBranchBase } from './branch-base.ts'
+
+export const noMergeBase: MergeBaseAnswer = { sha: null, reason: 'none' }
+
+/** Where the checked-out branch left `target`, or else its own base. Raises git's failure. */
+export async function readMergeBase(
+  repo: RepositoryHandle,
+  target?: string | null,
+  budgetMs?: number,
+): Promise<MergeBaseAnswer> {
+  const branch = (await readCurrentHead(repo))?.branch
+  const answer = await withinBudget(async (signal) => {
+    const resolve = (against?: string | null) =>
+      resolveBranchBase(repo, branch, signal, { target: against, measureSelfAgainstUpstream: true })
+    const asked = await resolve(target)
+    if (asked.base?.override !== 'applied' || asked.base.sha) return asked
+    // The target shares no history with the branch.
+    const own = await resolve()
+    return own.base ? { base: { ...own.base, override: 'unusable' as const } } : own
+  }, budgetMs)
+  if (!answer) return noMergeBase
+
+  const { base, reason } = answer
+  if (base) return base.sha ? { sha: base.sha, targetBranch: base.ref, override: base.override ?? null } : noMergeBase
+  const hasUpstream = (await repo.branches.getBranch())?.upstream?.missing === false
+  return reason === 'self' && !hasUpstream ? noMergeBase : { sha: null, reason }
+}
