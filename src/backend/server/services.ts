@@ -26,13 +26,16 @@ import { createCatalogServices } from './git/catalog.ts'
 import { followFileChanges } from './git/file-changes.ts'
 import { openGitLibrary } from './git/git-library.ts'
 import { createGitServices } from './git/git-service.ts'
+import { createInventoryServices } from './git/inventories.ts'
 import { createSessionCatchUp } from './git/worktree-catch-up.ts'
 import type { GroupResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
+import { meterProviderHttp } from './providers/metered-http.ts'
+import { createProviderActions, createVisibilityServices } from './providers/provider-actions.ts'
 import { createProviderServices } from './providers/provider-services.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
 import { followMessageLanguage } from './providers/message-language.ts'
-import { noProviderReadsToDrop, noProviderRequestsServed, noTelemetry } from './stand-ins.ts'
+import { noLinkSnapshots, noProviderReads, noProviderRequestsServed, noPushWatcher, noTelemetry } from './stand-ins.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
@@ -84,14 +87,29 @@ export function createServices(context: ServiceContext) {
   const accounts = createAccountServices(context, { events, fetch: httpClient.fetch })
 
   const { lib, gitCost } = openGitLibrary(context, { events, launching })
+  const providerHttp = meterProviderHttp(httpClient, logger.child('provider-requests'), noProviderReads.observeQuota)
   const providers = createProviderServices(context, {
     events,
     accounts,
     lib,
-    http: httpClient,
-    invalidateProviderList: noProviderReadsToDrop,
+    http: providerHttp,
+    invalidateProviderList(request) {
+      providerActions.autolinks.invalidateAutolinks(request.providerIds)
+      return noProviderReads.dropAllVisible()
+    },
   })
-  const { git, fileSearch, folderFiles } = createGitServices(context, {
+  const connected = { events, accounts, providers }
+  const providerVisibility = createVisibilityServices(context, {
+    ...connected,
+    dropAllVisible: noProviderReads.dropAllVisible,
+  })
+  const providerActions = createProviderActions(context, {
+    ...connected,
+    http: providerHttp,
+    reads: noProviderReads,
+    links: noLinkSnapshots,
+  })
+  const { git, remoteAccess, fileSearch, folderFiles } = createGitServices(context, {
     lib,
     events,
     launching,
@@ -159,6 +177,15 @@ export function createServices(context: ServiceContext) {
     if (record) events.emit('state-changed', record)
   }
   onRelease(announceApprovalIndicators(events, approvals, announceSession, logger.child('approvals')))
+  const inventories = createInventoryServices(context, {
+    lib,
+    git,
+    events,
+    remoteAccess,
+    agent,
+    pullRequests: noPullRequestFacts,
+    sync: noBranchSync,
+  })
   const repositories = createCatalogServices(context, {
     lib,
     git,
@@ -169,6 +196,7 @@ export function createServices(context: ServiceContext) {
     terminal,
     launching,
     breadcrumbDir: sessionHooks.acpWorktreeHooks.breadcrumbDir,
+    pushWatcher: noPushWatcher,
     lastProviderServedAt: noProviderRequestsServed,
   })
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
@@ -184,6 +212,8 @@ export function createServices(context: ServiceContext) {
     egress,
     accounts,
     providers,
+    providerVisibility,
+    providerActions,
     mcpListener,
     artifactPreview: createArtifactPreview((sessionId) => agent.readWholeTranscript(sessionId)),
     /** What pages attach views to and type into, whichever road they come by. */
@@ -194,7 +224,9 @@ export function createServices(context: ServiceContext) {
     launching,
     lib,
     git,
+    remoteAccess,
     ...repositories,
+    ...inventories,
     fileSearch,
     folderFiles,
     sessionHooks,

@@ -12,6 +12,10 @@ import type { TranscriptFeeds } from '#backend/agents/sessions/manager/ports/tra
 import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/transcript-files.ts'
 import { SessionNotFoundError } from '#backend/agents/sessions/manager/session-errors.ts'
 import type { AgentVersions } from '#backend/agents/sessions/manager/start/agent-version.ts'
+import type { LinkSnapshots } from './providers/write-refreshers.ts'
+import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
+import type { PullRequestFacts } from '#backend/repos/inventory/parts.ts'
+import type { PushWatcher } from '#backend/repos/discovery/push-watch.ts'
 import type { Telemetry } from './services.ts'
 
 /** Nothing collects usage events. */
@@ -23,8 +27,40 @@ export const noVoiceRuntime = { createVoiceRuntime: () => null, mirrorVoiceRunti
 /** Windows of the desktop have no origin for pages that agents made; the HTTP server serves them. */
 export const noArtifactOrigin = (): void => {}
 
-/** Nothing keeps what was read of a provider, so a change of its connections has nothing to drop. */
-export const noProviderReadsToDrop = (): undefined => undefined
+/** Nothing keeps what was read of a provider, so a write or a change of its connections has nothing to drop. */
+export const noProviderReads = {
+  refresh: async () => {},
+  resetProvider: () => Date.now(),
+  dropAllVisible: () => Date.now(),
+  observeQuota: () => {},
+  notePullRequestWrite() {},
+  invalidateIssueSearches() {},
+  clearObservedWarnings() {},
+  dropPullRequestReadsAfterWrite() {},
+  dropIssueReadsAfterWrite() {},
+}
+
+/** Tasks keep no copies of the pull requests and issues that they are linked to. */
+export const noLinkSnapshots: LinkSnapshots = {
+  applyGitHubPullRequestWrite: () => [],
+  afterLinksMerged() {},
+  applyGitHubIssueWrite() {},
+  applyGitHubIssueIdentityDeletion() {},
+}
+
+/** Nobody asks the git hosts for the pull requests of branches, so none counts as covering unpushed work. */
+export const noPullRequestFacts: PullRequestFacts = {
+  withBranchPullRequests: async (guards) => guards,
+  listBranchPullRequests: async () => new Map(),
+}
+
+/** No engine syncs branches: a batch update can detect nothing, and skips every item with `error`. */
+export const noBranchSync = (): BranchSyncEngine => ({
+  status: async () => ({ locked: false, state: 'idle', hasResolved: false }),
+  detect: async () => undefined,
+  update: () => Promise.reject(new Error('Branches cannot be synced here.')),
+  rollback: () => Promise.reject(new Error('Branches cannot be synced here.')),
+})
 
 /** Every agent runs as a chat. */
 export const noTerminalAgents: TerminalAgents = {
@@ -119,6 +155,9 @@ export const noTaskResources: ManagerPorts['listTaskResources'] = () => []
 
 /** Nobody notes when a page last read from a git host or a tracker. */
 export const noProviderRequestsServed = (): number | undefined => undefined
+
+/** Nobody tells tasks of the pushes from their worktrees. */
+export const noPushWatcher: PushWatcher = { onGitChanged() {}, dispose() {} }
 
 /** Tasks don't follow what becomes of their sessions. */
 export const noTaskFollowUps: Pick<ManagerPorts, 'noteSeen' | 'onTasksArchived'> = {

@@ -1,3 +1,4 @@
+import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
@@ -5,8 +6,12 @@ import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
 const maxFileBytes = 1024 * 1024
 const maxDescriptionLength = 300
 
-const readText = (folder: string, name: string): Promise<string> =>
-  readOutsideFile(join(folder, name), { maxBytes: maxFileBytes }).then(String, () => '')
+/** Not through a link: a repository that nobody trusts yet could name any of the person's files. */
+async function readText(folder: string, name: string): Promise<string> {
+  const path = join(folder, name)
+  const stats = await lstat(path).catch(() => undefined)
+  return stats?.isFile() ? readOutsideFile(path, { maxBytes: maxFileBytes }).then(String, () => '') : ''
+}
 
 /** What the folder's package manifest says that it is. */
 export async function readFolderDescription(folder: string): Promise<string | null> {

@@ -8,6 +8,7 @@ import { createCatalog } from '#backend/repos/catalog/catalog.ts'
 import { createManualRuns } from '#backend/repos/commands/manual-runs.ts'
 import { createSetupCommands } from '#backend/repos/commands/setup-commands.ts'
 import { createWorktreeDiscovery } from '#backend/repos/discovery/discovery.ts'
+import { installTaskPushWatch, type PushWatcher } from '#backend/repos/discovery/push-watch.ts'
 import { createAttendanceGate } from '#backend/repos/interest/attendance.ts'
 import { createBranchActivity } from '#backend/repos/interest/branch-activity.ts'
 import { holdBusyCheckouts, isActiveSession } from '#backend/repos/interest/holders.ts'
@@ -27,6 +28,7 @@ interface Neighbours extends Pick<CatalogParts, 'lib' | 'git' | 'events' | 'tele
   launching: AgentLaunching
   gitCost: GitCostLog
   breadcrumbDir: string
+  pushWatcher: PushWatcher
   lastProviderServedAt: () => number | undefined
 }
 
@@ -56,6 +58,7 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
   })
   void context.started.then(() => discovery.start())
   onRelease(() => discovery.dispose())
+  onRelease(installTaskPushWatch(parts, neighbours.pushWatcher))
 
   const { attendance, interest, branchActivity } = watchWhatIsInUse(context, neighbours)
   const working = new Set<string>()
