@@ -1,7 +1,7 @@
 import { normalize } from 'node:path'
 import { findMissingPath, runTool, type ToolResult } from './tool.ts'
 
-/** Types, lint and format of the whole project, or of the paths that are named. */
+/** Types, lint, format and unused code of the whole project, or the first three of the paths that are named. */
 export default async function check(paths: string[]): Promise<number> {
   const missing = findMissingPath(paths)
   if (missing) {
@@ -12,8 +12,15 @@ export default async function check(paths: string[]): Promise<number> {
     runTool('typescript', ['--noEmit', '--pretty', 'false']).then((result) => keepPaths(result, paths)),
     runTool('oxlint', ['--type-aware', '--no-error-on-unmatched-pattern', ...paths]),
     runTool('oxfmt', ['--list-different', '--no-error-on-unmatched-pattern', ...paths]),
+    // What nothing uses shows only in the whole project.
+    paths.length === 0 ? runTool('knip', ['--production', '--no-progress']) : { ok: true, output: '' },
   ])
-  const failed = ['Types', 'Lint', 'Format (mend with `npx oxfmt PATHS`)'].filter((title, index) => {
+  const failed = [
+    'Types',
+    'Lint',
+    'Format (mend with `npx oxfmt PATHS`)',
+    'Unused (delete it, or see knip.config.ts)',
+  ].filter((title, index) => {
     const result = results[index]
     if (result?.ok) return false
     console.error(`${title}:\n${result?.output}\n`)

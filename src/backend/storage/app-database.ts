@@ -83,8 +83,7 @@ import { createWorktreeStore } from './tables/worktrees.ts'
 import type { TableContext } from './table-context.ts'
 import type { HeldTaskRowChanges, TaskIdsListener } from './task-row-changes.ts'
 
-export { acquireBackendDatabaseLock, BackendDatabaseOwnedError, type BackendDatabaseLock } from './backend-lock.ts'
-export type { CatalogFamily } from './catalog-changes.ts'
+export { acquireBackendDatabaseLock, BackendDatabaseOwnedError } from './backend-lock.ts'
 
 function createTables(context: TableContext, linkRules: LinkRules) {
   const sessionLog = createSessionLogStore(context)

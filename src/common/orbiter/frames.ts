@@ -8,8 +8,6 @@
  */
 import type { ScreenLines, ScreenMark, ScreenModel, ScreenText } from './screens.ts'
 
-export type OrbiterFrame = OrbiterCommand | OrbiterReport
-
 export const orbiterProtocol = 1
 
 export const wireLimits = {

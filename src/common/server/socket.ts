@@ -101,7 +101,6 @@ export const viewOperations = [
   'viewAttached',
   'viewDetached',
 ] as const
-export type ViewOperation = (typeof viewOperations)[number]
 
 /** What the server sends beside the events of the catalogue, whose names are types too. */
 export interface ServerMessages {

@@ -5,7 +5,6 @@
 import type {
   AvailableCommand,
   ContentBlock,
-  ContentChunk,
   PermissionOption,
   PlanEntry,
   SessionConfigOption,
@@ -22,7 +21,6 @@ import type {
 export type {
   AvailableCommand,
   ContentBlock,
-  ContentChunk,
   PermissionOption,
   PlanEntry,
   SessionConfigOption,
@@ -43,4 +41,3 @@ export interface SubagentSpawned {
 }
 
 export type AcpSessionUpdate = ProtocolSessionUpdate | SubagentSpawned
-export type AcpSessionUpdateKind = AcpSessionUpdate['sessionUpdate']

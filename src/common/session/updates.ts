@@ -24,8 +24,6 @@ export type SessionUpdate =
   | SharedContextUpdate
   | AgentUpdate
 
-export type SessionUpdateType = SessionUpdate['type']
-
 export interface UserPromptUpdate {
   type: 'user_prompt'
   promptId?: string
@@ -130,8 +128,6 @@ export type SessionNotice =
   | { kind: 'attachment_missing_at_send'; name: string }
   | { kind: 'launch_pick_refused'; setting: string; value: string }
   | { kind: 'elicitation_declined' }
-
-export type SessionNoticeKind = SessionNotice['kind']
 
 export interface ErrorUpdate {
   type: 'error'

@@ -384,9 +384,6 @@ const rows = [
 type Row = (typeof rows)[number]
 type Command = Exclude<Row, { aliasOf: string }>
 
-export type HotkeyId = Row['id']
-export type CommandId = Command['id']
-
 /** Every command that has, or can be given, a keyboard shortcut. */
 export const HotkeyCatalog: readonly HotkeyDefinition[] = rows.map((row) => ({
   ...row,

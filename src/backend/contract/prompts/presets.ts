@@ -48,5 +48,3 @@ export const promptPresets = [
     agentConfig: {},
   },
 ] as const satisfies readonly PromptPreset[]
-
-export type PromptPresetId = (typeof promptPresets)[number]['id']

@@ -60,7 +60,6 @@ export const editorIds = [
   'rider',
   'rustrover',
 ] as const
-export type EditorId = (typeof editorIds)[number]
 
 /** Stands for the operating system's default application, where an editor could be named too. */
 export const defaultApp = 'default-app'

@@ -39,5 +39,3 @@ export function createSocketCounters() {
     sendCompletionMaxMs: 0,
   }
 }
-
-export type SocketCounters = ReturnType<typeof createSocketCounters>

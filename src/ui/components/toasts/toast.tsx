@@ -3,7 +3,7 @@ import { formatContext } from './toast-context-line.tsx'
 import type { ToastItem, ToastOptions, ToastVariant } from './toast-options.ts'
 import { ToastView } from './toast-view.tsx'
 
-export type { ToastAction, ToastContext, ToastItem, ToastOptions } from './toast-options.ts'
+export type { ToastContext, ToastOptions } from './toast-options.ts'
 
 const variantDefaults: Readonly<Record<ToastVariant, { duration: number; showCopy: boolean }>> = {
   info: { duration: 6_000, showCopy: false },

@@ -27,9 +27,6 @@ export type TranscriptEntry =
   | PermissionRequestEntry
   | ElicitationRequestEntry
 
-/** The last two exist only in lists on screen. */
-export type TranscriptEntryKind = TranscriptEntry['type'] | 'tool_cluster' | 'loading'
-
 interface Entry<Kind extends string> {
   type: Kind
   /** Unique in the transcript, and the same whether the row was seen live or read from history. */
