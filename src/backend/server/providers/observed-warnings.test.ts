@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { createProviderWarningsBridge } from './observed-warnings.ts'
 import { openTestBackend } from '../testing/test-backend.ts'
 
+const visibility = { instanceId: 'i', generation: 1, revision: 1, status: 'ready', hidden: {} } as const
+
 test('what reads of providers warn of is kept by kind, until the provider is disconnected', () => {
   const { events } = openTestBackend().root
   const heard = vi.fn<(payload: unknown) => void>()
@@ -23,11 +25,11 @@ test('what reads of providers warn of is kept by kind, until the provider is dis
   observe('pull-requests', undefined, [github])
   observe('pull-requests', 'gitlab', [gitlab])
   observe('pull-requests', 'github', [github])
-  events.emit('provider-visibility-changed', { allVisibleDropToken: 1 })
+  events.emit('provider-visibility-changed', { ...visibility, allVisibleDropToken: 1 })
   bridge.emitObserved('all-visible-issues', [github])
-  events.emit('provider-visibility-changed', {})
+  events.emit('provider-visibility-changed', visibility)
   expect(heard).toHaveBeenCalledTimes(4)
-  events.emit('provider-visibility-changed', { allVisibleDropToken: 2 })
+  events.emit('provider-visibility-changed', { ...visibility, allVisibleDropToken: 2 })
   const restated = { source: 'all-visible-issues', warnings: [github], signIn: { gitlab: 'ok' }, readToken: 2 }
   expect(heard).toHaveBeenLastCalledWith(restated)
 
@@ -39,6 +41,6 @@ test('what reads of providers warn of is kept by kind, until the provider is dis
   expect(bridge.list()).toEqual({ sources, warnings: [gitlab] })
   expect(heard).toHaveBeenCalledTimes(7)
   bridge.dispose()
-  events.emit('provider-visibility-changed', { allVisibleDropToken: 3 })
+  events.emit('provider-visibility-changed', { ...visibility, allVisibleDropToken: 3 })
   expect(heard).toHaveBeenCalledTimes(7)
 })

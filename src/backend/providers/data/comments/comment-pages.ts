@@ -1,0 +1,172 @@
+/** How each provider's list of comments is walked to its newest ones. */
+import { z } from 'zod'
+import { recordOf, type JsonRecord } from '#common/json/read.ts'
+import { parseWebUrl } from '#common/providers/addresses/hosts.ts'
+import type { IssueComment } from '#common/providers/item-texts.ts'
+import { path } from '#backend/providers/clients/core/addresses.ts'
+import { linkedPages, UpstreamStatusError, type ApiRequest } from './api-requests.ts'
+import type { GitHubTarget, JiraTarget } from './item-targets.ts'
+
+/** `unconfirmed`: the list kept changing, so nobody can tell whether these are its newest. */
+export type CommentsRead = { comments: IssueComment[]; truncated: boolean } | 'unconfirmed'
+
+const maxComments = 100
+const pageSize = 100
+const requestBudget = 6
+
+const webUrl = z.string().refine(parseWebUrl)
+const commentSchema = z.object({
+  id: z.union([z.string().min(1), z.number().transform(String)]),
+  name: z.string(),
+  avatarUrl: webUrl.optional().catch(undefined),
+  createdAt: z.string().refine((text) => !Number.isNaN(Date.parse(text))),
+  body: z.string(),
+  url: webUrl,
+})
+
+function newest(
+  rows: JsonRecord[],
+  hasOlder: boolean,
+  toComment: (row: JsonRecord) => Record<keyof IssueComment, unknown>,
+): CommentsRead {
+  const comments = rows.slice(-maxComments).flatMap((row) => commentSchema.safeParse(toComment(row)).data ?? [])
+  return { comments, truncated: hasOlder || rows.length > maxComments }
+}
+
+function rowsOf(list: unknown, { status }: Response): JsonRecord[] {
+  if (!Array.isArray(list)) throw new UpstreamStatusError(status)
+  return list.map((row) => recordOf(row) ?? {})
+}
+
+const putBefore = (older: JsonRecord[], held: JsonRecord[]) => [
+  ...older.filter(({ id }) => !held.some((row) => row.id === id)),
+  ...held,
+]
+
+/** GitHub's name for a deleted account. */
+const ghost = 'ghost'
+
+/** GitHub's list is sorted oldest first, and only its links tell where it ends. */
+export async function readGitHubComments(
+  request: ApiRequest,
+  { owner, repo, number }: GitHubTarget,
+): Promise<CommentsRead> {
+  let requestsLeft = requestBudget
+  async function read(page: number) {
+    requestsLeft--
+    const address = path`repos/${owner}/${repo}/issues/${number}/comments`
+    const { json, response } = await request(`/${address}?per_page=${pageSize}&page=${page}`)
+    return { page, rows: rowsOf(json, response), ...linkedPages(response) }
+  }
+
+  let current = await read(1)
+  while (current.next !== undefined || (current.last ?? 0) > current.page) {
+    if (requestsLeft === 0) return 'unconfirmed'
+    current = await read(Math.max(current.last ?? 0, current.page + 1))
+  }
+  let { page: lastPage, rows: held } = current
+  let isConfirmed = held.length > 0 || lastPage === 1
+  while (held.length < maxComments && current.page > 1 && requestsLeft > 0) {
+    current = await read(current.page - 1)
+    if (current.next === undefined) {
+      // Comments were deleted meanwhile.
+      lastPage = current.page
+      isConfirmed = current.rows.length > 0 || lastPage === 1
+      held = []
+    } else if (!isConfirmed || current.next > lastPage || (current.last ?? lastPage) !== lastPage) return 'unconfirmed'
+    held = putBefore(current.rows, held)
+  }
+  if (!isConfirmed) return 'unconfirmed'
+  return newest(held, current.page > 1, ({ id, user, created_at: createdAt, body, html_url: url }) => {
+    const { login = ghost, avatar_url: avatarUrl } = recordOf(user) ?? {}
+    return { id, name: login, avatarUrl, createdAt, body: body ?? '', url }
+  })
+}
+
+const commentsQuery = `query IssueComments($id: ID!) {
+  node(id: $id) {
+    ... on Issue {
+      comments(last: ${maxComments}) {
+        pageInfo { hasPreviousPage }
+        nodes { databaseId body createdAt url author { login avatarUrl ... on User { name } } }
+      }
+    }
+  }
+}`
+
+/** By its node an issue is found in one request, also after it was moved to another repository. */
+export async function readGitHubNodeComments(request: ApiRequest, id: string): Promise<CommentsRead> {
+  const { json, response } = await request('/graphql', { query: commentsQuery, variables: { id } })
+  const { data, errors = [] } = recordOf(json) ?? {}
+  const list = recordOf(recordOf(recordOf(data)?.node)?.comments)
+  if (!list) {
+    const isRefusal = ({ type }: JsonRecord) => /^(NOT_FOUND|FORBIDDEN|INSUFFICIENT_SCOPES)$/.test(String(type))
+    throw new UpstreamStatusError(response.status, { refused: !!data && rowsOf(errors, response).every(isRefusal) })
+  }
+  const hasOlder = recordOf(list.pageInfo)?.hasPreviousPage === true
+  return newest(rowsOf(list.nodes, response), hasOlder, ({ databaseId, author, createdAt, body, url }) => {
+    const { name, login = ghost, avatarUrl } = recordOf(author) ?? {}
+    return { id: databaseId, name: name || login, avatarUrl, createdAt, body, url }
+  })
+}
+
+export async function readGitLabComments(
+  request: ApiRequest,
+  url: URL,
+  project: string,
+  iid: string,
+): Promise<CommentsRead> {
+  const query = `activity_filter=only_comments&sort=desc&order_by=created_at&per_page=${pageSize}&page=1`
+  const { json, response } = await request(`/${path`projects/${project}/issues/${iid}/notes`}?${query}`)
+  const hasOlder = !!response.headers.get('x-next-page')?.trim() || linkedPages(response).next !== undefined
+  const notes = rowsOf(json, response).filter(({ system }) => system !== true)
+  return newest(notes.reverse(), hasOlder, ({ id, author, created_at: createdAt, body }) => {
+    const { name, username, avatar_url: avatarUrl } = recordOf(author) ?? {}
+    return {
+      id,
+      name: name || username,
+      avatarUrl,
+      createdAt,
+      body,
+      url: `${url.origin}${url.pathname}#note_${String(id)}`,
+    }
+  })
+}
+
+/** Jira's list is sorted oldest first. With a total the walk jumps to the end; without one it has to go there. */
+export async function readJiraComments(request: ApiRequest, { url, key }: JiraTarget): Promise<CommentsRead> {
+  let held: JsonRecord[] = []
+  let [firstHeld, startAt] = [0, 0]
+  for (let requests = 1; ; requests++) {
+    const query = `startAt=${startAt}&maxResults=${pageSize}&orderBy=created`
+    const { json, response } = await request(`/${path`issue/${key}/comment`}?${query}`)
+    const { comments, total, isLast, maxResults } = recordOf(json) ?? {}
+    const rows = rowsOf(comments, response)
+    const isFull =
+      rows.length >= (Number.isInteger(maxResults) && Number(maxResults) > 0 ? Number(maxResults) : pageSize)
+    held = putBefore(held, rows)
+    startAt += rows.length
+    const hasMore =
+      typeof total === 'number'
+        ? startAt < total
+        : isLast === false || linkedPages(response).next !== undefined || (isLast !== true && isFull)
+    if (!hasMore && (held.length > 0 || firstHeld === 0)) break
+    if (rows.length === 0 || requests === 2 * requestBudget) return 'unconfirmed'
+    if (typeof total === 'number' && total - maxComments > startAt) {
+      firstHeld = startAt = total - maxComments
+      held = []
+    }
+  }
+  const { jiraWikiToMarkdown } = await import('../markup/jira-wiki-to-markdown.ts')
+  return newest(held, firstHeld > 0, ({ id, author, created, body }) => {
+    const { displayName, name, avatarUrls } = recordOf(author) ?? {}
+    return {
+      id,
+      name: displayName || name,
+      avatarUrl: recordOf(avatarUrls)?.['48x48'],
+      createdAt: created,
+      body: typeof body === 'string' ? jiraWikiToMarkdown(body) : '',
+      url: `${url.href}?focusedCommentId=${encodeURIComponent(String(id))}`,
+    }
+  })
+}

@@ -1,0 +1,100 @@
+import { recordOf } from '#common/json/read.ts'
+import { connectionBaseUrl } from '#common/providers/addresses/base-urls.ts'
+import { normalizeDomain } from '#common/providers/addresses/hosts.ts'
+import type { IssueWriteInput } from '#common/providers/issue-writes.ts'
+import type { IssueWriteAnswer, WriteTarget } from '#common/providers/write-requests.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { ConnectionAccess } from '../connections/access.ts'
+import { refuse, validateIssueWrite, validateIssueWriteTarget, validateItemIdentity } from './validation.ts'
+import { takeWriteLease, type WriteConnection } from './write-lease.ts'
+
+interface Neighbours {
+  access: ConnectionAccess
+  logger: ScopedLogger
+  /** Of one connection, or without one of all GitHub's. */
+  invalidateIssueSearches: (connectionId?: string) => void
+  /** The write was applied, or may have been. */
+  afterWrite: (answer: IssueWriteAnswer, input: IssueWriteInput, target: WriteTarget) => void
+}
+
+/** Requests of any shape come in. Trouble with the host is an answer, never an error. */
+export function createIssueWrites({ access, logger, invalidateIssueSearches, afterWrite }: Neighbours) {
+  const { manager, catalogue } = access
+
+  async function readLogin(connection: WriteConnection) {
+    const lease = await takeWriteLease(access, logger, { ...connection, expectedLogin: undefined })
+    const answer =
+      lease &&
+      (await manager.withPullRequestWriteIntegration(lease.route, (github, expected) =>
+        github.readConnectionLogin(connection.connectionId, expected),
+      ))
+    if (!answer || !lease?.isCurrent()) return refuse('no-connection')
+    return !answer.ok && answer.reason === 'forbidden' ? refuse('no-connection') : answer
+  }
+
+  function invalidateSearches({ providerId, domain }: WriteTarget) {
+    if (providerId === 'github') return invalidateIssueSearches()
+    for (const connection of catalogue.listedConnections(providerId)) {
+      if (normalizeDomain(connectionBaseUrl(connection)) === normalizeDomain(domain))
+        invalidateIssueSearches(connection.tokenId)
+    }
+  }
+
+  /** The one guarded path. The integration compares `expectedLogin` with the session that it then writes with. */
+  async function sendIssueWrite(target: WriteTarget, input: IssueWriteInput): Promise<IssueWriteAnswer> {
+    const lease = await takeWriteLease(access, logger, target)
+    if (!lease) return refuse('no-connection')
+    const result: IssueWriteAnswer = await manager.mutateIssue({ ...input, ...lease.route }).catch((err: unknown) => {
+      logger.warn('an issue write ended without an answer', { action: input.action, err })
+      return refuse('unknown')
+    })
+    if (input.action === 'resolve') return lease.isCurrent() ? result : refuse('no-connection')
+    if (!result.ok && (result.reason !== 'unknown' || result.mutationDispatched === false)) return result
+
+    const answer: IssueWriteAnswer = !result.ok
+      ? { ...result, applied: 'maybe' }
+      : lease.isCredentialCurrent()
+        ? result
+        : {
+            ...refuse('unknown'),
+            supersededWrite: true,
+            ...(input.action === 'delete' && { deletedNodeId: result.issue.nodeId }),
+          }
+    invalidateSearches(target)
+    afterWrite(answer, input, target)
+    return answer
+  }
+
+  async function resolveIssue(request: unknown, intent?: 'delete') {
+    const target = validateIssueWriteTarget(request)
+    if ('ok' in target) return target
+    const identity = validateItemIdentity(request, target)
+    return identity ? sendIssueWrite(target, { ...identity, action: 'resolve', intent }) : refuse('invalid-input')
+  }
+
+  return {
+    sendIssueWrite,
+    readGitHubConnectionLogin: (connectionId: string) => readLogin({ providerId: 'github', connectionId }),
+    /** The issue as a write through this connection would find it. */
+    readIssueForWrite: (request: unknown) => resolveIssue(request),
+    /** The same; with the `intent` of deleting it, also whether the connection may. */
+    resolveIssueWriteTarget: (request: unknown) =>
+      resolveIssue(request, recordOf(request)?.intent === 'delete' ? 'delete' : undefined),
+
+    async writeIssue(this: void, request: unknown): Promise<IssueWriteAnswer> {
+      const target = validateIssueWriteTarget(request)
+      if ('ok' in target) return target
+      const input = validateIssueWrite(request, target)
+      return input ? sendIssueWrite(target, input) : refuse('invalid-input')
+    },
+
+    async deleteIssue(this: void, request: unknown): Promise<IssueWriteAnswer> {
+      const target = validateIssueWriteTarget(request)
+      if ('ok' in target) return target
+      const identity = validateItemIdentity(request, target)
+      if (!identity) return refuse('invalid-input')
+      if (recordOf(request)?.confirmed !== true) return refuse('confirmation-required')
+      return sendIssueWrite(target, { ...identity, action: 'delete' })
+    },
+  }
+}

@@ -1,0 +1,23 @@
+import { integrationIdOf } from '#common/providers/integration-ids.ts'
+import type { WriteTarget } from '#common/providers/write-requests.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { listProviders, type ConnectionAccess } from '../connections/access.ts'
+
+export type WriteConnection = Omit<WriteTarget, 'owner' | 'repo'>
+
+/** The way to a named connection, as it is now. Nothing when there is no such connection, or no list of them. */
+export async function takeWriteLease(access: ConnectionAccess, logger: ScopedLogger, target: WriteConnection) {
+  const { connectionId, domain, expectedLogin } = target
+  const providerId = integrationIdOf(target.providerId)!
+  const isCredentialCurrent = access.watchCredential()
+  const isCurrent = () =>
+    isCredentialCurrent() && access.manager.getConfigured(providerId).some(({ id }) => id === connectionId)
+  try {
+    await listProviders(access)
+  } catch (err) {
+    logger.warn('a write found no provider connections', { err })
+    return undefined
+  }
+  const route = { providerId, connectionId, domain, expectedLogin }
+  return isCurrent() ? { route, isCurrent, isCredentialCurrent } : undefined
+}

@@ -1,0 +1,27 @@
+import type { RepoList } from '#common/providers/read-answers.ts'
+import { requireConnections, type ConnectionAccess } from '../connections/access.ts'
+import { toProviderWarnings } from '../records/warnings.ts'
+
+type WriteRepositories = Pick<RepoList, 'repos' | 'warnings' | 'fetchFailed'>
+
+const unread: WriteRepositories = { repos: [], warnings: [], fetchFailed: true }
+
+/** The repositories of one GitHub connection, whichever connection reads the lists. */
+export async function listIssueWriteRepositories(
+  access: ConnectionAccess,
+  givenId: string,
+): Promise<WriteRepositories> {
+  const connectionId = givenId.trim()
+  const isCredentialCurrent = access.watchCredential()
+  const isCurrent = () =>
+    isCredentialCurrent() &&
+    access.catalogue.listedConnections('github').some(({ tokenId }) => tokenId === connectionId)
+  await requireConnections(access, 'github')
+  if (!isCurrent()) return unread
+  const { items, warnings, fetchFailed } = await access.manager.listRepos({ providerId: 'github', connectionId })
+  if (!isCurrent()) return unread
+  const repos = items.map(({ id, namespace: owner, name: repo, webUrl, isFork, isArchived }) => {
+    return { providerId: 'github' as const, id, owner, repo, url: webUrl ?? undefined, isFork, isArchived }
+  })
+  return { repos, warnings: toProviderWarnings(warnings), ...(fetchFailed && { fetchFailed }) }
+}
