@@ -45,6 +45,8 @@ export interface RegistrationRefusal {
     | 'cloud-conflict'
     | 'cloud-copy-replaced'
     | 'cloud-removal-unconfirmed'
+  /** When the connections have changed all the same. */
+  allVisibleDropToken?: unknown
 }
 
 export type RegistrationResult =

@@ -1,7 +1,7 @@
 import { isCancellation } from '#common/async/cancellation.ts'
 import { integrationIdOf } from '#common/providers/integration-ids.ts'
 import { isSelfHostedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
-import type { ProviderSummary } from '#common/providers/provider-summary.ts'
+import type { ProviderConnection, ProviderSummary } from '#common/providers/provider-summary.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { IntegrationStorage } from '../frame/context.ts'
@@ -10,7 +10,7 @@ import type { IntegrationService } from '../frame/integration-service.ts'
 import { listProviderSummaries } from './provider-list.ts'
 import * as reads from './read-connections.ts'
 import { createReconnectTracker, isSameAccount } from './reconnect-tracker.ts'
-import { distinct } from './records.ts'
+import { distinct, idsOf, type Owner } from './records.ts'
 import type { ProviderTokenAccount } from './token-account.ts'
 import type { RegistrationChange } from './views.ts'
 
@@ -50,7 +50,8 @@ export function createProviderCatalogue({
   const handovers = createReconnectTracker()
   const gate = createGate()
   const failedSignIns = new Set<string>()
-  let state: { ownerId: string; providers: ProviderSummary[]; readAt: number } | undefined
+  const committing = new Set<RegistrationChange>()
+  let state: { owner: Owner | undefined; ownerId: string; providers: ProviderSummary[]; readAt: number } | undefined
   let generation = 0
   let announced = ''
 
@@ -58,6 +59,12 @@ export function createProviderCatalogue({
   const saveMap = (map: reads.ReadConnections) => storage.store(`read-connections:${state!.ownerId}`, map)
   const connectionsOf = (providerId: ProviderId) => reads.connectionsOf(state?.providers ?? [], providerId)
   const tokenIdsOf = (providerId: ProviderId) => connectionsOf(providerId).map(({ tokenId }) => tokenId)
+
+  function isReading(providerId: ProviderId, connection: ProviderConnection): boolean {
+    const key = reads.readKeyOf(providerId, connection)
+    const neighbours = connectionsOf(providerId).filter((each) => reads.readKeyOf(providerId, each) === key)
+    return reads.chooseReadConnection(readMap(), providerId, neighbours)?.tokenId === connection.tokenId
+  }
 
   function invalidate(
     providerId: ProviderId,
@@ -74,7 +81,10 @@ export function createProviderCatalogue({
   function publish(): ProviderSummary[] {
     const map = readMap()
     const providers = (state?.providers ?? []).map((provider) =>
-      reads.decorateWithReadConnections(provider, map, (id) => failedSignIns.has(id)),
+      reads.decorateWithMcpIdentity(
+        reads.decorateWithReadConnections(provider, map, (id) => failedSignIns.has(id)),
+        state?.owner?.cloud ?? [],
+      ),
     )
     const text = JSON.stringify(providers)
     if (state && text !== announced) announce(providers)
@@ -96,14 +106,19 @@ export function createProviderCatalogue({
     const providers = await tokens.decorate(listProviderSummaries(service.getConfigured()))
     assertCurrent()
     const before = state?.ownerId === owner?.id ? state?.providers : undefined
-    state = { ownerId: owner?.id ?? '', providers, readAt: Date.now() }
+    state = { owner, ownerId: owner?.id ?? '', providers, readAt: Date.now() }
 
     const stored = readMap()
     let map = carry?.(stored, before ?? [], providers) ?? stored
     for (const { providerId, successor } of handovers.takeMatches('removal', providers)) {
       map = { ...map, [reads.readKeyOf(providerId, successor)]: successor.tokenId }
     }
-    map = reads.withoutEntries(map, (key, tokenId) => !tokenIdsOf(reads.providerOfReadKey(key)).includes(tokenId))
+    // The role of a token that is being replaced waits for the registration to carry it over.
+    const inFlight = [...(owner?.pending.flatMap(idsOf) ?? []), ...[...committing].flatMap(({ fromIds }) => fromIds)]
+    map = reads.withoutEntries(
+      map,
+      (key, tokenId) => !inFlight.includes(tokenId) && !tokenIdsOf(reads.providerOfReadKey(key)).includes(tokenId),
+    )
     if (JSON.stringify(map) !== JSON.stringify(stored)) await saveMap(map)
     for (const { id } of before ? providers : []) {
       const [was, is] = [reads.connectionsOf(before!, id).map(({ tokenId }) => tokenId), tokenIdsOf(id)]
@@ -169,12 +184,15 @@ export function createProviderCatalogue({
       const { providerId, fromIds, toId, credentialId } = change
       if (!change.isCurrent()) return undefined
       failedSignIns.delete(credentialId ?? '')
+      committing.add(change)
       try {
         // Forced, since the cloud may keep a token's id when the token changes.
         await read(credentialId !== undefined, (...lists) => reads.carryReadConnection(...lists, change))
       } catch (err) {
         state &&= { ...state, readAt: 0 }
         logger.warn('the provider list could not follow a registration', { providerId, err })
+      } finally {
+        committing.delete(change)
       }
       return credentialId && change.isCurrent()
         ? invalidate(providerId, distinct(...fromIds, toId), { connectionMoved: true })
@@ -219,7 +237,7 @@ export function createProviderCatalogue({
       const wasReading = old && readMap()[reads.readKeyOf(providerId, old)] === tokenId
       const remoteCleanupPending = await removeConnection(providerId, tokenId)
       assertCurrent()
-      if (wasReading) handovers.arm({ providerId, old, cause: 'removal' }, listed)
+      if (wasReading) handovers.arm({ providerId, old, cause: 'removal', wasReading }, listed)
       failedSignIns.delete(tokenId)
       await read(false)
       return {
@@ -239,7 +257,10 @@ export function createProviderCatalogue({
         ? 'not armed: the connection is not listed'
         : connections.some((other) => other !== old && isSameAccount(providerId, old, other))
           ? 'not armed: another connection of the account is listed'
-          : handovers.arm({ providerId, old, cause: 'reconnect' }, tokenIdsOf(providerId))
+          : handovers.arm(
+                { providerId, old, cause: 'reconnect', wasReading: isReading(providerId, old) },
+                tokenIdsOf(providerId),
+              )
             ? 'armed'
             : 'not armed: a removal still hands over its read account'
       logger.child('reconnect').info(outcome, { providerId, tokenId })
@@ -261,15 +282,17 @@ export function createProviderCatalogue({
         if (isCancellation(err)) throw err
         logger.child('reconnect').warn('return: the list for the Reconnect failed', { err })
       }
-      for (const { providerId, old, successor } of matches) {
+      for (const { providerId, old, successor, wasReading } of matches) {
         assertCurrent()
         const [integrationId, key] = [integrationIdOf(providerId)!, reads.readKeyOf(providerId, successor)]
-        const neighbours = connectionsOf(providerId).filter((each) => reads.readKeyOf(providerId, each) === key)
-        const wasReading = reads.chooseReadConnection(readMap(), providerId, neighbours)?.tokenId === old.tokenId
-        if (wasReading) await saveMap({ ...readMap(), [key]: successor.tokenId })
+        // The cloud may have dropped the old connection already, and its role with it.
+        const isListed = tokenIdsOf(providerId).includes(old.tokenId)
+        const takesRole = readMap()[key] === undefined ? wasReading : isListed && isReading(providerId, old)
+        if (takesRole) await saveMap({ ...readMap(), [key]: successor.tokenId })
         if (old.primary) await service.setPrimaryConnection(integrationId, successor.tokenId)
-        if (tokenIdsOf(providerId).includes(old.tokenId)) await service.deleteConnection(integrationId, old.tokenId)
+        if (isListed) await service.deleteConnection(integrationId, old.tokenId)
         await read(false)
+        invalidate(providerId, [old.tokenId, successor.tokenId], { connectionMoved: true })
       }
       if (endReconnects) for (const { old } of armed) handovers.disarm(old.tokenId)
       return distinct(...armed.map(({ providerId }) => providerId))

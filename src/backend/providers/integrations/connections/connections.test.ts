@@ -1,19 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import { createLinear } from '#test/kit/hosts/linear/linear.ts'
-import { routes, signInPage, type StandIn } from '#test/kit/hosts/stand-in.ts'
+import { signInPage } from '#test/kit/hosts/stand-in.ts'
 import { startConnected } from '../testing/connected.ts'
-import type { AccountCloud } from './owner-context.ts'
+import { jiraServers } from '../testing/jira-servers.ts'
 
-/** Two Jira Servers on one host, which know nothing but whose token they were given. */
-const jiraServers: StandIn = {
-  hostNames: ['jira.test'],
-  handle: routes({
-    'GET /:context/rest/api/2/myself': ({ headers }) => {
-      const name = /^Bearer secret-(\w+)/.exec(headers.authorization ?? '')?.[1]
-      return name ? { json: { key: name, name, displayName: name, avatarUrls: {} } } : { status: 401, json: {} }
-    },
-  }),
-}
 const request = {
   providerId: 'jiraServer',
   domain: 'https://jira.test/a',
@@ -98,6 +88,15 @@ describe('tokens on this device', () => {
     )
   })
 
+  test('a namesake in another workspace is a further connection', async () => {
+    const linear = createLinear()
+    await using world = await startConnected([linear])
+    await world.connect('linear', linear.token)
+    linear.me.id = 'ada-elsewhere'
+    await world.connect('linear', (linear.token = 'lin_api_other'))
+    expect((await listed(world, 'linear')).connections).toHaveLength(2)
+  })
+
   test('a token that is refused later is marked, never deleted, and recovers', async () => {
     const linear = createLinear()
     await using world = await startConnected([linear])
@@ -109,65 +108,5 @@ describe('tokens on this device', () => {
     mend()
     expect(await read()).toMatchObject({ warnings: [] })
     expect((await listed(world, 'linear')).connections).toMatchObject([{ status: 'ok' }])
-  })
-})
-
-function createCloud() {
-  const rows: { tokenId: string; provider: string; domain: string; accessToken: string; type: string }[] = []
-  const state = { rows, loses: undefined as 'upload' | 'answer' | undefined }
-  const cloud: AccountCloud = {
-    getCredential: () => ({ fingerprint: 'ada', tenure: 1 }),
-    fetchAccountInfo: async () => ({ id: 'ada' }),
-    async request(path, { method = 'GET', body }) {
-      const row = rows.find(({ tokenId }) => path.endsWith(`/${tokenId}`))
-      if (method === 'GET') return Response.json({ data: row ?? rows.map(({ accessToken: _token, ...rest }) => rest) })
-      if (state.loses === 'upload') throw new Error('fetch failed')
-      if (method === 'DELETE') rows.splice(rows.indexOf(row!), 1)
-      else if (row) Object.assign(row, JSON.parse(body as string))
-      else rows.push({ tokenId: `cloud-${rows.length}`, ...JSON.parse(body as string) })
-      if (state.loses === 'answer') throw new Error('fetch failed')
-      return Response.json({})
-    },
-  }
-  return { cloud, state }
-}
-
-describe('tokens in the account cloud', () => {
-  const signedIn = { ...request, expectedAccountId: 'ada' }
-
-  test.each(['upload', 'answer'] as const)('a lost %s ends in one row after a restart', async (loses) => {
-    const { cloud, state } = createCloud()
-    await using world = await startConnected([jiraServers], { cloud })
-    state.loses = loses
-    expect(await world.tokens.registerSelfHosted(signedIn)).toMatchObject({ ok: true, status: 'pending' })
-    state.loses = undefined
-    world.restart()
-    await world.tokens.retryPending(true)
-    expect(state.rows).toMatchObject([{ tokenId: 'cloud-0', accessToken: 'secret-ada' }])
-    await expect
-      .poll(async () => (await listed(world)).connections)
-      .toMatchObject([{ tokenId: 'cloud-0', status: 'ok' }])
-  })
-
-  test('a row that the person did not know of is not overwritten, and a known one moves to the device', async () => {
-    const { cloud, state } = createCloud()
-    state.rows.push({
-      tokenId: 'theirs',
-      provider: 'jiraServer',
-      domain: request.domain,
-      accessToken: 'secret-bob',
-      type: 'pat',
-    })
-    await using world = await startConnected([jiraServers], { cloud })
-    await world.tokens.registerSelfHosted({ ...signedIn, expectedExistingTokenId: null })
-    expect(state.rows).toMatchObject([{ accessToken: 'secret-bob' }])
-    const [waiting] = (await listed(world)).pendingRegistrations!
-    expect(waiting?.registration.reason).toBe('cloud-conflict')
-    await world.catalogue.disconnect('jiraServer', waiting!.connectionId)
-
-    const move = { providerId: 'jiraServer', expectedAccountId: 'ada', tokenId: 'theirs', storage: 'local' }
-    expect(await world.tokens.moveSelfHostedConnection(move)).toMatchObject({ ok: true, status: 'local' })
-    expect(state.rows).toEqual([])
-    expect((await listed(world)).connections).toMatchObject([{ accountName: 'bob', registration: { sync: 'local' } }])
   })
 })

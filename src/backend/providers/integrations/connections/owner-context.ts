@@ -23,6 +23,8 @@ export interface AccountCloud {
 }
 
 const requestTimeoutMs = 10_000
+/** How long the cloud's list may still show a token that was deleted. */
+const listLagMs = 30_000
 
 /** An owner record, and the way to its cloud while the credential that it was opened under is signed in. */
 function createOwnerContext(
@@ -32,6 +34,8 @@ function createOwnerContext(
   isCurrent: () => boolean,
 ) {
   let version = 0
+  const removedAt = new Map<string, number>()
+  const isRemoved = (tokenId: string) => Date.now() - (removedAt.get(tokenId) ?? 0) < listLagMs
   const assertCurrent = () => {
     if (!isCurrent()) throw new RegistrationAccountChangedError()
   }
@@ -39,6 +43,8 @@ function createOwnerContext(
   async function request(path: string, init: RequestInit = {}): Promise<Response> {
     assertCurrent()
     if (!cloud) return Response.json({}, { status: 404 })
+    // The cloud may give a new row the id of one that was deleted.
+    if (init.method === 'POST' && path === tokenCatalogPath) removedAt.clear()
     try {
       return await cloud.request(path, { ...init, redirect: 'error', signal: AbortSignal.timeout(requestTimeoutMs) })
     } finally {
@@ -52,10 +58,11 @@ function createOwnerContext(
     const before = version
     const response = await request(tokenCatalogPath)
     if (!response.ok) throw await toCloudError(response)
-    const rows = parseCloudConnectionRows(await readData(response))
+    const listed = parseCloudConnectionRows(await readData(response))
     assertCurrent()
-    if (!rows) throw new RegistrationCloudError('unreachable')
+    if (!listed) throw new RegistrationCloudError('unreachable')
     if (version !== before) return discover()
+    const rows = withoutTokens(listed, isRemoved)
     if (!owner.cloudKnown || JSON.stringify(rows) !== JSON.stringify(owner.cloud)) {
       store.change(owner, () => Object.assign(owner, { cloud: rows, cloudKnown: true }))
     }
@@ -71,8 +78,34 @@ function createOwnerContext(
     return accessToken
   }
 
+  /** Neither a list that lags behind nor the last known rows may bring a deleted token back. */
+  function rememberRemoved(tokenId: string): void {
+    removedAt.set(tokenId, Date.now())
+    store.change(owner, () => (owner.cloud = withoutTokens(owner.cloud, isRemoved)))
+  }
+
   /** `serialize` takes a provider id: the work on one provider's registrations goes one step at a time. */
-  return { owner, isCurrent, assertCurrent, request, discover, readCredential, serialize: createTurns() }
+  return {
+    owner,
+    isCurrent,
+    assertCurrent,
+    request,
+    discover,
+    readCredential,
+    rememberRemoved,
+    version: () => version,
+    serialize: createTurns(),
+  }
+}
+
+/** The first secondary takes the place of a top-level row; which one the cloud has made the primary is not known. */
+function withoutTokens(rows: CloudConnectionRow[], isRemoved: (tokenId: string) => boolean): CloudConnectionRow[] {
+  return rows.flatMap((row) => {
+    const secondaries = row.secondaries && withoutTokens(row.secondaries, isRemoved)
+    if (!isRemoved(row.tokenId)) return { ...row, ...(secondaries && { secondaries }) }
+    const [next, ...others] = secondaries ?? []
+    return next ? { ...next, primaryKnown: false as const, secondaries: others } : []
+  })
 }
 
 export type OwnerContext = ReturnType<typeof createOwnerContext>

@@ -1,5 +1,6 @@
 /** Which connection reads for a provider; for a self-hosted provider, for each of its installations. */
 import { installationOf, type ConnectionAddress } from '#common/providers/addresses/base-urls.ts'
+import type { CloudConnectionRow } from '#common/providers/cloud-connection-rows.ts'
 import { isSelfHostedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderConnection, ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { RegistrationChange } from './views.ts'
@@ -76,4 +77,15 @@ export function decorateWithReadConnections(
   const installations = [...Map.groupBy(connections, ({ installation }) => installation).values()]
   const readTokenIds = installations.flatMap((group) => chooseReadConnection(map, id, group)?.tokenId ?? [])
   return { ...provider, connections, ...(readTokenId && { readTokenId }), ...(isSelfHosted && { readTokenIds }) }
+}
+
+/** The maker's tools act as the account cloud's primary connection. That is worth a notice where another one reads. */
+export function decorateWithMcpIdentity(
+  provider: ProviderSummary,
+  cloud: readonly CloudConnectionRow[],
+): ProviderSummary {
+  const { id: providerId, readTokenId, readTokenIds = [readTokenId] } = provider
+  const primary = cloud.find((row) => row.provider === providerId && row.primaryKnown !== false)
+  if (!primary || readTokenIds.includes(primary.tokenId)) return provider
+  return { ...provider, qmMcpActsAs: [{ providerId, readTokenId: primary.tokenId }] }
 }

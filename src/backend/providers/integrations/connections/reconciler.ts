@@ -1,27 +1,40 @@
 import type { CloudConnectionRow } from '#common/providers/cloud-connection-rows.ts'
-import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { RegistrationReason } from '#common/providers/provider-summary.ts'
 import { tokenCatalogPath, tokenPath } from '../frame/cloud-integrations.ts'
+import { createCloudRemoval } from './cloud-removal.ts'
+import { confirmedCredentials, readDigest, type ConfirmedCloudState } from './confirmed-credentials.ts'
 import { PendingRegistrationStorageError, registrationFailureReason, toCloudError } from './errors.ts'
 import type { OwnerContext } from './owner-context.ts'
 import type { OwnerStore } from './owner-store.ts'
-import { credentialDigest, hasCurrentReceipt, needsCleanup, type PendingRegistration } from './records.ts'
-import { checkBeforeUpload, findMutationRow, findRow, findTargetRow, rowsOnInstallation } from './target-rows.ts'
+import { credentialDigest, hasCurrentReceipt, needsCleanup, type Owner, type PendingRegistration } from './records.ts'
+import * as targets from './target-rows.ts'
 import type { TokenCheck } from './token-check.ts'
 import type { RegistrationUploadReceipts } from './upload-receipts.ts'
-import { buildRegistrationChange, type RegistrationChange } from './views.ts'
+import { buildRegistrationChange, cleanupConnectionId, type RegistrationChange } from './views.ts'
 
 interface Neighbours {
   store: OwnerStore
   receipts: RegistrationUploadReceipts
   checkToken: TokenCheck
-  /** Hears of a registration that was settled or adopted. */
+  /** Hears of every change that the provider list must show. */
   emit: (context: OwnerContext, change: RegistrationChange) => void
+}
+
+/** Why a registration goes no further for now. */
+interface Obstacle {
+  reason: RegistrationReason
+  cleanupTokenId?: string
 }
 
 const retryIntervalMs = 30_000
 /** Nothing but the person can change these. */
 const finalReasons: unknown[] = ['cloud-conflict', 'domain-taken-by-oauth'] satisfies RegistrationReason[]
+/** These tell of the account cloud and not of the registration, so asking again at once would not help. */
+const accountLevelReasons: unknown[] = [
+  'unreachable',
+  'account-rejected',
+  'cloud-refused',
+] satisfies RegistrationReason[]
 const fieldsOfCloudIntent = [
   'fromDevice',
   'remoteConflict',
@@ -33,87 +46,88 @@ const fieldsOfCloudIntent = [
   'removal',
 ] as const
 
+/** A device-only connection on its way to the cloud, of which the cloud has seen nothing. */
+function isStillOnDevice(owner: Owner, registration: PendingRegistration): boolean {
+  const { providerId, fromDevice, uploadAttempted, uploadedCredential, adoptedTokenId, pat } = registration
+  const wasCancelled = owner.cancelledAttempts?.some(
+    (attempt) => attempt.providerId === providerId && attempt.credentialDigest === credentialDigest(pat),
+  )
+  return !!fromDevice && !(uploadAttempted ?? uploadedCredential ?? adoptedTokenId ?? wasCancelled)
+}
+
 /** Drives a pending registration until the account cloud holds its token, or until it is settled with a reason. */
 export function createRegistrationReconciler({ store, receipts, checkToken, emit }: Neighbours) {
   const attemptedAt = new WeakMap<PendingRegistration, number>()
+  const settleCounts = new WeakMap<PendingRegistration, number>()
+  const passes = new WeakMap<OwnerContext, Promise<void>>()
+  const { removeCloudRow, removePrevious } = createCloudRemoval({
+    store,
+    receipts,
+    onUnblocked: (registration) => attemptedAt.delete(registration),
+  })
 
-  /** `adopted` holds the registration's token; `uploaded` holds that of its receipt. */
-  async function confirmedCredentials(context: OwnerContext, registration: PendingRegistration) {
-    const { providerId, pat, uploadedCredential: receipt } = registration
-    const rows = await context.discover()
-    const observed = new Map<string, string>()
-    const findHolder = async (domain: string, token: string) => {
-      for (const row of rowsOnInstallation(rows, { providerId, domain })) {
-        if (!observed.has(row.tokenId))
-          observed.set(row.tokenId, credentialDigest(await context.readCredential(row.tokenId)))
-        if (observed.get(row.tokenId) === credentialDigest(token)) return row
-      }
-      return undefined
-    }
-    const adopted = await findHolder(registration.domain, pat)
-    const uploaded = receipt && (await findHolder(receipt.mutationTarget?.domain ?? receipt.domain, receipt.pat))
-    return { rows, observed, adopted, uploaded }
-  }
+  const announce = (context: OwnerContext, registration: Parameters<typeof buildRegistrationChange>[1]) =>
+    emit(
+      context,
+      buildRegistrationChange(context.owner, registration, registration.adoptedTokenId ?? registration.id, false),
+    )
 
-  function settle(
-    context: OwnerContext,
-    registration: PendingRegistration,
-    reason: RegistrationReason,
-    cleanupTokenId?: string,
-  ) {
+  function settle(context: OwnerContext, registration: PendingRegistration, { reason, cleanupTokenId }: Obstacle) {
     const { owner } = context
     if (!owner.pending.includes(registration)) return
     store.change(owner, () => {
-      const { uploadedCredential: receipt, fromDevice, uploadAttempted, adoptedTokenId, pat } = registration
+      const receipt = registration.uploadedCredential
       registration.reason = reason
-      if (reason === 'cleanup-required' && receipt)
-        Object.assign(receipt, { cleanupRequired: true, cleanupTokenId: receipt.cleanupTokenId ?? cleanupTokenId })
+      if (reason === 'cleanup-required' && receipt) {
+        receipt.cleanupRequired = true
+        // A receipt that names another row than its target could not be read back.
+        if (receipt.mutationTarget && (receipt.mutationTarget.tokenId ?? cleanupTokenId) === cleanupTokenId)
+          receipt.cleanupTokenId ??= cleanupTokenId
+      }
       if (reason !== 'cloud-conflict') return
-      registration.remoteConflict = true
-      const wasCancelled = owner.cancelledAttempts?.some(
-        (attempt) => attempt.credentialDigest === credentialDigest(pat),
-      )
-      if (!fromDevice || uploadAttempted || adoptedTokenId || wasCancelled) return
-      registration.localOnly = true
-      for (const field of fieldsOfCloudIntent) delete registration[field]
+      if (isStillOnDevice(owner, registration)) {
+        registration.localOnly = true
+        for (const field of fieldsOfCloudIntent) delete registration[field]
+      } else {
+        registration.remoteConflict = true
+        // No row stands for it any more, so it is listed by itself and can be removed.
+        delete registration.adoptedTokenId
+      }
     })
-    emit(context, buildRegistrationChange(owner, registration, registration.adoptedTokenId ?? registration.id, false))
+    settleCounts.set(registration, (settleCounts.get(registration) ?? 0) + 1)
+    announce(context, registration)
   }
 
-  async function removeCloudRow(
-    context: OwnerContext,
-    providerId: ProviderId,
-    tokenId: string,
-    mode?: 'explicit-disconnect',
-  ): Promise<Response> {
-    const { owner } = context
-    if (!mode && receipts.holdsAutomaticRemoval(owner, providerId, tokenId)) return new Response(null, { status: 409 })
-    const row = mode && findRow(owner.cloud, providerId, tokenId)
-    const digest = row && (await context.readCredential(tokenId).then(credentialDigest, () => undefined))
-    if (row) receipts.prepareExplicitDeletion(owner, row)
-    const response = await context.request(tokenPath(tokenId), { method: 'DELETE' })
-    if (response.ok && row) receipts.retireExplicitDeletion(owner, row, digest)
-    for (const registration of owner.pending) attemptedAt.delete(registration)
-    return response
+  /** The person may have reconnected a row while the cloud was away. Only now is it known where that row lies. */
+  function resolveSource({ owner }: OwnerContext, registration: PendingRegistration) {
+    const { providerId, replacesTokenId, unresolvedSourceTokenId, removal } = registration
+    if (removal || !unresolvedSourceTokenId || !targets.findRow(owner.cloud, providerId, unresolvedSourceTokenId))
+      return
+    store.change(owner, () => {
+      delete registration.unresolvedSourceTokenId
+      targets.planReplacedTokenRemoval(owner.cloud, registration, replacesTokenId)
+    })
   }
 
-  /** Whatever the deletion answered, it is the list that tells whether the token is gone. */
-  async function removePrevious(context: OwnerContext, { providerId, removal }: PendingRegistration): Promise<boolean> {
-    if (!removal || removal.done) return true
-    if (findRow(context.owner.cloud, providerId, removal.targetTokenId)) {
-      await removeCloudRow(context, providerId, removal.targetTokenId).catch(() => undefined)
-      if (findRow(await context.discover(), providerId, removal.targetTokenId)) return false
-    }
-    store.change(context.owner, () => (removal.done = true))
-    return true
+  /** The receipt tells of an earlier token or address. Where its row is the one to write, the new token overwrites it. */
+  function supersedeUpload({ owner }: OwnerContext, registration: PendingRegistration, state: ConfirmedCloudState) {
+    const { rows, observed, adopted, uploaded } = state
+    if (!uploaded) return receipts.retire(owner, registration)
+    if (adopted || !targets.rowsOnInstallation(rows, registration).includes(uploaded)) return
+    store.change(owner, () => {
+      const { tokenId } = uploaded
+      registration.authorizedPrior = { tokenId, credentialDigest: observed.get(tokenId)! }
+      if (!registration.removal || registration.removal.done) registration.replacesTokenId = tokenId
+    })
+    receipts.retire(owner, registration)
   }
 
   async function upload(context: OwnerContext, registration: PendingRegistration, row: CloudConnectionRow | undefined) {
     const { providerId: provider, domain, pat: accessToken, accountName, authorizedPrior } = registration
-    const mutationTarget = { domain: row?.domain ?? domain, tokenId: row?.tokenId }
+    context.assertCurrent()
     const outcome = receipts.begin(context.owner, registration, {
       expectedPrior: authorizedPrior ?? undefined,
-      mutationTarget,
+      mutationTarget: { domain: row?.domain ?? domain, tokenId: row?.tokenId },
     })
     const response = await context.request(row ? tokenPath(row.tokenId) : tokenCatalogPath, {
       method: row ? 'PUT' : 'POST',
@@ -130,48 +144,53 @@ export function createRegistrationReconciler({ store, receipts, checkToken, emit
     context: OwnerContext,
     registration: PendingRegistration,
     foreground: boolean,
-  ): Promise<void> {
+  ): Promise<Obstacle | undefined> {
     const { owner } = context
-    const { providerId } = registration
-    const stop = (reason: RegistrationReason, cleanupTokenId?: string) =>
-      settle(context, registration, reason, cleanupTokenId)
     let state = await confirmedCredentials(context, registration)
+    resolveSource(context, registration)
+    if (registration.uploadedCredential && !hasCurrentReceipt(registration))
+      supersedeUpload(context, registration, state)
+    if (state.adopted) return finishAdoption(context, registration, state.adopted, state.uploaded)
+    if (needsCleanup(registration)) return { reason: 'cleanup-required', cleanupTokenId: state.uploaded?.tokenId }
 
-    if (registration.uploadedCredential && !hasCurrentReceipt(registration)) {
-      // The upload of an earlier token: where it lies on this installation, the new token overwrites it.
-      const { uploaded } = state
-      const { outcome, mutationTarget } = registration.uploadedCredential
-      const isOverwritten =
-        uploaded && !state.adopted && rowsOnInstallation(state.rows, registration).includes(uploaded)
-      const isSuperseded =
-        !uploaded && (outcome !== undefined || !findTargetRow(state.rows, providerId, mutationTarget).row)
-      if (!isOverwritten && !isSuperseded) return stop('cleanup-required', uploaded?.tokenId)
-      if (uploaded)
-        registration.authorizedPrior = {
-          tokenId: uploaded.tokenId,
-          credentialDigest: state.observed.get(uploaded.tokenId)!,
-        }
+    if (registration.uploadedCredential?.outcome || registration.adoptedTokenId) {
+      // The cloud took the token once, so somebody has replaced or deleted it since. Only the person may undo that.
+      if (!foreground) return { reason: 'cloud-conflict' }
       receipts.retire(owner, registration)
     }
-
-    if (!state.adopted) {
-      // The cloud took the token once, so somebody has replaced or deleted it since.
-      if (registration.uploadedCredential?.outcome || registration.adoptedTokenId) return stop('cloud-conflict')
-      const obstacle = checkBeforeUpload(registration, state, foreground)
-      if (obstacle) return stop(obstacle.reason)
-      if (registration.removal && !registration.removal.done && registration.verification !== 'verified')
-        return stop('unreachable')
-      if (!(await removePrevious(context, registration))) return stop('previous-removal-pending')
-      await upload(context, registration, findMutationRow(owner.cloud, registration).row)
-      state = await confirmedCredentials(context, registration)
+    // Checked before the previous token goes as well: a conflict must not cost the connection that works.
+    const conflict = targets.checkBeforeUpload(registration, state, foreground)
+    if (conflict) return conflict
+    const { providerId, removal, verification } = registration
+    if (removal && !removal.done) {
+      if (receipts.holdsAutomaticRemoval(owner, providerId, removal.targetTokenId))
+        return { reason: 'cleanup-required' }
+      if (verification !== 'verified') return { reason: 'unreachable' }
+      if ((await removePrevious(context, registration)) !== 'removed') return { reason: 'previous-removal-pending' }
+      return uploadOrAdopt(context, registration, foreground)
     }
-    const { adopted } = state
-    if (!adopted) return stop('unreachable')
-    store.change(owner, () => Object.assign(registration, { adoptedTokenId: adopted.tokenId, reason: undefined }))
+
+    await upload(context, registration, targets.findMutationRow(state.rows, registration).row)
+    state = await confirmedCredentials(context, registration)
+    return state.adopted ? finishAdoption(context, registration, state.adopted) : { reason: 'unreachable' }
+  }
+
+  async function finishAdoption(
+    context: OwnerContext,
+    registration: PendingRegistration,
+    adopted: CloudConnectionRow,
+    uploaded?: CloudConnectionRow,
+  ): Promise<Obstacle | undefined> {
+    const { owner } = context
+    store.change(owner, () => {
+      registration.adoptedTokenId = adopted.tokenId
+      delete registration.reason
+      delete registration.remoteConflict
+    })
     if (hasCurrentReceipt(registration)) receipts.retire(owner, registration)
     receipts.retireAttemptsOf(owner, registration, adopted)
-    if (needsCleanup(registration)) return stop('cleanup-required')
-    if (!(await removePrevious(context, registration))) return stop('previous-removal-pending')
+    if (needsCleanup(registration)) return { reason: 'cleanup-required', cleanupTokenId: uploaded?.tokenId }
+    if ((await removePrevious(context, registration)) !== 'removed') return { reason: 'previous-removal-pending' }
 
     const isPrimary = () =>
       owner.cloud.some(({ tokenId, primaryKnown }) => tokenId === adopted.tokenId && primaryKnown !== false)
@@ -181,60 +200,77 @@ export function createRegistrationReconciler({ store, receipts, checkToken, emit
         .then(context.discover)
         .catch(() => undefined)
       context.assertCurrent()
-      if (!isPrimary()) return stop('primary-not-restored')
+      if (!isPrimary()) return { reason: 'primary-not-restored' }
     }
     store.change(owner, () => (owner.pending = owner.pending.filter((each) => each !== registration)))
     emit(context, buildRegistrationChange(owner, registration, adopted.tokenId, true))
+    return undefined
   }
 
   /** In the provider's turn. A failure of the cloud is never thrown: it becomes the registration's reason. */
-  async function synchronize(
-    context: OwnerContext,
-    registration: PendingRegistration,
-    foreground: boolean,
-  ): Promise<void> {
+  async function synchronize(context: OwnerContext, registration: PendingRegistration, foreground: boolean) {
     if (registration.localOnly || !context.owner.pending.includes(registration)) return
-    attemptedAt.set(registration, Date.now())
-    try {
-      await uploadOrAdopt(context, registration, foreground)
-    } catch (err) {
+    const obstacle = await uploadOrAdopt(context, registration, foreground).catch((err: unknown): Obstacle => {
       context.assertCurrent()
       if (err instanceof PendingRegistrationStorageError) throw err
-      settle(context, registration, registrationFailureReason(err))
-    }
+      return { reason: registrationFailureReason(err) }
+    })
+    if (!obstacle) return
+    settle(context, registration, obstacle)
+    if (foreground && accountLevelReasons.includes(obstacle.reason)) attemptedAt.set(registration, Date.now())
   }
 
-  async function retry(context: OwnerContext, registration: PendingRegistration) {
-    if (!context.owner.pending.includes(registration)) return
-    if (registration.verification !== 'verified') {
-      const { verification, accountName } = await checkToken(registration)
+  const isConflictedOnDevice = (owner: Owner, registration: PendingRegistration) =>
+    (registration.remoteConflict ?? registration.reason === 'cloud-conflict') && isStillOnDevice(owner, registration)
+
+  /** In the provider's turn. `settleCount` is the one from before the wait for it. */
+  async function retry(context: OwnerContext, registration: PendingRegistration, settleCount: number | undefined) {
+    const { owner } = context
+    context.assertCurrent()
+    if (!owner.pending.includes(registration)) return
+    if (isConflictedOnDevice(owner, registration)) return settle(context, registration, { reason: 'cloud-conflict' })
+    const { reason, adoptedTokenId } = registration
+    const hasJustFailed = settleCounts.get(registration) !== settleCount && accountLevelReasons.includes(reason)
+    if (finalReasons.includes(reason) || hasJustFailed) return
+    if (!adoptedTokenId && registration.verification !== 'verified') {
+      const { verification, accountName, scopes } = await checkToken(registration)
       context.assertCurrent()
-      store.change(context.owner, () => Object.assign(registration, { verification }, accountName && { accountName }))
-      if (verification === 'rejected' || verification === 'unexpected-response')
-        return settle(context, registration, 'unreachable')
+      if (verification !== registration.verification) {
+        store.change(owner, () => Object.assign(registration, { verification, accountName, scopes }))
+        announce(context, registration)
+      }
+      if (verification === 'rejected' || verification === 'unexpected-response') return
     }
     await synchronize(context, registration, false)
   }
 
-  async function retryPending(context: OwnerContext, force: boolean): Promise<void> {
+  async function runPass(context: OwnerContext, force: boolean): Promise<void> {
     const { owner } = context
-    if (
-      owner.cancelledAttempts?.some(({ cleanupTokenId }) => !cleanupTokenId) &&
-      (await context.discover().catch(() => undefined))
-    ) {
-      await receipts.observeCleanupTargets(owner, (tokenId) =>
-        context.readCredential(tokenId).then(credentialDigest, () => {
-          context.assertCurrent()
-          return undefined
-        }),
-      )
+    const isUnplaced = owner.cancelledAttempts?.some(({ cleanupTokenId }) => !cleanupTokenId)
+    if (isUnplaced && (await context.discover().catch(() => undefined))) {
+      const providerIds = await receipts.observeCleanupTargets(owner, (tokenId) => readDigest(context, tokenId))
+      for (const providerId of providerIds)
+        announce(context, { providerId, id: cleanupConnectionId({ id: providerId }) })
     }
     for (const registration of owner.pending) {
+      if (registration.localOnly) continue
       const isDue = force || Date.now() - (attemptedAt.get(registration) ?? 0) >= retryIntervalMs
-      if (registration.localOnly || finalReasons.includes(registration.reason) || !isDue) continue
+      if (!isConflictedOnDevice(owner, registration) && (finalReasons.includes(registration.reason) || !isDue)) continue
       attemptedAt.set(registration, Date.now())
-      await context.serialize(registration.providerId, () => retry(context, registration))
+      const settleCount = settleCounts.get(registration)
+      await context.serialize(registration.providerId, () => retry(context, registration, settleCount))
     }
+  }
+
+  /** Unless forced, a pass that is under way is shared. The pass of an account that is gone never is. */
+  function retryPending(context: OwnerContext, force: boolean): Promise<void> {
+    const running = passes.get(context)
+    if (running && !force) return running
+    const pass: Promise<void> = runPass(context, force).finally(() => {
+      if (passes.get(context) === pass) passes.delete(context)
+    })
+    passes.set(context, pass)
+    return pass
   }
 
   return { synchronize, removeCloudRow, retryPending }

@@ -8,6 +8,7 @@ export interface Handover {
   old: ProviderConnection
   /** `reconnect`: the person is signing in again. `removal`: they removed the connection that read. */
   cause: 'reconnect' | 'removal'
+  wasReading: boolean
 }
 
 const handoverLifetimeMs = 15 * 60_000
@@ -38,13 +39,13 @@ export function createReconnectTracker() {
 
     /** The handovers that have exactly one successor by now. They are over with that. */
     takeMatches(cause: Handover['cause'], providers: readonly ProviderSummary[]) {
-      return list(cause).flatMap(({ providerId, old, knownTokenIds }) => {
+      return list(cause).flatMap(({ providerId, old, wasReading, knownTokenIds }) => {
         const successors = connectionsOf(providers, providerId).filter(
           (connection) => !knownTokenIds.includes(connection.tokenId) && isSameAccount(providerId, old, connection),
         )
         if (successors.length !== 1) return []
         armed.delete(old.tokenId)
-        return [{ providerId, old, successor: successors[0]! }]
+        return [{ providerId, old, wasReading, successor: successors[0]! }]
       })
     },
 

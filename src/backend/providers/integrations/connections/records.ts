@@ -50,6 +50,8 @@ export const pendingRegistrationSchema = z
     pat: text,
     verification: z.enum(['verified', 'rejected', 'unreachable', 'unexpected-response']),
     reason: z.enum(registrationReasons).optional(),
+    /** Tells two accounts of one name apart, as in two Linear workspaces. */
+    accountId: z.string().optional(),
     accountName: z.string().optional(),
     scopes: z.array(z.string()).optional(),
     resource: z.object({ id: z.string(), name: z.string(), url: z.string() }).optional(),
@@ -114,7 +116,9 @@ export function isSameInstallation(providerId: string, a: string, b: string): bo
 export const distinct = <Value>(...values: (Value | undefined)[]): Value[] =>
   [...new Set(values)].filter((value) => value !== undefined)
 
-export const idsOf = ({ id, previousIds = [], replacesTokenId, adoptedTokenId }: PendingRegistration): string[] =>
+export type RegistrationIds = Pick<PendingRegistration, 'id' | 'previousIds' | 'replacesTokenId' | 'adoptedTokenId'>
+
+export const idsOf = ({ id, previousIds = [], replacesTokenId, adoptedTokenId }: RegistrationIds): string[] =>
   distinct(id, ...previousIds, replacesTokenId, adoptedTokenId)
 
 /** Whether the receipt tells of the registration's present address and token. */

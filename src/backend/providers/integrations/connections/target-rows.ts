@@ -119,7 +119,7 @@ export function checkBeforeUpload(
 
 export interface RegistrationDraft extends Pick<
   PendingRegistration,
-  'id' | 'revision' | 'verification' | 'accountName' | 'scopes' | 'resource'
+  'id' | 'revision' | 'verification' | 'accountId' | 'accountName' | 'scopes' | 'resource'
 > {
   previous?: PendingRegistration
   /** The cloud token that the request was resolved to. */

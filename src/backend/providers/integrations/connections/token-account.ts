@@ -1,13 +1,26 @@
 import { installationKey } from '#common/providers/addresses/base-urls.ts'
 import { isSelfHostedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
-import type { MoveRequest, RegistrationRequest, RegistrationResult } from '#common/providers/registration.ts'
-import { createGate } from '../frame/gate.ts'
+import type {
+  MoveRequest,
+  RegistrationRefusal,
+  RegistrationRequest,
+  RegistrationResult,
+} from '#common/providers/registration.ts'
+import { readDigest } from './confirmed-credentials.ts'
 import { PendingRegistrationStorageError } from './errors.ts'
 import { createOwnerResolver, type AccountCloud, type OwnerContext } from './owner-context.ts'
 import type { OwnerStore } from './owner-store.ts'
 import { createRegistrationReconciler } from './reconciler.ts'
-import { distinct, idsOf, isSameInstallation, localIdPrefix, type PendingRegistration } from './records.ts'
+import {
+  credentialDigest,
+  distinct,
+  idsOf,
+  isLocalId,
+  isSameInstallation,
+  localIdPrefix,
+  type PendingRegistration,
+} from './records.ts'
 import { refusal, validateSelfHostedMove, validateSelfHostedRegistration } from './requests.ts'
 import { buildPendingRegistration, findRow, rowsOnInstallation } from './target-rows.ts'
 import type { TokenCheck } from './token-check.ts'
@@ -30,6 +43,9 @@ interface Neighbours {
   commitRegistration: (change: RegistrationChange & { isCurrent(): boolean }) => Promise<unknown>
 }
 
+/** A refusal that comes with a registration has stored it all the same. */
+type Outcome = RegistrationRefusal | { registration: PendingRegistration; reason?: RegistrationRefusal['reason'] }
+
 /** The provider tokens of whoever is signed in, or of the local owner. */
 export function createProviderTokenAccount({ store, cloud, checkToken, commitRegistration }: Neighbours) {
   const resolveOwner = createOwnerResolver(store, cloud)
@@ -42,11 +58,10 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
     checkToken,
     emit: (...change) => void commit(...change),
   })
-  const gate = createGate()
 
   async function runForAccount(
     { providerId, expectedAccountId }: RegistrationRequest | MoveRequest,
-    operation: (context: OwnerContext) => Promise<PendingRegistration | RegistrationResult>,
+    operation: (context: OwnerContext) => Promise<Outcome>,
   ): Promise<RegistrationResult> {
     let context: OwnerContext | undefined
     try {
@@ -55,12 +70,14 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
       if (opened.owner.id !== expectedAccountId) return refusal('account-changed')
       const outcome = await opened.serialize(providerId, () => operation(opened))
       if ('ok' in outcome) return outcome
-      const { id, adoptedTokenId, localOnly } = outcome
+      const { registration, reason } = outcome
+      const { id, adoptedTokenId, localOnly } = registration
       const connectionId = adoptedTokenId ?? id
       const allVisibleDropToken = await commit(
         opened,
-        buildRegistrationChange(opened.owner, outcome, connectionId, true),
+        buildRegistrationChange(opened.owner, registration, connectionId, true),
       )
+      if (reason) return { ok: false, reason, allVisibleDropToken }
       return {
         ok: true,
         connectionId,
@@ -73,10 +90,8 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
     }
   }
 
-  async function register(
-    context: OwnerContext,
-    request: RegistrationRequest,
-  ): Promise<PendingRegistration | RegistrationResult> {
+  /** `movedToken` was read from the cloud row that is to go; a row that holds another one by then stays. */
+  async function register(context: OwnerContext, request: RegistrationRequest, movedToken?: string): Promise<Outcome> {
     const { owner } = context
     const { providerId, domain, pat, reconnectTokenId, expectedExistingTokenId } = request
     const localOnly = !cloud || request.storage === 'local'
@@ -98,11 +113,16 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
       (!localOnly ||
         other.pat === pat ||
         other.id === expectedExistingTokenId ||
-        (!!checked.accountName && other.accountName === checked.accountName))
+        (!!checked.accountName && other.accountName === checked.accountName && other.accountId === checked.accountId))
     const previous =
       own.find((other) => reconnectTokenId && idsOf(other).includes(reconnectTokenId)) ?? own.find(isSameConnection)
     if (previous?.verification === 'verified' && verification !== 'verified') return refusal(verification)
-    const source = findRow(owner.cloud, providerId, reconnectTokenId ?? previous?.adoptedTokenId)
+    const inCloud = rowsOnInstallation(owner.cloud, request).filter(({ type }) => type === 'pat')
+    const overwritten = localOnly ? inCloud.find(({ tokenId }) => tokenId === expectedExistingTokenId) : undefined
+    const source = findRow(owner.cloud, providerId, reconnectTokenId ?? previous?.adoptedTokenId) ?? overwritten
+    const expected = reconnectTokenId ?? expectedExistingTokenId
+    const isCopyReplaced = expected && !isLocalId(expected) && !source && inCloud.length > 0
+    if (localOnly && isCopyReplaced) return refusal('cloud-copy-replaced')
     const registration = buildPendingRegistration(request, {
       ...checked,
       id: `${localIdPrefix}${crypto.randomUUID()}`,
@@ -114,10 +134,10 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
     if (!localOnly) {
       receipts.accept(owner, previous, registration)
       await reconciler.synchronize(context, registration, true)
-      return registration.localOnly ? refusal('cloud-conflict') : registration
+      return { registration, reason: registration.localOnly && 'cloud-conflict' }
     }
 
-    const { id, revision, previousIds = [], accountName, scopes, resource } = registration
+    const { id, revision, previousIds = [], accountId, accountName, scopes, resource } = registration
     const onDevice = {
       id,
       revision,
@@ -125,20 +145,28 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
       domain,
       pat,
       verification,
+      accountId,
       accountName,
       scopes,
       resource,
       localOnly,
     } as const
     const kept = { ...onDevice, previousIds: distinct(...previousIds, source?.tokenId) }
+    if (source && movedToken !== undefined) {
+      const digest = await readDigest(context, source.tokenId)
+      if (digest !== credentialDigest(movedToken))
+        return refusal(digest ? 'cloud-copy-replaced' : 'account-unavailable')
+    }
     // The token is safe here before its copy in the cloud goes.
     receipts.accept(owner, previous, kept)
-    const removal =
-      source &&
-      (await reconciler
-        .removeCloudRow(context, providerId, source.tokenId, 'explicit-disconnect')
-        .catch(() => undefined))
-    return source && !removal?.ok ? refusal('cloud-removal-unconfirmed') : kept
+    if (!source) return { registration: kept }
+    const removal = await reconciler
+      .removeCloudRow(context, providerId, source.tokenId, 'explicit-disconnect')
+      .catch(() => undefined)
+    // The answer may have been lost after the deletion, so the list decides.
+    if (!removal?.ok) await context.discover().catch(() => undefined)
+    const isLeft = findRow(owner.cloud, providerId, source.tokenId)
+    return { registration: kept, reason: isLeft && 'cloud-removal-unconfirmed' }
   }
 
   async function move(context: OwnerContext, request: MoveRequest) {
@@ -149,7 +177,8 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
       return register(context, { ...target, domain: onDevice.domain, pat: onDevice.pat, expectedExistingTokenId: null })
     const row = findRow(await context.discover(), providerId, tokenId)
     if (row?.type !== 'pat') return refusal('not-found')
-    return register(context, { ...target, domain: row.domain, pat: await context.readCredential(tokenId) })
+    const pat = await context.readCredential(tokenId)
+    return register(context, { ...target, domain: row.domain, pat }, pat)
   }
 
   return {
@@ -174,7 +203,7 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
 
     async retryPending(force = false): Promise<void> {
       const context = await resolveOwner()
-      if (context) await gate('retryPending', [context.owner.id, force], () => reconciler.retryPending(context, force))
+      if (context) await reconciler.retryPending(context, force)
     },
 
     async decorate(providers: readonly ProviderSummary[]): Promise<ProviderSummary[]> {
@@ -209,9 +238,20 @@ export function createProviderTokenAccount({ store, cloud, checkToken, commitReg
         )
     },
 
-    /** The keys of the installations that the account cloud knows nothing of. */
-    async deviceOnlyInstallations(providerId: ProviderId): Promise<string[]> {
-      const owner = isSelfHostedProvider(providerId) ? (await resolveOwner())?.owner : undefined
+    /**
+     * The keys of the installations that the account cloud knows nothing of; none where there is no cloud to keep them
+     * from. What is `outgoing` must be kept from it also while the account can't be opened.
+     */
+    async deviceOnlyInstallations(
+      providerId: ProviderId,
+      direction: 'current' | 'outgoing' = 'current',
+    ): Promise<string[]> {
+      const credential = cloud?.getCredential()
+      if (!credential || !isSelfHostedProvider(providerId)) return []
+      const context = await resolveOwner().catch((err: unknown) => {
+        if (err instanceof PendingRegistrationStorageError) throw err
+      })
+      const owner = context?.owner ?? (direction === 'outgoing' ? store.find(credential.fingerprint) : undefined)
       const own = owner?.pending.filter((registration) => registration.providerId === providerId) ?? []
       const isShared = (registration: PendingRegistration) =>
         rowsOnInstallation(owner?.cloud ?? [], registration).length > 0 ||

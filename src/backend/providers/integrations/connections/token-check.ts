@@ -42,11 +42,11 @@ export async function checkToken(
     resource: resourceOf(token),
   }
   try {
-    const { accountName, scopes, resource } = await service.checkToken(
+    const { accountId, accountName, scopes, resource } = await service.checkToken(
       id,
       sessionFromCloudToken(id, connection, toCloudToken(token)),
     )
-    return { accountName, scopes, resource: resource ?? connection.resource, verification: 'verified' }
+    return { accountId, accountName, scopes, resource: resource ?? connection.resource, verification: 'verified' }
   } catch (err) {
     const failure = classifyProviderFailure(err)
     // A web page is what any wrong address answers. Only Azure DevOps means a refused token by it.

@@ -23,11 +23,12 @@ const failure = (status: number, message: string) => Response.json({ error: { me
 export async function serveTokenRequest(
   { store, receipts, reconciler }: Neighbours,
   context: OwnerContext,
-  path: string,
+  givenPath: string,
   init: RequestInit = {},
 ): Promise<Response> {
   const { owner } = context
   const { method = 'GET' } = init
+  const path = givenPath.replace(/^\/+|\/+$/g, '')
   if (path === tokenCatalogPath && method === 'GET') {
     // While the cloud is away its last known rows stand, and the tokens on this device stay usable.
     await context.discover().catch((err: unknown) => {
@@ -37,9 +38,8 @@ export async function serveTokenRequest(
     return answer(projectCloudRows(owner).rows)
   }
   const [, encodedId, suffix] = /^v1\/provider-tokens\/tokens\/([^/]+)(?:\/(primary|refresh))?$/.exec(path) ?? []
-  if (!encodedId) return context.request(path, init)
-  const tokenId = decodeURIComponent(encodedId)
-  const readsCredential = method === 'GET' || suffix === 'refresh'
+  const readsCredential = path.startsWith(`${tokenCatalogPath}/`) && (method === 'GET' || path.endsWith('/refresh'))
+  const tokenId = decodeURIComponent(encodedId ?? '')
 
   if (!isLocalId(tokenId)) {
     const row = flattenCloudRows(owner.cloud).find((each) => each.tokenId === tokenId)
@@ -49,6 +49,7 @@ export async function serveTokenRequest(
       )
     }
     const response = await context.request(path, init)
+    if (suffix === 'primary' && response.ok && row) forgoPrimaryRecovery(store, context, row.provider)
     return readsCredential ? reduceCredentialResponse(response) : response
   }
 
@@ -68,6 +69,12 @@ export async function serveTokenRequest(
       )
     return answer(null)
   })
+}
+
+/** The person has chosen a primary, which no later retry may take from them. */
+function forgoPrimaryRecovery(store: OwnerStore, { owner }: OwnerContext, providerId: string): void {
+  const waiting = owner.pending.filter((each) => each.providerId === providerId && each.removal?.restorePrimary)
+  for (const { removal } of waiting) store.change(owner, () => delete removal!.restorePrimary)
 }
 
 /** Nothing but the credential is passed on, since an error text may quote a token. */

@@ -5,14 +5,14 @@ import { flattenCloudRows, type CloudConnectionRow } from '#common/providers/clo
 import { isSelfHostedProvider, type ProviderId } from '#common/providers/provider-ids.ts'
 import type * as Summary from '#common/providers/provider-summary.ts'
 import { distinct, idsOf, localIdPrefix, needsCleanup } from './records.ts'
-import type { Owner, PendingRegistration, UploadFacts } from './records.ts'
+import type { Owner, PendingRegistration, RegistrationIds, UploadFacts } from './records.ts'
 import { findRow, rowsOnInstallation } from './target-rows.ts'
-import { heldCleanupTarget, receiptEntries, type ReceiptEntry } from './upload-receipts.ts'
+import { heldCleanupTarget, receiptEntries } from './upload-receipts.ts'
 
 /** What the provider list must learn when a registration moves on. */
 export interface RegistrationChange {
   providerId: ProviderId
-  candidate: Pick<PendingRegistration, 'id' | 'previousIds' | 'replacesTokenId' | 'adoptedTokenId'>
+  candidate: RegistrationIds
   connections: Summary.ProviderConnection[]
   pendingRegistrations: Summary.PendingRegistrationEntry[]
   primaryTokenId?: string
@@ -32,7 +32,9 @@ export function projectCloudRows(owner: Owner): { rows: CloudConnectionRow[]; hi
     if (adoptedTokenId) continue
     const replaced = findRow(rows, providerId, replacesTokenId)
     const hasRival = replaced !== undefined || rowsOnInstallation(owner.cloud, registration).length > 0
-    const isConflicted = registration.remoteConflict || registration.reason === 'domain-taken-by-oauth'
+    // A connection that worked on this device goes on working when the cloud won't have it.
+    const isConflicted =
+      !registration.fromDevice && (registration.remoteConflict ?? registration.reason === 'domain-taken-by-oauth')
     if (isConflicted || (hasRival && registration.verification !== 'verified') || replaced?.domainInherited) {
       hidden.push(registration)
       continue
@@ -95,7 +97,7 @@ export function cleanupStatus(owner: Owner, providerId: ProviderId, receipt: Upl
   return { domain, ...(tokenId && { tokenId }), available, canResolveMissing: held !== undefined && !available }
 }
 
-export const cleanupConnectionId = ({ id }: ReceiptEntry): string => `${localIdPrefix}cleanup-${id}`
+export const cleanupConnectionId = ({ id }: { id: string }): string => `${localIdPrefix}cleanup-${id}`
 
 export function listPendingRegistrations(owner: Owner, providerId: ProviderId): Summary.PendingRegistrationEntry[] {
   const waiting = projectCloudRows(owner)
@@ -124,7 +126,7 @@ export function listPendingRegistrations(owner: Owner, providerId: ProviderId): 
 
 export function buildRegistrationChange(
   owner: Owner,
-  registration: PendingRegistration,
+  registration: RegistrationIds & { providerId: ProviderId },
   toId: string,
   carriesCredential: boolean,
 ): RegistrationChange {
@@ -145,13 +147,17 @@ export function buildRegistrationChange(
 
 /** Adds what only the owner record knows: the state of registrations, and those that no integration lists yet. */
 export function decorateWithRegistrations(owner: Owner, providers: readonly Summary.ProviderSummary[]) {
+  const { rows } = projectCloudRows(owner)
   return providers.map(({ pendingRegistrations: _stale, ...provider }): Summary.ProviderSummary => {
+    // Each host of a self-hosted provider has a primary record; the provider's is the one that leads the rows.
+    const top = rows.find((row) => row.provider === provider.id && row.primaryKnown !== false)
     const ids = owner.pending.map(({ id, adoptedTokenId = id }) => adoptedTokenId)
     const registered = new Map(listRegisteredConnections(owner, provider.id, ids).map((each) => [each.tokenId, each]))
     const listed = provider.connections.map(({ registration: _old, ...connection }) => {
       const registration = registered.get(connection.tokenId)?.registration
       registered.delete(connection.tokenId)
-      return { ...connection, ...(registration && { registration }) }
+      const primary = top ? top.tokenId === connection.tokenId : connection.primary
+      return { ...connection, primary, ...(registration && { registration }) }
     })
     const connections = [...listed, ...registered.values()]
     const pendingRegistrations = listPendingRegistrations(owner, provider.id)

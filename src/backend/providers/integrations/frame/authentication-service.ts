@@ -6,6 +6,7 @@ import type { ConfiguredIntegrationService } from './configured-connections.ts'
 import type { IntegrationContext } from './context.ts'
 import { createGate } from './gate.ts'
 import type { IntegrationBase } from './integration-base.ts'
+import type { RemotePlace } from './remote-connections.ts'
 import { domainsMatch, isExpired, sessionFromCloudToken } from './session.ts'
 import type { CloudConnection, ProviderSession, SessionDescriptor } from './session.ts'
 
@@ -24,11 +25,11 @@ interface Neighbours {
   ctx: IntegrationContext
   configured: ConfiguredIntegrationService
   apis: IntegrationApis
-  getByRemote: (remote: _GitRemote) => Promise<IntegrationBase | undefined>
+  resolveRemote: (remote: _GitRemote) => Promise<(RemotePlace & { integration: IntegrationBase }) | undefined>
 }
 
 /** Finds the session of a connection: the stored one while it is good, else a new one from the token service. */
-export function createAuthenticationService({ ctx, configured, apis, getByRemote }: Neighbours) {
+export function createAuthenticationService({ ctx, configured, apis, resolveRemote }: Neighbours) {
   const cloudIntegrations = createCloudIntegrations(ctx.account)
   const gate = createGate()
 
@@ -73,7 +74,7 @@ export function createAuthenticationService({ ctx, configured, apis, getByRemote
   return {
     apis,
     cloudIntegrations,
-    getByRemote,
+    resolveRemote,
     getSession,
     getSignOutMark: () => configured.getSignOutMark(),
 

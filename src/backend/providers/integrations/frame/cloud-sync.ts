@@ -54,7 +54,21 @@ async function syncIntegration(
     if (force || !isCurrent) {
       await authenticationService
         .getSession(id, { connectionId: connection.id, cloud: true }, { sync: true, refetch: true, connection })
-        .catch((err: unknown) => Logger.error(err))
+        .catch(async (err: unknown) => {
+          Logger.error(err)
+          if (record) return
+          // Listed without its session, its reads fail and say so. Left out, it would look like no connection.
+          const { accountName, domain } = connection
+          const address = isSelfHosted && { domain, baseUrl: baseUrlOf(connection) }
+          await configured.addOrUpdateConfigured({
+            id: connection.id,
+            integrationId: id,
+            cloud: true,
+            scopes: '',
+            accountName,
+            ...address,
+          })
+        })
     }
     if (connection.primary) await configured.setPrimaryConnection(id, connection.id)
   }

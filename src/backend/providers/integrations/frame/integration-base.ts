@@ -24,6 +24,7 @@ export interface MyIssues {
 
 /** What a provider tells of a token that it takes. */
 export interface CheckedToken {
+  accountId?: string
   accountName?: string
   scopes?: string[]
   resource?: TokenResource
@@ -73,7 +74,7 @@ export abstract class IntegrationBase extends IntegrationFailures {
   async checkToken(session: ProviderSession): Promise<CheckedToken> {
     const account = await this.getProviderCurrentAccount(session)
     if (!account?.id) throw new Error(`${this.name} did not confirm the credential`)
-    return { accountName: account.username ?? account.name, resource: session.resource }
+    return { accountId: account.id, accountName: account.username ?? account.name, resource: session.resource }
   }
 
   searchMyIssuesResult(scopes?: object | readonly object[], signal?: AbortSignal, connectionId?: string) {

@@ -1,13 +1,10 @@
+import { EventEmitter } from 'node:events'
 import type { _GitRemote } from '#backend/git/records/remote.ts'
 import { CancellationError } from '#common/async/cancellation.ts'
 import { PromiseCache } from '#common/collections/promise-cache.ts'
 import { normalizeDomain } from '#common/providers/addresses/hosts.ts'
 import { isSelfHostedIntegration, isTrackerIntegration, type IntegrationId } from '#common/providers/integration-ids.ts'
-import {
-  integrationIdForRemote,
-  normalizeRemoteProviderKind,
-  remoteKindsByIntegration,
-} from '#common/providers/remote-kinds.ts'
+import { normalizeRemoteProviderKind, remoteKindsByIntegration } from '#common/providers/remote-kinds.ts'
 import { toTokenWithInfo } from '#backend/providers/clients/core/token.ts'
 import type { ProvidersApi } from '#backend/providers/clients/facade/providers-api.ts'
 import { createIntegrationApis } from '../apis/integration-apis.ts'
@@ -17,13 +14,17 @@ import type { IntegrationContext, RemoteConfig } from './context.ts'
 import type { IntegrationBase } from './integration-base.ts'
 import { integrationKinds } from './integration-kinds.ts'
 import type { ConnectionState, IntegrationServices } from './integration-sessions.ts'
+import { placeRemote } from './remote-connections.ts'
 import { domainsMatch } from './session.ts'
+
+const connectionStateDelayMs = 250
 
 /** Builds the integration of an id, and of a domain for a self-hosted kind, on first use, and keeps it. */
 export class IntegrationRegistry implements IntegrationServices {
   readonly ctx: IntegrationContext
   readonly configured: ConfiguredIntegrationService
   readonly authenticationService: AuthenticationService
+  readonly events = new EventEmitter<{ connectionState: [{ key: string; reason: ConnectionState }] }>()
   readonly #integrations = new Map<string, IntegrationBase>()
   readonly #facade = new PromiseCache<'api', ProvidersApi>()
   #isDisposed = false
@@ -31,12 +32,11 @@ export class IntegrationRegistry implements IntegrationServices {
   constructor(ctx: IntegrationContext) {
     this.ctx = ctx
     const configured = (this.configured = new ConfiguredIntegrationService(ctx.storage))
-    const getByRemote = (remote: _GitRemote) => this.getByRemote(remote)
     this.authenticationService = createAuthenticationService({
       ctx,
       configured,
       apis: createIntegrationApis(ctx),
-      getByRemote,
+      resolveRemote: (remote) => this.resolveRemote(remote),
     })
     configured.on('willChangeSession', ({ integrationId, session, previousDomain }) => {
       for (const integration of this.built(integrationId)) {
@@ -63,15 +63,17 @@ export class IntegrationRegistry implements IntegrationServices {
       : ''
     if (host === undefined || this.#isDisposed) return undefined
     const Kind = await integrationKinds[id]?.()
-    if (!Kind) return undefined
+    if (!Kind || this.#isDisposed) return undefined
     const key = `${id}:${host}`
     if (!this.#integrations.has(key)) this.#integrations.set(key, new Kind(this, id, host))
     return this.#integrations.get(key)
   }
 
-  async getByRemote({ provider }: _GitRemote): Promise<IntegrationBase | undefined> {
-    const id = integrationIdForRemote(provider)
-    return id && this.get(id, provider?.domain)
+  /** The integration that serves a remote, and the repository as that one names it. */
+  async resolveRemote(remote: _GitRemote) {
+    const place = placeRemote(remote, this.configured.getConfigured())
+    const integration = place && (await this.get(place.id, place.domain))
+    return integration && { ...place, integration }
   }
 
   getProvidersApi(): Promise<ProvidersApi> {
@@ -106,6 +108,7 @@ export class IntegrationRegistry implements IntegrationServices {
       connected: reason === 'connected',
       kind: isTrackerIntegration(id) ? 'issue' : 'hosting',
     })
+    setTimeout(() => this.events.emit('connectionState', { key, reason }), connectionStateDelayMs).unref()
   }
 
   dispose(): void {
@@ -114,6 +117,7 @@ export class IntegrationRegistry implements IntegrationServices {
     for (const integration of this.#integrations.values()) integration.dispose()
     this.#integrations.clear()
     this.configured.removeAllListeners()
+    this.events.removeAllListeners()
     this.authenticationService.apis[Symbol.dispose]()
     this.#facade.get('api')?.then(
       (api) => api.dispose(),

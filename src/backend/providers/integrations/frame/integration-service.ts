@@ -5,7 +5,9 @@ import { integrationIds, isSelfHostedIntegration, type IntegrationId } from '#co
 import type { IssueWriteInput, IssueWriteResult } from '#common/providers/issue-writes.ts'
 import type { SettledResult } from '#common/providers/reads/settled-result.ts'
 import type { _GitRemote } from '#backend/git/records/remote.ts'
+import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
+import type { GitHostIntegration } from '../git-host/git-host-integration.ts'
 import { routeWrite, type RoutedWrite, type WriteRoute } from '../github/write-routing.ts'
 import { IntegrationReads } from '../reads/integration-reads.ts'
 import { isGitHost, type ReadContext } from '../reads/read-context.ts'
@@ -14,12 +16,19 @@ import { syncCloudIntegrations } from './cloud-sync.ts'
 import type { IntegrationContext } from './context.ts'
 import type { CheckedToken, IntegrationBase } from './integration-base.ts'
 import { IntegrationRegistry } from './integration-registry.ts'
+import type { ConnectionState } from './integration-sessions.ts'
+import type { RemoteRepository } from './remote-connections.ts'
 import type { ProviderSession } from './session.ts'
 import { createTurns } from './turns.ts'
 
-type Repository = NonNullable<NonNullable<_GitRemote['provider']>['repoDesc']>
-/** The repositories that each integration is asked about; none for an account-wide read. */
-type Scopes = Map<IntegrationBase, Repository[] | undefined>
+/** What one integration is asked about. Without repositories the read is account-wide. */
+interface Scope {
+  integration: IntegrationBase
+  repositories?: RemoteRepository[]
+  connectionId?: string
+}
+
+type PullRequestOptions = Parameters<GitHostIntegration['searchMyPullRequests']>[2]
 
 /** The entry to all git hosts and trackers: their connections, and the reads that span several of them. */
 export class IntegrationService extends IntegrationReads implements ReadContext {
@@ -39,8 +48,18 @@ export class IntegrationService extends IntegrationReads implements ReadContext 
     return this.#registry.get(id, domain)
   }
 
-  getByRemote(remote: _GitRemote) {
-    return this.#registry.getByRemote(remote)
+  async getByRemote(remote: _GitRemote) {
+    return (await this.#registry.resolveRemote(remote))?.integration
+  }
+
+  /** Also names the repository, which a remote on a self-hosted server does not do by itself. */
+  resolveRemote(remote: _GitRemote) {
+    return this.#registry.resolveRemote(remote)
+  }
+
+  onDidChangeConnectionState(listener: (change: { key: string; reason: ConnectionState }) => void): () => void {
+    this.#registry.events.on('connectionState', listener)
+    return () => void this.#registry.events.off('connectionState', listener)
   }
 
   getConfigured(id?: IntegrationId) {
@@ -79,15 +98,14 @@ export class IntegrationService extends IntegrationReads implements ReadContext 
   ) {
     const { integrationIds: ids, skipIfConnected, skipPreSync } = options
     const { account, hooks } = this.#registry.ctx
-    const listConnected = () => ids?.filter((id) => this.getConfigured(id).length > 0) ?? []
     hooks.connection.onStarted({ integrationIds: ids }, source)
     if (ids?.length && skipIfConnected && !skipPreSync) await this.syncCloudIntegrations(true)
-    const before = listConnected()
+    const before = await this.#listConnected(ids)
     if (ids?.length && skipIfConnected && before.length === ids.length) return true
     if (!(await account.connect({ integrationIds: ids, source }))) return false
     const connected = await this.syncCloudIntegrations(true)
     hooks.connection.onCompleted({ integrationIds: ids, connectedIntegrationIds: connected && [...connected] }, source)
-    return !ids || listConnected().some((id) => !before.includes(id))
+    return !ids || (await this.#listConnected(ids)).some((id) => !before.includes(id))
   }
 
   async checkToken(id: IntegrationId, session: ProviderSession): Promise<CheckedToken> {
@@ -179,43 +197,63 @@ export class IntegrationService extends IntegrationReads implements ReadContext 
     const open = await this.#scopesOf(
       openRepositoriesOnly ? await this.#registry.ctx.repositories.getOpenRemotes() : [],
     )
-    const scopes: Scopes = new Map()
-    for (const { integrationId, domain } of (ids?.length ? ids : integrationIds).flatMap((id) =>
-      this.getConfigured(id),
-    )) {
-      const integration = await this.get(integrationId, domain)
-      if (integration && !(openRepositoriesOnly && isGitHost(integration) && !open.has(integration)))
-        scopes.set(integration, open.get(integration))
-    }
+    const records = (ids?.length ? ids : integrationIds).flatMap((id) => this.getConfigured(id))
+    const integrations = await Promise.all(records.map(({ integrationId, domain }) => this.get(integrationId, domain)))
+    const scopes = [...new Set(integrations)].flatMap((integration): Scope[] => {
+      if (!integration) return []
+      const isScoped = openRepositoriesOnly && isGitHost(integration)
+      return isScoped ? open.filter((scope) => scope.integration === integration) : [{ integration }]
+    })
     return this.getMyIssuesCore(scopes, cancellation)
   }
 
-  async getMyIssuesForRemotes(remotes: _GitRemote | _GitRemote[]) {
-    return this.getMyIssuesCore(await this.#scopesOf([remotes].flat()))
+  /** For one remote it is the integration's own answer, so nothing while that is not connected. */
+  async getMyIssuesForRemotes(given: _GitRemote | _GitRemote[]) {
+    const remotes = [given].flat()
+    const scopes = await this.#scopesOf(remotes)
+    return remotes.length === 1 ? scopes[0] && readIssues(scopes[0]) : this.getMyIssuesCore(scopes)
   }
 
-  async getMyPullRequestsForRemotes(remotes: _GitRemote | _GitRemote[]) {
-    return gather(
-      await this.#scopesOf([remotes].flat()),
-      'Failed to get some pull requests',
-      async (integration, repositories) =>
-        isGitHost(integration) ? integration.searchMyPullRequests(repositories) : undefined,
-    )
+  async getMyPullRequestsForRemotes(given: _GitRemote | _GitRemote[]) {
+    const remotes = [given].flat()
+    const scopes = await this.#scopesOf(remotes)
+    return remotes.length === 1 ? scopes[0] && readPullRequests(scopes[0]) : this.getMyPullRequestsCore(scopes)
   }
 
-  getMyIssuesCore(scopes: Scopes, cancellation?: AbortSignal) {
-    return gather(scopes, 'Failed to get some issues', (integration, repositories) =>
-      integration.searchMyIssuesResult(repositories, cancellation),
-    )
+  getMyIssuesCore(scopes: readonly Scope[], cancellation?: AbortSignal) {
+    return gather(scopes, 'Failed to get some issues', (scope) => readIssues(scope, cancellation))
   }
 
-  async #scopesOf(remotes: _GitRemote[]): Promise<Scopes> {
-    const scopes: Scopes = new Map()
+  getMyPullRequestsCore(scopes: readonly Scope[], cancellation?: AbortSignal, options?: PullRequestOptions) {
+    return gather(scopes, 'Failed to get some pull requests', (scope) => readPullRequests(scope, cancellation, options))
+  }
+
+  async #scopesOf(remotes: _GitRemote[]): Promise<Scope[]> {
+    const scopes = new Map<string, Scope & Required<Pick<Scope, 'repositories'>>>()
     for (const remote of remotes) {
-      const [integration, repository] = [await this.getByRemote(remote), remote.provider?.repoDesc]
-      if (integration && repository) scopes.set(integration, [...(scopes.get(integration) ?? []), repository])
+      const { integration, repository, connectionId } = (await this.resolveRemote(remote)) ?? {}
+      if (!integration || !repository) continue
+      const { repositories } = scopes.getOrInsert(`${integration.key}|${connectionId}`, {
+        integration,
+        connectionId,
+        repositories: [],
+      })
+      if (!repositories.some(({ key }) => key === repository.key)) repositories.push(repository)
     }
-    return scopes
+    return [...scopes.values()]
+  }
+
+  async #listConnected(ids: readonly IntegrationId[] = []): Promise<IntegrationId[]> {
+    const connected: IntegrationId[] = []
+    for (const id of ids) {
+      const integration = await this.get(id).catch((err: unknown) =>
+        Logger.warn(
+          `Failed to get integration ${id} by its ID. Consider it as not-connected and ignore. Error message: ${toError(err).message}`,
+        ),
+      )
+      if (integration && (await integration.isConnected())) connected.push(id)
+    }
+    return connected
   }
 
   #findConnection(id: IntegrationId, connectionId?: string, domain?: string) {
@@ -235,18 +273,27 @@ export class IntegrationService extends IntegrationReads implements ReadContext 
   }
 }
 
+const readIssues = ({ integration, repositories, connectionId }: Scope, signal?: AbortSignal) =>
+  integration.searchMyIssuesResult(repositories, signal, connectionId)
+
+const readPullRequests = async (
+  { integration, repositories, connectionId }: Scope,
+  signal?: AbortSignal,
+  options?: PullRequestOptions,
+) =>
+  isGitHost(integration)
+    ? integration.searchMyPullRequests(repositories, signal, { connectionId, ...options })
+    : undefined
+
 /** One integration's failure never loses the answers of the others. */
 async function gather<Item>(
-  scopes: Scopes,
+  scopes: readonly Scope[],
   failureText: string,
-  read: (
-    integration: IntegrationBase,
-    repositories: Repository[] | undefined,
-  ) => Promise<SettledResult<Item[] | undefined>>,
+  read: (scope: Scope) => Promise<SettledResult<Item[] | undefined>>,
 ) {
-  if (scopes.size === 0) return undefined
+  if (scopes.length === 0) return undefined
   const start = performance.now()
-  const outcomes = await mapSettledWithConcurrency([...scopes], providerConcurrency, (scope) => read(...scope))
+  const outcomes = await mapSettledWithConcurrency(scopes, providerConcurrency, read)
   const results = outcomes.map((outcome): SettledResult<Item[] | undefined> =>
     outcome.status === 'fulfilled' ? outcome.value : { error: toError(outcome.reason) },
   )

@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import { isCancellation, toError } from '#common/async/cancellation.ts'
 import {
   isSelfHostedIntegration,
@@ -49,6 +50,7 @@ export abstract class IntegrationSessions {
   /** Absent: still to be resolved. Null: there is none. */
   protected _session: ProviderSession | null | undefined
   readonly #services: IntegrationServices
+  readonly #events = new EventEmitter<{ change: [] }>()
   readonly #turns = createTurns()
   readonly #reportedSkips = new Set<string>()
   #isAnnounced = false
@@ -111,8 +113,28 @@ export abstract class IntegrationSessions {
     return baseUrlOf(session) ?? `https://${this.domain}`
   }
 
+  /** Hears when the session has changed. */
+  onDidChange(listener: () => void): () => void {
+    this.#events.on('change', listener)
+    return () => void this.#events.off('change', listener)
+  }
+
   dispose(): void {
     this._session = null
+    this.#events.removeAllListeners()
+  }
+
+  /** Takes up the token service's connection, also after the person has disconnected. Answers whether there is one. */
+  async connect(): Promise<boolean> {
+    await this.syncCloudConnection('connected', true)
+    return this.isConnected()
+  }
+
+  /** Has the token service renew the token, although nobody has refused it. */
+  async reauthenticate(): Promise<void> {
+    await this.ensureSession()
+    const failure = await this.runSessionTransition(() => this.#syncCloudConnectionLocked('connected', true, 'expired'))
+    if (failure) throw failure
   }
 
   async isConnected(): Promise<boolean> {
@@ -146,6 +168,7 @@ export abstract class IntegrationSessions {
     await this.runSessionTransition(async () => {
       if (this._session === undefined && !this.#isAnnounced) return
       this._session = undefined
+      this.#events.emit('change')
       await this.#resolveSessionLocked({})
     })
   }
@@ -256,6 +279,7 @@ export abstract class IntegrationSessions {
       return this.#resolveSessionLocked({})
     }
     this._session = session ?? null
+    if (sessionIdentity(session) !== before) this.#events.emit('change')
     this.#announce(session !== undefined)
     // The hook may ask its host, and may want this lock; neither holds the session up.
     if (session && sessionIdentity(session) !== before) void this.#runHook(() => this.providerOnConnect?.())
@@ -304,6 +328,7 @@ export abstract class IntegrationSessions {
     // A session that was only dropped is resolved again, or a host that keeps refusing would look like an empty list.
     this._session = currentSessionOnly ? undefined : null
     if (wasHeld && !currentSessionOnly && !silent) await this.ctx.storage.storeWorkspace(this.#connectedKey, false)
+    if (wasHeld) this.#events.emit('change')
     this.#announce(false)
   }
 

@@ -1,7 +1,6 @@
-import type { _GitRemote } from '#backend/git/records/remote.ts'
 import { isCancellation } from '#common/async/cancellation.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
-import { isAzureIntegration, isSelfHostedIntegration, providerIdOf } from '#common/providers/integration-ids.ts'
+import { isAzureIntegration } from '#common/providers/integration-ids.ts'
 import type { IssueEtagFields, PullRequestEtagFields } from '../frame/etag-fields.ts'
 import type { Issue } from '#common/providers/models/issue.ts'
 import type { Account, RepositoryDescriptor } from '#common/providers/models/item-parts.ts'
@@ -15,8 +14,6 @@ import type {
   PullRequestStateFilter,
   RepositoriesInput,
 } from '#common/providers/search-criteria.ts'
-import { hostnameOf } from '#common/providers/remotes/link-hosts.ts'
-import { parseSelfHostedRemote } from '#common/providers/remotes/link-repos.ts'
 import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { ProviderReadUnsupportedError } from '#backend/providers/clients/core/errors.ts'
 import type { BranchPullRequests } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
@@ -25,7 +22,8 @@ import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
 import type { PagedResult } from '#backend/providers/clients/facade/page-cursor.ts'
 import type { ProvidersApi } from '#backend/providers/clients/facade/providers-api.ts'
 import { IntegrationBase } from '../frame/integration-base.ts'
-import type { ProviderSession } from '../frame/session.ts'
+import { placeRemote } from '../frame/remote-connections.ts'
+import { domainsMatch, type ProviderSession } from '../frame/session.ts'
 import { createFanOutGate } from './commit-lookups.ts'
 import type * as Hook from './hook-types.ts'
 
@@ -272,20 +270,14 @@ export abstract class GitHostHooks extends IntegrationBase {
   protected async getOpenRepositories(): Promise<RepositoryDescriptor[]> {
     const served = new Map<string, RepositoryDescriptor>()
     for (const remote of await this.ctx.repositories.getOpenRemotes()) {
-      const isServed = (await this.authenticationService.getByRemote(remote)) === this
-      const repository = isServed ? remote.provider?.repoDesc : this.#readRemoteOnOwnHost(remote)
-      if (repository) served.set(repository.key, repository)
+      // While the first token of a host is being checked, no connection names that host yet.
+      const { id, domain, repository } =
+        (await this.authenticationService.resolveRemote(remote)) ??
+        placeRemote(remote, [{ id: this.key, integrationId: this.id, domain: this.domain, primary: true }]) ??
+        {}
+      if (repository && id === this.id && domainsMatch(id, domain, this.domain)) served.set(repository.key, repository)
     }
     return [...served.values()]
-  }
-
-  /** Git knows the public hosts only, so a remote on a self-hosted server comes without a provider. */
-  #readRemoteOnOwnHost({ url, domain }: _GitRemote): RepositoryDescriptor | undefined {
-    if (!isSelfHostedIntegration(this.id) || hostnameOf(domain) !== hostnameOf(this.domain)) return undefined
-    const parsed = parseSelfHostedRemote({ url }, providerIdOf(this.id))
-    if (!parsed) return undefined
-    const { owner, project, repo: name } = parsed
-    return { key: [owner, project, name].filter(Boolean).join('/'), owner, name, project }
   }
 
   protected toCommitRepositoryDescriptor({ owner, repo, project }: Hook.RepositoryCoordinate): RepositoryDescriptor {

@@ -11,7 +11,7 @@ import type { InvalidationRequest } from '../connections/catalogue.ts'
 import type { AccountCloud } from '../connections/owner-context.ts'
 import { createProviderConnections } from '../provider-connections.ts'
 
-const toRemote = (url: string) =>
+export const toRemotes = (url: string) =>
   parseRemotes(`origin\t${url} (fetch)\n`, '/repo', matchRemoteProvider.bind(null, builtInRemoteProviders), 'origin')
 
 const flip = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0x55))
@@ -41,7 +41,7 @@ export async function startConnected(
           return String(flip(sealed))
         },
       },
-      getOpenRemotes: async () => openRemotes.flatMap(toRemote),
+      getOpenRemotes: async () => openRemotes.flatMap(toRemotes),
       guardEpoch: () => () => {},
       invalidateProviderList: (request) => invalidations.push(request),
       announce: (providers) => void announced.push(providers),
