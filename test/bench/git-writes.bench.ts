@@ -3,19 +3,25 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { createTestLibrary, type TestLibrary } from '#backend/repos/library/testing/test-library.ts'
+import { createStatusSnapshots } from '#backend/repos/files/status-snapshots.ts'
 import { createGitCredentials } from '#backend/repos/network/git-credentials.ts'
+import { createStatusReads } from '#backend/repos/service/status.ts'
 import { createWorktreeCreation } from '#backend/repos/worktrees/creation.ts'
 import { createWorktreeListing } from '#backend/repos/worktrees/listing.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
-import { temporaryFolder } from '../kit/folders.ts'
+import { temporaryFolder, writeFiles } from '../kit/folders.ts'
 import type { TestRepository } from '../kit/repositories.ts'
 import type { Bench, BenchRow } from './bench.ts'
-import { createLargeRepository } from './large-repository.ts'
+import { createLargeRepository, largeRepositoryFile } from './large-repository.ts'
 
 const bench: Bench = async () => {
   using repository = await createLargeRepository()
   using kit = createTestLibrary()
-  return [...(await measureLog(kit, repository)), await measureCreateWorktree(kit, repository)]
+  return [
+    ...(await measureLog(kit, repository)),
+    await measureCreateWorktree(kit, repository),
+    await measureStatus(kit, repository),
+  ]
 }
 
 export default bench
@@ -93,4 +99,24 @@ async function measureCreateWorktree(
   )
   db.close()
   return { what: 'a worktree created and announced, against git worktree add', ...times, wanted: { atMost: 1.2 } }
+}
+
+async function measureStatus({ library: lib, events }: TestLibrary, repository: TestRepository): Promise<BenchRow> {
+  await repository.git('switch', '--quiet', '--create', 'work')
+  await repository.commit({})
+  const changes = Array.from({ length: 500 }, (_, at) => [
+    largeRepositoryFile(at * 97) + (at % 5 ? '' : '.new'),
+    'changed\n',
+  ])
+  writeFiles(repository.path, Object.fromEntries(changes))
+  const { status } = createStatusReads(
+    { lib, trash: undefined },
+    createStatusSnapshots({ lib, events, onRelease() {} }),
+  )
+  const times = await sideBySide(
+    7,
+    () => status(repository.path, { fresh: true }),
+    () => repository.git('status', '--porcelain=v2', '-z'),
+  )
+  return { what: 'a fresh status with 500 changes, against git status', ...times, wanted: { atMost: 1.5 } }
 }
