@@ -27,19 +27,6 @@ export const noVoiceRuntime = { createVoiceRuntime: () => null, mirrorVoiceRunti
 /** Windows of the desktop have no origin for pages that agents made; the HTTP server serves them. */
 export const noArtifactOrigin = (): void => {}
 
-/** Nothing keeps what was read of a provider, so a write or a change of its connections has nothing to drop. */
-export const noProviderReads = {
-  refresh: async () => {},
-  resetProvider: () => Date.now(),
-  dropAllVisible: () => Date.now(),
-  observeQuota: () => {},
-  notePullRequestWrite() {},
-  invalidateIssueSearches() {},
-  clearObservedWarnings() {},
-  dropPullRequestReadsAfterWrite() {},
-  dropIssueReadsAfterWrite() {},
-}
-
 /** Tasks keep no copies of the pull requests and issues that they are linked to. */
 export const noLinkSnapshots: LinkSnapshots = {
   applyGitHubPullRequestWrite: () => [],
@@ -152,9 +139,6 @@ export const noNativeHooks: NativeHooks | undefined = undefined
 
 /** Tasks list no places, files or links for their agents. */
 export const noTaskResources: ManagerPorts['listTaskResources'] = () => []
-
-/** Nobody notes when a page last read from a git host or a tracker. */
-export const noProviderRequestsServed = (): number | undefined => undefined
 
 /** Nobody tells tasks of the pushes from their worktrees. */
 export const noPushWatcher: PushWatcher = { onGitChanged() {}, dispose() {} }

@@ -223,6 +223,6 @@ export const gitRequests = defineRequestGroup('git', {
     delete: true,
     path: '/git/branch-inventory/remote',
     lane: 'interactive',
-    body: namedBody(['repoId', 'branch', 'remote']),
+    body: namedBody(['repoId', 'branch', 'remote', 'opts']),
   },
 })

@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path'
 import { CancellationError, withTimeout } from '#common/async/cancellation.ts'
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { listLosses, type WorktreeLoss } from '#common/git/deletion-guard.ts'
 import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
 import type { WorktreeDeleteOptions } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
@@ -10,9 +11,9 @@ import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
 import { toGitCommandError } from '../errors/to-git-command-error.ts'
-import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
+import { lockReasonOf, readWorkAtStake, type GuardedPlace } from './deletion-guard.ts'
 import { findRegisteredWorktree, type WorktreeListing } from './listing.ts'
 import { removeWorktree } from './removal.ts'
 import { canonicalKey, worktreeIdOf } from './worktree-entry.ts'
@@ -20,7 +21,19 @@ import { exists, findAdminEntry, notOurFolder } from './worktree-folder.ts'
 
 const stopBudgetMs = 15_000
 
-const lockReasonOf = ({ locked }: GitWorktree): string | undefined => (typeof locked === 'string' ? locked : undefined)
+interface DeletionOptions extends WorktreeDeleteOptions {
+  /** Only frees the space: the tasks keep the worktree, and can have it made again. */
+  reclaim?: boolean
+}
+
+function refusalOf({ kind }: WorktreeLoss, path: string): Error {
+  if (kind === 'uncommitted') return new WorktreeDeleteError({ reason: 'uncommittedChanges' })
+  return commandFailed(
+    kind === 'detached'
+      ? `${path} has commits that are on no branch. Create a branch for them, or confirm the delete.`
+      : `Git cannot tell whether ${path} holds uncommitted changes. Confirm the delete to remove it anyway.`,
+  )
+}
 
 function mayPassLock(reason: string | undefined, { force, taskId, unlock }: WorktreeDeleteOptions): boolean {
   const holder = taskIdOfLockReason(reason)
@@ -41,12 +54,8 @@ export function createWorktreeDeletion(
   const queue = createKeyedQueue()
 
   /** Before anything is stopped. What cannot be read counts as at risk. */
-  async function assertDeletable(
-    repo: RepositoryHandle,
-    path: string,
-    worktree: GitWorktree | undefined,
-    options: WorktreeDeleteOptions,
-  ) {
+  async function assertDeletable(repo: RepositoryHandle, place: GuardedPlace, options: WorktreeDeleteOptions) {
+    const { path, worktree } = place
     if (worktree?.isDefault) throw new WorktreeDeleteError({ reason: 'defaultWorkingTree' })
     if (worktree?.locked && !mayPassLock(lockReasonOf(worktree), options))
       throw new WorktreeLockedError(path, lockReasonOf(worktree))
@@ -62,30 +71,9 @@ export function createWorktreeDeletion(
     )
     if (inner) throw commandFailed(`${path} holds another worktree, ${inner.path}. Delete or move that one first.`)
     if (options.force) return
-    if (await exists(path)) {
-      const status =
-        worktree && !worktree.prunable
-          ? await lib.forRepo(path).status.getStatus({ branch: false, force: true })
-          : undefined
-      if (!status)
-        throw commandFailed(
-          `Git cannot tell whether ${path} holds uncommitted changes. Confirm the delete to remove it anyway.`,
-        )
-      if (status.files.length > 0) throw new WorktreeDeleteError({ reason: 'uncommittedChanges' })
-    }
-    if (worktree?.type !== 'detached' || !worktree.sha) return
-    const { stdout } = await runGit(lib, repo.path, [
-      'rev-list',
-      '-n1',
-      worktree.sha,
-      '--not',
-      '--branches',
-      '--tags',
-      '--remotes',
-      '--',
-    ])
-    if (stdout)
-      throw commandFailed(`${path} has commits that are on no branch. Create a branch for them, or confirm the delete.`)
+    const work = await readWorkAtStake(lib, repo, place, false)
+    const [loss] = listLosses({ ...work, headSha: null }, { deleteBranch: false })
+    if (loss) throw refusalOf(loss, path)
   }
 
   async function endWhatRuns(worktreePath: string): Promise<void> {
@@ -102,7 +90,7 @@ export function createWorktreeDeletion(
   }
 
   /** Takes the worktree from its tasks at once. The pending deletion lets the next start undo that after a crash. */
-  function beginDeletion(repoId: string, worktreeId: string) {
+  function beginDeletion(repoId: string, worktreeId: string, reclaim: boolean | undefined) {
     const bindings = db.getWorktreeBindings(worktreeId)
     const notifyTasks = () =>
       new Set(bindings.map(({ taskId }) => taskId)).forEach((taskId) =>
@@ -111,12 +99,18 @@ export function createWorktreeDeletion(
     const weTombstoned = db.transaction(() => {
       const marked = db.markWorktreeGone(worktreeId)
       db.recordPendingWorktreeDeletion({ worktreeId, repoId, bindings, weTombstoned: marked })
-      for (const { taskId } of bindings) db.removeTaskWorktree(taskId, worktreeId)
+      if (!reclaim) for (const { taskId } of bindings) db.removeTaskWorktree(taskId, worktreeId)
       return marked
     })
     notifyTasks()
     return {
-      complete: () => db.clearPendingWorktreeDeletion(worktreeId),
+      complete() {
+        db.transaction(() => {
+          if (reclaim) db.markWorktreeReclaimed(worktreeId)
+          db.clearPendingWorktreeDeletion(worktreeId)
+        })
+        if (reclaim) notifyTasks()
+      },
       rollBack() {
         db.transaction(() => {
           if (weTombstoned) db.clearWorktreeGone(worktreeId)
@@ -150,14 +144,14 @@ export function createWorktreeDeletion(
     repo: RepositoryHandle,
     repoId: string,
     asked: string,
-    options: WorktreeDeleteOptions,
+    options: DeletionOptions,
   ): Promise<void> {
     const worktree = await findRegisteredWorktree(repo, asked)
     const path = normalizeLocation(worktree?.path ?? asked)
     let deletion: ReturnType<typeof beginDeletion> | undefined
     try {
-      await assertDeletable(repo, path, worktree, options)
-      deletion = beginDeletion(repoId, worktreeIdOf(repoId, path))
+      await assertDeletable(repo, { repoId, path, worktree }, options)
+      deletion = beginDeletion(repoId, worktreeIdOf(repoId, path), options.reclaim)
       await remove(repo, path, worktree, options.force)
       deletion.complete()
       lib.close(path)
@@ -179,12 +173,7 @@ export function createWorktreeDeletion(
     }
   }
 
-  return async (
-    repo: RepositoryHandle,
-    repoId: string,
-    path: string,
-    options: WorktreeDeleteOptions = {},
-  ): Promise<void> => {
+  return async (repo: RepositoryHandle, repoId: string, path: string, options: DeletionOptions = {}): Promise<void> => {
     if (!isAbsolute(path)) throw invalidRequest(`The path of a worktree must be absolute: ${path}`)
     // Not from inside the worktree itself, whose folder goes.
     const main = lib.forRepo(lib.provider.cache.getCommonPath(repo.path))

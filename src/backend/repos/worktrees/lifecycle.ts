@@ -1,6 +1,7 @@
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { createWorktreeCreation } from './creation.ts'
+import { inspectDeletion } from './deletion-guard.ts'
 import { createWorktreeDeletion } from './deletion.ts'
 import { createWorktreeListing, readLockState } from './listing.ts'
 import { createWorktreeRecreation } from './recreation.ts'
@@ -16,6 +17,9 @@ export function createWorktreeLifecycle(parts: GitServiceParts) {
     worktreeCreate: repositoryOperation(lib, creation.create),
     worktreeCreateFromBranch: repositoryOperation(lib, creation.createFromBranch),
     worktreeRecreate: repositoryOperation(lib, createWorktreeRecreation(parts, listing, creation)),
+    worktreeInspectDeletion: repositoryOperation(lib, (repo, repoId: string, path: string, excludeTaskId?: string) =>
+      inspectDeletion(parts, repo, repoId, path, excludeTaskId),
+    ),
     worktreeDelete: repositoryOperation(lib, createWorktreeDeletion(parts, listing)),
 
     worktreeLockState: repositoryOperation(lib, readLockState),

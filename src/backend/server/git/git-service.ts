@@ -47,13 +47,14 @@ export function createGitServices(
     getEnvironment,
     logger,
   })
+  const remoteAccess = createRemoteAccess({ lib, credentials, lookupProviderGitCredential, getEnvironment, logger })
   const git = createGitService({
     lib,
     db,
     events,
     logger,
     credentials,
-    remoteAccess: createRemoteAccess({ lib, credentials, lookupProviderGitCredential, getEnvironment, logger }),
+    remoteAccess,
     signing: createSigning({ events, logger, getEnvironment }),
     trash,
     stopWhatRunsIn,
@@ -61,5 +62,5 @@ export function createGitServices(
   })
   const fileSearch = createFileSearch({ listWorktreeFiles: git.listWorktreeFiles, logger })
   onRelease(() => fileSearch.dispose())
-  return { git, fileSearch, folderFiles: createFolderFileIndex({ listRepoFiles: git.listRepoFiles }) }
+  return { git, remoteAccess, fileSearch, folderFiles: createFolderFileIndex({ listRepoFiles: git.listRepoFiles }) }
 }

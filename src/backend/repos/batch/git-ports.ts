@@ -1,0 +1,92 @@
+import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import { requireRepo } from '../catalog/registry.ts'
+import { hasGitErrorCode } from '../errors/git-command-error.ts'
+import { readCurrentHead } from '../facade/current-head.ts'
+import { repositoryOperation } from '../facade/repository-operation.ts'
+import { runGit } from '../facade/run-git.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { findPublishTarget, findPushDestination } from '../network/push.ts'
+import type { GitService } from '../service/git-service.ts'
+import type { GitServiceParts } from '../service/parts.ts'
+import type { BatchUpdatePorts, PublishCapture } from './ports.ts'
+
+interface Neighbours
+  extends Pick<GitServiceParts, 'lib' | 'db' | 'events' | 'remoteAccess'>, Pick<BatchUpdatePorts, 'sync'> {
+  git: GitService
+}
+
+/** Not merely an upstream: a branch that tracks its base must never be pushed onto it. */
+async function isPushedToUpstream(repo: RepositoryHandle, name: string): Promise<boolean> {
+  const branch = await repo.branches.getBranch(name, { force: true })
+  const destination = branch && (await findPushDestination(repo, branch))
+  return destination !== undefined && destination.remote === branch?.upstream?.remote
+}
+
+/** The batch update's ports, on real repositories. */
+export function createBatchUpdatePorts({ lib, db, git, events, remoteAccess, sync }: Neighbours): BatchUpdatePorts {
+  const mainPath = (repoId: string) => requireRepo(db, repoId).path
+  const branchHasUpstream = repositoryOperation(lib, isPushedToUpstream)
+
+  return {
+    sync,
+    mainPath,
+    branchHasUpstream,
+    listWorktrees: (repoId) => db.listWorktrees(requireRepo(db, repoId).id),
+    discoverUnregistered: (repoId) => git.worktreeDiscover(mainPath(repoId), repoId, { fresh: true }),
+    syncPreferences: (repoId) => db.syncPreferences(repoId),
+    emit: (run) => void events.emit('sync-batch-progress', run),
+    isLeaseRejection: (error) => hasGitErrorCode(error, 'PUSH_LEASE_REJECTED'),
+
+    readBranchTip: repositoryOperation(lib, (repo, branch: string) =>
+      repo.refs.validateReference(headsPrefix + branch, { force: true }),
+    ),
+
+    branchCheckoutPath: repositoryOperation(lib, async (repo, branch: string) => {
+      const worktrees = await repo.worktrees.getWorktrees({ force: true })
+      return worktrees.find(({ branchName }) => branchName === branch)?.path
+    }),
+
+    readCheckout: repositoryOperation(lib, async (repo) => {
+      const [head, status, isPaused] = await Promise.all([
+        readCurrentHead(repo, { sha: true, force: true }),
+        repo.status.getStatus({ branch: false, force: true }),
+        repo.pausedOps.hasPausedOperation(),
+      ])
+      if (!head || !status) return undefined
+      return {
+        dirty: isPaused || status.files.length > 0,
+        detached: !head.branch,
+        branch: head.branch,
+        headSha: head.sha,
+      }
+    }),
+
+    async capturePush(path, branch, sourceSha, mode, beforeSha) {
+      if (!(await branchHasUpstream(path, branch)))
+        return { outcome: 'no-upstream', error: 'No existing published upstream branch.' }
+      return git.prepareSyncPushLease(path, { branch, expectedLocalSha: sourceSha, mode, resultSha: beforeSha })
+    },
+
+    capturePublish: repositoryOperation(lib, async (repo, branch: string) => {
+      const target = await findPublishTarget(repo, await repo.branches.getBranch(branch))
+      if (!target) return undefined
+      refuseOptionLike(target.remote)
+      const { stdout } = await remoteAccess.withRemote(repo, target.remote, 'user', ({ env }) =>
+        runGit(lib, repo.path, ['ls-remote', '--refs', target.remote, headsPrefix + target.branch], { env }),
+      )
+      return { remote: target.remote, remoteBranch: target.branch, blocked: stdout !== '' }
+    }),
+
+    push: (path, branch, lease, force) => git.push(path, { branch, lease, force }),
+
+    publish: repositoryOperation(lib, async (repo, branch: string, target: PublishCapture, sha: string) => {
+      const { remote, remoteBranch } = target
+      // The empty lease: only while the remote has no such branch.
+      await remoteAccess.withRemote(repo, remote, 'user', (run) =>
+        repo.operations.push({ branch, remote, remoteBranch, sha, expectedRemoteSha: '' }, run),
+      )
+      await repo.branches.setUpstreamBranch(branch, `${remote}/${remoteBranch}`)
+    }),
+  }
+}

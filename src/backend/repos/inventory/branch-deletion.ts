@@ -1,0 +1,77 @@
+import type { DeleteLocalBranchOptions } from '#common/git/branch-inventory.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { deleteRemoteBranchAt } from '../network/leased-delete.ts'
+import { BranchInventoryError, requireBaseFor } from './branch-refusals.ts'
+import type { createLandedCheck } from './landed-check.ts'
+import { operationById, type InventoryParts } from './parts.ts'
+
+/** Deleting branches behind guards that refuse to lose work. */
+export function createBranchDeletion(
+  parts: Pick<InventoryParts, 'lib' | 'db' | 'logger' | 'remoteAccess'>,
+  checkLanded: ReturnType<typeof createLandedCheck>,
+) {
+  async function refuseBase(repo: RepositoryHandle, branch: string) {
+    const base = await requireBaseFor(parts, repo, branch)
+    if (branch !== base.nameWithoutRemote) return base
+    throw new BranchInventoryError('base-branch', `'${branch}' is the base branch, and cannot be deleted here`)
+  }
+
+  async function deleteLocalBranch(
+    repo: RepositoryHandle,
+    _repoId: string,
+    branch: string,
+    { force, requireLanded, expected }: DeleteLocalBranchOptions = {},
+  ): Promise<void> {
+    const base = await refuseBase(repo, branch)
+    const holder = (await repo.worktrees.getWorktrees({ force: true })).find(({ branchName }) => branchName === branch)
+    if (holder) {
+      const worktreePath = normalizeLocation(holder.path)
+      throw new BranchInventoryError('checked-out', `'${branch}' is checked out in ${worktreePath}`, { worktreePath })
+    }
+
+    const ref = headsPrefix + branch
+    async function refuseMoved(checkedTip: string) {
+      if ((await repo.refs.validateReference(ref, { force: true })) !== checkedTip)
+        throw new BranchInventoryError('moved', `'${branch}' changed after it was checked`)
+    }
+    const deleteAt = (checkedTip: string) =>
+      repo.refs.deleteReference(ref, { expected: checkedTip }).catch(async (err: unknown) => {
+        await refuseMoved(checkedTip)
+        throw err
+      })
+
+    if (expected) await refuseMoved(expected)
+    if (!requireLanded)
+      return force && expected ? deleteAt(expected) : repo.branches.deleteLocalBranch(branch, { force })
+    const check = await checkLanded(repo, ref, base.ref)
+    if (!check?.landed) throw new BranchInventoryError('not-landed', `'${branch}' has work that is not in ${base.name}`)
+    await deleteAt(check.tip)
+  }
+
+  async function deleteRemoteBranch(
+    repo: RepositoryHandle,
+    _repoId: string,
+    branch: string,
+    remote: string,
+    { expected }: { expected?: string } = {},
+  ): Promise<void> {
+    if (!(await repo.remotes.getRemoteNames()).includes(remote)) throw invalidRequest(`Unknown remote: '${remote}'`)
+    await refuseBase(repo, branch)
+    if (!expected) {
+      // By its full name: a short one would also delete a tag of that name.
+      return parts.remoteAccess.withRemote(repo, remote, 'user', (run) =>
+        repo.branches.deleteRemoteBranch(headsPrefix + branch, remote, run),
+      )
+    }
+    if ((await deleteRemoteBranchAt(parts, repo, { remote, branch }, expected)) === 'moved')
+      throw new BranchInventoryError('moved', `'${branch}' moved on ${remote} after it was checked`)
+  }
+
+  return {
+    deleteLocalBranch: operationById(parts, deleteLocalBranch),
+    deleteRemoteBranch: operationById(parts, deleteRemoteBranch),
+  }
+}

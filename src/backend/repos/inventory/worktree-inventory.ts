@@ -1,0 +1,160 @@
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import type { BranchEvidence } from '#common/git/branch-inventory.ts'
+import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import type {
+  UpstreamState,
+  WorktreeActivity,
+  WorktreeInspection,
+  WorktreeInventory,
+  WorktreeInventoryEntry,
+} from '#common/git/worktree-inventory.ts'
+import { isAtOrBelow } from '#backend/git/paths.ts'
+import type { _GitBranch } from '#backend/git/records/branch.ts'
+import { toGitCommandError } from '../errors/to-git-command-error.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { describeUninspected, readWorkAtStake, type GuardedPlace } from '../worktrees/deletion-guard.ts'
+import { worktreeIdOf } from '../worktrees/worktree-entry.ts'
+import { checkAgainstBase } from './base-check.ts'
+import { readBranchFacts } from './branch-facts.ts'
+import { listBranchPullRequestLinks, readLatestActivity, toPullRequestOutcomes } from './checkout-activity.ts'
+import { findInventoryBase } from './inventory-base.ts'
+import { operationById, type InventoryParts } from './parts.ts'
+
+const maxRepositoriesAtOnce = 4
+const maxInspectionsAtOnce = 3
+/** Working files change unseen, so what an inspection found is shown only this long. */
+const inspectionLifetimeMs = 5 * 60_000
+const dayMs = 24 * 60 * 60_000
+
+function upstreamStateOf(branch: _GitBranch | undefined): UpstreamState {
+  if (!branch?.upstream) return { kind: 'none' }
+  const { missing, state } = branch.upstream
+  return missing ? { kind: 'gone' } : { kind: 'counts', toPush: state.ahead, toPull: state.behind }
+}
+
+function activityOf(guard: WorktreeDeletionGuard, liveSessions: number, isFinished: boolean): WorktreeActivity {
+  if (liveSessions > 0) return 'active'
+  if (isFinished) return 'finished'
+  return guard.otherTasks.length > 0 ? 'in-task' : 'unclaimed'
+}
+
+/**
+ * The worktrees of all repositories. Listing runs a few commands for each repository and none for a worktree; what
+ * needs git in the worktree waits until a view asks to inspect it.
+ */
+export function createWorktreeInventory(parts: Omit<InventoryParts, 'remoteAccess'>) {
+  const { lib, db, git, events, logger, pullRequests, listLiveSessionPaths } = parts
+  const inspections = new Map<string, WorktreeInspection>()
+  /** Also of worktrees that discovery has not given a row yet. */
+  let listedRepoIds = new Map<string, string>()
+
+  async function listPlaces(repo: RepositoryHandle, repoId: string, fresh: boolean): Promise<GuardedPlace[]> {
+    const shown = await git.worktreeDiscover(repo.path, repoId, { fresh })
+    const byId = new Map((await repo.worktrees.getWorktrees()).map((one) => [worktreeIdOf(repoId, one.path), one]))
+    return shown.filter(({ bare }) => !bare).map(({ id, path }) => ({ repoId, path, worktree: byId.get(id) }))
+  }
+
+  function withKnownInspection(guard: WorktreeDeletionGuard): WorktreeInspection {
+    const { worktreeId, lock, otherTasks, headSha, branch } = guard
+    const known = inspections.get(worktreeId)
+    return known?.guard.headSha === headSha && known.guard.branch === branch
+      ? { ...known, guard: { ...known.guard, lock, otherTasks } }
+      : { worktreeId, guard, baseCheck: null, inspectedAt: null }
+  }
+
+  const listRepository = operationById(parts, async (repo, repoId, repoName: string, fresh: boolean) => {
+    const [places, base] = await Promise.all([listPlaces(repo, repoId, fresh), findInventoryBase(parts, repo)])
+    const { branches, mergedBranches } = await readBranchFacts(logger, repo, base, { remotes: false })
+    const localBranches = new Map(branches.filter(({ remote }) => !remote).map((branch) => [branch.name, branch]))
+    const sessionPaths = listLiveSessionPaths()
+
+    async function toEntry(place: GuardedPlace): Promise<WorktreeInventoryEntry> {
+      const guard = describeUninspected(db, place)
+      const { path } = place
+      const branch = guard.branch === null ? undefined : localBranches.get(guard.branch)
+      const links = branch ? listBranchPullRequestLinks(db, guard.worktreeId, branch.name) : []
+      const evidence: BranchEvidence[] = []
+      if (base && branch && branch.name !== base.nameWithoutRemote && mergedBranches.has(branch.refName))
+        evidence.push({ kind: 'branchMerged', base: base.name })
+      if (branch?.upstream?.missing) evidence.push({ kind: 'upstreamGone' })
+      evidence.push(...links.flatMap(toPullRequestOutcomes))
+      const { lastModifiedAt, agentLastActivityAt } = branch?.metadata ?? {}
+      const activeAt = await readLatestActivity(lib.forRepo(path), [branch?.date, lastModifiedAt, agentLastActivityAt])
+      const liveSessions = sessionPaths.filter((sessionPath) => isAtOrBelow(sessionPath, path)).length
+      return {
+        ...withKnownInspection(guard),
+        repoId,
+        repoName,
+        path,
+        branch: guard.branch,
+        activity: activityOf(guard, liveSessions, evidence.length > 0),
+        liveSessions,
+        lastActivityAt: activeAt ? new Date(activeAt).toISOString() : null,
+        idleDays: activeAt ? Math.max(0, Math.floor((Date.now() - activeAt) / dayMs)) : null,
+        upstream: guard.branch === null ? null : upstreamStateOf(branch),
+        evidence,
+        taskIds: db.boundTaskIds(guard.worktreeId),
+        pullRequestUrls: links.map(({ url }) => url),
+      }
+    }
+    return Promise.all(places.map(toEntry))
+  })
+
+  async function inspect(repo: RepositoryHandle, place: GuardedPlace): Promise<WorktreeInspection> {
+    const inspectedAt = new Date().toISOString()
+    const uninspected = describeUninspected(db, place)
+    const { worktreeId, branch } = uninspected
+    const warn = (err: unknown) => {
+      logger.warn('worktree inspection failed', { worktreePath: place.path, err })
+      return null
+    }
+    const [work, baseCheck] = await Promise.all([
+      readWorkAtStake(lib, repo, place, true).catch(warn),
+      branch === null ? null : checkAgainstBase(lib.forRepo(place.path), branch).catch(warn),
+    ])
+    const [guard] = await pullRequests.withBranchPullRequests([{ ...uninspected, ...work }])
+    const inspection = { worktreeId, guard: guard!, baseCheck, inspectedAt }
+    inspections.set(worktreeId, inspection)
+    events.emit('worktree-inventory-inspected', inspection)
+    return inspection
+  }
+
+  const inspectInRepository = operationById(parts, async (repo, repoId, ids: ReadonlySet<string>) => {
+    const places = (await listPlaces(repo, repoId, true)).filter(({ path }) => ids.has(worktreeIdOf(repoId, path)))
+    const outcomes = await mapSettledWithConcurrency(places, maxInspectionsAtOnce, (place) => inspect(repo, place))
+    return outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []))
+  })
+
+  return {
+    async listWorktreeInventory({ forceRefresh = false } = {}): Promise<WorktreeInventory> {
+      for (const [id, { inspectedAt }] of inspections)
+        if (forceRefresh || Date.now() - Date.parse(inspectedAt!) > inspectionLifetimeMs) inspections.delete(id)
+      const repos = db.getRepos()
+      const outcomes = await mapSettledWithConcurrency(repos, maxRepositoriesAtOnce, ({ id, name }) =>
+        listRepository(id, name, forceRefresh),
+      )
+      const entries = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []))
+      listedRepoIds = new Map(entries.map(({ worktreeId, repoId }) => [worktreeId, repoId]))
+      const unreadableRepos = repos.flatMap(({ id, path }, at) => {
+        const outcome = outcomes[at]!
+        if (outcome.status === 'fulfilled') return []
+        const { code, message } = toGitCommandError(outcome.reason, path)
+        return { repoId: id, code, error: message }
+      })
+      return { entries, unreadableRepos }
+    },
+
+    async inspectWorktreeInventory(worktreeIds: readonly string[]): Promise<WorktreeInspection[]> {
+      const repoIdOf = new Map([...db.listWorktrees().map(({ id, repoId }) => [id, repoId] as const), ...listedRepoIds])
+      const found: WorktreeInspection[] = []
+      for (const [repoId, ids] of Map.groupBy(worktreeIds, (id) => repoIdOf.get(id))) {
+        if (repoId === undefined) continue
+        await inspectInRepository(repoId, new Set(ids)).then(
+          (inspected) => found.push(...inspected),
+          (err: unknown) => logger.warn('worktree inspection failed', { repoId, err }),
+        )
+      }
+      return found
+    },
+  }
+}

@@ -1,0 +1,132 @@
+import type { UnpushedWork, WorktreeDeletionGuard, WorktreeLock } from '#common/git/deletion-guard.ts'
+import { isZeroSha } from '#common/git/revisions.ts'
+import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
+import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import type { GitWorktree } from '#backend/git/records/worktree.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
+import { countUnlandedOnTarget } from '../facade/landed-count.ts'
+import { runGit } from '../facade/run-git.ts'
+import type { GitLibrary } from '../library/git-library.ts'
+import type { RepositoryHandle } from '../library/repository-handle.ts'
+import { findPushDestination } from '../network/push.ts'
+import { findRegisteredWorktree } from './listing.ts'
+import { worktreeIdOf } from './worktree-entry.ts'
+import { exists } from './worktree-folder.ts'
+
+/** A folder, and git's entry for it where git has one. */
+export interface GuardedPlace {
+  repoId: string
+  path: string
+  worktree: GitWorktree | undefined
+}
+
+type WorkAtStake = Pick<WorktreeDeletionGuard, 'uncommittedFiles' | 'unpushed'>
+
+const unreadable: WorkAtStake = { uncommittedFiles: 0, unpushed: { kind: 'unavailable' } }
+const noBranchWork: UnpushedWork = { kind: 'no-upstream', localCommits: 0 }
+
+export const lockReasonOf = ({ locked }: GitWorktree): string | undefined =>
+  typeof locked === 'string' ? locked : undefined
+
+const headOf = (worktree: GitWorktree | undefined) => (worktree?.sha && !isZeroSha(worktree.sha) ? worktree.sha : null)
+
+/** Everything is read afresh: somebody is about to act on it. */
+export async function inspectDeletion(
+  { lib, db }: { lib: GitLibrary; db: AppDatabase },
+  repo: RepositoryHandle,
+  repoId: string,
+  asked: string,
+  excludeTaskId?: string,
+): Promise<WorktreeDeletionGuard> {
+  const worktree = await findRegisteredWorktree(repo, asked)
+  const place = { repoId, path: normalizeLocation(worktree?.path ?? asked), worktree }
+  return { ...describeUninspected(db, place, excludeTaskId), ...(await readWorkAtStake(lib, repo, place, true)) }
+}
+
+/** The guard as far as it is known without running git in the worktree. */
+export function describeUninspected(
+  db: AppDatabase,
+  { repoId, path, worktree }: GuardedPlace,
+  excludeTaskId?: string,
+): WorktreeDeletionGuard {
+  const worktreeId = worktreeIdOf(repoId, path)
+  return {
+    repoId,
+    worktreeId,
+    worktreePath: path,
+    isMainWorktree: worktree?.isDefault ?? false,
+    lock: worktree?.locked ? describeLock(db, lockReasonOf(worktree) ?? null, excludeTaskId) : null,
+    otherTasks: db.getTasksForWorktree(worktreeId).filter(({ taskId }) => taskId !== excludeTaskId),
+    branch: worktree?.branchName ?? null,
+    headSha: headOf(worktree),
+    ...unreadable,
+  }
+}
+
+function describeLock(db: AppDatabase, reason: string | null, askingTaskId: string | undefined): WorktreeLock {
+  const taskId = taskIdOfLockReason(reason)
+  if (taskId === undefined) return { kind: 'foreign', reason, task: null }
+  const holder = db.getTask(taskId)
+  // A task that this profile does not know may be another profile's, and at work.
+  if (!holder) return { kind: 'task', reason, task: null }
+  const kind = taskId === askingTaskId ? 'ownTask' : holder.status === 'archived' ? 'staleTask' : 'task'
+  return { kind, reason, task: { taskId, taskName: holder.name } }
+}
+
+/** Without `ofBranch`, only what goes with the folder: a branch that stays loses nothing. */
+export async function readWorkAtStake(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  place: GuardedPlace,
+  ofBranch: boolean,
+): Promise<WorkAtStake> {
+  const { path, worktree } = place
+  const isOnDisk = await exists(path)
+  if (isOnDisk && (!worktree || worktree.prunable)) return unreadable
+  const checkout = isOnDisk ? lib.forRepo(path) : undefined
+  const head = headOf(worktree)
+
+  async function readUnpushed(): Promise<UnpushedWork> {
+    if (!head) return noBranchWork
+    const branch = worktree?.branchName
+    if (!branch) return { kind: 'detached', localCommits: await countOnlyAt(lib, repo, head) }
+    return ofBranch ? readBranchWork(lib, repo, checkout, branch, head) : noBranchWork
+  }
+
+  const [status, unpushed] = await Promise.all([
+    checkout ? checkout.status.getStatus({ branch: false, force: true, untracked: 'all' }) : { files: [] },
+    readUnpushed(),
+  ])
+  return status ? { uncommittedFiles: status.files.length, unpushed } : unreadable
+}
+
+async function readBranchWork(
+  lib: GitLibrary,
+  repo: RepositoryHandle,
+  checkout: RepositoryHandle | undefined,
+  name: string,
+  head: string,
+): Promise<UnpushedWork> {
+  const branch = await repo.branches.getBranch(name, { force: true })
+  // A branch that merely tracks its base is not published.
+  if (branch?.upstream && (await findPushDestination(repo, branch)))
+    return { kind: 'counts', aheadBy: branch.sha === head ? branch.upstream.state.ahead : null }
+
+  const own = await countOnlyAt(lib, repo, head, name)
+  if (!own || !checkout) return { kind: 'no-upstream', localCommits: own }
+  const { count, landedOn, base } = await countUnlandedOnTarget(lib, checkout, name, own)
+  // The default branch is its own base, and has not landed anywhere by that.
+  if (base?.ref === name || base?.ref === headsPrefix + name) return { kind: 'no-upstream', localCommits: own }
+  return { kind: 'no-upstream', localCommits: Math.min(count, own), ...(landedOn && { landedOn }) }
+}
+
+/** The commits up to `head` that no branch, tag or remote holds, `ownBranch` aside. */
+function countOnlyAt(lib: GitLibrary, repo: RepositoryHandle, head: string, ownBranch?: string) {
+  const holders = [...(ownBranch ? [`--exclude=${ownBranch}`] : []), '--branches', '--tags', '--remotes']
+  return runGit(lib, repo.path, ['rev-list', '--count', head, '--not', ...holders, '--']).then(
+    ({ stdout }) => (/^\d+\s*$/.test(stdout) ? Number(stdout) : null),
+    degradeTo(null, 'countOnlyAt'),
+  )
+}

@@ -1,0 +1,139 @@
+import { expect, test, vi } from 'vitest'
+import { branchItemId, type BatchUpdateOptions } from '#common/git/batch-update.ts'
+import { createBatchUpdateService } from '#backend/repos/batch/batch-update-service.ts'
+import { createBatchUpdatePorts } from '#backend/repos/batch/git-ports.ts'
+import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { openGitPage } from './testing/git-page.ts'
+
+/** The branches lag one commit behind `main`. The engine is plain git; all other ports are the real ones. */
+async function openBatch(published: string[], unpublished: string[] = []) {
+  const page = await openGitPage()
+  const { repository, root, repoId, path } = page
+  for (const name of published) await repository.addBranch(name, { [name]: name })
+  const remote = await repository.addRemote()
+  for (const name of unpublished) await repository.addBranch(name, { [name]: name })
+  await repository.commit({ clashing: 'of main' })
+
+  const hooks = { afterUpdate: async (_branch: string): Promise<unknown> => undefined }
+  function sync(at: string): BranchSyncEngine {
+    const git = (...args: string[]) => repository.git('-C', at, ...args)
+    return {
+      status: async (branch) => ({ locked: branch === 'busy', state: 'idle', hasResolved: false }),
+      async detect(_target, branch) {
+        const [behind, ahead] = (await git('rev-list', '--left-right', '--count', `main...${branch}`)).split('\t')
+        return { target: 'main', behind: Number(behind), ahead: Number(ahead), conflicts: branch === 'clashing' }
+      },
+      async update({ branch, onto }) {
+        await git('rebase', onto, branch)
+        if (at === path) await git('switch', 'main')
+        await hooks.afterUpdate(branch)
+        return 'updated'
+      },
+      async rollback(branch) {
+        await git('update-ref', `refs/heads/${branch}`, `${branch}@{1}`)
+      },
+    }
+  }
+  const batch = createBatchUpdateService(createBatchUpdatePorts({ ...root, sync }))
+
+  async function runToEnd(ids: string[], options?: BatchUpdateOptions) {
+    const { id } = await batch.runBatchUpdate(repoId, ids, options)
+    await vi.waitFor(() => expect(batch.getBatchUpdateRun(id)?.state).toBe('completed'))
+    return batch.getBatchUpdateRun(id)!
+  }
+  async function addWorktree(branch: string) {
+    const at = await repository.addWorktree(branch)
+    const listed = await root.git.worktreeDiscover(path, repoId, { fresh: true })
+    return { at, id: listed.find((worktree) => worktree.branch === branch)!.id }
+  }
+  const remoteTip = (branch: string) => repository.git('-C', remote, 'rev-parse', branch)
+  return { ...page, remote, batch, hooks, runToEnd, addWorktree, remoteTip }
+}
+
+test('the plan says what would become of each item', async () => {
+  const { batch, repoId, repository, addWorktree } = await openBatch(
+    ['pushed', 'dirty', 'clashing', 'busy'],
+    ['fresh', 'taken', 'on-base'],
+  )
+  const dirty = await addWorktree('dirty')
+  writeFiles(dirty.at, { unsaved: '' })
+  await repository.git('push', 'origin', 'taken')
+  await repository.git('branch', 'current')
+  await repository.git('branch', '-u', 'origin/main', 'on-base')
+  const branches = ['pushed', 'fresh', 'taken', 'current', 'dirty', 'clashing', 'busy', 'missing', 'pushed']
+  const ids = [...branches.map(branchItemId), dirty.id, 'unknown']
+
+  const plan = await batch.planBatchUpdate(repoId, ids, { push: true, publish: true })
+  expect(plan.map(({ verdict, reason, push }) => `${reason ?? verdict} ${push}`)).toEqual([
+    'will-update will-push',
+    'will-update will-publish',
+    'will-update publish-blocked',
+    'will-publish will-publish',
+    ...['checked-out', 'conflict', 'locked', 'gone', 'dirty', 'gone'].map((reason) => `${reason} off`),
+  ])
+  expect(plan[0]).toMatchObject({ behind: 1, ahead: 1, pushTarget: { remote: 'origin', branch: 'pushed' } })
+  const [onBase] = await batch.planBatchUpdate(repoId, [branchItemId('on-base')], { push: true })
+  expect(onBase).toMatchObject({ upstream: false, push: 'no-upstream' })
+})
+
+test('a run pushes and publishes only what was previewed, and never over new commits', async () => {
+  const names = ['pushed', 'raced', 'redirected', 'broken', 'fresh', 'taken']
+  const { repository, remote, hooks, runToEnd, remoteTip, record } = await openBatch(names.slice(0, 4), names.slice(4))
+  await repository.git('push', 'origin', 'taken')
+  hooks.afterUpdate = async (branch) => {
+    if (branch === 'broken') throw new Error('It broke')
+    if (branch === 'raced') await repository.git('-C', remote, 'update-ref', 'refs/heads/raced', 'taken')
+  }
+  const progress = record('sync-batch-progress')
+  const pushTargets = Object.fromEntries(
+    names.map((name) => [branchItemId(name), { remote: 'origin', branch: name === 'redirected' ? 'other' : name }]),
+  )
+
+  const { items } = await runToEnd(names.map(branchItemId), { push: true, publish: true, pushTargets })
+  expect(items).toMatchObject([
+    { status: 'updated', push: 'pushed', afterSha: await remoteTip('pushed') },
+    { status: 'updated', push: 'remote-changed' },
+    { push: 'push-rejected', message: 'The push destination changed since the preview; nothing was pushed.' },
+    { status: 'failed', message: 'It broke' },
+    { status: 'updated', push: 'published', afterSha: await remoteTip('fresh') },
+    { push: 'push-rejected', message: 'origin/taken already exists; nothing was published.' },
+  ])
+  expect(await repository.git('rev-parse', '--abbrev-ref', 'fresh@{u}')).toBe('origin/fresh')
+  expect(progress.slice(0, 3).map((run) => run.items[0]!.status)).toEqual(['pending', 'running', 'updated'])
+})
+
+test('single items are pushed or rolled back after the run', async () => {
+  const { batch, repoId, repository, runToEnd, addWorktree, remoteTip } = await openBatch(['a', 'b', 'c'])
+  const moved = await addWorktree('c')
+  const [a, b] = [branchItemId('a'), branchItemId('b')]
+  const running = runToEnd([a, b, moved.id])
+  await expect(batch.runBatchUpdate(repoId, [a])).rejects.toMatchObject({ code: 'batch-update-in-progress' })
+  const { id, items } = await running
+
+  const pushing = batch.pushItem(id, a)
+  await expect(batch.pushItem(id, a)).rejects.toThrow('a is already being updated.')
+  await pushing
+  expect(await remoteTip('a')).toBe(items[0]!.afterSha)
+  await expect(batch.pushItem(id, a)).rejects.toThrow('a has no push to send.')
+  await batch.rollbackItem(id, b)
+  expect(await repository.git('rev-parse', 'b')).toBe(items[1]!.beforeSha)
+  await expect(batch.pushItem(id, b)).rejects.toThrow('b was rolled back.')
+  await repository.git('-C', moved.at, 'commit', '--allow-empty', '-m', 'Later')
+  await expect(batch.pushItem(id, moved.id)).rejects.toThrow('c moved since the update; nothing was pushed.')
+})
+
+test('pages start, find and dismiss runs, and only the last twenty are kept', async () => {
+  const { connect, repoId, root } = await openGitPage()
+  const { sync } = connect('owner')
+  const ids: string[] = []
+  for (let count = 0; count < 23; count++) {
+    ids.push((await sync.runBatchUpdate(repoId, ['unknown'])).id)
+    await vi.waitFor(async () => expect((await sync.getLatestBatchUpdateRun(repoId))?.state).toBe('completed'))
+  }
+  expect(ids.filter((id) => !root.batchUpdates.getBatchUpdateRun(id))).toEqual(ids.slice(0, 2))
+  await expect(sync.rollbackBatchItem(ids[22]!, 'unknown')).rejects.toThrow('unknown has nothing to roll back.')
+  await expect(sync.dismissBatchUpdateRun(ids[0]!)).rejects.toThrow('This batch update is no longer available.')
+  await sync.dismissBatchUpdateRun(ids[22]!)
+  expect(await sync.getLatestBatchUpdateRun(repoId)).toBeNull()
+})

@@ -1,0 +1,208 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
+import { writeFiles, type Files } from '#test/kit/folders.ts'
+import { cloneRepository } from '#test/kit/repositories.ts'
+import { openGitPage, outcomeOf } from './testing/git-page.ts'
+
+async function openWithRemote() {
+  const page = await openGitPage()
+  const { repository, git, path, repoId, folder } = page
+  const remote = await repository.addRemote()
+  await repository.git('remote', 'set-head', 'origin', 'main')
+
+  async function addWorktree(branch: string, ...commits: Files[]) {
+    const at = join(folder, 'worktrees', branch)
+    const { worktrees } = await git.createWorktree(path, repoId, { path: at, branch, baseBranch: 'main' })
+    const run = (...args: string[]) => repository.git('-C', at, ...args)
+    async function commit(files: Files) {
+      writeFiles(at, files)
+      await run('add', '-A')
+      await run('commit', '-m', `Work on ${branch}`)
+    }
+    for (const files of commits) await commit(files)
+    const { id } = worktrees.find((worktree) => worktree.branch === branch)!
+    return { at, id, run, commit, target: { repoId, worktreePath: at } }
+  }
+
+  async function squashMerge(branch: string) {
+    await repository.git('merge', '--squash', branch)
+    await repository.commit({}, `Squashed ${branch}`)
+    await repository.git('push', 'origin', 'main')
+  }
+  return { ...page, remote, addWorktree, squashMerge }
+}
+
+test('the guard follows a branch from local work to landed, and counts the unreadable as at risk', async () => {
+  const { git, path, repoId, root, addWorktree, squashMerge } = await openWithRemote()
+  const { at, id, run, commit } = await addWorktree('topic', { a: '1' }, { b: '2' })
+  const [own, other] = ['Own', 'Other'].map((name) => root.db.createTask({ name, prompt: '' }))
+  for (const task of [own!, other!]) root.db.addTaskWorktree(task.id, repoId, id, 'topic', {})
+  await run('worktree', 'lock', '--reason', taskLockReason(other!.id), at)
+  await run('config', 'status.showUntrackedFiles', 'no')
+  writeFiles(at, { 'new/one': '', 'new/two': '' })
+  const inspect = () => git.inspectWorktreeDeletion(path, repoId, at, own!.id)
+  const otherTask = { taskId: other!.id, taskName: 'Other' }
+  expect(await inspect()).toMatchObject({
+    branch: 'topic',
+    uncommittedFiles: 2,
+    unpushed: { kind: 'no-upstream', localCommits: 2 },
+    otherTasks: [otherTask],
+    lock: { kind: 'task', task: otherTask },
+  })
+
+  await squashMerge('topic')
+  expect((await inspect()).unpushed).toEqual({ kind: 'no-upstream', localCommits: 0, landedOn: expect.any(String) })
+  await run('push', '-u', 'origin', 'topic')
+  await commit({ c: '3' })
+  expect((await inspect()).unpushed).toEqual({ kind: 'counts', aheadBy: 1 })
+  await run('switch', '--detach')
+  await commit({ d: '4' })
+  expect((await inspect()).unpushed).toEqual({ kind: 'detached', localCommits: 1 })
+  writeFileSync(join(path, '.git/worktrees/topic/index'), 'damaged')
+  expect((await inspect()).unpushed).toEqual({ kind: 'unavailable' })
+})
+
+test('a reclaim keeps what is dirty, locked or unpushed; force takes the named ones and passes no lock', async () => {
+  const { git, path, repoId, root, repository, addWorktree } = await openWithRemote()
+  const clean = await addWorktree('clean')
+  const dirty = await addWorktree('dirty')
+  const locked = await addWorktree('locked')
+  const unpushed = await addWorktree('unpushed', { a: '1' })
+  const twin = await addWorktree('twin')
+  await twin.run('reset', '--hard', 'unpushed')
+  writeFiles(dirty.at, { unsaved: 'work' })
+  await repository.git('worktree', 'lock', '--reason', 'On a stick', locked.at)
+  const task = root.db.createTask({ name: 'Task', prompt: '' })
+  root.db.addTaskWorktree(task.id, repoId, clean.id, 'clean', {})
+
+  const targets = [{ repoId, worktreePath: path }, ...[clean, dirty, locked, twin, unpushed].map((one) => one.target)]
+  expect(await git.reclaimWorktrees(targets, { deleteBranches: true })).toMatchObject({
+    removed: [clean, twin].map(({ id }) => ({ worktreeId: id, branchDeleted: true })),
+    skipped: [
+      { kind: 'main-worktree' },
+      { kind: 'at-risk', loss: [{ kind: 'uncommitted', count: 1 }], liveSessions: 0 },
+      { kind: 'locked', reason: 'On a stick', orvaneTask: false },
+      { kind: 'at-risk', loss: [{ kind: 'branchLoss', count: 1 }] },
+    ],
+  })
+  const forced = await git.reclaimWorktrees([dirty.target, locked.target], { force: true })
+  expect(forced).toMatchObject({ removed: [{ branchDeleted: false }], skipped: [{ kind: 'locked' }] })
+  expect([clean, dirty, locked, unpushed].map(({ at }) => existsSync(at))).toEqual([false, false, true, true])
+
+  expect(root.db.boundTaskIds(clean.id)).toEqual([task.id])
+  expect(root.db.listWorktrees(repoId).find(({ id }) => id === clean.id)?.reclaimedAt).toEqual(expect.any(String))
+  await git.recreateWorktree(path, repoId, clean.id, { restore: true })
+  expect(existsSync(join(clean.at, 'README.md'))).toBe(true)
+})
+
+test('the inventory lists at once, inspects on request, and names the repositories that it cannot read', async () => {
+  const { git, root, folder, repository, record, addWorktree } = await openWithRemote()
+  const clashing = await addWorktree('clashing', { 'README.md': 'theirs' })
+  const merged = await addWorktree('merged', { a: '1' })
+  rmSync((await addWorktree('vanished')).at, { recursive: true })
+  await repository.git('merge', 'merged')
+  await repository.commit({ 'README.md': 'ours' })
+  await repository.git('push', 'origin', 'main')
+  const untrusted = root.db.addRepo({ path: folder, name: 'untrusted', trusted: false })
+  const inspected = record('worktree-inventory-inspected')
+
+  const { entries, unreadableRepos } = await git.listWorktreeInventory()
+  expect(unreadableRepos).toMatchObject([{ repoId: untrusted.id, code: 'REPO_UNTRUSTED' }])
+  expect(entries).toMatchObject([
+    { branch: 'main', upstream: { kind: 'counts', toPush: 0, toPull: 0 }, guard: { isMainWorktree: true } },
+    { branch: 'clashing', activity: 'unclaimed', idleDays: 0, guard: { unpushed: { kind: 'unavailable' } } },
+    { branch: 'merged', activity: 'finished', evidence: [{ kind: 'branchMerged', base: 'origin/main' }] },
+  ])
+
+  const [found] = await git.inspectWorktreeInventory([clashing.id, 'unknown'])
+  expect(found).toMatchObject({
+    baseCheck: { behind: 2, conflicts: true, files: ['README.md'] },
+    guard: { unpushed: { kind: 'no-upstream', localCommits: 1 } },
+  })
+  expect(inspected).toEqual([found])
+  expect((await git.listWorktreeInventory()).entries[1]).toMatchObject(found!)
+  await git.inspectWorktreeInventory([merged.id])
+  await merged.commit({ b: '2' })
+  expect((await git.listWorktreeInventory()).entries[2]!.inspectedAt).toBeNull()
+  expect((await git.listWorktreeInventory({ forceRefresh: true })).entries[1]!.inspectedAt).toBeNull()
+})
+
+test('every branch is listed against the base', async () => {
+  const { git, repoId, repository, addWorktree } = await openWithRemote()
+  await repository.git('branch', 'merged')
+  const topic = await addWorktree('topic', { 'README.md': 'theirs' })
+  await topic.run('push', '-u', 'origin', 'topic')
+  await topic.commit({ a: '1' })
+  await repository.commit({ 'README.md': 'ours' })
+  await repository.git('branch', 'at-base')
+  await repository.git('push', '-u', 'origin', 'main', 'at-base')
+  await repository.git('push', '-d', 'origin', 'at-base')
+
+  const { base, branches } = await git.listBranchInventory(repoId)
+  expect(base).toBe('origin/main')
+  expect(branches.toSorted((a, b) => a.name.localeCompare(b.name))).toMatchObject([
+    { name: 'at-base', merged: false, upstreamGone: true, toPush: null },
+    { name: 'main', isBase: true, merged: false },
+    { name: 'merged', merged: true, ahead: 0, behind: 1 },
+    { name: 'origin/main', isBase: true, kind: 'remote', remote: 'origin' },
+    { name: 'origin/topic', ahead: 1, behind: 1, worktreeId: null },
+    { name: 'topic', ahead: 2, behind: 1, toPush: 1, toPull: 0, worktreeId: topic.id, worktreePath: topic.at },
+  ])
+  for (const branch of ['topic', 'origin/topic'])
+    expect(await git.checkBranchConflicts(repoId, branch)).toEqual({ branch, base, files: ['README.md'], count: 1 })
+})
+
+test('a squash-merged branch counts as landed and is deleted; the others are refused', async () => {
+  const { git, repoId, repository, addWorktree, squashMerge } = await openWithRemote()
+  const squashed = await addWorktree('squashed', { a: '1' }, { b: '2' })
+  await repository.addBranch('open', { c: '3' })
+  await squashMerge('squashed')
+  const remove = (...args: [string, Parameters<typeof git.deleteLocalBranch>[2]?]) =>
+    outcomeOf(git.deleteLocalBranch(repoId, ...args))
+
+  await expect(git.deleteLocalBranch(repoId, 'squashed')).rejects.toMatchObject({
+    code: 'checked-out',
+    data: { worktreePath: squashed.at },
+  })
+  await squashed.run('switch', '--detach')
+  expect(await git.checkBranchLanded(repoId, 'squashed')).toMatchObject({ landed: true })
+  expect([
+    await remove('main', { force: true }),
+    await remove('--all'),
+    await remove('open'),
+    await remove('open', { force: true, requireLanded: true }),
+    await remove('open', { force: true, expected: await repository.git('rev-parse', 'main') }),
+    await remove('squashed', { force: true, requireLanded: true }),
+  ]).toEqual(['base-branch', 'invalid_request', 'BRANCH_NOT_MERGED', 'not-landed', 'moved', 'ok'])
+  expect(await repository.git('branch', '--format=%(refname:short)')).toBe('main\nopen')
+})
+
+test('without a remote the local default branch is the base, and without that nothing is deleted', async () => {
+  const { git, repoId, repository } = await openGitPage()
+  await repository.git('branch', 'topic')
+  expect(await git.listBranchInventory(repoId)).toMatchObject({ base: 'main', branches: [{ ahead: 0 }, { ahead: 0 }] })
+  await repository.git('branch', '-m', 'main', 'elsewhere')
+  expect(await outcomeOf(git.deleteLocalBranch(repoId, 'topic'))).toBe('base-unresolvable')
+})
+
+test('a remote branch is deleted only at the commit that was seen', async () => {
+  const { git, repoId, repository, remote } = await openWithRemote()
+  const expected = await repository.git('rev-parse', 'main')
+  await repository.git('push', 'origin', 'main:moved', 'main:gone', 'main:seen', 'main:plain', 'main:refs/tags/v1')
+  using colleague = await cloneRepository(remote)
+  await colleague.commit({ a: '1' })
+  await colleague.git('push', 'origin', 'HEAD:moved', ':gone')
+
+  const outcomes = []
+  for (const branch of ['moved', 'gone', 'seen', 'main'])
+    outcomes.push(await outcomeOf(git.deleteRemoteBranch(repoId, branch, 'origin', { expected })))
+  expect(outcomes).toEqual(['moved', 'ok', 'ok', 'base-branch'])
+  await git.deleteRemoteBranch(repoId, 'plain', 'origin')
+  await outcomeOf(git.deleteRemoteBranch(repoId, 'v1', 'origin'))
+  await expect(git.deleteRemoteBranch(repoId, 'moved', 'other')).rejects.toThrow("Unknown remote: 'other'")
+  const listRefs = (at: string) => repository.git('-C', at, 'for-each-ref', '--format=%(refname:short)')
+  expect(await listRefs(remote)).toBe('main\nmoved\nv1')
+  expect(await listRefs(repository.path)).not.toMatch(/gone|seen|plain/)
+})

@@ -1,0 +1,65 @@
+/** `staleTask`: the task that took the lock is archived or gone. `ownTask`: the task that asks holds it. */
+export interface WorktreeLock {
+  kind: 'task' | 'ownTask' | 'staleTask' | 'foreign'
+  reason: string | null
+  task: { taskId: string; taskName: string } | null
+}
+
+/** A count is null where it could not be measured. */
+export type UnpushedWork =
+  | { kind: 'detached'; localCommits: number | null }
+  | { kind: 'unavailable' }
+  | { kind: 'counts'; aheadBy: number | null }
+  | { kind: 'no-upstream'; localCommits: number | null; landedOn?: string }
+
+export interface GuardPullRequest {
+  number: number
+  url: string
+  headSha: string | null
+}
+
+/** What deleting a worktree, or its branch too, would lose, and who would mind. */
+export interface WorktreeDeletionGuard {
+  repoId: string
+  worktreeId: string
+  worktreePath: string
+  isMainWorktree: boolean
+  lock: WorktreeLock | null
+  otherTasks: { taskId: string; taskName: string }[]
+  branch: string | null
+  headSha: string | null
+  uncommittedFiles: number
+  unpushed: UnpushedWork
+  openPullRequest?: GuardPullRequest
+  /** Only one that covers the unpushed work. */
+  mergedPullRequest?: GuardPullRequest & { baseBranch: string | null; baseRemotes: string[] }
+}
+
+export type WorktreeLoss =
+  | { kind: 'uncommitted' | 'branchLoss'; count: number }
+  | { kind: 'detached'; count: number | null }
+  | { kind: 'statusUnavailable' | 'branchUnpublished' }
+
+type GuardedWork = Pick<
+  WorktreeDeletionGuard,
+  'uncommittedFiles' | 'unpushed' | 'headSha' | 'openPullRequest' | 'mergedPullRequest'
+>
+
+/** Empty when the deletion is safe. What could not be read counts as a loss. */
+export function listLosses(guard: GuardedWork, { deleteBranch }: { deleteBranch: boolean }): WorktreeLoss[] {
+  const { uncommittedFiles: count } = guard
+  const ofCommits = findCommitLoss(guard, deleteBranch)
+  return [...(count > 0 ? [{ kind: 'uncommitted' as const, count }] : []), ...(ofCommits ? [ofCommits] : [])]
+}
+
+function findCommitLoss(
+  { unpushed, headSha, openPullRequest, mergedPullRequest }: GuardedWork,
+  deleteBranch: boolean,
+): WorktreeLoss | undefined {
+  if (unpushed.kind === 'unavailable') return { kind: 'statusUnavailable' }
+  const count = unpushed.kind === 'counts' ? unpushed.aheadBy : unpushed.localCommits
+  if (count === 0) return undefined
+  if (unpushed.kind === 'detached') return { kind: 'detached', count }
+  if (!deleteBranch || mergedPullRequest || (headSha && openPullRequest?.headSha === headSha)) return undefined
+  return count === null ? { kind: 'branchUnpublished' } : { kind: 'branchLoss', count }
+}

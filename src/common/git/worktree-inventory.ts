@@ -1,0 +1,80 @@
+import type { BranchEvidence } from './branch-inventory.ts'
+import type { WorktreeDeletionGuard, WorktreeLoss } from './deletion-guard.ts'
+
+/**
+ * From the likeliest to be cleaned up to the least: `finished` has evidence that its branch is done, `unclaimed`
+ * belongs to no open task, `in-task` does, and in an `active` one an agent runs.
+ */
+export type WorktreeActivity = 'finished' | 'unclaimed' | 'in-task' | 'active'
+
+export type UpstreamState = { kind: 'none' | 'gone' } | { kind: 'counts'; toPush: number; toPull: number }
+
+export interface BaseCheck {
+  target: string
+  behind: number
+  /** Null where git cannot predict it. */
+  conflicts: boolean | null
+  files: string[]
+}
+
+/** What takes a status and a trial merge to find out. Its members replace those of the inventory's entry. */
+export interface WorktreeInspection {
+  worktreeId: string
+  /** Until the worktree is inspected, its unpushed work is `unavailable`, so it never looks safe. */
+  guard: WorktreeDeletionGuard
+  baseCheck: BaseCheck | null
+  inspectedAt: string | null
+}
+
+export interface WorktreeInventoryEntry extends WorktreeInspection {
+  repoId: string
+  repoName: string
+  path: string
+  branch: string | null
+  activity: WorktreeActivity
+  liveSessions: number
+  lastActivityAt: string | null
+  idleDays: number | null
+  /** Null without a branch. */
+  upstream: UpstreamState | null
+  evidence: BranchEvidence[]
+  /** Archived ones too. */
+  taskIds: string[]
+  pullRequestUrls: string[]
+}
+
+export interface WorktreeInventory {
+  entries: WorktreeInventoryEntry[]
+  /** Untrusted, vanished or damaged repositories, whose worktrees are missing above. */
+  unreadableRepos: { repoId: string; code: string; error: string }[]
+}
+
+export interface ReclaimTarget {
+  repoId: string
+  worktreePath: string
+}
+
+export interface ReclaimOptions {
+  /** The person accepted the loss, and that live sessions end. No lock is passed by it. */
+  force?: boolean
+  deleteBranches?: boolean
+}
+
+export interface ReclaimedWorktree extends ReclaimTarget {
+  worktreeId: string
+  branchDeleted: boolean
+  /** Why the branch stayed although it was to go. */
+  branchError?: string
+}
+
+export type ReclaimSkip = { worktreePath: string } & (
+  | { kind: 'main-worktree' | 'unlock-failed' }
+  | { kind: 'at-risk'; loss: WorktreeLoss[] | null; liveSessions: number }
+  | { kind: 'locked'; reason: string | null; orvaneTask: boolean }
+  | { kind: 'failed'; error: string }
+)
+
+export interface ReclaimAnswer {
+  removed: ReclaimedWorktree[]
+  skipped: ReclaimSkip[]
+}
