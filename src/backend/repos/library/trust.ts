@@ -30,8 +30,8 @@ export function createTrustTest(db: Catalog): TrustTest {
     const known = resolved.get(name)
     if (known) return known
     const real = realPathSoFar(resolve(path))
-    const place = { key: locationKey(real), commonDirKey: kind === 'repo' ? readCommonDirKey(real) : undefined }
-    if (existsSync(real)) resolved.set(name, place)
+    const place = { key: locationKey(real), commonDirKey: kind === 'repo' ? readOwnCommonDirKey(real) : undefined }
+    if (kind === 'repo' ? place.commonDirKey : existsSync(real)) resolved.set(name, place)
     return place
   }
 
@@ -75,14 +75,32 @@ export function createTrustTest(db: Catalog): TrustTest {
   }
 }
 
-/** The common git directory of the worktree whose root this folder is. */
+function readPath(file: string, parse: (text: string) => string | undefined): string | undefined {
+  const stats = lstatSync(file, { throwIfNoEntry: false })
+  const target = stats?.isFile() && stats.size < 10_000 && parse(readFileSync(file, 'utf8'))
+  return target ? realPathSoFar(resolve(dirname(file), target)) : undefined
+}
+
+/**
+ * For a repository of the catalog, whose word counts: git would follow it too. That of a submodule lies in its
+ * superproject, and a bare repository is its own.
+ */
+function readOwnCommonDirKey(folder: string): string | undefined {
+  const dotGit = join(folder, '.git')
+  try {
+    const gitDir = readPath(dotGit, parseGitPointer) ?? (existsSync(dotGit) ? realPathSoFar(dotGit) : folder)
+    // A pointer to just any folder must not make that folder trusted.
+    if (!existsSync(join(gitDir, 'HEAD'))) return undefined
+    const commonDir = readPath(join(gitDir, 'commondir'), parsePathFile) ?? gitDir
+    return existsSync(join(commonDir, 'objects')) ? locationKey(commonDir) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** The common git directory of the worktree whose root this folder is, which may be anybody's. */
 function readCommonDirKey(folder: string): string | undefined {
   const dotGit = join(folder, '.git')
-  const readPath = (file: string, parse: (text: string) => string | undefined) => {
-    const stats = lstatSync(file, { throwIfNoEntry: false })
-    const target = stats?.isFile() && stats.size < 10_000 && parse(readFileSync(file, 'utf8'))
-    return target ? realPathSoFar(resolve(dirname(file), target)) : undefined
-  }
   try {
     if (lstatSync(dotGit, { throwIfNoEntry: false })?.isDirectory()) return locationKey(dotGit)
     const adminFolder = readPath(dotGit, parseGitPointer)

@@ -54,6 +54,28 @@ test('trust goes by real paths, and no folder can claim to be a worktree', async
   expect(lib.isPathTrusted(linked)).toBe(false)
 })
 
+test.each([
+  { name: 'lies elsewhere, as that of a submodule does', clone: ['--separate-git-dir', '../store'], pointer: false },
+  { name: 'is a bare one behind a .git file', clone: ['--bare'], pointer: true },
+  { name: 'is the repository itself', clone: ['--bare'], pointer: false },
+])('a worktree shares the trust of a repository whose git directory $name', async ({ clone, pointer }) => {
+  using source = await createRepository()
+  using folder = temporaryFolder()
+  const { db, lib, git } = openTestBackend().root
+  const [path, linked] = [`${folder.path}/repo`, `${folder.path}/linked`]
+  mkdirSync(path)
+  await source.git('-C', path, 'clone', '-q', ...clone, source.path, pointer ? '.bare' : '.')
+  if (pointer) writeFiles(path, { '.git': 'gitdir: ./.bare\n' })
+  await source.git('-C', path, 'worktree', 'add', '-q', linked)
+  const { id } = db.addRepo({ path, name: 'repo' })
+  expect(lib.untrustedLocations(linked)).toEqual([{ kind: 'repo', id }])
+
+  db.updateRepo(id, { trusted: true })
+  expect(await git.worktreeDiscover(linked, id)).toContainEqual(expect.objectContaining({ path: linked }))
+  await git.worktreeDelete(linked, id, linked)
+  expect([existsSync(linked), lib.isPathTrusted(folder.path)]).toEqual([false, false])
+})
+
 test('a page that watches a file hears of its change', async () => {
   using folder = temporaryFolder()
   const { signIn } = await startTestServer()
