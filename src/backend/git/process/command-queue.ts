@@ -1,9 +1,16 @@
 import type { GitPriority } from './run-options.ts'
 
 /** Commands that talk to a remote wait among themselves: a few slow fetches must not hold up every local read. */
-export type QueueName = GitPriority | 'default' | 'network'
+export type QueueName = GitPriority | 'default' | 'network' | 'background-network'
 
-export const queueLimits: Record<QueueName, number> = { interactive: 8, default: 8, background: 3, network: 8 }
+export const queueLimits: Record<QueueName, number> = {
+  interactive: 8,
+  default: 8,
+  background: 3,
+  network: 8,
+  // Fetches have no time limit, so those that stalled on a dead connection would keep every push waiting for good.
+  'background-network': 8,
+}
 
 interface Waiter {
   /** Set for a read. */

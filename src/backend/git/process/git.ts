@@ -263,7 +263,8 @@ export class Git {
 
   async #waitForSlot({ options, line }: Command, cancellation: AbortSignal) {
     const { cwd, priority: asked } = options
-    const priority = asked !== 'interactive' && usesNetwork(line) ? 'network' : (asked ?? 'default')
+    const network = asked === 'background' ? 'background-network' : 'network'
+    const priority = asked !== 'interactive' && usesNetwork(line) ? network : (asked ?? 'default')
     let queue = this.#queues.get(priority)
     if (!queue) this.#queues.set(priority, (queue = new CommandQueue(queueLimits[priority])))
     const queuedAt = performance.now()

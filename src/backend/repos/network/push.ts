@@ -4,6 +4,7 @@ import { invalidRequest } from '#common/server/coded-error.ts'
 import { PushError } from '#backend/git/errors/network-errors.ts'
 import type { PushTarget } from '#backend/git/providers/operations/types.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
+import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { commandFailed, PushForceRequiredError, PushNoUpstreamError } from '../errors/git-command-error.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
@@ -49,8 +50,20 @@ export async function findPushDestination(
     repo.branches.getBranch(remoteBranch),
     repo.branches.getDefaultBranchName(remote, { local: true }),
   ])
-  const tracksItsBase = namesake?.upstream?.name === upstream?.name || defaultBranch === upstream?.name
+  const tracksItsBase =
+    namesake?.upstream?.name === upstream?.name ||
+    defaultBranch === upstream?.name ||
+    (await wasStartedFrom(repo, name, remote, remoteBranch))
   return tracksItsBase ? undefined : { remote, branch: remoteBranch }
+}
+
+/** Unlike a copy of the remote branch that got another name: by a rename, or as that of a pull request's fork. */
+async function wasStartedFrom(repo: RepositoryHandle, name: string, remote: string, remoteBranch: string) {
+  const messages = (await repo.refs.getReflogEntries(headsPrefix + name)).map(({ message }) => message)
+  const startPoint = /^branch: Created from (?:(?:refs\/)?remotes\/)?(.*)$/.exec(messages.at(-1) ?? '')?.[1]
+  const formerNames = messages.map((message) => /^Branch: renamed refs\/heads\/(\S+) to /.exec(message)?.[1])
+  const isCopy = [name, ...formerNames].some((each) => each === remoteBranch || each === `${remote}-${remoteBranch}`)
+  return startPoint === `${remote}/${remoteBranch}` && !isCopy
 }
 
 export function createPush({ lib, remoteAccess }: { lib: GitLibrary; remoteAccess: RemoteAccess }) {

@@ -77,7 +77,8 @@ export function createRemoteAccess({
     )
     const askpass = await credentials.credentialsFor(intent)
     try {
-      return await work({ env: { ...providerEnv, ...askpass.env }, timeout: 0 })
+      const priority = intent === 'unattended' ? 'background' : undefined
+      return await work({ env: { ...providerEnv, ...askpass.env }, timeout: 0, priority })
     } catch (err) {
       const failure = recognizeUnansweredSignIn(err) ?? toGitCommandError(err, path, lib.untrustedLocations)
       if (askpass.wasInvoked() || recognizeUnansweredSignIn(err)) markAsSignInFailure(failure)

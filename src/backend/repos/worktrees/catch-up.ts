@@ -1,6 +1,5 @@
 import type { FetchIntent } from '#common/git/network.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
-import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 
@@ -25,8 +24,7 @@ export const createWorktreeCatchUp = ({ lib, remoteAccess }: Pick<GitServicePart
     const branch = await readRestingBranch(repo)
     const state = branch?.name === before.name ? branch.upstream?.state : undefined
     if (!state?.behind || state.ahead > 0 || !mayMove()) return undefined
-    // Git would otherwise replace an ignored file, such as `.env`, that a new commit brings along.
-    await runGit(lib, repo.path, ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}'], { errors: 'throw' })
+    await repo.operations.merge('@{upstream}', { fastForward: 'only', spareLocalFiles: true })
     return { branch: before.name, commits: state.behind }
   }),
 })

@@ -96,7 +96,7 @@ export function createHistoryOperations(context: SubProviderContext): HistoryOpe
       )
     },
 
-    async merge(repoPath, ref, { fastForward, squash, noCommit } = {}, run) {
+    async merge(repoPath, ref, { fastForward, squash, noCommit, spareLocalFiles } = {}, run) {
       refuseOptionLike(ref)
       const args = [
         'merge',
@@ -106,10 +106,13 @@ export function createHistoryOperations(context: SubProviderContext): HistoryOpe
           '--no-ff': fastForward === false,
         }),
       ]
-      args.push(...flags({ '--squash': squash, '--no-commit': noCommit }), ref)
+      args.push(
+        ...flags({ '--squash': squash, '--no-commit': noCommit, '--no-overwrite-ignore': spareLocalFiles }),
+        ref,
+      )
       return runUntilConflict(
         { repoPath, args },
-        { ...movingHeadBranch, ...run },
+        { ...movingHeadBranch, configs: spareLocalFiles ? ['-c', 'merge.autoStash=false'] : [], ...run },
         (err) => new MergeError({ reason: findFailureReason('merge', err) ?? 'other', ref }, err),
       )
     },

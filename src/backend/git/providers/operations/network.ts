@@ -85,13 +85,14 @@ export function createNetworkOperations(context: SubProviderContext): NetworkOpe
       fetchCore(repoPath, { branch, remote, refspecs: [refspec], preserveFetchHead }, run)
     if (!pull || !upstream) return fetchOnly(source)
 
-    const holder = (await provider.worktrees.getWorktrees(repoPath, { force: true })).find(
-      ({ branchName }) => branchName === branch.name,
-    )
+    const findHolder = () =>
+      provider.worktrees.getWorktree(repoPath, ({ branchName }) => branchName === branch.name, { force: true })
+    // Looked up again after the fetch: by then the worktree may be on another branch, which the merge would move.
+    const holder = (await findHolder()) && (await fetchOnly(source).then(findHolder))
     // Never with `-u`: a branch that moves under its worktree is undone by the next commit there.
     if (!holder) return fetchOnly(`${source}:${branch.refName}`)
-    await fetchOnly(source)
-    await provider.operations.merge(holder.path, `${branch.name}@{upstream}`, { fastForward: 'only' }, run)
+    const options = { fastForward: 'only', spareLocalFiles: true } as const
+    await provider.operations.merge(holder.path, `${branch.name}@{upstream}`, options, run)
   }
 
   async function pullCore(

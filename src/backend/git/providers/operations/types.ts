@@ -19,6 +19,14 @@ export interface CommitOptions {
   date?: string
 }
 
+interface MergeOptions {
+  fastForward?: boolean | 'only'
+  squash?: boolean
+  noCommit?: boolean
+  /** For a merge that nobody watches: it fails rather than replace an ignored file or stash unsaved changes. */
+  spareLocalFiles?: boolean
+}
+
 export interface RebaseOptions {
   /** On unless false. */
   autoStash?: boolean
@@ -100,12 +108,7 @@ export interface OperationsGitSubProvider {
     options?: { edit?: boolean; noCommit?: boolean },
     run?: WriteRunOptions,
   ): Promise<OperationResult>
-  merge(
-    repoPath: string,
-    ref: string,
-    options?: { fastForward?: boolean | 'only'; squash?: boolean; noCommit?: boolean },
-    run?: WriteRunOptions,
-  ): Promise<OperationResult>
+  merge(repoPath: string, ref: string, options?: MergeOptions, run?: WriteRunOptions): Promise<OperationResult>
   rebase(repoPath: string, upstream: string, options?: RebaseOptions, run?: WriteRunOptions): Promise<OperationResult>
   revert(
     repoPath: string,

@@ -1,9 +1,10 @@
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { queueLimits } from '#backend/git/process/command-queue.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
 import { installHook, openGitPage, outcomeOf } from './testing/git-page.ts'
@@ -59,6 +60,19 @@ test('a branch is published, and never onto the branch that it was started from'
   expect(await git.getPublishTarget(path)).toBeNull()
 })
 
+test.each([
+  { name: 'started from it', steps: ['switch -qc topic origin/release'], outcome: 'PUSH_NO_UPSTREAM' },
+  { name: 'its renamed copy', steps: ['switch -q release', 'branch -m topic'], outcome: 'ok' },
+  { name: "a fork's copy of it", steps: ['switch -qc origin-release origin/release'], outcome: 'ok' },
+  { name: 'set to track it', steps: ['switch -qc topic', 'branch -u origin/release'], outcome: 'ok' },
+])('a push onto an upstream of another name by a branch that is $name: $outcome', async ({ steps, outcome }) => {
+  const { git, repository, path, remoteTip } = await openWithColleague()
+  await repository.git('push', '-q', 'origin', 'main:release')
+  for (const step of steps) await repository.git(...step.split(' '))
+  const tip = await repository.commit({ a: '' })
+  expect([await outcomeOf(git.push(path)), (await remoteTip('release')) === tip]).toEqual([outcome, outcome === 'ok'])
+})
+
 test("no push, forced or not, replaces a colleague's commit that was never seen", async () => {
   const { git, root, repository, path, colleaguePushes, remoteTip } = await openWithColleague()
   const lease = { branch: 'main', remote: 'origin', remoteBranch: 'main', expectedUpstreamSha: await remoteTip() }
@@ -112,6 +126,40 @@ test('a base branch is fast-forwarded only where that loses nothing', async () =
   await expect(root.git.fetchRemote(path, 'origin', 'unattended', 'nowhere')).rejects.toThrow(
     /couldn't find remote ref/i,
   )
+})
+
+test('fast-forwarding a base branch spares ignored files, unsaved work and a branch that was switched to', async () => {
+  const { root, repository, path, repoId, colleaguePushes } = await openWithColleague()
+  const fetchBase = async () => (await root.git.fetchBaseRef(path, repoId, 'main', 'unattended')).kind
+  const before = await repository.git('rev-parse', 'HEAD')
+  const theirs = await colleaguePushes({ '.env': 'theirs', 'README.md': 'theirs' })
+  await repository.git('config', 'merge.autoStash', 'true')
+  for (const file of ['README.md', '.env']) {
+    writeFiles(path, { '.git/info/exclude': '.env', [file]: 'mine' })
+    expect([await fetchBase(), readFileSync(join(path, file), 'utf8')]).toEqual(['not-fast-forwarded', 'mine'])
+    await repository.git('restore', '.')
+  }
+
+  rmSync(join(path, '.env'))
+  await repository.git('config', 'remote.origin.uploadpack', `git -C '${path}' switch -qc meanwhile; git-upload-pack`)
+  expect(await fetchBase()).toBe('fast-forwarded')
+  expect(await repository.git('rev-parse', 'meanwhile', 'main')).toBe(`${before}\n${theirs}`)
+})
+
+test('automatic fetches that hang keep no push waiting', async () => {
+  const { git, root, repository, path, folder, remoteTip } = await openWithColleague()
+  await repository.git('remote', 'add', 'stalled', path)
+  const wait = `echo >> '${folder}/started'; while [ -e '${folder}/started' ]; do sleep 0.1; done; exit 1 #`
+  await repository.git('config', 'remote.stalled.uploadpack', wait)
+  const fetches = Array.from({ length: queueLimits.network }, () =>
+    outcomeOf(root.git.fetchRemote(path, 'stalled', 'unattended')),
+  )
+  await vi.waitFor(() => expect(readFileSync(join(folder, 'started'))).toHaveLength(fetches.length))
+  const tip = await repository.commit({ a: '' })
+  await git.push(path)
+  expect(await remoteTip()).toBe(tip)
+  rmSync(join(folder, 'started'))
+  await Promise.all(fetches)
 })
 
 test('a remote that wants a password fails at once, and its token is shown nowhere', async () => {
