@@ -58,14 +58,18 @@ export function createMergeOperations({
 
     continueOperation: repositoryOperation(lib, async (repo, caller: GitCaller): Promise<OperationOutcome> => {
       if (!(await repo.pausedOps.hasPausedOperation())) return { conflicted: false }
-      try {
-        await signing.withSigningGuard(repo, 'continue', caller, () => repo.pausedOps.continuePausedOperation())
-      } catch (err) {
-        if (!PausedOperationContinueError.is(err, 'conflicts')) throw err
-      }
+      const resume = async () => repo.pausedOps.continuePausedOperation(await running())
+      // Also with no file left in conflict: git stops even when it has replayed a recorded resolution.
+      const stopped = await signing.withSigningGuard(repo, 'continue', caller, resume).then(
+        () => false,
+        (err: unknown) => {
+          if (!PausedOperationContinueError.is(err, 'conflicts')) throw err
+          return true
+        },
+      )
       // Also after a success: the changes that a rebase had put aside may conflict.
       const conflicts = await repo.status.getConflictingFiles()
-      return toOutcome({ conflicted: conflicts.length > 0, conflicts })
+      return toOutcome({ conflicted: stopped || conflicts.length > 0, conflicts })
     }),
 
     getConflictingFiles: repositoryOperation(lib, async (repo): Promise<ConflictedFile[]> =>

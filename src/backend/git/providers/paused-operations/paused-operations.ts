@@ -72,7 +72,7 @@ export function createPausedOperationsSubProvider({
       }
     },
 
-    async continuePausedOperation(repoPath, { skip = false, messageEditor, editorEnv, allowEmpty } = {}) {
+    async continuePausedOperation(repoPath, { skip = false, messageEditor, editorEnv, env, allowEmpty } = {}) {
       const operation = await pausedOps.getPausedOperationStatus(repoPath, { force: true })
       if (!operation) return
       if (skip && operation.type === 'merge') throw new Error(localize('Skipping a merge is not supported'))
@@ -81,14 +81,16 @@ export function createPausedOperationsSubProvider({
       const continueArgs = [operation.type, skip ? '--skip' : '--continue']
       const editing = messageEditor && {
         configs: ['-c', `core.editor=${messageEditor}`],
-        env: { ...editorEnv, GIT_EDITOR: messageEditor },
+        env: { ...env, ...editorEnv, GIT_EDITOR: messageEditor },
         correlationKey: 'paused-op-continue-headless',
       }
       let args = commitArgs
       try {
-        if (allowEmpty) await git.run({ cwd: repoPath }, ...args)
+        if (allowEmpty) await git.run({ cwd: repoPath, env }, ...args)
         args = continueArgs
-        await indexRefresher.refreshAfter(repoPath, () => git.run({ cwd: repoPath, timeout: 0, ...editing }, ...args))
+        await indexRefresher.refreshAfter(repoPath, () =>
+          git.run({ cwd: repoPath, timeout: 0, env, ...editing }, ...args),
+        )
       } catch (err) {
         // Git's advice after a failed signature is worded like that after a conflict.
         const reason = findFailureReason('signing', err) ? 'other' : findFailureReason('paused-operation-continue', err)

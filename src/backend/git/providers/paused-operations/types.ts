@@ -22,6 +22,8 @@ export interface ContinueOptions {
   /** A command that writes the commit message in place of an editor. */
   messageEditor?: string
   editorEnv?: NodeJS.ProcessEnv
+  /** For the commits that it makes, such as who is asked for a signing key's passphrase. */
+  env?: NodeJS.ProcessEnv
   /** Commits first, also when nothing is left to commit. */
   allowEmpty?: boolean
 }

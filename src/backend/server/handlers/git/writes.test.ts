@@ -52,6 +52,27 @@ test('a rebase is taken through two conflicts, and a merge is continued without 
   })
 })
 
+test('a rebase that stops at a conflict which git resolved from memory is not reported as finished', async () => {
+  const { git, repository, path } = await openGitPage({ a: 'base\n', b: 'base\n' })
+  for (const key of ['rerere.enabled', 'rerere.autoUpdate']) await repository.git('config', key, 'true')
+  await repository.addBranch('topic', { a: 'topic\n', b: 'topic\n' })
+  await repository.commit({ a: 'main\n' })
+  const tip = await repository.commit({ b: 'main\n' })
+  await git.rebase(path, 'topic')
+  for (const file of ['a', 'b']) {
+    writeFiles(path, { [file]: 'resolved\n' })
+    await repository.git('add', file)
+    await git.continueOperation(path)
+  }
+
+  await repository.git('reset', '--hard', tip)
+  await git.rebase(path, 'topic')
+  expect([await git.continueOperation(path), await git.continueOperation(path)]).toEqual([
+    { conflicted: true, files: [] },
+    { conflicted: false },
+  ])
+})
+
 test('a commit that is refused says why, and loses nothing', async () => {
   const { git, repository, path } = await openGitPage()
   writeFiles(path, { a: 'work' })
