@@ -20,13 +20,24 @@ export function createWorktreeRecreation(
   creation: WorktreeCreation,
 ) {
   /** Git still knows a worktree whose folder was deleted by hand. A prune would also forget those on a drive that is away. */
-  async function freePath(repo: RepositoryHandle, path: string): Promise<void> {
+  async function freePath(repo: RepositoryHandle, path: string, branch: string): Promise<void> {
     const stale = !(await exists(path)) && (await findRegisteredWorktree(repo, path))
     if (!stale) return
     const reason = typeof stale.locked === 'string' ? stale.locked : undefined
     if (stale.locked && !taskIdOfLockReason(reason)) throw new WorktreeLockedError(path, reason)
+    if (stale.type === 'detached' && stale.sha) await keepDetachedCommits(repo, stale.sha, branch)
     await runGit(lib, repo.path, ['worktree', 'remove', '--force', '--force', '--', stale.path])
     lib.close(stale.path)
+  }
+
+  /** Git's entry is the last thing that names commits on no branch. They get the worktree's branch if that is free. */
+  async function keepDetachedCommits(repo: RepositoryHandle, sha: string, branch: string): Promise<void> {
+    const onlyThere = ['rev-list', '-n1', sha, '--not', '--branches', '--tags', '--remotes', '--']
+    if ((await runGit(lib, repo.path, onlyThere)).stdout === '') return
+    const isTaken = await repo.refs.validateReference(`refs/heads/${branch}`, { force: true })
+    const keptAs = isTaken ? `${branch}-detached-${sha.slice(0, 7)}` : branch
+    await repo.branches.createBranch(keptAs, sha, { noTracking: true })
+    logger.warn("kept a vanished worktree's commits that were on no branch", { repoPath: repo.path, sha, keptAs })
   }
 
   async function findFallbackStart(
@@ -55,7 +66,7 @@ export function createWorktreeRecreation(
       throw commandFailed(`Nothing recorded to recreate ${path ?? 'the worktree'} from`)
     const branch = recorded ? withoutHeadsPrefix(recorded) : basename(path)
     const origin = { base, createdBy }
-    await freePath(repo, path)
+    await freePath(repo, path, branch)
     if (await repo.refs.validateReference(`refs/heads/${branch}`, { force: true }))
       return { ...(await creation.createFromBranch(repo, repoId, { path, branch }, origin)), branchRecreated: false }
 

@@ -91,6 +91,19 @@ test('a worktree that was deleted by hand is made again from what is left of it'
   await expect(git.recreateWorktree(path, repoId, 'x')).rejects.toThrow('Unknown worktree: x')
 })
 
+test('making a worktree again keeps the commits that only its detached head held', async () => {
+  const { git, path, repoId, repository, at, id, inWorktree } = await openWithWorktree()
+  await inWorktree('switch', '-q', '--detach')
+  await inWorktree('commit', '--allow-empty', '-m', 'On no branch')
+  const tip = await inWorktree('rev-parse', 'HEAD')
+  rmSync(at, { recursive: true })
+  await git.recreateWorktree(path, repoId, id)
+  expect([existsSync(at), await repository.git('branch', '--contains', tip)]).toEqual([
+    true,
+    expect.stringMatching(/\w/),
+  ])
+})
+
 test('deleting asks before it loses work or passes a lock', async () => {
   const { git, root, path, repoId, at, id, row, inWorktree, record } = await openWithWorktree()
   const task = root.db.createTask({ name: 'Task', prompt: '' })
