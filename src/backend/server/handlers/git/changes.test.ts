@@ -69,8 +69,16 @@ test('every read of a busy worktree agrees with git', async () => {
     ],
     untracked: ['image.dat', 'link', 'small/new'],
     untrackedFolders: [{ path: 'many/', fileCount: 300 }],
-    ...{ branch: 'topic', head: second, detached: false, upstream: null, ahead: 0, behind: 0, aheadOfBase: 1 },
-    ...{ operation: 'merge', canTrash: false, readAt: expect.any(Number) },
+    branch: 'topic',
+    head: second,
+    detached: false,
+    upstream: null,
+    ahead: 0,
+    behind: 0,
+    aheadOfBase: 1,
+    operation: 'merge',
+    canTrash: false,
+    readAt: expect.any(Number),
   })
 
   const summaries = [
@@ -184,8 +192,8 @@ test('a file that is too large to show is a placeholder, and its neighbours keep
     { files: [{ hunks: [], truncated: { cause: 'file' } }] },
     { files: [{ hunks: [{ body: expect.stringContaining('+b') }] }] },
   ])
-  const [{ newContent }] = (await git.getFileContents(path, { files: [{ path: 'huge' }] })) as [{ newContent: unknown }]
-  expect(newContent).toEqual({ kind: 'tooLarge', byteLength: statSync(join(path, 'huge')).size })
+  const [huge] = await git.getFileContents(path, { files: [{ path: 'huge' }] })
+  expect(huge?.newContent).toEqual({ kind: 'tooLarge', byteLength: statSync(join(path, 'huge')).size })
 })
 
 test('a save keeps mark, line ends and mode; of two from the same text only one is written', async () => {
