@@ -22,7 +22,8 @@ const waiting = [
   // For tasks, which find their issues and pull requests by their repositories' remotes.
   'src/backend/providers/integrations/remote-scopes/{branch-matching,issue-scopes}.ts',
   // For comments and images of issues and pull requests.
-  'src/backend/providers/integrations/credentials/{item-paths,jira-api-base,media,path-divergence}.ts',
+  'src/backend/providers/integrations/credentials/path-divergence.ts',
+  'src/backend/foundation/utilities/observe-fetch.ts',
   'src/backend/providers/clients/{github/provider/comments,gitlab/model/unified-diff}.ts',
   // For the lists of issues and pull requests, and their links to tasks.
   'src/common/providers/{coverage/*,visibility/*,recent-list-options}.ts',

@@ -1,13 +1,17 @@
+import { readErrorAnswer } from '#common/server/coded-error.ts'
+import { createRequestClient } from '#contract/requests/calls.ts'
+import { buildRequestCall } from '#contract/requests/http.ts'
+
 /** Asks a server for something, as a signed-in page would. Fails with the server's own words. */
-export type PageRequest = <Answer>(path: string, body?: unknown) => Promise<Answer>
+export type PageRequest = <Answer>(path: string, body?: unknown, method?: string) => Promise<Answer>
 
 /** Uses the address that a server prints when it starts. What it answers outlives restarts on the same port. */
 export async function signInAt(signInAddress: string): Promise<PageRequest> {
   const { origin, searchParams } = new URL(signInAddress)
   let token = ''
-  const request: PageRequest = async <Answer>(path: string, body?: unknown) => {
+  const request: PageRequest = async <Answer>(path: string, body?: unknown, method?: string) => {
     const response = await fetch(origin + path, {
-      method: body === undefined ? 'GET' : 'POST',
+      method: method ?? (body === undefined ? 'GET' : 'POST'),
       headers: { Authorization: `Bearer ${token}` },
       body: JSON.stringify(body),
     })
@@ -18,4 +22,27 @@ export async function signInAt(signInAddress: string): Promise<PageRequest> {
   const bootstrap = searchParams.get('bootstrap')
   ;({ token } = await request<{ token: string }>('/api/auth/exchange', { bootstrap }))
   return request
+}
+
+/** The typed client of a page that holds this session token. */
+export const pageClient = (origin: string, token: string) =>
+  createRequestClient('http', async ({ entry }, args) => {
+    const { path, method, body } = buildRequestCall(entry, args)
+    const response = await fetch(origin + path, {
+      method,
+      headers: { Authorization: `Bearer ${token}` },
+      body: typeof body === 'string' ? body : JSON.stringify(body),
+    })
+    const text = await response.text()
+    if (!response.ok) throw readErrorAnswer(response.status, text)
+    return text ? JSON.parse(text) : undefined
+  })
+
+/** The same for the address that a server prints when it starts. */
+export async function pageClientAt(signInAddress: string) {
+  const { origin, searchParams } = new URL(signInAddress)
+  const body = JSON.stringify({ bootstrap: searchParams.get('bootstrap') })
+  const answer = await fetch(`${origin}/api/auth/exchange`, { method: 'POST', body })
+  const { app, git, provider } = pageClient(origin, ((await answer.json()) as { token: string }).token)
+  return { app, git, provider }
 }

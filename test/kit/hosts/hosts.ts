@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/scoped-logger.ts'
 import { createHttpClient, type HttpClient } from '#backend/providers/clients/core/http-client.ts'
 import { createLoggedNotices, type ApiClientContext } from '#backend/providers/clients/frame/context.ts'
@@ -38,6 +39,8 @@ export interface TestHosts extends AsyncDisposable {
   readonly notices: RecordedLine[]
   /** Leads a real process here, and git too: `startServer({ env: hosts.env })`. */
   readonly env: Record<string, string>
+  /** For a back end in the test's own process, which reads `env` but no longer its certificates. Answers what ends the trust. */
+  trustInThisProcess(): () => void
   /** Every request so far, oldest first. */
   readonly requests: HostRequest[]
   requestsTo(test: RequestTest): HostRequest[]
@@ -115,6 +118,11 @@ export async function startHosts(standIns: StandIn[], { timeoutMs }: { timeoutMs
     context: { http, hooks: { ui: createLoggedNotices(logger) } },
     notices: lines,
     env,
+    trustInThisProcess() {
+      const before = getCACertificates()
+      setDefaultCACertificates([cert])
+      return () => setDefaultCACertificates(before)
+    },
     requests,
     requestsTo: (test) => requests.filter((request) => fits(test, request)),
     intercept(test, fault, { skip = 0, times = Infinity } = {}) {

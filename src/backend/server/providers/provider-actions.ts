@@ -53,8 +53,7 @@ export function createVisibilityServices(
     dropAllVisible,
     logger: logger.child('provider-visibility'),
     readOwnerId: async () => (apiUrl ? (await providers.tokens.getAccount())?.id : 'local'),
-    // Without an account service the whole document stays on this device.
-    deviceOnlyInstallations: async (providerId) => (apiUrl ? providers.tokens.deviceOnlyInstallations(providerId) : []),
+    deviceOnlyInstallations: (providerId) => providers.tokens.deviceOnlyInstallations(providerId, 'outgoing'),
     announce: (change) => void events.emit('provider-visibility-changed', change),
   })
   let tenure = holders.getCredentialTenure()

@@ -190,6 +190,23 @@ export function createRestApi(
           .sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))
         return { json: paged(found, query).map(pullRequest) }
       }),
+      'GET /repos/:owner/:repo/issues/:number/comments': inRepository((repo, { params, query, url }) => {
+        const found = state.items().find((item) => item.repository === repo && String(item.number) === params.number)
+        if (!found) return undefined
+        const [page, last] = [Number(query.page ?? 1), Math.ceil(found.comments.length / Number(query.per_page ?? 30))]
+        const linkTo = (number: number, name: string) => `<${url.origin}${url.pathname}?page=${number}>; rel="${name}"`
+        const json = paged(found.comments, query).map(({ databaseId: id, author, body, createdAt }) => ({
+          id,
+          body,
+          user: author === null ? null : { login: author },
+          created_at: createdAt,
+          html_url: `${state.origin}/${pathOf(repo)}/issues/${found.number}#issuecomment-${id}`,
+        })) satisfies Part<Schemas['issue-comment']>[]
+        return {
+          json,
+          headers: page < last ? { link: `${linkTo(page + 1, 'next')}, ${linkTo(last, 'last')}` } : undefined,
+        }
+      }),
       'GET /repos/:owner/:repo/pulls/:number': ofPullRequest((found) => ({ json: pullRequest(found) })),
       'PATCH /repos/:owner/:repo/pulls/:number': ofPullRequest((found, { json }) => ({
         json: pullRequest(state.update(found, { body: json.body })),

@@ -52,6 +52,7 @@ export class GitHubStandIn extends GitHubState implements StandIn {
       ...(viewer.scopes && { 'x-oauth-scopes': viewer.scopes.join(', ') }),
       'x-ratelimit-limit': '5000',
       'x-ratelimit-remaining': String(this.remainingRequests),
+      'x-ratelimit-used': String(5000 - this.remainingRequests),
       'x-ratelimit-reset': String(this.rateLimitReset),
       'x-ratelimit-resource': isGraphql ? 'graphql' : 'core',
     }

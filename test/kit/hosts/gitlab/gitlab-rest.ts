@@ -211,6 +211,13 @@ export function createRestApi(state: GitLabState, viewer: string, prefix: string
         return { headers: { link: links.join(', ') }, json }
       }),
 
+      'GET /projects/:project/issues/:iid/notes': (request) => {
+        const { params, query } = request
+        const notes = state.projects.get(params.project)?.issues.find(({ iid }) => String(iid) === params.iid)?.notes
+        if (!notes) return { status: 404, json: { message: '404 Not found' } }
+        const view = (note: (typeof notes)[number]) => ({ ...note, author: user(note.author), created_at: time })
+        return paged(query.sort === 'asc' ? notes : notes.toReversed(), request, view)
+      },
       [`GET ${mergeRequest}/notes`]: ofMergeRequest(({ notes }, request) =>
         paged(notes, request, (note) => ({ system: false, ...note, author: user(note.author), created_at: time })),
       ),

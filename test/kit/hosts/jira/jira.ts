@@ -138,6 +138,11 @@ export function createJira({ site = 'acme', server }: { site?: string; server?: 
         json: [{ id: 'summary' }, { id: sprintField, schema: { custom: 'com.pyxis.greenhopper.jira:gh-sprint' } }],
       }),
       'GET /issue/:key': withIssue((issue, { query }) => ({ json: toWire(issue, query.fields?.split(',') ?? []) })),
+      'GET /issue/:key/comment': withIssue(({ comments, created }, { query }) => {
+        const all = comments.map((body, index) => ({ id: String(index + 1), body, created, author: toUser(jira.me) }))
+        const [startAt, maxResults] = [Number(query.startAt), Math.min(Number(query.maxResults), jira.pageSize)]
+        return { json: { startAt, maxResults, total: all.length, comments: pageOf(all, startAt, maxResults).rows } }
+      }),
       'PUT /issue/:key': withIssue((issue, { json }) => (Object.assign(issue, json.fields), { status: 204 })),
       'POST /issue/:key/transitions': withIssue((issue, { json }) => {
         issue.status = { name: json.transition.id, category: 'done' }

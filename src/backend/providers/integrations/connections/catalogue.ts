@@ -7,7 +7,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { IntegrationStorage } from '../frame/context.ts'
 import { createGate } from '../frame/gate.ts'
 import type { IntegrationService } from '../frame/integration-service.ts'
-import { listProviderSummaries } from './provider-list.ts'
+import { buildProviderSummaries } from './provider-list.ts'
 import * as reads from './read-connections.ts'
 import { createReconnectTracker, isSameAccount } from './reconnect-tracker.ts'
 import { distinct, idsOf, type Owner } from './records.ts'
@@ -103,7 +103,7 @@ export function createProviderCatalogue({
       throw new CodedError('providers_unavailable', 'The provider connections could not be read.', {
         kind: 'unavailable',
       })
-    const providers = await tokens.decorate(listProviderSummaries(service.getConfigured()))
+    const providers = await tokens.decorate(buildProviderSummaries(service.getConfigured()))
     assertCurrent()
     const before = state?.ownerId === owner?.id ? state?.providers : undefined
     state = { owner, ownerId: owner?.id ?? '', providers, readAt: Date.now() }

@@ -5,7 +5,7 @@ import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { ConfiguredConnection } from '../frame/configured-connections.ts'
 
 /** One entry for each provider that can be connected. */
-export function listProviderSummaries(configured: readonly ConfiguredConnection[]): ProviderSummary[] {
+export function buildProviderSummaries(configured: readonly ConfiguredConnection[]): ProviderSummary[] {
   return integrationIds.map((integrationId) => {
     const id = providerIdOf(integrationId)
     const records = configured.filter((record) => record.integrationId === integrationId)

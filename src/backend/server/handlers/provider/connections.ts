@@ -3,6 +3,7 @@ import { integrationIdOf } from '#common/providers/integration-ids.ts'
 import { isProviderId, isSelfHostedProvider, providerIds, type ProviderId } from '#common/providers/provider-ids.ts'
 import type { AllVisibleToken } from '#common/providers/read-health.ts'
 import { parseVisibilityScope } from '#common/providers/visibility/visibility-scope.ts'
+import { isNonBlankText } from '#common/providers/write-checks.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import { AuthSupersededError } from '#backend/account/auth-service.ts'
@@ -20,7 +21,6 @@ import { expectedEpoch } from '../sign-in.ts'
 type Services = Pick<BackendServices, 'accounts' | 'providers' | 'providerActions' | 'providerVisibility' | 'logger'>
 
 const provider = z.enum(providerIds)
-const redirectAddress = z.string('Invalid redirect URI').trim().min(1, 'Invalid redirect URI')
 const holderSchema = z.object({ instanceId: z.string().min(1), generation: z.int().min(1) })
 
 function requireScope(providerId: ProviderId, value: unknown, refusal: string) {
@@ -84,8 +84,9 @@ export function createProviderConnectionHandlers(services: Services) {
     disconnectConnection: checked([provider, id], disconnect),
 
     prepareReconnect: checked(
-      [provider, redirectAddress, optional(id), expectedEpoch],
+      [provider, z.unknown(), optional(id), expectedEpoch],
       async (providerId, redirectUri, tokenId, epoch) => {
+        if (!isNonBlankText(redirectUri)) throw invalidRequest('Invalid redirect URI')
         const guard = accounts.auth.guardEpoch('reconnect', epoch)
         function survive(err: unknown) {
           guard()
