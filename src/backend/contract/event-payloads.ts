@@ -1,6 +1,14 @@
+import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import type { ProviderSummary } from '#common/providers/provider-summary.ts'
+import type { IssuePage } from '#common/providers/read-answers.ts'
+import type { AllVisibleToken, TodoReadHealth } from '#common/providers/read-health.ts'
+import type { VisibilitySnapshot } from '#common/providers/visibility/visibility-snapshot.ts'
 import type { AuthChange, AuthState } from '#common/account/auth-state.ts'
+import type { BatchUpdateRun } from '#common/git/batch-update.ts'
 import type { GitChangedEvent } from '#common/git/change-scopes.ts'
 import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
+import type { WorktreeInspection } from '#common/git/worktree-inventory.ts'
 import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
 import type { WorktreeDeleteFailedEvent, WorktreeEntry } from '#common/git/worktrees.ts'
 import type { ApprovalChange } from '#common/approvals/approval.ts'
@@ -12,6 +20,11 @@ import type { ProgramStatusSummary } from '#common/terminal/program-status.ts'
 import type { TerminalRecord } from '#common/terminal/records.ts'
 import type { TerminalOutputFrame } from '#common/terminal/views.ts'
 import type { TranscriptSearchStatus } from '#common/transcript-search/records.ts'
+
+/** What a read of the providers warned of. */
+interface Warned {
+  warnings: readonly ProviderWarning[]
+}
 
 /** An event that only says that something changed. */
 export type Signal = Record<string, never>
@@ -43,7 +56,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'ui-request': unknown
   'browser-request': unknown
   'worktrees-changed': { repoPath: string; worktrees: readonly WorktreeEntry[] }
-  'worktree-inventory-inspected': unknown
+  'worktree-inventory-inspected': WorktreeInspection
   'projects-changed': unknown
   'dashboard-views-changed': unknown
   'task-groups-changed': unknown
@@ -77,28 +90,32 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'worktree-gone': { worktreePath: string }
   'auth-changed': AuthChange
   'auth-credential-rejected': AuthState
-  'provider-projects-changed': unknown
-  'providers-changed': { providers: readonly unknown[] }
-  'provider-visibility-changed': unknown
-  'todo-read-health-changed': unknown
+  'provider-projects-changed': { providerId: ProviderId }
+  'providers-changed': { providers: readonly ProviderSummary[] }
+  'provider-visibility-changed': VisibilitySnapshot & { allVisibleDropToken?: number }
+  'todo-read-health-changed': TodoReadHealth
   'account-changed': { reason: string }
   'experiment-arms-changed': Record<string, string>
   'ai-credits-changed': Signal
-  'assigned-issues-page-changed': unknown
-  'issues-changed': unknown
-  'all-visible-issues-changed': unknown
-  'all-visible-issues-auth-verdict': unknown
-  'pull-requests-changed': unknown
+  'assigned-issues-page-changed': IssuePage
+  'issues-changed': Warned & { pagePublished?: true }
+  'all-visible-issues-changed': { dropToken: AllVisibleToken }
+  'all-visible-issues-auth-verdict': Warned & { probedProviderIds: ProviderId[]; readToken: AllVisibleToken }
+  'pull-requests-changed': Warned
   'repo-pull-requests-changed': Signal
   'repo-issues-changed': Signal
-  'github-issues-invalidated': unknown
+  'github-issues-invalidated': { deletedNodeId?: string }
   'github-pull-request-written': { coordinate?: PullRequestCoordinate }
   'github-issue-written': GitHubIssueWritten
   'github-enterprise-issues-changed': { domain: string; issue: GitHubIssueWritten }
-  'closed-pull-requests-changed': unknown
-  'provider-correlations-changed': unknown
+  'closed-pull-requests-changed': Warned
+  'provider-correlations-changed': Signal
   'provider-warnings-changed': unknown
-  'provider-warnings-observed': unknown
+  'provider-warnings-observed': Warned & {
+    source: string
+    signIn: TodoReadHealth['signIn']
+    readToken?: AllVisibleToken
+  }
   'providers-partially-refreshed': unknown
   'editor-draft-changed': { scope: string; scopeId: string; field: string }
   'task-draft-changed': { taskId: string; draftId: string }
@@ -152,7 +169,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'tunnel-devices-changed': Signal
   'sync-progress': unknown
   'sync-status-changed': unknown
-  'sync-batch-progress': unknown
+  'sync-batch-progress': BatchUpdateRun
   'import-run-progress': unknown
   'sleep-blocking-status-changed': unknown
   'file-changed': {

@@ -10,6 +10,7 @@ import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { installScopeLogger } from '#backend/foundation/logging/log-scope.ts'
 import { createHttpClient } from '#backend/providers/clients/core/http-client.ts'
+import { createRequestQuota } from '#backend/providers/data/backend/quota.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
 import { attachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
@@ -32,10 +33,11 @@ import type { GroupResultHooks } from './handlers/bind.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { meterProviderHttp } from './providers/metered-http.ts'
 import { createProviderActions, createVisibilityServices } from './providers/provider-actions.ts'
+import { createProviderData, type ProviderData } from './providers/provider-data.ts'
 import { createProviderServices } from './providers/provider-services.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
 import { followMessageLanguage } from './providers/message-language.ts'
-import { noLinkSnapshots, noProviderReads, noProviderRequestsServed, noPushWatcher, noTelemetry } from './stand-ins.ts'
+import { noBranchSync, noLinkSnapshots, noPullRequestFacts, noPushWatcher, noTelemetry } from './stand-ins.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
@@ -87,26 +89,32 @@ export function createServices(context: ServiceContext) {
   const accounts = createAccountServices(context, { events, fetch: httpClient.fetch })
 
   const { lib, gitCost } = openGitLibrary(context, { events, launching })
-  const providerHttp = meterProviderHttp(httpClient, logger.child('provider-requests'), noProviderReads.observeQuota)
+  const quota = createRequestQuota()
+  const providerHttp = meterProviderHttp(httpClient, logger.child('provider-requests'), quota.observe)
   const providers = createProviderServices(context, {
     events,
     accounts,
     lib,
     http: providerHttp,
-    invalidateProviderList(request) {
-      providerActions.autolinks.invalidateAutolinks(request.providerIds)
-      return noProviderReads.dropAllVisible()
-    },
+    invalidateProviderList: (request) => providerData.reads.resetReads(request),
   })
   const connected = { events, accounts, providers }
   const providerVisibility = createVisibilityServices(context, {
     ...connected,
-    dropAllVisible: noProviderReads.dropAllVisible,
+    dropAllVisible: (): number => providerData.reads.dropAllVisible(false),
+  })
+  const { hiddenScopes } = providerVisibility
+  const providerData: ProviderData = createProviderData(context, {
+    ...connected,
+    lib,
+    quota,
+    hiddenScopes,
+    invalidateAutolinks: (providerIds) => providerActions.autolinks.invalidateAutolinks(providerIds),
   })
   const providerActions = createProviderActions(context, {
     ...connected,
     http: providerHttp,
-    reads: noProviderReads,
+    reads: providerData.forActions,
     links: noLinkSnapshots,
   })
   const { git, remoteAccess, fileSearch, folderFiles } = createGitServices(context, {
@@ -197,7 +205,7 @@ export function createServices(context: ServiceContext) {
     launching,
     breadcrumbDir: sessionHooks.acpWorktreeHooks.breadcrumbDir,
     pushWatcher: noPushWatcher,
-    lastProviderServedAt: noProviderRequestsServed,
+    lastProviderServedAt: providerData.lastServedAt,
   })
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
@@ -213,6 +221,7 @@ export function createServices(context: ServiceContext) {
     accounts,
     providers,
     providerVisibility,
+    providerData,
     providerActions,
     mcpListener,
     artifactPreview: createArtifactPreview((sessionId) => agent.readWholeTranscript(sessionId)),

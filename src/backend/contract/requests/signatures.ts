@@ -62,6 +62,9 @@ import type { FileWatchSignatures } from './signatures/file-watch.ts'
 import type { GitWriteSignatures } from './signatures/git-writes.ts'
 import type { AccountSignatures } from './signatures/account.ts'
 import type { RepoCommandSignatures } from './signatures/repo-commands.ts'
+import type { ProviderActionSignatures } from './signatures/provider-actions.ts'
+import type { InventorySignatures } from './signatures/inventories.ts'
+import type { ProviderReadSignatures } from './signatures/provider-reads.ts'
 import type { SessionSignatures } from './signatures/sessions.ts'
 import type { TrackedPathSignatures } from './signatures/tracked-paths.ts'
 import type { WorktreeSignatures } from './signatures/worktrees.ts'
@@ -76,11 +79,14 @@ import type { WorktreeSignatures } from './signatures/worktrees.ts'
 export interface RequestSignatures
   extends
     AccountSignatures,
+    ProviderReadSignatures,
     CatalogSignatures,
     RepoCommandSignatures,
     ChangesSignatures,
     FileWatchSignatures,
     GitWriteSignatures,
+    InventorySignatures,
+    ProviderActionSignatures,
     TrackedPathSignatures,
     WorktreeSignatures,
     SessionSignatures {
@@ -208,33 +214,10 @@ export interface RequestSignatures
     legacyProjection: unknown
   }
 
-  'git.listBranchInventory': (repoId: string, options?: { pullRequests?: boolean }) => unknown
-  'git.listWorktreeInventory': (options?: ForceRefresh) => unknown
-
   'sync.run': (
     repoPath: string,
     params: { type?: 'rebase' | 'merge'; target: string; ai?: boolean; push?: boolean },
   ) => unknown
-
-  'provider.listProviders': (options?: ForceRefresh) => unknown
-  'provider.listOrgs': (options?: { providerId?: string } & ForceRefresh) => unknown
-  'provider.getIssue': (query: ProviderQuery<'identifier' | 'org' | 'repo' | 'project' | 'host' | 'state'>) => unknown
-  'provider.getPullRequest': (
-    query: ProviderQuery<'url' | 'state' | 'visibility' | 'org' | 'repo' | 'project'>,
-  ) => unknown
-  'provider.resolveProviderItem': (query: ProviderQuery<'ref'>) => unknown
-  'provider.getProviderImage': (query: ProviderQuery<'itemUrl' | 'src' | 'commentId'>) => unknown
-  'provider.getIssueComments': (query: ProviderQuery<'issueUrl' | 'githubIssueNodeId'>) => unknown
-  'provider.listProviderProjects': (query: ProviderQuery<'org'>) => unknown
-  'provider.listProviderRepos': (query: ProviderQuery<'org' | 'project'>) => unknown
-  'provider.setPrimaryConnection': (providerId: string, tokenId: string) => { allVisibleDropToken: unknown }
-  'provider.setReadConnection': (providerId: string, tokenId: string) => { allVisibleDropToken: unknown }
-  'provider.prepareReconnect': (
-    providerId: string,
-    redirectUri: string,
-    tokenId: string,
-    expectedEpoch?: unknown,
-  ) => { url: string } | { error: string }
 
   'aiTriggers.updateTrigger': (id: string, input: unknown) => unknown
   /** `before` is null for the newest runs. */
@@ -414,5 +397,3 @@ interface SystemNotification {
   force?: boolean
   silent?: boolean
 }
-
-type ProviderQuery<Members extends string> = { providerId: string } & { [Member in Members]?: string | null }

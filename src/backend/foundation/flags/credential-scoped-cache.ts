@@ -4,6 +4,14 @@ export interface CachedEntry<Value> {
   fetchedAt: number
 }
 
+export interface CachedReadOptions<Value> {
+  forceRefresh?: boolean
+  /** A loaded value that fails this test is its callers' answer only. */
+  shouldStore?: (value: Value) => boolean
+  /** An answer with a gap in it is read again sooner. */
+  partial?: { test: (value: Value) => boolean; lifetimeMs: number }
+}
+
 /** Answers of an account's services, each valid only for the credential it was read with. */
 export interface CredentialScopedCache<Key, Value> {
   seed(key: Key, value: Value, fetchedAt: number): void
@@ -13,11 +21,12 @@ export interface CredentialScopedCache<Key, Value> {
     lifetimeMs: number,
     load: () => Promise<Value>,
     onFresh?: (value: Value) => void,
-    options?: { forceRefresh?: boolean },
+    options?: CachedReadOptions<Value>,
   ): Promise<Value>
   peek(key: Key): CachedEntry<Value> | undefined
-  invalidate(key: Key): void
-  invalidateAll(): void
+  invalidate: (key: Key) => void
+  invalidatePrefix: (prefix: string) => void
+  invalidateAll: () => void
 }
 
 /** `scope` answers another value whenever the signed-in credential changes. */
@@ -33,9 +42,10 @@ export function createCredentialScopedCache<Key, Value>(scope: () => unknown): C
   return {
     peek,
     seed: (key, data, fetchedAt) => void entries.set(key, { data, fetchedAt, scope: scope() }),
-    async get(key, lifetimeMs, load, onFresh, { forceRefresh = false } = {}) {
+    async get(key, lifetimeMs, load, onFresh, { forceRefresh = false, shouldStore, partial } = {}) {
       const entry = peek(key)
-      if (entry && !forceRefresh && Date.now() - entry.fetchedAt < lifetimeMs) return entry.data
+      const life = entry && partial?.test(entry.data) ? partial.lifetimeMs : lifetimeMs
+      if (entry && !forceRefresh && Date.now() - entry.fetchedAt < life) return entry.data
       const running = loads.get(key)
       if (running && !forceRefresh && running.scope === scope()) return running.value
 
@@ -44,7 +54,7 @@ export function createCredentialScopedCache<Key, Value>(scope: () => unknown): C
       try {
         const data = await current.value
         // What was read for another account, or before an invalidation, is the caller's answer and nobody else's.
-        if (loads.get(key) === current && current.scope === scope()) {
+        if (loads.get(key) === current && current.scope === scope() && (shouldStore?.(data) ?? true)) {
           entries.set(key, { data, fetchedAt: Date.now(), scope: current.scope })
           onFresh?.(data)
         }
@@ -56,6 +66,11 @@ export function createCredentialScopedCache<Key, Value>(scope: () => unknown): C
     invalidate(key) {
       entries.delete(key)
       loads.delete(key)
+    },
+    invalidatePrefix(prefix) {
+      for (const map of [entries, loads]) {
+        for (const key of map.keys()) if (String(key).startsWith(prefix)) map.delete(key)
+      }
     },
     invalidateAll() {
       entries.clear()

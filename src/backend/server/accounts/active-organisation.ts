@@ -9,6 +9,8 @@ export const whoamiCacheKey = 'provider.whoami.cache'
 /** What the providers' last answers were, for the next start. All of it belongs to the account that was signed in. */
 export const providerListCacheKey = 'provider.list.cache'
 export const featureFlagsCacheKey = 'featureFlags.cache'
+/** Lists of issues and pull requests are large, and every page reads all settings, so they lie among the providers' values. */
+export const providerSnapshotPrefix = 'snapshot:'
 const accountCacheKeys = [
   whoamiCacheKey,
   featureFlagsCacheKey,
@@ -88,6 +90,7 @@ export function createActiveOrganizationService({
       settings.update(
         () => {
           for (const key of accountCacheKeys) db.setSetting(key, 'null')
+          db.deleteProviderValuesByPrefix(providerSnapshotPrefix)
           return storeChoice('')
         },
         (hasChanged) => hasChanged,

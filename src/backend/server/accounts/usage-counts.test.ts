@@ -12,7 +12,7 @@ test('usage counts tell what is connected only where a list is known', () => {
     { id: 'azure', connected: true },
     { id: 'x' },
   ]
-  db.setSetting(providerListCacheKey, JSON.stringify(providers))
+  db.setSetting(providerListCacheKey, JSON.stringify({ providers, credentialScope: 'local' }))
   db.setSetting('actions', JSON.stringify({ custom: [{}], overrides: { 'default-plan': {} } }))
   expect(count()).toMatchObject({
     actionCount: 5,

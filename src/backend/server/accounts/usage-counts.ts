@@ -18,7 +18,7 @@ export function collectUsageCounts({
 }) {
   const { custom, overrides } = recordOf(db.getSettingParsed(actionsKey)) ?? {}
   const customActionCount = Array.isArray(custom) ? custom.length : 0
-  const stored = db.getSettingParsed(providerListCacheKey)
+  const stored = recordOf(db.getSettingParsed(providerListCacheKey))?.providers
   const providers = Array.isArray(stored) ? stored.filter(isRecord) : null
   const connected = providers?.filter((provider) => provider.connected === true).map(({ id }) => String(id))
   const slots = db.listAccountRows().map(({ baseAdapterId }) => baseAdapterId)

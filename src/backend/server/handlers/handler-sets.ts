@@ -20,6 +20,7 @@ import { createCatalogHandlers, createNewRepositoryHandlers } from './git/catalo
 import { createRepoCommandHandlers } from './git/commands.ts'
 import { createAttendanceHandlers, createInterestHandlers } from './git/interest.ts'
 import { createChangesHandlers } from './git/changes.ts'
+import { createBatchUpdateHandlers, createInventoryHandlers } from './git/inventories.ts'
 import { createFileSearchHandlers, createTrackedPathHandlers } from './git/tracked-paths.ts'
 import { createWorktreeSignalHandlers } from './git/worktree-signals.ts'
 import { createPrLaunchHandlers, createWorktreeHandlers } from './git/worktrees.ts'
@@ -28,6 +29,10 @@ import { createFileWatchHandlers } from './file-watch.ts'
 import { createInsightsHandlers } from './insights.ts'
 import { createLogAndNoticeHandlers } from './log-and-notices.ts'
 import { createPageStartHandlers } from './page-start.ts'
+import { createProviderConnectionHandlers } from './provider/connections.ts'
+import { createProviderReadHandlers } from './provider/reads.ts'
+import { createProviderTextHandlers } from './provider/texts.ts'
+import { createProviderWriteHandlers } from './provider/writes.ts'
 import { createReviewItemHandlers } from './review-items.ts'
 import { createSettingsHandlers } from './settings.ts'
 import { createSignInHandlers } from './sign-in.ts'
@@ -72,6 +77,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createAttendanceHandlers,
   ],
   git: [
+    createInventoryHandlers,
     createChangesHandlers,
     createGitWriteHandlers,
     createNewRepositoryHandlers,
@@ -95,12 +101,17 @@ export const handlerSets: HandlerSets['sets'] = {
     createAgentProgramHandlers,
     createApprovalHandlers,
   ],
-  provider: [],
+  provider: [
+    createProviderConnectionHandlers,
+    createProviderReadHandlers,
+    createProviderWriteHandlers,
+    createProviderTextHandlers,
+  ],
   account: [createAccountHandlers],
   aiTriggers: [],
   terminal: [createTerminalHandlers],
   tunnel: [],
-  sync: [],
+  sync: [createBatchUpdateHandlers],
   insights: [createInsightsHandlers],
 }
 
@@ -110,7 +121,6 @@ export const handlerSets: HandlerSets['sets'] = {
  */
 export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGroupName>([
   'app',
-  'git',
   'agent',
   'provider',
   'aiTriggers',

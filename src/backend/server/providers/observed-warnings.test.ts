@@ -1,18 +1,21 @@
 import { expect, test, vi } from 'vitest'
+import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import type { ProviderId } from '#common/providers/provider-ids.ts'
 import { createProviderWarningsBridge } from './observed-warnings.ts'
 import { openTestBackend } from '../testing/test-backend.ts'
 
+const warningOf = (providerId: ProviderId): ProviderWarning => ({ providerId, message: 'Down', isAuth: false })
 const visibility = { instanceId: 'i', generation: 1, revision: 1, status: 'ready', hidden: {} } as const
 
 test('what reads of providers warn of is kept by kind, until the provider is disconnected', () => {
   const { events } = openTestBackend().root
   const heard = vi.fn<(payload: unknown) => void>()
   events.on('provider-warnings-observed', heard)
-  let observe: (kind: string, providerId: string | undefined, warnings: { providerId: string }[]) => void = () => {}
+  let observe: (kind: string, providerId: ProviderId | undefined, warnings: ProviderWarning[]) => void = () => {}
   const bridge = createProviderWarningsBridge({
     events,
     provider: {
-      getTodoReadHealth: () => ({ signIn: { gitlab: 'ok' } }),
+      getTodoReadHealth: () => ({ signIn: { gitlab: 'refused' } }),
       onProviderWarningsObserved(listener) {
         observe = listener
         return () => (observe = () => {})
@@ -20,7 +23,7 @@ test('what reads of providers warn of is kept by kind, until the provider is dis
       clearPullRequestWarnings: (providerId) => observe('pull-requests', providerId, []),
     },
   })
-  const [github, gitlab] = [{ providerId: 'github' }, { providerId: 'gitlab' }]
+  const [github, gitlab] = [warningOf('github'), warningOf('gitlab')]
 
   observe('pull-requests', undefined, [github])
   observe('pull-requests', 'gitlab', [gitlab])
@@ -30,7 +33,7 @@ test('what reads of providers warn of is kept by kind, until the provider is dis
   events.emit('provider-visibility-changed', visibility)
   expect(heard).toHaveBeenCalledTimes(4)
   events.emit('provider-visibility-changed', { ...visibility, allVisibleDropToken: 2 })
-  const restated = { source: 'all-visible-issues', warnings: [github], signIn: { gitlab: 'ok' }, readToken: 2 }
+  const restated = { source: 'all-visible-issues', warnings: [github], signIn: { gitlab: 'refused' }, readToken: 2 }
   expect(heard).toHaveBeenLastCalledWith(restated)
 
   bridge.clearForProvider('github')

@@ -1,18 +1,15 @@
-import { isRecord } from '#common/json/read.ts'
+import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import type { TodoReadHealth } from '#common/providers/read-health.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
-
-/** A problem that a read of one provider met. */
-interface ObservedWarning {
-  providerId: string
-}
 
 /** The reads that met the warnings. */
 interface WarnedReads {
-  getTodoReadHealth(): { signIn: unknown }
+  getTodoReadHealth(): Pick<TodoReadHealth, 'signIn'>
   onProviderWarningsObserved(
-    listener: (kind: string, providerId: string | undefined, warnings: readonly ObservedWarning[]) => void,
+    listener: (kind: string, providerId: ProviderId | undefined, warnings: readonly ProviderWarning[]) => void,
   ): () => void
-  clearPullRequestWarnings(providerId: string): void
+  clearPullRequestWarnings(providerId: ProviderId): void
 }
 
 interface BridgeOptions {
@@ -24,7 +21,7 @@ const allVisible = 'all-visible-issues'
 
 /** Keeps what the newest read of each kind warned of, and tells pages, which judge the sign-ins by it. */
 export function createProviderWarningsBridge({ events, provider }: BridgeOptions) {
-  const observed = new Map<string, readonly ObservedWarning[]>()
+  const observed = new Map<string, readonly ProviderWarning[]>()
 
   const announce = (source: string, change: object = {}) => {
     const warnings = observed.get(source) ?? []
@@ -35,22 +32,23 @@ export function createProviderWarningsBridge({ events, provider }: BridgeOptions
       ...change,
     })
   }
-  const emitObserved = (kind: string, warnings: readonly ObservedWarning[]) => {
+  const emitObserved = (kind: string, warnings: readonly ProviderWarning[]) => {
+    if (warnings.length === 0 && observed.get(kind)?.length === 0) return
     observed.set(kind, warnings)
     announce(kind)
   }
   /** What was read before a change of what is visible counts for the list after it, too. */
-  const restateAllVisible = (readToken: unknown) => {
+  const restateAllVisible = (readToken: number) => {
     if (observed.has(allVisible)) announce(allVisible, { readToken })
   }
-  const without = (kind: string, providerId: string) =>
+  const without = (kind: string, providerId: ProviderId) =>
     (observed.get(kind) ?? []).filter((warning) => warning.providerId !== providerId)
 
   const stopObserving = provider.onProviderWarningsObserved((kind, providerId, warnings) =>
     emitObserved(kind, providerId === undefined ? warnings : [...without(kind, providerId), ...warnings]),
   )
-  const onVisibility = (change: unknown) => {
-    if (isRecord(change) && change.allVisibleDropToken !== undefined) restateAllVisible(change.allVisibleDropToken)
+  const onVisibility = (change: { allVisibleDropToken?: number }) => {
+    if (change.allVisibleDropToken !== undefined) restateAllVisible(change.allVisibleDropToken)
   }
   events.on('provider-visibility-changed', onVisibility)
 
@@ -61,13 +59,15 @@ export function createProviderWarningsBridge({ events, provider }: BridgeOptions
       sources: [...observed].map(([source, warnings]) => ({ source, warnings })),
       warnings: [...observed.values()].flat(),
     }),
-    clearForProvider(providerId: string) {
+    clearForProvider: (providerId: ProviderId) => {
       provider.clearPullRequestWarnings(providerId)
       for (const [kind, warnings] of observed) {
         const left = without(kind, providerId)
         if (left.length < warnings.length) emitObserved(kind, left)
       }
     },
+    /** Another account has signed in, and pages have forgotten them by themselves. */
+    clear: () => observed.clear(),
     dispose() {
       stopObserving()
       events.off('provider-visibility-changed', onVisibility)

@@ -1,5 +1,6 @@
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
+import { createQmApiFetch } from '#backend/providers/data/records/account-cloud-fetch.ts'
 import { digestToken } from '#backend/account/credential.ts'
 import { noAccountService } from '#backend/account/account-http.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -27,10 +28,18 @@ export function createProviderServices(
   { db, secrets, logger, onRelease }: ServiceContext,
   { events, accounts, lib, ...neighbours }: Neighbours,
 ) {
-  const cloud = accounts.apiUrl ? toAccountCloud(accounts) : undefined
+  const { fetchQmApi, forgetRefusals } = createQmApiFetch(
+    (path, init = {}) => accounts.http.send(path, init, accounts.holders.getAccessToken()),
+    { scope: () => accounts.holders.getCredentialTenure() },
+  )
+  const cloud = accounts.apiUrl ? { ...toAccountCloud(accounts), request: fetchQmApi } : undefined
   const log = logger.child('providers')
   const connections = createProviderConnections({
     ...neighbours,
+    invalidateProviderList(request) {
+      forgetRefusals()
+      return neighbours.invalidateProviderList(request)
+    },
     db,
     secrets,
     cloud,
@@ -49,6 +58,7 @@ export function createProviderServices(
   const followAccount = () => {
     if (!cloud || tenure === accounts.holders.getCredentialTenure()) return
     tenure = accounts.holders.getCredentialTenure()
+    forgetRefusals()
     connections
       .followAccountChange()
       .catch((err: unknown) => log.warn('the providers of the account could not be listed', { err }))
@@ -61,7 +71,7 @@ export function createProviderServices(
   return connections
 }
 
-function toAccountCloud({ holders, http }: Accounts): AccountCloud {
+function toAccountCloud({ holders, http }: Accounts): Omit<AccountCloud, 'request'> {
   return {
     getCredential() {
       const token = holders.getAccessToken()
@@ -72,6 +82,5 @@ function toAccountCloud({ holders, http }: Accounts): AccountCloud {
       if (!token) throw noAccountService()
       return http.fetchAccountInfo(token)
     },
-    request: (path, init) => http.send(path, init, holders.getAccessToken()),
   }
 }

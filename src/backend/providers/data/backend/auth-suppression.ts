@@ -65,12 +65,12 @@ export function createAuthSuppression(onChange: () => void) {
     syntheticWarning: (feature: string, { connectionId }: ConnectionTarget) =>
       connections.get(connectionId)?.refusals.get(feature)?.warning,
 
-    observe(
+    observe: (
       feature: string,
       probed: readonly ConnectionTarget[],
       warnings: readonly ProviderWarning[],
       { answeredConnectionIds = [], startedAt = performance.now() }: ReadHealthObservation,
-    ): void {
+    ): void => {
       for (const { providerId, connectionId } of probed) {
         const connection = connections.getOrInsertComputed(connectionId, () => ({
           providerId,

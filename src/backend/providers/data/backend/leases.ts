@@ -1,5 +1,5 @@
 import { waitWithTimeout } from '#common/async/cancellation.ts'
-import type { IntegrationService } from '../../integrations/frame/integration-service.ts'
+import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 
 /** Whose provider data it is: the signed-in account, or the local owner where there is no account service. */
 export interface ProviderOwner {
@@ -14,15 +14,12 @@ export interface IntegrationLease {
   manager: IntegrationService
   /** Brings the connections up to date with the token service, unless that was done already. Never fails. */
   sync(force: boolean): Promise<void>
-  /** The same, but it fails when the token service gives no list. */
-  syncStrict(): Promise<void>
   /** Neither the account nor the connections have changed. */
   isCurrent(): boolean
-  isCredentialCurrent(): boolean
 }
 
 export interface IntegrationLeases {
-  acquire(): Promise<IntegrationLease>
+  acquire(): IntegrationLease
   /** The connections have changed: the leases taken so far end. */
   invalidate(): void
 }
@@ -31,19 +28,20 @@ export interface IntegrationLeases {
 const syncWaitMs = 10_000
 
 export function createIntegrationLeases({
-  loadManager,
+  manager,
   tenure,
 }: {
-  loadManager: () => Promise<IntegrationService>
+  manager: IntegrationService
   tenure: () => number
 }): IntegrationLeases {
   let generation = 0
   let synced: { key: string; isDone: boolean; succeeded: Promise<boolean> } | undefined
 
-  function sync(manager: IntegrationService, key: string, force: boolean): Promise<boolean> {
+  function sync(key: string, force: boolean): Promise<boolean> {
     if (synced?.key === key && !(force && synced.isDone)) return synced.succeeded
     const succeeded = manager.syncCloudIntegrations(force).then(Boolean, () => false)
-    const run = (synced = { key, isDone: false, succeeded })
+    const run = { key, isDone: false, succeeded }
+    synced = run
     void succeeded.then((ok) => {
       run.isDone = true
       if (!ok && synced === run) synced = undefined
@@ -52,21 +50,19 @@ export function createIntegrationLeases({
   }
 
   return {
-    async acquire() {
+    acquire() {
       const taken = { tenure: tenure(), generation }
       const key = JSON.stringify(taken)
-      const manager = await loadManager()
-      const isCredentialCurrent = () => tenure() === taken.tenure
       return {
         manager,
-        sync: async (force) => void (await waitWithTimeout(sync(manager, key, force), syncWaitMs)),
-        async syncStrict() {
-          if (!(await sync(manager, key, true))) throw new Error('The provider connections could not be listed.')
+        async sync(force) {
+          await waitWithTimeout(sync(key, force), syncWaitMs)
         },
-        isCurrent: () => isCredentialCurrent() && generation === taken.generation,
-        isCredentialCurrent,
+        isCurrent: () => tenure() === taken.tenure && generation === taken.generation,
       }
     },
-    invalidate: () => void generation++,
+    invalidate() {
+      generation++
+    },
   }
 }

@@ -18,7 +18,7 @@ export interface RequestQuota {
   /** The requests of `run` count for this connection. */
   withScope<T>(connectionKey: string, run: () => T): T
   /** Outside a scope nobody knows whose request it was, and the observation is dropped. */
-  observe(observation: QuotaObservation): void
+  observe: (observation: QuotaObservation) => void
   deferral(connectionKey: string, force: boolean): QuotaDeferral | undefined
   clear(): void
 }
@@ -31,7 +31,7 @@ export function createRequestQuota(): RequestQuota {
 
   return {
     withScope: (connectionKey, run) => scope.run(connectionKey, run),
-    observe(observation) {
+    observe: (observation) => {
       const connectionKey = scope.getStore()
       if (connectionKey)
         observed.getOrInsertComputed(connectionKey, () => new Map()).set(observation.resource, observation)

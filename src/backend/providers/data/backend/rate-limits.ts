@@ -32,7 +32,7 @@ export function createRateLimitMemory(quota: RequestQuota) {
         warning,
       })
     },
-    clear(): void {
+    clear: (): void => {
       limits.clear()
       quota.clear()
     },

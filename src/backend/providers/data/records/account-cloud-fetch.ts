@@ -5,6 +5,13 @@ interface BufferedResponse {
   init: { status: number; statusText: string; headers: Headers }
 }
 
+interface QmApiFetchOptions {
+  /** Changes with the signed-in account, whose requests are never shared with those of another. */
+  scope: () => number
+  now?: () => number
+  cooldownMs?: number
+}
+
 const tokenPath = /^v1\/provider-tokens\/tokens\/[^/]+$/
 const refreshSuffix = '/refresh'
 
@@ -14,7 +21,7 @@ const refusalStatuses = new Set([400, 401, 403, 404, 409, 410, 422])
 const copyOf = ({ body, init }: BufferedResponse) => new Response(body.byteLength > 0 ? body.slice(0) : null, init)
 
 /** Requests to the token service. Equal ones share one request, and a refused refresh is not asked for again at once. */
-export function createQmApiFetch(send: Send, { now = Date.now, cooldownMs = 60_000 } = {}) {
+export function createQmApiFetch(send: Send, { scope, now = Date.now, cooldownMs = 60_000 }: QmApiFetchOptions) {
   const refusals = new Map<string, { at: number; refresh: BufferedResponse; read?: BufferedResponse }>()
   const inFlight = new Map<string, Promise<BufferedResponse>>()
 
@@ -42,7 +49,7 @@ export function createQmApiFetch(send: Send, { now = Date.now, cooldownMs = 60_0
     if (method === 'GET' && !init?.body && tokenPath.test(path)) {
       const stored = findRefusal(path)?.read
       if (stored) return copyOf(stored)
-      return share(`${method} ${path}`, request, (answer) => {
+      return share(`${scope()} ${method} ${path}`, request, (answer) => {
         const refusal = findRefusal(path)
         if (refusal && answer.init.status < 500 && answer.init.status !== 429) refusal.read = answer
       })
@@ -51,7 +58,7 @@ export function createQmApiFetch(send: Send, { now = Date.now, cooldownMs = 60_0
     if (method !== 'POST' || !path.endsWith(refreshSuffix) || !tokenPath.test(token)) return request()
     const refusal = findRefusal(token)
     if (refusal) return copyOf(refusal.refresh)
-    return share(`${method} ${path}`, request, (refresh) => {
+    return share(`${scope()} ${method} ${path}`, request, (refresh) => {
       if (refusalStatuses.has(refresh.init.status)) refusals.set(token, { at: now(), refresh })
       else refusals.delete(token)
     })

@@ -2,7 +2,7 @@ import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { isAzureIntegration } from '#common/providers/integration-ids.ts'
 import type { RepositoryResolution } from '#common/providers/read-answers.ts'
 import { joinOwnerAndProject } from '#common/providers/remotes/link-repos.ts'
-import type { IntegrationResolution } from '../../integrations/reads/resolve-repository.ts'
+import type { IntegrationResolution } from '#backend/providers/integrations/reads/resolve-repository.ts'
 import { toProviderWarnings } from './warnings.ts'
 
 const statuses = {

@@ -9,7 +9,7 @@ import { toPullRequestRows } from './pull-request-rows.ts'
 
 export interface RowKind<Model, Row> {
   toRows(models: readonly Model[], providerId: ProviderId, options?: IssueRowOptions): Promise<NormalizedRows<Row>>
-  keyOf(row: Row): string
+  keyOf: (row: Row) => string
 }
 
 export const issueKind: RowKind<Issue, ProviderIssueRow> = {

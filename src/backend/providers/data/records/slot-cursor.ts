@@ -21,7 +21,7 @@ export function parseSlotCursor(text: string | undefined): Map<string, SlotState
     if (!isRecord(value)) continue
     const { loaded, omissionLimit, omissionTotalCount, retryPage, done } = value
     const cursor = textOf(value.cursor)
-    const position = cursor
+    const position: SlotState | undefined = cursor
       ? { cursor }
       : isPositiveInteger(retryPage)
         ? { retryPage }

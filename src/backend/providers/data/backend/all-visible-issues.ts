@@ -1,0 +1,111 @@
+import {
+  isGitHostProvider,
+  isGitHubProvider,
+  isGitLabProvider,
+  isProjectScopedProvider,
+  type ProviderId,
+} from '#common/providers/provider-ids.ts'
+import type { AllVisibleIssuePage, OrgList } from '#common/providers/read-answers.ts'
+import type { PagingRequest } from '#common/providers/read-requests.ts'
+import type { ProviderIssueRow } from '#common/providers/rows.ts'
+import type { VisibilityMatcher } from '#common/providers/visibility/visibility-matcher.ts'
+import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
+import { toIssueRows } from '../records/issue-rows.ts'
+import { withCoverage } from '../records/list-coverage.ts'
+import { issueKind } from '../records/row-kinds.ts'
+import { hasIssues } from '../search/repository-kinds.ts'
+import {
+  buildRepositorySlots,
+  readSlotPages,
+  slotOfTarget,
+  type Slot,
+  type SlotPosition,
+} from '../search/slot-pages.ts'
+import { findViewer, type BackendCore } from './core.ts'
+import type { ItemPages } from './item-pages.ts'
+import { scopeOf, targetKey, type ConnectionTarget } from './read-targets.ts'
+import type { ConnectionGroup } from './repo-connections.ts'
+import { failedRowPage, joinAnswers, nameRows, staleRowPage, toRowPage } from './row-pages.ts'
+
+export interface AllVisibleNeighbours {
+  /** Cached, so that every page of the list is read with the same organizations. */
+  listOrgsOf: (providerId: ProviderId) => Promise<OrgList>
+  listOrvaneRepoConnections: () => Promise<ConnectionGroup[]>
+  visibilityMatcher: () => Promise<VisibilityMatcher>
+}
+
+const hasOrgDiscovery = (id: ProviderId) => isGitHubProvider(id) || isGitLabProvider(id)
+
+/** On the others, everybody's issues are one list of the account. On these, that list would be the whole host. */
+const isReadByRepositories = (id: ProviderId) => isGitHostProvider(id) && !isProjectScopedProvider(id) && hasIssues(id)
+
+/** The person's own issues, with everybody's in their organizations and in their repositories. */
+export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neighbours: AllVisibleNeighbours) {
+  function readOrgs(manager: IntegrationService, target: ConnectionTarget, orgs: string[], position: SlotPosition) {
+    const read = async () => {
+      const found = await manager.readIssuesAcrossOrgs({
+        orgs: orgs.map((org) => ({ ...scopeOf(target), org })),
+        ...position,
+      })
+      const viewer = found.items.length > 0 ? await findViewer(manager, target) : undefined
+      return toRowPage(target, found, await toIssueRows(found.items, target.providerId, { viewer }))
+    }
+    return core.gated('org issue listing', target, read, (warning) =>
+      failedRowPage<ProviderIssueRow>(target, warning, position.page),
+    )
+  }
+
+  return function listAllVisibleIssues({ page = 1, cursor, forceSync }: PagingRequest): Promise<AllVisibleIssuePage> {
+    const start = performance.now()
+    const stale = nameRows('issues', staleRowPage<ProviderIssueRow>(page))
+    return core.guarded<AllVisibleIssuePage>(
+      { reads: hasIssues, force: forceSync, stale },
+      async ({ manager, targets }) => {
+        const discovered = [...new Set(targets.map(({ providerId }) => providerId))].filter(hasOrgDiscovery)
+        const [listings, groups, matcher] = await Promise.all([
+          Promise.all(discovered.map(neighbours.listOrgsOf)),
+          neighbours.listOrvaneRepoConnections(),
+          neighbours.visibilityMatcher(),
+        ])
+        const visibleOrgs = listings
+          .flatMap(({ orgs }) => orgs)
+          .filter((org) => !matcher.hidesOrg(org.providerId, org.name, org))
+        const orgsOf = ({ providerId, baseUrl }: ConnectionTarget) =>
+          visibleOrgs.filter((org) => org.providerId === providerId && org.baseUrl === baseUrl).map(({ name }) => name)
+        const isCovered = (target: ConnectionTarget, owner: string) =>
+          orgsOf(target).some((org) => `${owner}/`.toLowerCase().startsWith(`${org}/`.toLowerCase()))
+
+        // The person's own come first: of two rows for one issue the first stays, and only these know of mentions.
+        const slots: (Slot & { orgs?: string[] })[] = [
+          ...targets.map(slotOfTarget),
+          ...targets
+            .map((target) => ({ slot: `orgs:${targetKey(target)}`, target, orgs: orgsOf(target) }))
+            .filter(({ orgs }) => orgs.length > 0),
+          ...buildRepositorySlots(
+            groups.filter(({ providerId }) => isReadByRepositories(providerId)),
+            isCovered,
+          ),
+        ]
+        const read = await readSlotPages(slots, { page, cursor }, issueKind.keyOf, (slot, position) => {
+          const { target, orgs, repos } = slot
+          const includeAllAssignees = repos !== undefined || !isReadByRepositories(target.providerId)
+          return orgs
+            ? readOrgs(manager, target, orgs, position)
+            : pages.readIssues(manager, slot, position, { includeAllAssignees, forceSync })
+        })
+        const { warnings, ...coverage } = joinAnswers([read, ...listings])
+        const answer = { ...withCoverage(read, coverage), warnings }
+        core.report('all-visible issue list', start, answer, {
+          providers: targets.length,
+          count: read.rows.length,
+          page,
+          hasMore: read.hasMore,
+        })
+        return {
+          ...nameRows('issues', answer),
+          ...(listings.some(({ fetchFailed }) => fetchFailed) && { orgDiscoveryFailed: true }),
+        }
+      },
+    )
+  }
+}

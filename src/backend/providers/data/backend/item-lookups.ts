@@ -1,0 +1,144 @@
+/** One issue or pull request, from its host. */
+import { isPositiveInteger } from '#common/json/checks.ts'
+import { normalizeDomain } from '#common/providers/addresses/hosts.ts'
+import { parseInstallationItemUrl } from '#common/providers/addresses/item-urls.ts'
+import { parseItemLink } from '#common/providers/addresses/link-keys.ts'
+import {
+  isHostBearingProvider,
+  isProjectScopedProvider,
+  isTrackerProvider,
+  type ProviderId,
+} from '#common/providers/provider-ids.ts'
+import type { ListAnswer } from '#common/providers/read-answers.ts'
+import type { IssueLookup, PullRequestLookup } from '#common/providers/read-requests.ts'
+import type { ProviderIssue, ProviderPullRequestRow } from '#common/providers/rows.ts'
+import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
+import type { ItemCoordinate } from '#backend/providers/integrations/git-host/hook-types.ts'
+import type { ReadAnswer } from '#backend/providers/integrations/reads/read-report.ts'
+import { toIssueRows } from '../records/issue-rows.ts'
+import { toPullRequestRows } from '../records/pull-request-rows.ts'
+import { lookupFailureSummary, toProviderWarnings, type LookupFailureSummary } from '../records/warnings.ts'
+import { findViewer, type BackendCore } from './core.ts'
+import { coverageOfTarget, scopeOf, targetsServing, type ConnectionTarget } from './read-targets.ts'
+import { staleList } from './row-pages.ts'
+
+/** `item` is null when the host says that there is none, and absent when nobody could be asked or nobody answered. */
+export type LookupAnswer<Item> = ListAnswer & LookupFailureSummary & { item?: Item | null }
+
+const key = 'item'
+
+/** Nothing when the address names no pull request of that provider. */
+function pullRequestCoordinate(
+  { providerId, url, org, repo, project }: PullRequestLookup,
+  baseUrl?: string,
+): ItemCoordinate | undefined {
+  // An installation under a context path repeats it in its addresses, where it would pass for the owner.
+  const isBelow = isHostBearingProvider(providerId) && baseUrl && url.startsWith(`${baseUrl}/`)
+  const link = isBelow ? new URL(baseUrl).origin + url.slice(baseUrl.length) : url
+  const item = parseInstallationItemUrl(link, providerId, baseUrl) ?? parseItemLink(link, providerId)
+  const [owner, name, number] = [item?.owner ?? org, item?.repo ?? repo, Number(item?.identifier)]
+  return item?.kind === 'pr' && owner && name && isPositiveInteger(number)
+    ? { owner, repo: name, project: item.project ?? project, number }
+    : undefined
+}
+
+function issueCoordinate({ providerId, identifier, org, repo = '', project }: IssueLookup): ItemCoordinate | undefined {
+  const number = /^\d+$/.test(identifier) ? Number(identifier) : 0
+  if (!org || !isPositiveInteger(number)) return undefined
+  if (!isProjectScopedProvider(providerId)) return repo ? { owner: org, repo, number } : undefined
+  return project ? { owner: org, repo: providerId === 'azure' ? '' : repo, project, number } : undefined
+}
+
+export function createItemLookups(core: BackendCore) {
+  function lookUp<Item>(
+    feature: string,
+    { providerId, address }: { providerId: ProviderId; address: string | undefined },
+    read: (manager: IntegrationService, target: ConnectionTarget) => Promise<ReadAnswer<Item> | undefined>,
+  ): Promise<LookupAnswer<Item>> {
+    return core.guarded<LookupAnswer<Item>>(
+      { reads: (id) => id === providerId, stale: staleList },
+      async ({ manager, targets }) => {
+        const [target, ...others] = targetsServing(targets, address)
+        // The same number or key is another item on another installation.
+        if (!target || others.length > 0) return { warnings: [] }
+        const failed = coverageOfTarget(target, 'failed')
+        const readOwn = async (): Promise<LookupAnswer<Item>> => {
+          const answer = await read(manager, target)
+          if (!answer) return { warnings: [] }
+          const [item = null] = answer.items
+          if (item || !answer.fetchFailed) return { item, warnings: [] }
+          return { warnings: toProviderWarnings(answer.warnings), ...lookupFailureSummary(answer.warnings), ...failed }
+        }
+        return core.gated(feature, target, readOwn, (warning) => ({ warnings: [warning], ...failed }))
+      },
+    )
+  }
+
+  /** A key holds on one site or workspace, so each that the lookup allows is asked in turn. */
+  async function readTrackerIssue(
+    manager: IntegrationService,
+    target: ConnectionTarget,
+    { providerId, identifier, host }: IssueLookup,
+  ) {
+    const resources = await manager.listOrgs(scopeOf(target))
+    const allowed = resources.items.filter(
+      ({ url }) => providerId !== 'jira' || !host || normalizeDomain(url) === normalizeDomain(host),
+    )
+    if (allowed.length === 0) return resources.fetchFailed ? { ...resources, items: [] } : undefined
+    let failure
+    for (const { id: resourceId, url: resourceUrl } of allowed) {
+      const answer = await manager.getIssuesBatch({
+        ...scopeOf(target),
+        targets: [{ key, resourceId, resourceUrl, identifier }],
+      })
+      if (answer.items[0]?.issue) return answer
+      if (answer.fetchFailed) failure = answer
+    }
+    return failure ?? { items: [], warnings: [] }
+  }
+
+  return {
+    lookUpPullRequest: (lookup: PullRequestLookup) =>
+      lookUp<ProviderPullRequestRow>(
+        'pull request lookup',
+        { ...lookup, address: lookup.url },
+        async (manager, target) => {
+          const coordinate = pullRequestCoordinate(lookup, target.baseUrl)
+          if (!coordinate) return undefined
+          const answer = await manager.getPullRequestsBatch({
+            ...scopeOf(target),
+            targets: [{ key, ...coordinate }],
+            mergeQueue: true,
+            checkRuns: true,
+          })
+          const { rows, dropped } = toPullRequestRows(
+            answer.items.flatMap(({ pullRequest }) => pullRequest ?? []),
+            target.providerId,
+          )
+          return { ...answer, items: rows, fetchFailed: answer.fetchFailed || dropped > 0 }
+        },
+      ),
+
+    lookUpIssue: (lookup: IssueLookup) =>
+      lookUp<ProviderIssue>('issue lookup', { ...lookup, address: lookup.host }, async (manager, target) => {
+        const coordinate = issueCoordinate(lookup)
+        const answer = isTrackerProvider(lookup.providerId)
+          ? await readTrackerIssue(manager, target, lookup)
+          : coordinate && (await manager.getIssuesBatch({ ...scopeOf(target), targets: [{ key, ...coordinate }] }))
+        if (!answer) return undefined
+        const models = answer.items.flatMap(({ issue }) => issue ?? [])
+        const viewer = models.length > 0 ? await findViewer(manager, target) : undefined
+        const { rows, dropped } = await toIssueRows(models, target.providerId, { viewer })
+        const hasMoved = ({ identifier }: ProviderIssue) =>
+          lookup.providerId !== 'trello' && identifier.toLowerCase() !== lookup.identifier.toLowerCase()
+        const items = rows.map(({ issue }) =>
+          hasMoved(issue) ? { ...issue, redirectedFrom: lookup.identifier } : issue,
+        )
+        return {
+          warnings: answer.warnings,
+          items,
+          fetchFailed: ('fetchFailed' in answer && answer.fetchFailed) || dropped > 0,
+        }
+      }),
+  }
+}

@@ -1,0 +1,145 @@
+/** Pages of issues and of pull requests that are put together from the pages of several connections. */
+import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import { isGitHostProvider, type ProviderId } from '#common/providers/provider-ids.ts'
+import type { IssuePage, PullRequestPage } from '#common/providers/read-answers.ts'
+import type { IssueListRequest, ProviderFilter, PullRequestListRequest } from '#common/providers/read-requests.ts'
+import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
+import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
+import { createPacedPageReads } from '../cadence/paced-page-reads.ts'
+import { asCarried, issueKind, joinRows, pullRequestKind } from '../records/row-kinds.ts'
+import { failureKindOf } from '../records/warnings.ts'
+import { hasIssues } from '../search/repository-kinds.ts'
+import { readSlotPages, slotOfTarget, type Slot, type SlotPosition } from '../search/slot-pages.ts'
+import type { IssueCarryForward } from './carry-forward.ts'
+import type { BackendCore } from './core.ts'
+import { matchesFilter, readIssueSlot, readPullRequestSlot, repositoriesOfFilter } from './filtered-lists.ts'
+import type { ConnectionTarget } from './read-targets.ts'
+import { failedRowPage, nameRows, staleRowPage, type RowPage } from './row-pages.ts'
+import { elapsedMs } from './timing.ts'
+
+export type ReadIssuePage = IssuePage & { readProviderIds: ProviderId[] }
+
+const createPacedReads = <Row>() =>
+  createPacedPageReads<RowPage<Row>>({
+    throttled: ({ warnings }) => failureKindOf(warnings) === 'rate-limit',
+    keepable: ({ failedProviderIds }) => !failedProviderIds,
+    degraded: ({ fetchFailed }) => fetchFailed === true,
+  })
+
+const slotsOf = (targets: ConnectionTarget[], filter: ProviderFilter | undefined, kind: 'issue' | 'pr'): Slot[] =>
+  targets
+    .filter((target) => !filter || matchesFilter(target, filter))
+    .map((target) => ({ ...slotOfTarget(target), repos: filter && repositoriesOfFilter(filter, kind) }))
+
+export function createItemPages(core: BackendCore, carryForward: IssueCarryForward) {
+  const pacedIssues = createPacedReads<ProviderIssueRow>()
+  const pacedPullRequests = createPacedReads<ProviderPullRequestRow>()
+
+  /** The next issues of one slot. When its read fails, those of the last good read of that page stand in. */
+  async function readIssues(
+    manager: IntegrationService,
+    slot: Slot,
+    position: SlotPosition,
+    request: IssueListRequest,
+  ) {
+    const { target } = slot
+    const { providerId, baseUrl } = target
+    const { filter, includeAllAssignees = false, state, forceSync = false } = request
+    const list = JSON.stringify([slot.slot, filter, includeAllAssignees, state])
+    const [key, startedIn, start] = [`${list}:${position.page}`, carryForward.generation(), performance.now()]
+    const unread = (warning: ProviderWarning) => failedRowPage<ProviderIssueRow>(target, warning, position.page)
+    const page = await pacedIssues.read({ slot: list, ...position }, providerId, forceSync, () =>
+      core.gated('issue listing', target, () => readIssueSlot(manager, slot, position, request), unread),
+    )
+    core.timing.record(providerId, { feature: 'issue list', ms: elapsedMs(start), count: page.rows.length })
+    if (page.fetchFailed)
+      return { ...page, rows: joinRows(issueKind.keyOf, page.rows, (carryForward.recall(key) ?? []).map(asCarried)) }
+    carryForward.record(key, page.rows, startedIn, providerId, baseUrl && new URL(baseUrl).origin)
+    return page
+  }
+
+  function logYield(answer: RowPage<ProviderIssueRow>, providerIds: ProviderId[]): void {
+    const providers = providerIds.map((providerId) => {
+      const warnings = answer.warnings.filter((warning) => warning.providerId === providerId)
+      const rows = answer.rows.filter((row) => row.providerId === providerId)
+      const marks = {
+        degraded: answer.incompleteProviderIds?.includes(providerId),
+        fetchFailed: answer.failedProviderIds?.includes(providerId),
+        truncated: warnings.some(({ omission }) => omission),
+        warnings: warnings.length,
+        rejected: failureKindOf(warnings) === 'auth',
+        rateLimited: failureKindOf(warnings) === 'rate-limit',
+        replayed: rows.some(({ carried }) => carried),
+      }
+      return { providerId, count: rows.length, ...Object.fromEntries(Object.entries(marks).filter(([, mark]) => mark)) }
+    })
+    if (providers.length > 0) core.log.info('issue listing yield', { providers })
+  }
+
+  return {
+    readIssues,
+    resetIssuePages: pacedIssues.reset,
+    resetPullRequestPages: pacedPullRequests.reset,
+
+    /** Without a filter: the person's open issues at every provider, or at those of `providerIds`. */
+    listIssuesPage: async (
+      request: IssueListRequest & { providerIds?: readonly ProviderId[] },
+    ): Promise<ReadIssuePage> => {
+      const { filter, page = 1, cursor, forceSync, providerIds = filter && [filter.providerId] } = request
+      const start = performance.now()
+      // Bitbucket lists issues by repository only, and would answer every read of this list with a warning.
+      const reads = (id: ProviderId) => hasIssues(id) && id !== 'bitbucket' && (providerIds?.includes(id) ?? true)
+      const stale = { ...nameRows('issues', staleRowPage<ProviderIssueRow>(page)), readProviderIds: [] }
+      return core.guarded<ReadIssuePage>({ reads, force: forceSync, stale }, async ({ manager, targets }) => {
+        const slots = slotsOf(targets, filter, 'issue')
+        const asked = new Set<ProviderId>()
+        const answer = await readSlotPages(slots, { page, cursor }, issueKind.keyOf, (slot, position) => {
+          asked.add(slot.target.providerId)
+          return readIssues(manager, slot, position, filter ? request : { forceSync })
+        })
+        const { rows, dropped, hasMore } = answer
+        core.report('issue list', start, answer, {
+          providers: slots.length,
+          count: rows.length,
+          dropped,
+          page,
+          hasMore,
+        })
+        logYield(answer, [...asked])
+        return { ...nameRows('issues', answer), readProviderIds: [...asked] }
+      })
+    },
+
+    listPullRequestsPage: async (
+      request: PullRequestListRequest & { filter: ProviderFilter },
+    ): Promise<PullRequestPage> => {
+      const { filter, page = 1, cursor, forceSync = false, state, visibility } = request
+      const start = performance.now()
+      const reads = (id: ProviderId) => id === filter.providerId && isGitHostProvider(id)
+      const stale = staleRowPage<ProviderPullRequestRow>(page)
+      const answer = await core.guarded({ reads, force: forceSync, stale }, ({ manager, targets }) =>
+        readSlotPages(slotsOf(targets, filter, 'pr'), { page, cursor }, pullRequestKind.keyOf, (slot, position) => {
+          const read = () => readPullRequestSlot(manager, slot, position, request)
+          return pacedPullRequests.read(
+            { slot: JSON.stringify([slot.slot, filter, state, visibility]), ...position },
+            filter.providerId,
+            forceSync,
+            () =>
+              core.gated('pull request listing', slot.target, read, (warning) =>
+                failedRowPage(slot.target, warning, page),
+              ),
+          )
+        }),
+      )
+      core.report('pr list (filtered)', start, answer, {
+        providerId: filter.providerId,
+        count: answer.rows.length,
+        page,
+        hasMore: answer.hasMore,
+      })
+      return nameRows('pullRequests', answer)
+    },
+  }
+}
+
+export type ItemPages = ReturnType<typeof createItemPages>

@@ -1,0 +1,225 @@
+import type { PullRequest } from '#common/providers/models/pull-request.ts'
+import { isGitHostProvider, type ProviderId } from '#common/providers/provider-ids.ts'
+import type { ListAnswer } from '#common/providers/read-answers.ts'
+import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
+import type { PullRequestFilter } from '#common/providers/search-criteria.ts'
+import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
+import type { SweepTargetReport } from '#backend/providers/integrations/reads/sweep.ts'
+import { createRepositoryReadCadence } from '../cadence/repository-cadence.ts'
+import { settleListCoverage } from '../records/list-coverage.ts'
+import { toPullRequestRows } from '../records/pull-request-rows.ts'
+import { asCarried, joinRows, pullRequestKind } from '../records/row-kinds.ts'
+import { appendReadGapWarnings, toProviderWarnings } from '../records/warnings.ts'
+import { readPullRequestChunk } from '../search/repository-kinds.ts'
+import { readEach, type BackendCore } from './core.ts'
+import { emptySnapshot, withRows, type PullRequestSnapshot } from './pull-request-snapshot.ts'
+import { coverageOfTarget, scopeOf, targetKey, type ConnectionTarget } from './read-targets.ts'
+import { toRepositoryInput, type TrackedRepository } from './repo-connections.ts'
+import { joinAnswers, staleList } from './row-pages.ts'
+
+/** What a read of the repositories found after the sweep had answered. */
+export interface TrackedUpdate {
+  changed: boolean
+  removedUrls: string[]
+  pullRequests: ProviderPullRequestRow[]
+}
+
+export interface SweepNeighbours {
+  /** The repositories in which reviews are looked for one by one. */
+  listReviewRepos: (target: ConnectionTarget) => Promise<TrackedRepository[]>
+  onTrackedPullRequests: (update: TrackedUpdate) => void
+}
+
+interface SweepRequest {
+  feature: string
+  force: boolean
+  providerIds?: readonly ProviderId[]
+  admits?: (providerId: ProviderId) => boolean
+  isClosed?: boolean
+  maxPages?: number
+  repoReads?: 'forced' | 'background'
+}
+
+type TargetSweep = ListAnswer & { rows: ProviderPullRequestRow[]; truncated?: boolean; selfBounded?: boolean }
+
+/** Bitbucket can't say whose review is asked for, but for one repository at a time. */
+const cadenceFilters: Partial<Record<ProviderId, PullRequestFilter[]>> = { bitbucket: ['review-requested'] }
+
+/** Years of closed pull requests are of no use to anybody; the newest tell what became of the open ones. */
+const closedPageBound = 2
+
+export function createPullRequestSweeps(
+  core: BackendCore,
+  { listReviewRepos, onTrackedPullRequests }: SweepNeighbours,
+) {
+  const cadence = createRepositoryReadCadence<PullRequest>({ kind: 'pr', lane: 'reviews', log: core.log })
+
+  async function sweepTarget(
+    manager: IntegrationService,
+    target: ConnectionTarget,
+    { feature, isClosed, maxPages }: SweepRequest,
+  ): Promise<TargetSweep> {
+    const { providerId } = target
+    const onTargetSettled = ({ queueWaitMs, durationMs: inFlightMs, outcome, count }: SweepTargetReport) =>
+      core.timing.record(providerId, { feature, queueWaitMs, inFlightMs, outcome, count })
+    const options = { targets: [scopeOf(target)], includeReviews: !isClosed, maxPages, onTargetSettled }
+    const read = await (isClosed ? manager.sweepClosedPullRequests(options) : manager.sweepPullRequests(options))
+    const { rows, dropped } = toPullRequestRows(read.items, providerId)
+    const warnings = appendReadGapWarnings(toProviderWarnings(read.warnings), providerId, {
+      readFailed: false,
+      unexpectedGap: false,
+      hasDroppedItems: dropped > 0,
+    })
+    const settled = settleListCoverage(read, warnings, {
+      selfBounded: maxPages !== undefined,
+      askedProviderIds: [providerId],
+      forceFailure: dropped > 0,
+    })
+    const outcome = settled.failedProviderIds ? 'failed' : settled.fetchFailed ? 'incomplete' : 'ok'
+    return {
+      rows,
+      warnings: settled.warnings,
+      truncated: read.page.truncated,
+      selfBounded: settled.selfBoundedTruncation,
+      ...coverageOfTarget(target, outcome),
+    }
+  }
+
+  const readRepositories = (manager: IntegrationService, target: ConnectionTarget, force: boolean) =>
+    core.quota.withScope(targetKey(target), () =>
+      cadence.read(target, {
+        force,
+        listRepos: () => listReviewRepos(target),
+        readRepository: (repository) =>
+          readPullRequestChunk(manager, target, [toRepositoryInput(repository)], cadenceFilters[target.providerId]),
+        mustWait: () => core.quota.deferral(targetKey(target), force) !== undefined,
+      }),
+    )
+
+  const rowsOfRepositories = ({ providerId }: ConnectionTarget, items: PullRequest[], carried: PullRequest[]) => [
+    ...toPullRequestRows(items, providerId).rows,
+    ...toPullRequestRows(carried, providerId).rows.map(asCarried),
+  ]
+
+  async function withRepositories(
+    manager: IntegrationService,
+    target: ConnectionTarget,
+    swept: TargetSweep,
+    force: boolean,
+  ): Promise<TargetSweep> {
+    const read = force
+      ? await readRepositories(manager, target, true)
+      : { items: [], carried: cadence.kept(target), warnings: [], outcome: 'ok' }
+    const gap = { warnings: read.warnings, ...coverageOfTarget(target, read.outcome === 'ok' ? 'ok' : 'incomplete') }
+    const rows = joinRows(pullRequestKind.keyOf, swept.rows, rowsOfRepositories(target, read.items, read.carried))
+    return { ...swept, ...joinAnswers([swept, gap]), rows }
+  }
+
+  async function trackRepositories(
+    manager: IntegrationService,
+    target: ConnectionTarget,
+    swept: TargetSweep,
+    isCurrent: () => boolean,
+  ) {
+    const sweptUrls = new Set(swept.rows.filter(({ carried }) => !carried).map(({ pullRequest }) => pullRequest.url))
+    const before = cadence.kept(target)
+    if (!isCurrent()) return
+    const { items, carried, outcome } = await readRepositories(manager, target, false)
+    if (!isCurrent()) return
+    const pullRequests = rowsOfRepositories(target, items, carried).filter(
+      ({ pullRequest }) => !sweptUrls.has(pullRequest.url),
+    )
+    const urls = new Set(pullRequests.map(({ pullRequest }) => pullRequest.url))
+    const removedUrls =
+      outcome === 'ok' ? before.map(({ url }) => url).filter((url) => !urls.has(url) && !sweptUrls.has(url)) : []
+    onTrackedPullRequests({
+      changed: removedUrls.length > 0 || pullRequests.some((row) => !row.carried),
+      removedUrls,
+      pullRequests,
+    })
+  }
+
+  function sweep(request: SweepRequest): Promise<PullRequestSnapshot> {
+    const { feature, force, providerIds, admits, repoReads } = request
+    const start = performance.now()
+    const reads = (id: ProviderId) => isGitHostProvider(id) && (providerIds?.includes(id) ?? true)
+    return core.guarded(
+      { reads, force, stale: { ...emptySnapshot, ...staleList } },
+      async ({ manager, targets, isCurrent }) => {
+        const asked = targets.filter(({ providerId }) => admits?.(providerId) ?? true)
+        const background: (() => Promise<void>)[] = []
+        const answers = await readEach(asked, (target) =>
+          core.gated<TargetSweep>(
+            'pull request listing',
+            target,
+            async () => {
+              const swept = await sweepTarget(manager, target, request)
+              if (!repoReads || !cadenceFilters[target.providerId] || swept.failedProviderIds || !isCurrent())
+                return swept
+              if (repoReads === 'background')
+                background.push(() => trackRepositories(manager, target, swept, isCurrent))
+              return withRepositories(manager, target, swept, repoReads === 'forced')
+            },
+            (warning) => ({ rows: [], warnings: [warning], ...coverageOfTarget(target, 'failed') }),
+          ),
+        )
+        // Only once the snapshot is accepted is there something to merge their rows into.
+        for (const track of background)
+          setImmediate(() => void track().catch((err: unknown) => core.log.warn('repo pr cadence failed', { err })))
+
+        const idsOf = (some: ConnectionTarget[]) => [...new Set(some.map(({ providerId }) => providerId))]
+        const { fresh = [], carried = [] } = Object.groupBy(
+          answers.flatMap(({ rows }) => rows),
+          (row) => (row.carried ? 'carried' : 'fresh'),
+        )
+        const [truncated, hasMore] = [answers.some((own) => own.truncated), answers.some((own) => own.selfBounded)]
+        const snapshot = {
+          ...emptySnapshot,
+          ...joinAnswers(answers),
+          page: { ...emptySnapshot.page, ...(truncated && { truncated }) },
+          hasMore,
+          targets,
+          answeredProviderIds: idsOf(asked.filter((_, index) => !answers[index]?.failedProviderIds)),
+          ...(admits && {
+            askedProviderIds: idsOf(asked),
+            deferredProviderIds: idsOf(targets.filter((target) => !asked.includes(target))),
+          }),
+        }
+        const fields = {
+          providers: asked.length,
+          count: fresh.length,
+          ...(truncated && { truncated }),
+          ...(hasMore && { selfBoundedPages: true }),
+          hasMore,
+        }
+        core.report(feature, start, snapshot, fields)
+        return withRows(snapshot, fresh, carried)
+      },
+    )
+  }
+
+  return {
+    resetCadence: cadence.reset,
+    sweepPullRequests: (force: boolean, admits: (providerId: ProviderId) => boolean) =>
+      sweep({ feature: 'pr list', force, admits, repoReads: force ? 'forced' : 'background' }),
+    sweepClosedPullRequests: (force: boolean) =>
+      sweep({ feature: 'closed pr list', force, isClosed: true, maxPages: closedPageBound }),
+    /** The pull requests of some providers, as far as their page `page`. */
+    async listPullRequestsForProviders(options: {
+      providerIds: readonly ProviderId[]
+      page: number
+      forceSync: boolean
+      forceRepoReads: boolean
+    }) {
+      const { providerIds, page, forceSync: force, forceRepoReads } = options
+      const answer = await sweep({
+        feature: 'pr list (targeted)',
+        force,
+        providerIds,
+        maxPages: page,
+        repoReads: forceRepoReads ? 'forced' : 'background',
+      })
+      return { ...answer, page: { ...answer.page, currentPage: page } }
+    },
+  }
+}

@@ -1,0 +1,67 @@
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import type { IssuePage } from '#common/providers/read-answers.ts'
+import type { IssueListRequest } from '#common/providers/read-requests.ts'
+import type { ProviderBackend } from '../backend/provider-backend.ts'
+import type { ReadTiming } from '../backend/timing.ts'
+import { lifetimes, type ReadCache } from './read-cache.ts'
+import type { ReadHealth } from './read-health.ts'
+
+export const issuePagePrefix = 'issue-page:'
+
+/** Pages of issues. Each page of the person's own is published, so that every window gets what one of them read. */
+export function createIssuePageReads({
+  backend,
+  cache,
+  health,
+  events,
+  timing,
+}: {
+  backend: Pick<ProviderBackend, 'listIssuesPage'>
+  cache: ReadCache
+  health: ReadHealth
+  events: BackendEventEmitter
+  timing: ReadTiming
+}) {
+  async function readOwn(
+    { page = 1, cursor, forceSync }: IssueListRequest,
+    providerIds?: ProviderId[],
+  ): Promise<IssuePage> {
+    const stamp = health.stamp()
+    const { readProviderIds, ...answer } = await backend.listIssuesPage({ page, cursor, forceSync, providerIds })
+    if (answer.stale) return answer
+    if (stamp.generation !== health.get().generation) return { ...answer, issues: [], fetchFailed: true, stale: true }
+    const request = { page, ...(cursor && { cursor }) }
+    const published = {
+      ...answer,
+      publication: { ...stamp, coverage: providerIds ? 'provider' : 'page', providerIds: readProviderIds, request },
+    } satisfies IssuePage
+    // A later page that went well says nothing of a provider whose first one failed.
+    const judged = page === 1 ? readProviderIds : (answer.failedProviderIds ?? [])
+    health.recordIssues(stamp.seq, judged, answer, answer.issues)
+    events.emit('assigned-issues-page-changed', published)
+    return published
+  }
+
+  return {
+    listAllIssues: (request: IssueListRequest = {}): Promise<IssuePage> => {
+      const { filter, page = 1, cursor, forceSync = false } = request
+      const operation = 'issue list'
+      if (filter) {
+        return timing.timed('listAllIssues (filtered)', { page, providerId: filter.providerId }, async () => {
+          const { readProviderIds: _, ...answer } = await cache.current(operation, () =>
+            backend.listIssuesPage(request),
+          )
+          return answer
+        })
+      }
+      const key = issuePagePrefix + JSON.stringify([page, cursor, forceSync])
+      return timing.timed('listAllIssues (coalesced)', { page }, () =>
+        cache.read({ key, operation, lifetime: lifetimes.none }, () => readOwn(request)),
+      )
+    },
+    /** Reads and publishes the first page of some providers only. */
+    listIssuesForProviders: (providerIds: ProviderId[]) =>
+      cache.current('issue list', () => readOwn({ forceSync: true }, providerIds)),
+  }
+}

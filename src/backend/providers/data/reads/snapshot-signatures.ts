@@ -1,0 +1,65 @@
+import { pullRequestIdentityKey } from '#common/providers/addresses/link-keys.ts'
+import { providerWarningKey } from '#common/providers/coverage/provider-warnings.ts'
+import { describePullRequestSnapshot } from '#common/providers/coverage/pull-request-snapshot.ts'
+import { isUnattributedFailure, namedProvidersOf } from '#common/providers/coverage/read-coverage.ts'
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import { rowsOf, type PullRequestSnapshot } from '../backend/pull-request-snapshot.ts'
+
+/** Texts that tell what differs between two snapshots. */
+export interface SnapshotSignatures {
+  /** Which pull requests there are, and how completely they were read. */
+  signature: string
+  /** What correlations with branches and tasks go by. */
+  evidenceSignature: string
+  /** Every field of every row, carried marks included, and the coverage: the stored form but for its times. */
+  displaySignature: string
+  warningsSignature: string
+  identitiesByProvider: Map<ProviderId, Set<string>>
+}
+
+/** These differ in every read. A quote inside a text is escaped, so no title can look like them. */
+const captureMembers = /"capturedAt":\d+,(?:"captureId":"[^"]*",)?/g
+
+export function signSnapshot(
+  snapshot: PullRequestSnapshot,
+  previous: SnapshotSignatures | undefined,
+): SnapshotSignatures {
+  const rows = rowsOf(snapshot)
+  const coverage = describePullRequestSnapshot({ ...snapshot, pullRequests: [] })
+  const connections = snapshot.targets.map(({ connectionId }) => connectionId).join(' ')
+  const displaySignature = `${coverage}${connections}\n${JSON.stringify(rows).replace(captureMembers, '')}`
+  const warningsSignature = snapshot.warnings.map(providerWarningKey).sort().join('\n')
+  // Most sweeps find nothing new, and everything below follows from the rows and the coverage.
+  if (displaySignature === previous?.displaySignature) return { ...previous, warningsSignature }
+
+  const identitiesByProvider = new Map<ProviderId, Set<string>>()
+  const mayLackRows = (id: ProviderId) => isUnattributedFailure(snapshot) || namedProvidersOf(snapshot).includes(id)
+  for (const [id, identities] of previous?.identitiesByProvider ?? [])
+    if (mayLackRows(id)) identitiesByProvider.set(id, new Set(identities))
+  for (const { providerId, pullRequest } of rows) {
+    identitiesByProvider
+      .getOrInsertComputed(providerId, () => new Set())
+      .add(pullRequestIdentityKey(providerId, pullRequest))
+  }
+  const evidence = rows.map(
+    ({ pullRequest: { url, headSha, baseBranch, headRepo, checks, reviewDecision, mergeability } }) =>
+      [url, headSha, baseBranch, headRepo?.owner, checks, reviewDecision, mergeability].join(' '),
+  )
+  return {
+    signature: describePullRequestSnapshot({ ...snapshot, pullRequests: rows }),
+    evidenceSignature: evidence.sort().join('\n'),
+    displaySignature,
+    warningsSignature,
+    identitiesByProvider,
+  }
+}
+
+/** The identity of a row that was open and is gone. */
+export function findLostRow(previous: SnapshotSignatures, next: SnapshotSignatures): string | undefined {
+  if (previous.identitiesByProvider === next.identitiesByProvider) return undefined
+  for (const [id, identities] of previous.identitiesByProvider) {
+    const lost = identities.values().find((identity) => !next.identitiesByProvider.get(id)?.has(identity))
+    if (lost) return lost
+  }
+  return undefined
+}
