@@ -1,5 +1,6 @@
 import { normalizeDomain } from '#common/providers/addresses/hosts.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
+import type { RepositoryResolution } from '#common/providers/read-answers.ts'
 import type { AllVisibleToken } from '#common/providers/read-health.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -33,6 +34,7 @@ export interface ProviderReadsPort extends DroppableReads {
   notePullRequestWrite(): void
   invalidateIssueSearches(connectionId?: string): void
   clearObservedWarnings(providerId: ProviderId): void
+  recordResolution(key: string, resolution: RepositoryResolution): void
 }
 
 interface Neighbours {
@@ -98,7 +100,12 @@ export function createProviderActions(
       ...itemReads,
       listProviders: async () => (access.isSignedIn() ? listProviders(access) : []),
     }),
-    resolveRepository: resolveRepository.bind(null, access, logger),
+    async resolveRepository(request: Parameters<typeof resolveRepository>[2]) {
+      const isCurrent = access.watchCredential()
+      const resolution = await resolveRepository(access, logger, request)
+      if (isCurrent()) reads.recordResolution(`${request.providerId} ${request.remoteUrl}`, resolution)
+      return resolution
+    },
   }
 }
 

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import type { RegistrationRequest } from '#common/providers/registration.ts'
+import { AuthenticationError } from '#backend/providers/clients/core/errors.ts'
 import { startAccountService } from '#test/kit/account-service.ts'
 import { createAccountTokens } from '#test/kit/account-tokens.ts'
 import { startConnected } from '../testing/connected.ts'
@@ -25,6 +26,7 @@ async function start() {
 
   return Object.assign(world, {
     stored,
+    requests: service.requests,
     rows: stored.of('ada'),
     add: (domain: string, accessToken: string, more = {}) =>
       stored.add('ada', { provider: 'jiraServer', domain, accessToken, ...more }),
@@ -114,6 +116,16 @@ describe('uploads', () => {
     await world.catalogue.disconnect('jiraServer', 'cloud-1')
     world.restart()
     expect(await world.listed()).toEqual(expect.not.objectContaining({ pendingRegistrations: expect.anything() }))
+  })
+
+  test('a withdrawn upload that never arrived does not bar the next token', async () => {
+    await using world = await start()
+    const mend = world.fail(upload, 503)
+    await world.register()
+    await world.catalogue.disconnect('jiraServer')
+    mend()
+    expect(await world.register({ pat: 'secret-new' })).toMatchObject({ status: 'synced' })
+    expect(await world.listed()).not.toHaveProperty('pendingRegistrations')
   })
 
   test('an unanswered upload to another installation is left for the person to remove', async () => {
@@ -225,6 +237,36 @@ describe('moves', () => {
     else world.fail(upload, 400, { body: { error } })
     await world.move(id, 'cloud')
     expect((await world.listed()).connections.map(({ tokenId }) => tokenId)).toContain(id)
+  })
+})
+
+describe('sessions', () => {
+  test.each([undefined, 'cloud-1'])('a refused token is renewed once for all readers of %s', async (connectionId) => {
+    await using world = await start()
+    const row = world.add(siteA, 'stale', { type: 'oauth' })
+    await world.listed()
+    const integration = (await world.service.get('jira-server', 'jira.test'))!
+    const read = () => integration.getCurrentAccount({ connectionId, expiryOverride: true })
+    await expect(read()).rejects.toThrow(AuthenticationError)
+    row.accessToken = 'secret-ada'
+    await Promise.allSettled([read(), read(), read()])
+    expect(await read()).toMatchObject({ name: 'ada' })
+    expect(world.requests.filter((request) => request.endsWith('/refresh'))).toHaveLength(1)
+  })
+
+  test('a disconnected integration reads nothing until it connects, and says when its session changes', async () => {
+    await using world = await start()
+    const row = world.add(siteA, 'secret-ada')
+    await world.listed()
+    const integration = (await world.service.get('jira-server', 'jira.test'))!
+    const states: unknown[] = []
+    integration.onDidChange(() => void states.push(integration.maybeConnected))
+    await integration.disconnect()
+    expect(await integration.getCurrentAccount()).toBeUndefined()
+    expect(await integration.connect()).toBe(true)
+    row.accessToken = 'secret-bob'
+    await integration.reauthenticate()
+    expect([(await integration.getCurrentAccount())?.name, states]).toEqual(['bob', [false, true, true]])
   })
 })
 

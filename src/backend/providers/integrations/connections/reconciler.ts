@@ -170,6 +170,7 @@ export function createRegistrationReconciler({ store, receipts, checkToken, emit
       return uploadOrAdopt(context, registration, foreground)
     }
 
+    if (foreground) receipts.retireLostAttempts(owner, registration, [...state.observed.values()])
     await upload(context, registration, targets.findMutationRow(state.rows, registration).row)
     state = await confirmedCredentials(context, registration)
     return state.adopted ? finishAdoption(context, registration, state.adopted) : { reason: 'unreachable' }

@@ -74,7 +74,6 @@ export const pendingRegistrationSchema = z
     ({ providerId, uploadedCredential }) => !uploadedCredential || hasSoundTargets(providerId, uploadedCredential),
   )
 export type PendingRegistration = z.infer<typeof pendingRegistrationSchema>
-export type UploadReceipt = NonNullable<PendingRegistration['uploadedCredential']>
 
 /** The receipt of a registration that was withdrawn or superseded. It keeps no token, only its digest. */
 export const cancelledAttemptSchema = z

@@ -170,6 +170,13 @@ export class RegistrationUploadReceipts {
     )
   }
 
+  /** A cancelled upload that never arrived has no row to clean up, and would bar its address for ever. */
+  retireLostAttempts(owner: Owner, { providerId, domain }: PendingRegistration, heldDigests: string[]): void {
+    const isLost = (entry: ReceiptEntry) =>
+      entry.providerId === providerId && entry.receipt.domain === domain && !heldDigests.includes(entry.digest)
+    this.retireEntries(owner, receiptEntries(owner).filter(isLost))
+  }
+
   holdsAutomaticRemoval(owner: Owner, providerId: string, tokenId: string): boolean {
     return receiptEntries(owner).some(
       (entry) =>

@@ -8,15 +8,12 @@ import { needsViewer } from '#common/providers/models/issue-mappers.ts'
 import type { Issue, IssueState } from '#common/providers/models/issue.ts'
 import type { CheckRunRecord, PullRequest, PullRequestReviewer } from '#common/providers/models/pull-request.ts'
 
+/** Fields that are expensive to read, and so are covered only when asked for. */
 const pullRequestIncludes = {
   mergeable: 'mergeableState',
   reviewDecision: 'reviewDecision',
   checks: 'statusCheckRollupState',
 } as const
-
-/** Fields that are expensive to read, and so are covered only when asked for. */
-export type PullRequestEtagInclude = keyof typeof pullRequestIncludes
-export type IssueEtagInclude = 'reactions'
 
 export interface CheckRunsDigest {
   hash: string

@@ -52,6 +52,7 @@ export abstract class IntegrationSessions {
   readonly #services: IntegrationServices
   readonly #events = new EventEmitter<{ change: [] }>()
   readonly #turns = createTurns()
+  readonly #renewals = new Map<string, Promise<ProviderSession | undefined>>()
   readonly #reportedSkips = new Set<string>()
   #isAnnounced = false
   #resyncs = 0
@@ -249,10 +250,20 @@ export abstract class IntegrationSessions {
     if (this._session?.accessToken === accessToken) this._session = { ...this._session, expiresAt: new Date(0) }
   }
 
-  #namedSession(connectionId: string) {
+  async #namedSession(connectionId: string) {
+    // Going ahead with the refused token would fail, and mark the new one as refused.
+    const renewal = this.#renewals.get(connectionId)
+    if (renewal) return renewal
     const claim = this.rejectedTokens.claimRefresh(connectionId)
     const options = typeof claim === 'function' ? { isRejectedToken: claim } : { refreshRejectedToken: claim }
-    return this.authenticationService.getSession(this.id, { domain: this.domain, connectionId, cloud: true }, options)
+    const session = this.authenticationService.getSession(
+      this.id,
+      { domain: this.domain, connectionId, cloud: true },
+      options,
+    )
+    if (!claim) return session
+    this.#renewals.set(connectionId, session)
+    return session.finally(() => this.#renewals.delete(connectionId))
   }
 
   async #ownSession() {

@@ -40,7 +40,9 @@ export async function readScopesPage<Item>(
     const next = page?.paging?.more ? page.paging.cursor : undefined
     const advances = isUsableCursor(next) && next !== position?.cursors.get(key)
     const isCut = page?.truncated || page?.paging?.truncated || (next !== undefined && !advances)
-    metadata = mergeCompleteness(metadata, found ?? (isCut ? { completeness: 'partial' } : undefined), 'disjoint')
+    // A page that is complete in itself says nothing about those that can't be reached after it.
+    const isWronglyWhole = isCut && (found?.completeness ?? 'complete') === 'complete'
+    metadata = mergeCompleteness(metadata, isWronglyWhole ? { ...found, completeness: 'partial' } : found, 'disjoint')
     if (advances) cursors.push({ key, cursor: next })
   }
 
