@@ -7,6 +7,8 @@ import { createCommitsSubProvider } from './commits/commits.ts'
 import type { CommitsGitSubProvider } from './commits/types.ts'
 import { createDiffSubProvider } from './diff/diff.ts'
 import type { DiffGitSubProvider } from './diff/types.ts'
+import { createGraphSubProvider, type GraphGitSubProvider } from './graph/graph.ts'
+import { createMaintenanceSubProvider, type MaintenanceGitSubProvider } from './maintenance/maintenance.ts'
 import { createOperationsSubProvider } from './operations/operations.ts'
 import type { OperationsGitSubProvider } from './operations/types.ts'
 import { createPausedOperationsSubProvider } from './paused-operations/paused-operations.ts'
@@ -28,6 +30,8 @@ export interface SubProviders {
   branches: BranchesGitSubProvider
   commits: CommitsGitSubProvider
   diff: DiffGitSubProvider
+  graph: GraphGitSubProvider
+  maintenance: MaintenanceGitSubProvider
   operations: OperationsGitSubProvider
   pausedOps: PausedOperationsGitSubProvider
   refs: RefsGitSubProvider
@@ -47,6 +51,8 @@ export const subProviderFactories: {
   branches: createBranchesSubProvider,
   commits: createCommitsSubProvider,
   diff: createDiffSubProvider,
+  graph: createGraphSubProvider,
+  maintenance: createMaintenanceSubProvider,
   operations: createOperationsSubProvider,
   pausedOps: createPausedOperationsSubProvider,
   refs: createRefsSubProvider,

@@ -106,13 +106,17 @@ export async function getAheadOfMovedBase(
   base: string,
   head: string,
 ): Promise<number | undefined> {
-  const { git, memos, commonPath, refs } = question
+  const { git, provider, memos, commonPath, refs } = question
   const { checkedOutTips, replaced } = summarizeRefList(refs)
   if (!checkedOutTips.has(head) || !(await git.supports('git:for-each-ref:ahead-behind'))) return undefined
   const counts = await memos.aheadOfMovedBase.get(
     `${commonPath}\0${base}`,
     [replaced, [...checkedOutTips].join()],
-    () => listCheckedOut(question, `%09%(ahead-behind:${base})`),
+    () => {
+      // Not awaited: it speeds up the next count, not this one.
+      void provider.maintenance.ensureCommitGraph(commonPath)
+      return listCheckedOut(question, `%09%(ahead-behind:${base})`)
+    },
   )
   const ahead = /^(\d+) \d+$/.exec(counts?.get(head) ?? '')?.[1]
   return ahead === undefined ? undefined : Number(ahead)
