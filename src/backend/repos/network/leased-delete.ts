@@ -7,12 +7,12 @@ import { PushError } from '#backend/git/errors/network-errors.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
 import { GitError } from '#backend/git/process/errors.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
-import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 
-/** Deletes a branch on its remote, but only while it points to the commit that was checked. */
+/** Deletes a branch on its remote, but only while it points to the commit that was checked. One that is gone counts as deleted. */
 export function deleteRemoteBranchAt(
   { lib, remoteAccess }: Pick<GitServiceParts, 'lib' | 'remoteAccess'>,
   repo: RepositoryHandle,
@@ -30,8 +30,13 @@ export function deleteRemoteBranchAt(
       return 'deleted'
     } catch (err) {
       if (!(err instanceof GitError)) throw err
-      if (failureOutput(err).stderr.includes('(stale info)')) return 'moved'
-      throw new PushError({ reason: findFailureReason('push', err) ?? 'other', branch, remote }, err)
+      if (!/\(stale info\)|remote ref does not exist/.test(failureOutput(err).stderr))
+        throw new PushError({ reason: findFailureReason('push', err) ?? 'other', branch, remote }, err)
     }
+    // Git calls the lease stale also when somebody has deleted the branch already.
+    const { stdout } = await runGit(lib, repo.path, ['ls-remote', '--refs', remote, ref], { env, timeout })
+    if (stdout !== '') return 'moved'
+    await repo.refs.deleteReference(`${remotesPrefix}${remote}/${branch}`, { expected: expectedSha }).catch(() => {})
+    return 'deleted'
   })
 }
