@@ -6,26 +6,33 @@ import { entries } from './src/backend/foundation/entries.ts'
  * gives a module its caller takes it off.
  */
 const waiting = [
-  // For the catalog and the inventories.
-  'src/backend/repos/facade/landed-count.ts',
-  'src/backend/repos/session-hooks/breadcrumbs.ts',
-  'src/common/git/worktree-lock-reason.ts',
+  // For the catalog.
   'src/backend/git/providers/remotes/remote-errors.ts',
   // Readers of git's output that no request reaches.
   'src/backend/git/parsers/{blame,diff-stats,log,log-commits,progressive-blame,search-query,status}.ts',
   'src/backend/git/providers/{commits/commit-details,remotes/provider-matchers}.ts',
   'src/common/{git/format-counts,text/plural-block}.ts',
+  // For a view of the commit graph, and of a repository's health.
+  'src/backend/git/providers/graph/{object-statistics,rows,set-interner}.ts',
+  'src/backend/git/providers/maintenance/structure-probes.ts',
+  // For the clean-up view.
+  'src/common/git/batch-update.ts',
+  // For onboarding.
+  'src/backend/repos/catalog/default-roots.ts',
   // For tasks and tools.
+  'src/backend/tasks/locks/worktree-locks.ts',
+  'src/common/repositories/root-template.ts',
   'src/backend/repos/{service/git-service,signing/signing-guard,worktrees/pull-request-branch}.ts',
   // For branch sync and commit composition.
-  'src/backend/repos/{facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
+  'src/backend/repos/{facade/landed-branch,facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
   // For tasks, which find their issues and pull requests by their repositories' remotes.
   'src/backend/providers/integrations/remote-scopes/{branch-matching,issue-scopes}.ts',
   // For comments and images of issues and pull requests.
   'src/backend/providers/integrations/credentials/path-divergence.ts',
   'src/backend/foundation/utilities/observe-fetch.ts',
   'src/backend/providers/clients/{github/provider/comments,gitlab/model/unified-diff}.ts',
-  // For the lists of issues and pull requests, and their links to tasks.
+  // For the links of issues and pull requests to tasks.
+  'src/backend/providers/data/reads/read-batches.ts',
   'src/common/providers/{coverage/*,visibility/*,recent-list-options}.ts',
   'src/common/providers/addresses/{item-installation,link-keys,match-remote}.ts',
   'src/common/providers/models/{entity-ids,pull-request-groups}.ts',

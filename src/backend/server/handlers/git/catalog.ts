@@ -44,7 +44,7 @@ export const createCatalogHandlers = ({ db, catalog }: Pick<BackendServices, 'db
     ),
     removeFsResource: checked([id], (resourceId) => catalog.removeFsResource(resourceId)),
 
-    trustLocations: checked([z.array(z.object({ kind: z.enum(['repo', 'folder']), id }))], (locations) =>
+    trustLocations: checked([z.array(z.object({ kind: z.enum(['repo', 'folder']), id })).readonly()], (locations) =>
       catalog.trustLocations(locations),
     ),
     listTrustedFolders: () => db.listTrustedFolders(),

@@ -1,0 +1,145 @@
+import { existsSync, mkdirSync, renameSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { argumentNames, handleRequest, requestMethods } from '#contract/requests/calls.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { openGitPage, outcomeOf } from './testing/git-page.ts'
+
+test('an untrusted repository is inspected, added and listed, and no request runs git there', async () => {
+  const { app, git, root, folder, record } = await openGitPage()
+  using foreign = await createRepository({
+    'README.md': '# Foreign\n\n![badge](x)\n\nDoes [many](y) things.\n',
+    'src/a': '',
+  })
+  const { path } = foreign
+  const linked = await foreign.addWorktree('ana')
+  await foreign.git('remote', 'add', 'origin', 'git@github.com:ana/foreign.git')
+  await foreign.git('pack-refs', '--all')
+  await foreign.git('branch', 'loose/one')
+  const marker = join(folder, 'monitor-ran')
+  await foreign.git('config', 'core.fsmonitor', `touch '${marker}'; false`)
+
+  const facts = { branchNames: ['ana', 'loose/one', 'main'], provider: 'github', defaultBranch: 'main' }
+  expect(await app.inspectRepoSource(join(linked, 'src'))).toMatchObject({
+    kind: 'local',
+    rootPath: path,
+    alreadyTracked: false,
+    facts: { ...facts, description: 'Does many things.', descriptionOrigin: 'readme' },
+  })
+  const lists = record('repos-changed')
+  const repo = await app.addRepo({ path: join(path, 'src'), trusted: true } as { path: string })
+  expect(repo).toMatchObject({ path, name: 'repository', trusted: false, useCount: 1 })
+  expect(await app.addLocationByPath(linked)).toMatchObject({ repo, worktree: { path: linked, branch: 'ana' } })
+  expect(lists).toEqual([await app.getRepos()])
+  await git.declareInterest({ leaseId: 'page', worktreePaths: [path, linked] })
+  await root.discovery.sweep(repo.id)
+  expect(await git.listCatalogRemotes()).toMatchObject([{ failed: false }, { repoId: repo.id, failed: true }])
+
+  // One record that passes for the options of every request.
+  const params = {
+    path: 'src/a',
+    text: '',
+    expectedHash: '',
+    files: [],
+    branch: 'ana',
+    expectedBranch: 'ana',
+    newBranch: 'b',
+    source: { kind: 'working' },
+    query: 'a',
+    from: 'main',
+    to: 'ana',
+  }
+  const given: Record<string, unknown> = {
+    repoPath: path,
+    worktreePath: linked,
+    repoId: repo.id,
+    files: ['src/a'],
+    paths: ['src/a'],
+    side: 'current',
+    params,
+    options: undefined,
+    opts: undefined,
+    limit: 10,
+    page: { offset: 0, limit: 10 },
+    known: undefined,
+  }
+  const outcomes: Record<string, unknown> = {}
+  for (const method of requestMethods.filter(({ group }) => group === 'git')) {
+    const names = argumentNames(method.entry)
+    if (!names.some((name) => /^(?:repoPath|worktreePath|repoId)$/.test(name))) continue
+    const args = names.map((name) => (name in given ? given[name] : 'main'))
+    const outcome = await outcomeOf(handleRequest(root.handlers, method, args))
+    if (outcome !== 'REPO_UNTRUSTED') outcomes[method.name] = outcome
+  }
+  expect(outcomes).toEqual({})
+  await git.fetchRepoRemotes([repo.id], 'user')
+  await app.checkBranchPrefix('ana/')
+  expect(existsSync(marker)).toBe(false)
+
+  const remotesChanged = record('catalog-remotes-changed')
+  await app.trustLocations([{ kind: 'repo', id: repo.id }])
+  await git.worktreeSignals(linked)
+  expect([existsSync(marker), await app.checkBranchPrefix('ana/')]).toEqual([
+    true,
+    [{ repoId: repo.id, branch: 'ana' }],
+  ])
+  await vi.waitFor(() => expect(remotesChanged).not.toEqual([]))
+})
+
+test('a clone goes to the repositories root, is not trusted, and a scan never brings back what was removed', async () => {
+  const { app, git, folder, repository, path } = await openGitPage()
+  const url = `file://${await repository.addRemote()}`
+  await app.setSetting('repos.defaultRoot', '"~/code"')
+  expect(await app.rescanDefaultRepositoriesRoot()).toMatchObject({ added: 0, nothingToScan: true })
+  const options = { url, folderName: 'shop' }
+  const target = join(folder, 'code/shop')
+  expect(await git.inspectCloneTarget(options)).toEqual({ status: 'clone', target })
+  const both = await Promise.all([outcomeOf(git.cloneRepo(options)), outcomeOf(git.cloneRepo(options))])
+  expect([new Set(both), existsSync(join(target, 'README.md'))]).toEqual([new Set(['folder_not_empty', 'ok']), true])
+  expect(await git.inspectCloneTarget(options)).toEqual({ status: 'adopt', target })
+  expect(await git.inspectCloneTarget({ ...options, url: 'https://host/a/b' })).toMatchObject({
+    reason: 'different-repo',
+  })
+  expect(await git.inspectCloneTarget({ url, parentPath: folder, folderName: 'code' })).toMatchObject({
+    reason: 'not-empty',
+  })
+  for (const refused of [{ url: '--upload-pack=x' }, { url, folderName: '../out' }, { url: `${path}-nowhere` }])
+    expect(await outcomeOf(git.cloneRepo(refused))).not.toBe('ok')
+
+  for (const parent of ['a/b', 'a/b/too', '.hidden', 'shop'])
+    await git.initRepo({ parentPath: join(folder, 'code', parent), folderName: 'made' })
+  const { addedRepoIds } = await app.rescanDefaultRepositoriesRoot()
+  const added = (await app.getRepos()).filter(({ id }) => addedRepoIds.includes(id))
+  expect(added.map((repo) => [repo.path, repo.trusted]).sort((a, b) => String(a).localeCompare(String(b)))).toEqual([
+    [join(folder, 'code/a/b/made'), false],
+    [target, false],
+  ])
+  expect(await git.inspectCloneTarget(options)).toMatchObject({ status: 'tracked' })
+  expect((await app.removeUnusedRepos(addedRepoIds)).removedRepoIds).toHaveLength(2)
+  expect((await app.rescanDefaultRepositoriesRoot()).added).toBe(0)
+})
+
+test('a folder is trusted through the folder above it, and becomes a repository after git init', async () => {
+  const { app, git, root, folder } = await openGitPage()
+  const notes = join(folder, 'work/notes')
+  writeFiles(notes, { 'Cargo.toml': '[package]\ndescription = "My \\"notes\\""\n' })
+  const added = await app.addLocationByPath(notes)
+  expect(added).toMatchObject({ kind: 'folder', resource: { description: 'My "notes"', trusted: false } })
+  expect(await app.addLocationByPath(join(notes, 'Cargo.toml'))).toMatchObject({ kind: 'not-directory' })
+  symlinkSync('/', join(folder, 'drive'))
+  for (const refused of ['work', '/', join(folder, 'drive')])
+    expect(await outcomeOf(app.addTrustedFolder(refused))).toBe('trusted-folder-refused')
+
+  const [{ id } = { id: '' }] = await app.listFsResources()
+  const task = root.db.createTask({ name: 'Write', prompt: '' })
+  root.db.bindTaskFsResource(task.id, id)
+  mkdirSync(join(folder, 'empty'))
+  renameSync(join(await git.initRepo({ parentPath: folder, folderName: 'empty' }), '.git'), join(notes, '.git'))
+  await app.addTrustedFolder(join(folder, 'work'))
+  await vi.waitFor(async () =>
+    expect(await app.getRepos()).toContainEqual(expect.objectContaining({ id, path: notes })),
+  )
+  const [main] = await git.discoverWorktrees(notes, id)
+  expect([await app.listFsResources(), root.db.boundTaskIds(main!.id)]).toEqual([[], [task.id]])
+})

@@ -1,0 +1,135 @@
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import type { GitChangeScope } from '#common/git/change-scopes.ts'
+import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
+import { claimWorktreeLock, releaseWorktreeLock } from '#backend/tasks/locks/worktree-locks.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { cloneRepository } from '#test/kit/repositories.ts'
+import { promptOf, scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { createSessionCatchUp } from '../../git/worktree-catch-up.ts'
+import { installHook, openGitPage } from './testing/git-page.ts'
+
+test('what another shell does reaches the pages, also when it happened while nothing was watched', async () => {
+  const { app, git, root, path, repoId, repository, record } = await openGitPage()
+  const [changes, signals, lists, gone] = [
+    record('git-changed'),
+    record('worktree-signals-changed'),
+    record('worktrees-changed'),
+    record('worktree-gone'),
+  ]
+  async function expectScope(scope: GitChangeScope, change: () => unknown) {
+    changes.length = 0
+    await change()
+    await vi.waitFor(() =>
+      expect(changes.filter(({ origin }) => origin === 'watcher').flatMap(({ scopes }) => scopes)).toContain(scope),
+    )
+  }
+  await git.declareInterest({ leaseId: 'page', worktreePaths: [path] })
+  await vi.waitFor(() =>
+    expect([signals.length, root.lib.watchService.watchedSince(path)]).toEqual([1, expect.any(Number)]),
+  )
+
+  await expectScope('refs', () => repository.git('branch', 'x/a/b'))
+  await expectScope('working-tree', () => writeFiles(path, { 'new/deep/down/file': '' }))
+  await vi.waitFor(() => expect(signals.at(-1)).toMatchObject({ worktreePath: path, signals: { uncommittedFiles: 1 } }))
+  await repository.commit({})
+  await vi.waitFor(() => expect(signals.at(-1)?.signals.uncommittedFiles).toBe(0))
+  await expectScope('worktree-list', () => repository.addWorktree('outside'))
+  await vi.waitFor(() => expect(lists.at(-1)?.worktrees).toHaveLength(2))
+
+  const outside = lists.at(-1)!.worktrees[1]!
+  rmSync(outside.path, { recursive: true })
+  await vi.waitFor(() => expect(root.db.listWorktrees(repoId).find(({ id }) => id === outside.id)?.goneAt).toBeTruthy())
+  expect(gone).toContainEqual({ worktreePath: outside.path })
+
+  await app.updateRepo(repoId, { trusted: false })
+  await vi.waitFor(() => expect(root.interest.watchUsage().checkouts).toBe(0))
+  await repository.git('switch', '-q', 'x/a/b')
+  await expectScope('all', () => app.updateRepo(repoId, { trusted: true }))
+})
+
+async function openWithTask() {
+  const page = await openGitPage()
+  const { git, root, path, repoId, folder } = page
+  const { worktrees } = await git.createWorktree(path, repoId, { path: join(folder, 'topic'), branch: 'topic' })
+  const { id: worktreeId, path: worktreePath } = worktrees[1]!
+  const addTask = () =>
+    root.db.createTask({ name: 'Task', prompt: '', worktrees: [{ repoId, worktreeId, branch: 'topic' }] }).id
+  return { ...page, worktreeId, worktreePath, addTask, taskId: addTask() }
+}
+
+test("a worktree that an agent makes is bound to the agent's task, and the agent's writes are announced", async () => {
+  const { root, path, repoId, folder, repository, record, worktreeId, worktreePath, taskId } = await openWithTask()
+  using agent = scriptedAgent()
+  installHook(repository, 'post-checkout', `touch '${folder}/own-hook-ran'`)
+  const byAgent = join(folder, 'by-agent')
+  const args = ['-c', `git worktree add -q -b agent '${byAgent}' >&2; exec "$0" "$@"`, agent.command, ...agent.args]
+  const custom = { id: 'a', name: 'Scripted', command: '/bin/sh', args, env: {}, kind: 'acp' }
+  root.db.setSetting(customAgentsKey, JSON.stringify([custom]))
+  const changes = record('git-changed')
+  const initialPrompt = promptOf({ do: 'edit', path: 'README.md' })
+  const place = { taskId, repoId, worktreeId, worktreePath }
+  const { sessionId } = await root.agent.startSession({ adapterId: 'custom:a', ...place, initialPrompt })
+
+  await vi.waitFor(async () => expect(await root.git.getWorktreeLockReason(path, byAgent)).toBe(taskLockReason(taskId)))
+  const row = root.db.listWorktrees(repoId).find((each) => each.path === byAgent)!
+  expect([row.createdBy, row.sessionId, existsSync(join(folder, 'own-hook-ran'))]).toEqual(['agent', sessionId, true])
+  expect(root.db.getWorktreeBindings(row.id)).toMatchObject([{ taskId, branch: 'agent', addedBy: 'agent', sessionId }])
+  await vi.waitFor(() =>
+    expect(changes).toContainEqual(expect.objectContaining({ repoPath: worktreePath, scopes: ['working-tree'] })),
+  )
+  // The session alone has its checkout watched, and the task the others.
+  await vi.waitFor(() => expect(root.interest.watchUsage()).toEqual({ checkouts: 3, workingTrees: 1 }))
+
+  // Git lists a locked worktree even without its folder.
+  rmSync(byAgent, { recursive: true })
+  await vi.waitFor(() => expect(root.db.getTaskWorktreeEntries(taskId)[1]?.goneAt).toBeTruthy())
+  await root.discovery.sweep(repoId)
+  expect(root.db.getTaskWorktreeEntries(taskId)[1]?.goneAt).toBeTruthy()
+})
+
+test("a worktree's lock moves between its tasks, and another tool's stays", async () => {
+  const { root, path, repository, worktreeId, worktreePath, addTask, taskId: first } = await openWithTask()
+  const [second, third] = [addTask(), addTask()]
+  const request = (taskId: string, ...retiring: string[]) => ({
+    repoPath: path,
+    worktreePath,
+    worktreeId,
+    taskId,
+    retiring,
+  })
+  const reasonAfter = (change: Promise<unknown>) =>
+    change.then(() => root.git.getWorktreeLockReason(path, worktreePath))
+
+  await repository.git('worktree', 'lock', '--reason', taskLockReason('long-gone'), worktreePath)
+  expect(await reasonAfter(claimWorktreeLock(root, request(first)))).toBe(taskLockReason(first))
+  expect(await reasonAfter(claimWorktreeLock(root, request(second)))).toBe(taskLockReason(first))
+  expect(await reasonAfter(releaseWorktreeLock(root, request(first, second)))).toBe(taskLockReason(third))
+  expect(await reasonAfter(releaseWorktreeLock(root, request(third, first, second)))).toBeUndefined()
+  await repository.git('worktree', 'lock', '--reason', 'on a stick', worktreePath)
+  await claimWorktreeLock(root, request(first))
+  expect(await reasonAfter(releaseWorktreeLock(root, request(first)))).toBe('on a stick')
+})
+
+test('only a clean worktree catches up with its upstream', async () => {
+  const { root, repository, path, repoId } = await openGitPage()
+  using colleague = await cloneRepository(await repository.addRemote())
+  await repository.git('branch', '-u', 'origin/main')
+  const theirs = await colleague.commit({ theirs: '' })
+  await colleague.git('push', '-q')
+  const request = { sessionId: 's', repoId, worktreeId: 'w', worktreePath: path, fetchIntent: 'user' }
+  const catchUp = () => createSessionCatchUp(root.git, () => [])({ ...request, note: 'before-resume' })!
+
+  writeFiles(path, { unsaved: '' })
+  expect((await catchUp().outcome).moved).toBeUndefined()
+  rmSync(join(path, 'unsaved'))
+  const abandoned = catchUp()
+  abandoned.abandon()
+  expect((await abandoned.outcome).moved).toBeUndefined()
+  expect([(await catchUp().outcome).moved, await repository.git('rev-parse', 'HEAD')]).toEqual([
+    { branch: 'main', commits: 1 },
+    theirs,
+  ])
+})

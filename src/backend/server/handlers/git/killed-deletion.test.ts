@@ -1,0 +1,64 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { WorktreeCreateAnswer } from '#common/git/worktrees.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { RepoCommand, StartedCommandRun } from '#common/repositories/commands.ts'
+import { openAppDatabase } from '#backend/storage/app-database.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { endProcessesNaming, startProgram } from '#test/kit/processes.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { signInAt } from '#test/kit/requests.ts'
+
+const program = fileURLToPath(new URL('../../../../server/server.ts', import.meta.url))
+
+test('after a kill, an unfinished deletion gives its worktree back and a running command is tracked again', async () => {
+  using folder = temporaryFolder({ 'home/.gitconfig': '' })
+  onTestFinished(() => endProcessesNaming(folder.path))
+  using repository = await createRepository()
+  const at = (name: string) => join(folder.path, name)
+  // Only the status that `git worktree remove` runs before it deletes has this variable.
+  const hang = `touch '${at('removing')}'; while [ -d '${folder.path}' ]; do sleep 1; done`
+  await repository.git('config', 'core.fsmonitor', `if [ -n "$GIT_WORK_TREE" ]; then ${hang}; fi; false`)
+  const start = (port: string) =>
+    startProgram({
+      command: process.execPath,
+      args: [program, '--data-dir', at('data'), '--port', port],
+      env: { HOME: at('home'), ORVANE_ORBITER_RUNTIME_ROOT: at('runtimes') },
+    })
+
+  await using first = await start('0')
+  const [address] = await first.waitForOutput(/http:\S+/, 60_000)
+  const request = await signInAt(address)
+  const { id: repoId, path: repoPath } = await request<RepoRecord>('/api/repos', { path: repository.path })
+  await request('/api/locations-trust', { locations: [{ kind: 'repo', id: repoId }] })
+  const params = { path: at('topic'), branch: 'topic' }
+  const { worktrees } = await request<WorktreeCreateAnswer>('/git/worktrees', { repoPath, repoId, params })
+  const edits = [{ kind: 'add', command: { name: 'Serve', command: 'exec sleep 600', trigger: 'manual' } }]
+  const [command] = await request<RepoCommand[]>('/api/repo-commands/edit', { repoId, edits })
+  const req = { repoId, commandId: command!.id, worktreePath: repoPath }
+  const { terminalId } = await request<{ terminalId: string }>('/api/repo-commands/run', { req })
+
+  const db = openAppDatabase(at('data/app.db'))
+  onTestFinished(() => db.close())
+  const task = db.createTask({
+    name: 'Task',
+    prompt: '',
+    worktrees: [{ repoId, worktreeId: worktrees[1]!.id, branch: 'topic' }],
+  })
+  const bound = db.getTaskWorktreeEntries(task.id)
+  const deletion = request('/git/worktrees', { repoPath, repoId, worktreePath: params.path }, 'DELETE')
+  await Promise.race([deletion, vi.waitFor(() => expect(existsSync(at('removing'))).toBe(true))])
+  await first.kill()
+  expect(db.getTaskWorktreeEntries(task.id)).toEqual([])
+
+  await using second = await start(new URL(address).port)
+  await second.waitForOutput(/http:\S+/, 60_000)
+  await vi.waitFor(() =>
+    expect([db.getTaskWorktreeEntries(task.id), db.listPendingWorktreeDeletions()]).toEqual([bound, []]),
+  )
+  const runs = await request<StartedCommandRun[]>('/api/repo-commands/active')
+  expect(runs).toMatchObject([{ terminalId, name: 'Serve' }])
+  await request('/api/repo-commands/stop', { runId: runs[0]!.runId })
+}, 180_000)
