@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createTestLibrary, type TestLibrary } from '#backend/repos/library/testing/test-library.ts'
-import { writeFiles } from '#test/kit/folders.ts'
+import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { createRepository, type TestRepository } from '#test/kit/repositories.ts'
 
 const cached = async ({ git, cache }: TestLibrary, cwd: string, ...args: string[]) =>
@@ -99,6 +99,21 @@ test.each([{ watched: false }, { watched: true }])(
     await expectBoth(1, 1, 'conflicts')
   },
 )
+
+test('a change of the global configuration reaches a watched repository', async () => {
+  using repo = await createRepository()
+  using home = temporaryFolder()
+  vi.stubEnv('GIT_CONFIG_GLOBAL', `${home.path}/config`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  using t = createTestLibrary({ env: { GIT_CONFIG_GLOBAL: `${home.path}/config` } })
+  const { watchService } = t.library
+  watchService.watch(repo.path, await t.provider.config.getGitDir(repo.path))?.session.subscribe()
+  await vi.waitFor(() => expect(watchService.watchedSince(repo.path)).toBeDefined())
+  const readKey = async () => (await t.provider.config.getSigningConfig(repo.path)).signingKey
+  expect(await readKey()).toBeUndefined()
+  writeFiles(home.path, { config: '[user]\n\tsigningkey = ABCD\n' })
+  await vi.waitFor(async () => expect(await readKey()).toBe('ABCD'))
+})
 
 async function countListReads(t: TestLibrary, repo: TestRepository, change: () => Promise<unknown>) {
   let reads = 0

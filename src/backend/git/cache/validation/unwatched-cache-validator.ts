@@ -34,10 +34,14 @@ interface Target {
   settledAt: number
   /** A reader gave up waiting for the running one, and so do the later ones. */
   slow?: boolean
+  /** Between two looks, where it is longer than the default. */
+  restMs?: number
 }
 
 /** Shorter than any git process takes, so a read never misses a command that ended before it. */
 const recheckMs = 1
+/** The global configuration is changed by hand, and every read of a watched repository would pay for the look. */
+const globalConfigRestMs = 500
 const maxTargets = 500
 const maxSiblings = 8
 
@@ -68,6 +72,7 @@ export class UnwatchedCacheValidator implements ReadValidator {
   readonly #tools: ProbeTools
   readonly #roots = new LruCache<string, Target>({ maxEntries: maxTargets })
   readonly #commons = new LruCache<string, Target>({ maxEntries: maxTargets })
+  readonly #globalConfig: Target
   readonly #counters = { validations: 0, validationsApplied: 0, waitsTimedOut: 0, gitDirLookups: 0 }
 
   constructor(options: ValidatorOptions) {
@@ -76,6 +81,7 @@ export class UnwatchedCacheValidator implements ReadValidator {
     this.#options = options
     this.#timeoutMs = timeoutMs
     this.#tools = { gate, stats: new StatBatcher(gate, stats), racy: new RacyReadings() }
+    this.#globalConfig = this.#globalConfigTarget()
   }
 
   covers(path: string): boolean {
@@ -97,11 +103,13 @@ export class UnwatchedCacheValidator implements ReadValidator {
     // A watched path needs one look more, for what changed before its watcher started.
     const watchedSince = this.#options.watchedSince(path) ?? Infinity
     const waits = targets.flatMap((target) => (target.lookedAt > watchedSince ? [] : (this.#validate(target) ?? [])))
+    const globalWait = this.#validate(this.#globalConfig)
+    if (globalWait) waits.push(globalWait)
     if (waits.length === 0) return undefined
     return waitWithTimeout(Promise.all(waits), this.#timeoutMs).then((inTime) => {
       if (inTime) return
       this.#counters.waitsTimedOut++
-      for (const target of targets) target.slow = target.running !== undefined
+      for (const target of [...targets, this.#globalConfig]) target.slow = target.running !== undefined
     })
   }
 
@@ -124,7 +132,7 @@ export class UnwatchedCacheValidator implements ReadValidator {
     const now = performance.now()
     if (target.slow) return undefined
     if (target.next) return target.next
-    if (!running) return now - target.settledAt < recheckMs ? undefined : this.#start(target)
+    if (!running) return now - target.settledAt < (target.restMs ?? recheckMs) ? undefined : this.#start(target)
     if (now - running.startedAt < recheckMs) return running.done
     return (target.next = running.done.then(() => {
       delete target.next
@@ -200,6 +208,20 @@ export class UnwatchedCacheValidator implements ReadValidator {
     const target = { location, run, lookedAt: -Infinity, settledAt: -Infinity }
     this.#commons.set(commonPath, target)
     return target
+  }
+
+  /** It lies in no git directory, so no watcher reports it. */
+  #globalConfigTarget(): Target {
+    const location = homedir()
+    const probed = new ProbedGitDir(this.#tools, {
+      basePath: location,
+      gateKey: location,
+      probes: globalConfigProbes(),
+    })
+    const run = async () => {
+      if ((await probed.validate())?.size !== 0) this.#options.cache.deleteConfig(undefined, '')
+    }
+    return { location, run, restMs: globalConfigRestMs, lookedAt: -Infinity, settledAt: -Infinity }
   }
 
   /** The folder was deleted, or another repository or worktree lies there now. */
