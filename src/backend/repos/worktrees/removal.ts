@@ -1,16 +1,20 @@
+import { isFullSha } from '#common/git/revisions.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'
 import { findFailureReason } from '#backend/git/errors/classify-failure.ts'
 import { WorktreeDeleteError } from '#backend/git/errors/working-tree-errors.ts'
 import { GitError } from '#backend/git/process/errors.ts'
+import { readSmallFile } from '#backend/git/process/git-dir-files.ts'
 import { commandFailed } from '../errors/git-command-error.ts'
 import { runGit } from '../facade/run-git.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { findRegisteredWorktree } from './listing.ts'
-import { notOurFolder, removeWorktreeFolder } from './worktree-folder.ts'
+import { findAdminEntry, notOurFolder, removeWorktreeFolder } from './worktree-folder.ts'
 
 const maxRetries = 4
 const retryStepMs = 300
+const autostashFiles = ['rebase-merge/autostash', 'rebase-apply/autostash', 'MERGE_AUTOSTASH']
 
 /** Git had accepted the folder as its worktree and begun to delete it. */
 const showsOwnership = /failed to delete '/
@@ -26,6 +30,7 @@ export async function removeWorktree(
   force: boolean,
 ): Promise<void> {
   const args = ['worktree', 'remove', ...(force ? ['--force'] : []), '--', path]
+  await keepAutostash(lib, repo, path)
   let gitConfirmedOwnership = false
   for (let retry = 1; ; retry++) {
     try {
@@ -44,6 +49,16 @@ export async function removeWorktree(
           err,
         )
     }
+  }
+}
+
+/** Changes that a paused rebase or merge put aside show in no status, and only the worktree's git directory names them. */
+async function keepAutostash(lib: GitLibrary, repo: RepositoryHandle, path: string): Promise<void> {
+  const adminEntry = await findAdminEntry(await lib.provider.findCommonGitDir(repo.path), path)
+  for (const file of adminEntry ? autostashFiles : []) {
+    const sha = (await unlessMissing(readSmallFile(`${adminEntry}/${file}`)))?.trim()
+    if (sha && isFullSha(sha))
+      await runGit(lib, repo.path, ['stash', 'store', '--message', `autostash of ${path}`, sha])
   }
 }
 

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
-import { findBreadcrumb } from '#backend/repos/session-hooks/breadcrumbs.ts'
 import { readTrackingRefReflog, resolveForkRemote } from '#backend/repos/worktrees/pull-request-branch.ts'
 import { writeFiles } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
@@ -79,9 +78,11 @@ test('a worktree that was deleted by hand is made again from what is left of it'
   expect(await recreate()).toMatchObject({ adopted: false, branchRecreated: false, worktrees: [{}, { id, head: tip }] })
 
   const loseBranch = async (changes = {}) => {
-    root.db.upsertWorktree({ ...row()!, ...changes })
+    const known = row()!
     await git.deleteWorktree(path, repoId, at)
     await repository.git('branch', '-D', 'topic')
+    // Only now, or a sweep would put the true head back.
+    root.db.upsertWorktree({ ...known, ...changes })
   }
   await loseBranch()
   expect(await recreate()).toMatchObject({ branchRecreated: false, worktrees: [{}, { head: tip, branch: 'topic' }] })
@@ -142,6 +143,18 @@ test('deleting asks before it loses work or passes a lock', async () => {
   expect([row()?.goneAt, (await git.discoverWorktrees(path, repoId)).length]).toEqual([expect.any(String), 1])
 })
 
+test('deleting a worktree keeps the changes that its paused rebase had put aside', async () => {
+  const { git, path, repoId, repository, at, inWorktree } = await openWithWorktree()
+  await repository.commit({ a: 'main' })
+  writeFiles(at, { a: 'topic', 'README.md': 'unsaved' })
+  await inWorktree('add', 'a')
+  await inWorktree('commit', '-m', 'Work')
+  await git.rebase(at, 'main')
+  await inWorktree('checkout', 'HEAD', '--', 'a')
+  await git.deleteWorktree(path, repoId, at)
+  expect(await repository.git('show', 'stash:README.md')).toBe('unsaved')
+})
+
 test('a deletion that fails gives the worktree back to its task, and never takes a stranger’s folder', async () => {
   const { git, root, path, repoId, folder, at, id, row } = await openWithWorktree()
   const task = root.db.createTask({ name: 'Task', prompt: '' })
@@ -192,7 +205,9 @@ test("an agent's own git names its session, its edits are attributed, and deleti
     initialPrompt,
   })
   await vi.waitFor(() => expect(root.writeAttribution.lastWriter(join(at, 'README.md'))).toBe(sessionId))
-  expect(await findBreadcrumb(root.sessionHooks.acpWorktreeHooks.breadcrumbDir, byAgent)).toMatchObject({ sessionId })
+  await vi.waitFor(() =>
+    expect(root.db.listWorktrees(repoId)).toContainEqual(expect.objectContaining({ path: byAgent, sessionId })),
+  )
   expect(existsSync(join(folder, 'own-hook-ran'))).toBe(true)
 
   await git.deleteWorktree(path, repoId, at, { force: true })
