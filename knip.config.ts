@@ -39,6 +39,8 @@ const waiting = [
   // Asana has no integration.
   'src/backend/providers/clients/trackers/asana/task-record.ts',
   // Of the git engine, without a caller.
+  'src/backend/git/{parsers/diff,process/error-patterns,process/errors,process/probe-repository-dirs}.ts',
+  'src/backend/repos/facade/{current-head,records}.ts',
   'src/backend/git/{errors/working-tree-errors,providers/commits/contributor,providers/diff/file-diffs}.ts',
   // For named agents, their accounts and agents in terminals.
   'src/backend/agents/adapters/mcp/{json-mcp-support,workspace-server-names}.ts',
