@@ -1,4 +1,5 @@
-import { execFile } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
+import { once } from 'node:events'
 import { linkSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -7,6 +8,7 @@ import { acquireBackendDatabaseLock, BackendDatabaseOwnedError } from '#backend/
 import { temporaryFolder } from './kit/folders.ts'
 import { signInAt } from './kit/requests.ts'
 import { startServer } from './kit/server.ts'
+import { skipWithout } from './kit/system-programs.ts'
 
 test('no name leads a page to the databases, locks and keys, and the lock holds afterwards', async () => {
   await using server = await startServer()
@@ -39,6 +41,34 @@ test.skipIf(process.platform === 'win32')('the data folder and its logs are thei
   await using server = await startServer()
   const modes = ['.', 'logs', 'logs/server.log'].map((path) => statSync(join(server.dataDir, path)).mode & 0o777)
   expect(modes).toEqual([0o700, 0o700, 0o600])
+})
+
+test('on a full disk a page that was never here before still gets in, reads and listens', async ({ skip }) => {
+  skipWithout('prlimit', skip)
+  await using server = await startServer()
+  const bootstrap = new URL(server.signInAddress).searchParams.get('bootstrap')
+  const exchanged = await fetch(`${server.origin}/api/auth/exchange`, {
+    method: 'POST',
+    body: JSON.stringify({ bootstrap }),
+  })
+  const { token } = (await exchanged.json()) as { token: string }
+  const ask = async (body?: object) => {
+    const init = {
+      method: body ? 'POST' : 'GET',
+      headers: { Authorization: `Bearer ${token}` },
+      body: JSON.stringify(body),
+    }
+    return (await fetch(`${server.origin}/api/settings`, init)).status
+  }
+  const limitFiles = (size: string) => execFileSync('prlimit', ['--pid', `${server.program.pid}`, `--fsize=${size}`])
+
+  limitFiles('1:unlimited')
+  const socket = new WebSocket(`${server.origin.replace('http', 'ws')}/ws?token=${token}`)
+  await once(socket, 'message')
+  socket.close()
+  expect([await ask(), await ask({ key: 'themeMode', value: 'dark' })]).toEqual([200, 503])
+  limitFiles('unlimited')
+  expect(await ask({ key: 'themeMode', value: 'dark' })).toBe(200)
 })
 
 const serveIn = (dataDir: string, home: string) =>

@@ -3,12 +3,10 @@ import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { confirmAfter, writeSocketQuery } from '#common/server/socket.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
-import { openBackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
-import { buildServerRuntimeOptions } from '#backend/server/lifecycle/runtime-options.ts'
 import { openTestLedger, scope } from '#backend/terminals/orbiter-link/testing/ledger-fixture.ts'
-import { createSecrets } from '#platform/secrets.ts'
+import { openScratchBackend } from '#test/kit/backend.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { startProgram, waitUntil } from '#test/kit/processes.ts'
 import type { Bench } from './bench.ts'
@@ -80,18 +78,7 @@ export default bench
 
 /** From the prompt until a page has the last update. */
 async function timeRoad(folder: string): Promise<number> {
-  const options = buildServerRuntimeOptions({
-    runtimeRoot: folder,
-    dataDir: join(folder, 'data'),
-    channel: 'bench',
-    packaged: false,
-    getLocalServerPort: () => null,
-    logger: createRecordingLogger().logger,
-    appInfo: { version: '1' },
-    secrets: createSecrets({ folder }),
-  })
-  const orbiterRuntime = { ...options.orbiterRuntime, runtimeRoot: join(folder, 'runtimes') }
-  const root = openBackendRoot({ ...options, orbiterRuntime })
+  const root = openScratchBackend(folder, createRecordingLogger().logger)
   const server = await startBackendServer({ root, pagesFolder: folder, port: 0, version: {} })
   try {
     const agents = [{ id: 'a', name: 'A', command: process.execPath, args: ['-e', agent], env: {}, kind: 'acp' }]

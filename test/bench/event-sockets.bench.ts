@@ -3,11 +3,10 @@ import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { writeSocketQuery } from '#common/server/socket.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
-import { openBackendRoot, type BackendRoot } from '#backend/server/backend-root.ts'
+import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
-import { buildServerRuntimeOptions } from '#backend/server/lifecycle/runtime-options.ts'
-import { createSecrets } from '#platform/secrets.ts'
+import { openScratchBackend } from '#test/kit/backend.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { startProgram } from '#test/kit/processes.ts'
 import type { Bench } from './bench.ts'
@@ -37,18 +36,7 @@ const client = `
 const bench: Bench = async () => {
   using folder = temporaryFolder()
   const { logger } = createRecordingLogger()
-  const root = openBackendRoot(
-    buildServerRuntimeOptions({
-      runtimeRoot: folder.path,
-      dataDir: folder.path,
-      channel: 'bench',
-      packaged: false,
-      getLocalServerPort: () => null,
-      logger,
-      appInfo: { version: '1' },
-      secrets: createSecrets({ folder: folder.path }),
-    }),
-  )
+  const root = openScratchBackend(folder.path, logger)
   const server = await startBackendServer({ root, pagesFolder: folder.path, port: 0, version: {} })
   const connect = async (clientId: string, mode: string) => {
     const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })

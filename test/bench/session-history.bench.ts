@@ -1,9 +1,8 @@
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
-import { openBackendRoot, type BackendRoot } from '#backend/server/backend-root.ts'
-import { buildServerRuntimeOptions } from '#backend/server/lifecycle/runtime-options.ts'
-import { createSecrets } from '#platform/secrets.ts'
+import type { BackendRoot } from '#backend/server/backend-root.ts'
+import { openScratchBackend } from '#test/kit/backend.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import type { Bench } from './bench.ts'
 
@@ -15,19 +14,7 @@ const budgetBytes = 512 * 1024
 /** How long a session has run must not show when somebody opens it. */
 const bench: Bench = async () => {
   using folder = temporaryFolder()
-  const open = () =>
-    openBackendRoot(
-      buildServerRuntimeOptions({
-        runtimeRoot: folder.path,
-        dataDir: folder.path,
-        channel: 'bench',
-        packaged: false,
-        getLocalServerPort: () => null,
-        logger: createRecordingLogger().logger,
-        appInfo: { version: '1' },
-        secrets: createSecrets({ folder: folder.path }),
-      }),
-    )
+  const open = () => openScratchBackend(folder.path, createRecordingLogger().logger)
 
   const before = open()
   for (const [id, rows] of Object.entries(lengths)) fill(before, id, rows)

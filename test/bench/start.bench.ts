@@ -2,10 +2,13 @@ import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { chromium } from 'playwright-core'
+import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { localOrigin } from '#platform/shell.ts'
+import { openScratchBackend } from '#test/kit/backend.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
+import { furnishProfile } from '#test/kit/lived-in/profile.ts'
 import { startProgram, waitUntil } from '#test/kit/processes.ts'
 import type { BenchRow } from './bench.ts'
 
@@ -15,7 +18,7 @@ const timeoutMs = 60_000
 /** A page without anything on it never reports a paint. */
 const emptyPage = 'data:text/html,<body style="background:silver">'
 
-/** From the command to the first painted page, everything being installed, built and started once before. */
+/** From the command to the first painted page of a lived-in profile, everything being installed, built and started once before. */
 export default async function start(): Promise<BenchRow[]> {
   const browser = findBrowser()
   if (!browser) throw new Error('This benchmark needs a browser.')
@@ -27,9 +30,12 @@ export default async function start(): Promise<BenchRow[]> {
   writeFileSync(watchedBrowser, `#!/bin/sh\nexec ${browser} --remote-debugging-port=0 "$@"\n`)
   chmodSync(watchedBrowser, 0o755)
 
+  const back = openScratchBackend(folder, createRecordingLogger().logger)
+  using _profile = await furnishProfile(back).finally(() => back.shutdown({ endSessions: true }))
+
   const ours: Start = {
-    command: ['npm', 'start', '--', `--user-data-dir=${join(folder, 'ours')}`],
-    profile: join(folder, 'ours/browser'),
+    command: ['npm', 'start', '--', `--user-data-dir=${join(folder, 'data')}`],
+    profile: join(folder, 'data/browser'),
     page: `${localOrigin}/index.html`,
   }
   const bare = join(folder, 'bare')

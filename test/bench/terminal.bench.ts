@@ -1,11 +1,9 @@
 import { spawn as spawnPty } from '@lydell/node-pty'
 import { writeSocketQuery } from '#common/server/socket.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
-import { openBackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
-import { buildServerRuntimeOptions } from '#backend/server/lifecycle/runtime-options.ts'
-import { createSecrets } from '#platform/secrets.ts'
+import { openScratchBackend } from '#test/kit/backend.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, startProgram } from '#test/kit/processes.ts'
 import type { Bench } from './bench.ts'
@@ -55,18 +53,7 @@ const client = `
 export default (async () => {
   using folder = temporaryFolder()
   const { logger } = createRecordingLogger()
-  const options = buildServerRuntimeOptions({
-    runtimeRoot: folder.path,
-    dataDir: folder.path,
-    channel: 'bench',
-    packaged: false,
-    getLocalServerPort: () => null,
-    logger,
-    appInfo: { version: '1' },
-    secrets: createSecrets({ folder: folder.path }),
-  })
-  const runtimeRoot = `${folder.path}/runtimes`
-  const root = openBackendRoot({ ...options, orbiterRuntime: { ...options.orbiterRuntime, runtimeRoot } })
+  const root = openScratchBackend(folder.path, logger)
   const server = await startBackendServer({ root, pagesFolder: folder.path, port: 0, version: {} })
   try {
     const { terminalId } = await root.terminal.startTerminal({ command: 'sh', extraEnv: { PS1: '' } })

@@ -131,7 +131,7 @@ export function NewSessionPage() {
   )
 }
 
-/** Those that can be talked with. */
+/** The agents that can be talked with. */
 function useAgents() {
   return useQuery({
     ...agentsQuery(useBackendClient()),

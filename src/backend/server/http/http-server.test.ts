@@ -129,3 +129,17 @@ test('pages come with their build and are asked for once; nothing else in their 
     expect([path, await get(path)]).toMatchObject([path, { status: 404, body: 'Not Found' }])
   }
 })
+
+test('a request that fails for no known reason leaves a line in the log', async () => {
+  const { root, lines, signIn } = await startTestServer()
+  using _ = vi.spyOn(root.db, 'getSettings').mockImplementation(() => {
+    throw new Error('unforeseen')
+  })
+  expect((await signIn().request('/api/settings')).status).toBe(500)
+  expect(lines).toContainEqual(
+    expect.objectContaining({
+      message: 'request failed',
+      fields: { path: '/api/settings', err: new Error('unforeseen') },
+    }),
+  )
+})

@@ -45,7 +45,7 @@ export function validateAttachments(attachments: readonly PromptAttachment[]): v
   }
 }
 
-/** Those of stored attachments whose files are still there: one that has gone takes no other with it. */
+/** The stored attachments whose files are still there: one that has gone takes no other with it. */
 export function presentAttachments(attachments: readonly PromptAttachment[]): PromptAttachment[] {
   return attachments.filter(({ path }) => !whyMissing(path))
 }

@@ -147,5 +147,5 @@ export const isPromptInStream = (stream: SessionStreamState, promptId: string): 
   stream.queuedPrompts.some((prompt) => prompt.promptId === promptId) ||
   stream.messages.some((entry) => entry.type === 'user' && entry.promptId === promptId)
 
-/** Those of this page. */
+/** One store per page. */
 export const sentPrompts = new SentPrompts(createDraftsTable('sentPrompts'))
