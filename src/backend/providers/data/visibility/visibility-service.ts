@@ -138,7 +138,11 @@ export function createProviderVisibility<Credential>(neighbours: Neighbours<Cred
   return {
     getVisibility: read,
     /** Nothing is hidden while the scopes can't be read. */
-    hiddenScopes: async () => (await read()).hidden,
+    async hiddenScopes(this: void): Promise<HiddenScopes> {
+      const reading = read()
+      // Lists wait for the first load only: an account service that hangs must not hold up every one of them.
+      return (snapshot.status === 'waiting' ? await reading : snapshot).hidden
+    },
     setVisibility: (...change: Parameters<typeof save>) => queue.run('scopes', () => save(...change)),
     /** Another account has signed in, or none. */
     forgetAccount(): void {
@@ -151,5 +155,3 @@ export function createProviderVisibility<Credential>(neighbours: Neighbours<Cred
     },
   }
 }
-
-export type ProviderVisibility = ReturnType<typeof createProviderVisibility>

@@ -107,6 +107,20 @@ test('a hidden scope is saved only over the one that the person saw', async () =
   expect(changes).toEqual([{ ...visibility, allVisibleDropToken }])
 })
 
+test("a hidden organization's issues leave the list of all that the person can see", async () => {
+  const github = new GitHubStandIn()
+  const { provider, connect } = await openProviderPage([github])
+  await connect('github', 'github.com', github.addToken('ghp_ada', 'ada'))
+  for (const title of ['acme', 'noise']) {
+    github.addOrganization(title, ['ada'])
+    github.addIssue(`${title}/app`, { title, author: 'bob' })
+  }
+  const listTitles = async () => (await provider.listAllVisibleIssues()).issues.map(({ issue }) => issue.title).sort()
+  expect(await listTitles()).toEqual(['acme', 'noise'])
+  await provider.setProviderVisibility('github', scope('noise'), scope(), await provider.getProviderVisibility())
+  expect(await listTitles()).toEqual(['acme'])
+})
+
 test('the account service never learns of an installation that is kept on this device, nor the next account of either', async () => {
   using t = await startWithAccountService()
   const { provider, app, service } = t

@@ -30,6 +30,8 @@ describe.each([undefined, 'https://git.example.com'])('pull requests on %s', (or
   test('a commit that the person has not seen is not merged, and pages hear of every write that may have changed something', async () => {
     const { provider, github, pullRequest, identity, merge, record } = await start(origin)
     const written = record('github-pull-request-written')
+    const listOpen = async () => (await provider.listAllPullRequests()).pullRequests
+    expect(await listOpen()).toHaveLength(1)
     const expectedHeadSha = github.push(pullRequest)
 
     expect(await provider.writePullRequest(merge)).toEqual({ ok: false, reason: 'head-changed' })
@@ -38,6 +40,7 @@ describe.each([undefined, 'https://git.example.com'])('pull requests on %s', (or
     })
     expect(await provider.writePullRequest({ ...merge, expectedHeadSha })).toMatchObject({ ok: true, status: 'merged' })
     expect(written).toEqual([{}, { coordinate: { owner: 'ada', repo: 'app', number: pullRequest.number } }])
+    expect(await listOpen()).toEqual([])
     expect(github.faults).toEqual([])
   })
 
