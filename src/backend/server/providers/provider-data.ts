@@ -5,6 +5,8 @@ import type { RequestQuota } from '#backend/providers/data/backend/quota.ts'
 import { createRepoConnectionsCache } from '#backend/providers/data/backend/repo-connections.ts'
 import { createProviderReads, type ProviderReadsOptions } from '#backend/providers/data/reads/provider-reads.ts'
 import { createCredentialScopedStore } from '#backend/providers/data/records/credential-store.ts'
+import { withDeviceOnlyConnections } from '#backend/providers/data/records/stored-providers.ts'
+import { buildProviderSummaries } from '#backend/providers/integrations/connections/provider-list.ts'
 import type { ProviderConnections } from '#backend/providers/integrations/provider-connections.ts'
 import type { GitLibrary } from '#backend/repos/library/git-library.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
@@ -67,8 +69,8 @@ export function createProviderData(
       return await providers.catalogue.listProviders({ force })
     } catch (err) {
       const stored = !force && captured.isCurrent() && settings.providerSeed(providerListCacheKey).providers()
-      if (!stored || !stored.some(({ connected }) => connected)) throw err
-      return stored
+      if (!stored) throw err
+      return withDeviceOnlyConnections(stored, buildProviderSummaries(providers.service.getConfigured()))
     }
   }
 
@@ -118,6 +120,7 @@ export function createProviderData(
     resetProvider: (providerId) => reads.resetReads({ providerIds: [providerId] }),
     notePullRequestWrite: reads.notePullRequestWrite,
     invalidateIssueSearches: () => reads.noteIssueWrite(),
+    recordResolution: (key, resolution) => reads.resolutionWarnings.record(key, resolution),
     clearObservedWarnings: warnings.clearForProvider,
     dropPullRequestReadsAfterWrite: reads.dropPullRequestReadsAfterWrite,
     dropIssueReadsAfterWrite: reads.dropIssueReadsAfterWrite,

@@ -13,7 +13,7 @@ import type { IntegrationService } from '#backend/providers/integrations/frame/i
 import { toIssueRows } from '../records/issue-rows.ts'
 import { withCoverage } from '../records/list-coverage.ts'
 import { issueKind } from '../records/row-kinds.ts'
-import { hasIssues } from '../search/repository-kinds.ts'
+import { hasIssues, listsOwnIssues } from '../search/repository-kinds.ts'
 import {
   buildRepositorySlots,
   readSlotPages,
@@ -77,7 +77,7 @@ export function createAllVisibleIssues(core: BackendCore, pages: ItemPages, neig
 
         // The person's own come first: of two rows for one issue the first stays, and only these know of mentions.
         const slots: (Slot & { orgs?: string[] })[] = [
-          ...targets.map(slotOfTarget),
+          ...targets.filter(({ providerId }) => listsOwnIssues(providerId)).map(slotOfTarget),
           ...targets
             .map((target) => ({ slot: `orgs:${targetKey(target)}`, target, orgs: orgsOf(target) }))
             .filter(({ orgs }) => orgs.length > 0),

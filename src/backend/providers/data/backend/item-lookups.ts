@@ -27,22 +27,29 @@ export type LookupAnswer<Item> = ListAnswer & LookupFailureSummary & { item?: It
 
 const key = 'item'
 
+/** An installation under a context path repeats it in its addresses, where it would pass for the owner. */
+function parseItemAt(url: string, providerId: ProviderId, baseUrl: string | undefined) {
+  const isBelow = isHostBearingProvider(providerId) && baseUrl && url.startsWith(`${baseUrl}/`)
+  const link = isBelow ? new URL(baseUrl).origin + url.slice(baseUrl.length) : url
+  return parseInstallationItemUrl(link, providerId, baseUrl) ?? parseItemLink(link, providerId)
+}
+
 /** Nothing when the address names no pull request of that provider. */
 function pullRequestCoordinate(
   { providerId, url, org, repo, project }: PullRequestLookup,
   baseUrl?: string,
 ): ItemCoordinate | undefined {
-  // An installation under a context path repeats it in its addresses, where it would pass for the owner.
-  const isBelow = isHostBearingProvider(providerId) && baseUrl && url.startsWith(`${baseUrl}/`)
-  const link = isBelow ? new URL(baseUrl).origin + url.slice(baseUrl.length) : url
-  const item = parseInstallationItemUrl(link, providerId, baseUrl) ?? parseItemLink(link, providerId)
+  const item = parseItemAt(url, providerId, baseUrl)
   const [owner, name, number] = [item?.owner ?? org, item?.repo ?? repo, Number(item?.identifier)]
   return item?.kind === 'pr' && owner && name && isPositiveInteger(number)
     ? { owner, repo: name, project: item.project ?? project, number }
     : undefined
 }
 
-function issueCoordinate({ providerId, identifier, org, repo = '', project }: IssueLookup): ItemCoordinate | undefined {
+function issueCoordinate(lookup: IssueLookup, baseUrl: string | undefined): ItemCoordinate | undefined {
+  const { providerId, identifier, repo = '', project, host = '' } = lookup
+  const item = parseItemAt(host, providerId, baseUrl)
+  const org = item?.kind === 'issue' && item.identifier === identifier ? item.owner : lookup.org
   const number = /^\d+$/.test(identifier) ? Number(identifier) : 0
   if (!org || !isPositiveInteger(number)) return undefined
   if (!isProjectScopedProvider(providerId)) return repo ? { owner: org, repo, number } : undefined
@@ -121,7 +128,7 @@ export function createItemLookups(core: BackendCore) {
 
     lookUpIssue: (lookup: IssueLookup) =>
       lookUp<ProviderIssue>('issue lookup', { ...lookup, address: lookup.host }, async (manager, target) => {
-        const coordinate = issueCoordinate(lookup)
+        const coordinate = issueCoordinate(lookup, target.baseUrl)
         const answer = isTrackerProvider(lookup.providerId)
           ? await readTrackerIssue(manager, target, lookup)
           : coordinate && (await manager.getIssuesBatch({ ...scopeOf(target), targets: [{ key, ...coordinate }] }))

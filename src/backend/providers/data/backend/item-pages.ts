@@ -8,7 +8,7 @@ import type { IntegrationService } from '#backend/providers/integrations/frame/i
 import { createPacedPageReads } from '../cadence/paced-page-reads.ts'
 import { asCarried, issueKind, joinRows, pullRequestKind } from '../records/row-kinds.ts'
 import { failureKindOf } from '../records/warnings.ts'
-import { hasIssues } from '../search/repository-kinds.ts'
+import { hasIssues, listsOwnIssues } from '../search/repository-kinds.ts'
 import { readSlotPages, slotOfTarget, type Slot, type SlotPosition } from '../search/slot-pages.ts'
 import type { IssueCarryForward } from './carry-forward.ts'
 import type { BackendCore } from './core.ts'
@@ -87,8 +87,8 @@ export function createItemPages(core: BackendCore, carryForward: IssueCarryForwa
     ): Promise<ReadIssuePage> => {
       const { filter, page = 1, cursor, forceSync, providerIds = filter && [filter.providerId] } = request
       const start = performance.now()
-      // Bitbucket lists issues by repository only, and would answer every read of this list with a warning.
-      const reads = (id: ProviderId) => hasIssues(id) && id !== 'bitbucket' && (providerIds?.includes(id) ?? true)
+      const reads = (id: ProviderId) =>
+        (filter ? hasIssues(id) : listsOwnIssues(id)) && (providerIds?.includes(id) ?? true)
       const stale = { ...nameRows('issues', staleRowPage<ProviderIssueRow>(page)), readProviderIds: [] }
       return core.guarded<ReadIssuePage>({ reads, force: forceSync, stale }, async ({ manager, targets }) => {
         const slots = slotsOf(targets, filter, 'issue')

@@ -1,4 +1,5 @@
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { IssuePage } from '#common/providers/read-answers.ts'
 import type { IssueListRequest } from '#common/providers/read-requests.ts'
@@ -16,16 +17,19 @@ export function createIssuePageReads({
   health,
   events,
   timing,
+  onWarnings,
 }: {
   backend: Pick<ProviderBackend, 'listIssuesPage'>
   cache: ReadCache
   health: ReadHealth
   events: BackendEventEmitter
   timing: ReadTiming
+  /** What the first page warned of, for one provider or for all. */
+  onWarnings: (providerId: ProviderId | undefined, warnings: ProviderWarning[]) => void
 }) {
   async function readOwn(
     { page = 1, cursor, forceSync }: IssueListRequest,
-    providerIds?: ProviderId[],
+    providerIds?: [ProviderId],
   ): Promise<IssuePage> {
     const stamp = health.stamp()
     const { readProviderIds, ...answer } = await backend.listIssuesPage({ page, cursor, forceSync, providerIds })
@@ -39,6 +43,7 @@ export function createIssuePageReads({
     // A later page that went well says nothing of a provider whose first one failed.
     const judged = page === 1 ? readProviderIds : (answer.failedProviderIds ?? [])
     health.recordIssues(stamp.seq, judged, answer, answer.issues)
+    if (page === 1) onWarnings(providerIds?.[0], answer.warnings)
     events.emit('assigned-issues-page-changed', published)
     return published
   }
@@ -60,8 +65,8 @@ export function createIssuePageReads({
         cache.read({ key, operation, lifetime: lifetimes.none }, () => readOwn(request)),
       )
     },
-    /** Reads and publishes the first page of some providers only. */
-    listIssuesForProviders: (providerIds: ProviderId[]) =>
+    /** Reads and publishes the first page of one provider only. */
+    listIssuesForProviders: (providerIds: [ProviderId]) =>
       cache.current('issue list', () => readOwn({ forceSync: true }, providerIds)),
   }
 }

@@ -129,7 +129,10 @@ export function createProviderReads({
     listTargets: async () => listTargets(await listProviders(), () => true),
   }
   const listings = createListingReads(parts)
-  const issuePages = createIssuePageReads(parts)
+  const issuePages = createIssuePageReads({
+    ...parts,
+    onWarnings: (providerId, warnings) => observeWarnings('issues', providerId, warnings),
+  })
   const closed = createClosedSnapshot(parts)
   const open = createOpenSnapshot({
     ...parts,

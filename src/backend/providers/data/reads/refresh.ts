@@ -5,7 +5,7 @@ import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { IssuePage } from '#common/providers/read-answers.ts'
 import type { AllVisibleToken } from '#common/providers/read-health.ts'
 import type { ReadTiming } from '../backend/timing.ts'
-import { hasIssues } from '../search/repository-kinds.ts'
+import { listsOwnIssues } from '../search/repository-kinds.ts'
 
 export interface RefreshSteps {
   reset(): AllVisibleToken
@@ -47,7 +47,7 @@ export async function refreshProviders(
     const warnings = issues.warnings.filter((warning) => classifyProviderWarning(warning) === 'auth')
     const providers = listed.status === 'fulfilled' ? listed.value : []
     const answered = providers.filter(
-      ({ id, connected }) => connected && hasIssues(id) && !issues.failedProviderIds?.includes(id),
+      ({ id, connected }) => connected && listsOwnIssues(id) && !issues.failedProviderIds?.includes(id),
     )
     const probedProviderIds = [
       ...new Set([...answered.map(({ id }) => id), ...warnings.map(({ providerId }) => providerId)]),

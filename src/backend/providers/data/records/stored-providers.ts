@@ -40,6 +40,19 @@ export function parseStoredProvider(value: unknown): ProviderSummary | undefined
   }
 }
 
+/** The stored list, with the device-only connections that it leaves out. `configured` is what this device knows of. */
+export function withDeviceOnlyConnections(
+  stored: readonly ProviderSummary[],
+  configured: readonly ProviderSummary[],
+): ProviderSummary[] {
+  return configured.map((provider) => {
+    const seeded = stored.find(({ id }) => id === provider.id)
+    const own = provider.connections.filter(({ tokenId }) => tokenId.startsWith(deviceOnlyPrefix))
+    const connections = [...(seeded?.connections ?? []), ...own]
+    return { ...provider, ...seeded, connections, connected: connections.length > 0 }
+  })
+}
+
 /** The stored list is `{ providers }`. */
 export function parseStoredProviders(value: unknown): ProviderSummary[] | undefined {
   const list = recordOf(value)?.providers

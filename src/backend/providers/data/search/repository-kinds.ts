@@ -43,6 +43,9 @@ const chunkPageLimit = 5
 
 export const hasIssues = (providerId: ProviderId): boolean => providerId !== 'bitbucketServer'
 
+/** Bitbucket lists issues by repository only, and would answer every read of the whole account with a warning. */
+export const listsOwnIssues = (providerId: ProviderId): boolean => hasIssues(providerId) && providerId !== 'bitbucket'
+
 export async function readPullRequestChunk(
   manager: IntegrationService,
   target: ConnectionTarget,

@@ -24,9 +24,7 @@ export function createProviderReadHandlers({
   return {
     listAllIssues: checked([optional(schemas.issueList)], async (request) => {
       const page = await served(reads.listAllIssues(request))
-      const { filter, includeAllAssignees, state } = request ?? {}
-      if (!filter && !includeAllAssignees && !state && !page.stale && page.page.currentPage === 1)
-        warnings.emitObserved('issues', page.warnings)
+      const filter = request?.filter
       if (filter && page.warnings.some((warning) => classifyProviderWarning(warning) === 'auth')) {
         reads
           .recheckIssues(filter.providerId)

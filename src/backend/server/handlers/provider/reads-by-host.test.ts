@@ -1,0 +1,105 @@
+import { expect, test, vi } from 'vitest'
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import { createAzureDevOps } from '#test/kit/hosts/azure-devops/azure-devops.ts'
+import { createBitbucketCloud } from '#test/kit/hosts/bitbucket-cloud/bitbucket-cloud.ts'
+import { createBitbucketServer } from '#test/kit/hosts/bitbucket-server/bitbucket-server.ts'
+import { GitLabStandIn } from '#test/kit/hosts/gitlab/gitlab.ts'
+import { createJira } from '#test/kit/hosts/jira/jira.ts'
+import { createLinear } from '#test/kit/hosts/linear/linear.ts'
+import type { StandIn } from '#test/kit/hosts/stand-in.ts'
+import { createTrello } from '#test/kit/hosts/trello/trello.ts'
+import { openProviderPage } from './testing/provider-page.ts'
+
+type Host = [standIn: StandIn, domain: string, pat: string]
+
+function azure(server?: string): Host {
+  const host = createAzureDevOps({ server })
+  host.addPullRequest('acme/Web/app', { title: 'Item' })
+  return [host, server ? host.baseUrl : `${host.baseUrl}/acme`, host.addToken('token')]
+}
+
+function jira(server?: string): Host {
+  const host = createJira({ server })
+  host.addIssue('AB-1', { summary: 'Item' })
+  return [host, host.url, host.token]
+}
+
+const hostsWithOneItem: Partial<Record<ProviderId, () => Host>> = {
+  azure,
+  azureDevopsServer: () => azure('https://tfs.example.com/tfs'),
+  jira,
+  jiraServer: () => jira('https://jira.example.com/jira'),
+  gitlabSelfHosted() {
+    const host = new GitLabStandIn('https://git.example.com/lab')
+    host.addMergeRequest('acme/web/app', { title: 'Item', author: 'ada' })
+    host.addIssue('acme/web/app', { title: 'Item', author: 'ada' })
+    return [host, host.url, host.addToken('token', 'ada')]
+  },
+  bitbucket() {
+    const host = createBitbucketCloud()
+    host.addPullRequest('acme/app', { title: 'Item' })
+    return [host, 'bitbucket.org', host.token]
+  },
+  bitbucketServer() {
+    const host = createBitbucketServer()
+    host.addPullRequest('ACME/app', { title: 'Item' })
+    return [host, 'https://git.example.com/bitbucket', host.token]
+  },
+  linear() {
+    const host = createLinear()
+    host.addIssue('ENG-1', { title: 'Item' })
+    return [host, 'linear.app', host.token]
+  },
+  trello() {
+    const host = createTrello()
+    host.addCard('Board', { name: 'Item' })
+    return [host, 'trello.com', host.token]
+  },
+}
+
+test.each(Object.keys(hostsWithOneItem) as ProviderId[])(
+  'what %s lists is found again by its address',
+  async (providerId) => {
+    const [standIn, domain, pat] = hostsWithOneItem[providerId]!()
+    const { provider, connect } = await openProviderPage([standIn])
+    await connect(providerId, domain, pat)
+    const lists = await Promise.all([
+      provider.listAllPullRequests(),
+      provider.listAllIssues(),
+      provider.listAllVisibleIssues(),
+      provider.listOrgs(),
+    ])
+    expect(lists.flatMap(({ warnings }) => warnings)).toEqual([])
+    const items = [
+      ...lists[0].pullRequests.map(({ pullRequest }) => pullRequest),
+      ...lists[1].issues.map(({ issue }) => issue),
+    ]
+    expect(items).not.toEqual([])
+    for (const { url } of items) {
+      const row = await provider.resolveProviderItem({ providerId, ref: url })
+      expect(row && ('issue' in row ? row.issue : row.pullRequest)).toMatchObject({ url, title: 'Item' })
+    }
+  },
+)
+
+test('Bitbucket is paced, and a review in a repository that was not added follows after the sweep', async () => {
+  const bitbucket = createBitbucketCloud()
+  bitbucket.addPullRequest('acme/app', { title: 'Mine' })
+  bitbucket.addPullRequest('acme/other', {
+    title: 'Review',
+    author: { name: 'grace' },
+    reviewers: [{ person: bitbucket.me }],
+  })
+  const { provider, connect, hosts, root } = await openProviderPage([bitbucket])
+  await connect('bitbucket', 'bitbucket.org', bitbucket.token)
+  const listTitles = async () =>
+    (await provider.listAllPullRequests()).pullRequests.map(({ pullRequest }) => pullRequest.title)
+  await vi.waitFor(async () => expect(await listTitles()).toEqual(['Mine', 'Review']))
+
+  const asked = hosts.requests.length
+  await root.providerData.reads.listAllPullRequestsComplete({ forceRefresh: true })
+  expect([await listTitles(), hosts.requests.length]).toEqual([['Mine', 'Review'], asked])
+  bitbucket.addPullRequest('acme/app', { title: 'New' })
+  await provider.refresh()
+  expect((await listTitles()).sort()).toEqual(['Mine', 'New', 'Review'])
+})
