@@ -18,9 +18,6 @@ test('after a kill, an unfinished deletion gives its worktree back and a running
   onTestFinished(() => endProcessesNaming(folder.path))
   using repository = await createRepository()
   const at = (name: string) => join(folder.path, name)
-  // Only the status that `git worktree remove` runs before it deletes has this variable.
-  const hang = `touch '${at('removing')}'; while [ -d '${folder.path}' ]; do sleep 1; done`
-  await repository.git('config', 'core.fsmonitor', `if [ -n "$GIT_WORK_TREE" ]; then ${hang}; fi; false`)
   const start = (port: string) =>
     startProgram({
       command: process.execPath,
@@ -48,6 +45,9 @@ test('after a kill, an unfinished deletion gives its worktree back and a running
     worktrees: [{ repoId, worktreeId: worktrees[1]!.id, branch: 'topic' }],
   })
   const bound = db.getTaskWorktreeEntries(task.id)
+  // From here on, only the status that `git worktree remove` runs before it deletes has this variable.
+  const hang = `touch '${at('removing')}'; while [ -d '${folder.path}' ]; do sleep 1; done`
+  await repository.git('config', 'core.fsmonitor', `if [ -n "$GIT_WORK_TREE" ]; then ${hang}; fi; false`)
   const deletion = request('/git/worktrees', { repoPath, repoId, worktreePath: params.path }, 'DELETE')
   await Promise.race([deletion, vi.waitFor(() => expect(existsSync(at('removing'))).toBe(true))])
   await first.kill()
