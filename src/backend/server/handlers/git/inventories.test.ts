@@ -1,9 +1,11 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
+import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { openGitPage, outcomeOf } from './testing/git-page.ts'
 
 async function openWithRemote() {
@@ -95,6 +97,29 @@ test('a reclaim keeps what is dirty, locked or unpushed; force takes the named o
   expect(root.db.listWorktrees(repoId).find(({ id }) => id === clean.id)?.reclaimedAt).toEqual(expect.any(String))
   await git.recreateWorktree(path, repoId, clean.id, { restore: true })
   expect(existsSync(join(clean.at, 'README.md'))).toBe(true)
+})
+
+test("a live session keeps its worktree until the reclaim is forced, and an open task's lock even then", async () => {
+  const { git, repoId, root, repository, addWorktree } = await openWithRemote()
+  const [busy, held, stale] = [await addWorktree('busy'), await addWorktree('held'), await addWorktree('stale')]
+  for (const { at } of [held, stale]) {
+    const task = root.db.createTask({ name: 'Task', prompt: '' })
+    await repository.git('worktree', 'lock', '--reason', taskLockReason(task.id), at)
+    if (at === stale.at) root.db.archiveTask(task.id)
+  }
+  using agent = scriptedAgent()
+  const { command, args } = agent
+  root.db.setSetting(customAgentsKey, JSON.stringify([{ id: 'a', name: 'A', command, args, env: {}, kind: 'acp' }]))
+  await root.agent.startSession({ adapterId: 'custom:a', repoId, worktreeId: busy.id, worktreePath: busy.at })
+
+  expect(await git.reclaimWorktrees([busy.target, stale.target])).toMatchObject({
+    removed: [{ worktreeId: stale.id }],
+    skipped: [{ kind: 'at-risk', loss: null, liveSessions: 1 }],
+  })
+  expect(await git.reclaimWorktrees([busy.target, held.target], { force: true })).toMatchObject({
+    removed: [{ worktreeId: busy.id }],
+    skipped: [{ kind: 'locked', orvaneTask: true }],
+  })
 })
 
 test('the inventory lists at once, inspects on request, and names the repositories that it cannot read', async () => {
