@@ -82,7 +82,7 @@ export function createProviderData(
     visibilityMatcher,
   })
   const log = logger.child('provider')
-  const reads = createProviderReads({
+  const reads: ProviderReads = createProviderReads({
     manager: providers.service,
     listProviders,
     tenure,

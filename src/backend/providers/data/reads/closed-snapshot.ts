@@ -86,5 +86,3 @@ export function createClosedSnapshot({
     },
   }
 }
-
-export type ClosedSnapshot = ReturnType<typeof createClosedSnapshot>
