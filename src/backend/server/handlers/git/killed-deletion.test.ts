@@ -34,8 +34,6 @@ test('after a kill, an unfinished deletion gives its worktree back and a running
   const { worktrees } = await request<WorktreeCreateAnswer>('/git/worktrees', { repoPath, repoId, params })
   const edits = [{ kind: 'add', command: { name: 'Serve', command: 'exec sleep 600', trigger: 'manual' } }]
   const [command] = await request<RepoCommand[]>('/api/repo-commands/edit', { repoId, edits })
-  const req = { repoId, commandId: command!.id, worktreePath: repoPath }
-  const { terminalId } = await request<{ terminalId: string }>('/api/repo-commands/run', { req })
 
   const db = openAppDatabase(at('data/app.db'))
   onTestFinished(() => db.close())
@@ -44,6 +42,14 @@ test('after a kill, an unfinished deletion gives its worktree back and a running
     prompt: '',
     worktrees: [{ repoId, worktreeId: worktrees[1]!.id, branch: 'topic' }],
   })
+  // Only the command terminals of tasks are handed back after a restart.
+  const serving = db.createTask({
+    name: 'Serve',
+    prompt: '',
+    worktrees: [{ repoId, worktreeId: worktrees[0]!.id, branch: 'main' }],
+  })
+  const req = { repoId, commandId: command!.id, worktreePath: repoPath, taskId: serving.id }
+  const { terminalId } = await request<{ terminalId: string }>('/api/repo-commands/run', { req })
   const bound = db.getTaskWorktreeEntries(task.id)
   // From here on, only the status that `git worktree remove` runs before it deletes has this variable.
   const hang = `touch '${at('removing')}'; while [ -d '${folder.path}' ]; do sleep 1; done`
