@@ -3,7 +3,11 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import type { ProviderOwner } from '#backend/providers/data/backend/leases.ts'
 import type { RequestQuota } from '#backend/providers/data/backend/quota.ts'
 import { createRepoConnectionsCache } from '#backend/providers/data/backend/repo-connections.ts'
-import { createProviderReads, type ProviderReadsOptions } from '#backend/providers/data/reads/provider-reads.ts'
+import {
+  createProviderReads,
+  type ProviderReads,
+  type ProviderReadsOptions,
+} from '#backend/providers/data/reads/provider-reads.ts'
 import { createCredentialScopedStore } from '#backend/providers/data/records/credential-store.ts'
 import { withDeviceOnlyConnections } from '#backend/providers/data/records/stored-providers.ts'
 import { buildProviderSummaries } from '#backend/providers/integrations/connections/provider-list.ts'
