@@ -1,8 +1,12 @@
+import { realpath } from 'node:fs/promises'
 import type { WorktreeEntry, WorktreeLockState } from '#common/git/worktrees.ts'
 import { isAtOrBelow } from '#backend/git/paths.ts'
+import { resolveGitDirUris } from '#backend/git/process/git-dir-files.ts'
+import type { GitWorktree } from '#backend/git/records/worktree.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import { canonicalKey, findAtPath, toWorktreeEntry } from './worktree-entry.ts'
+import { exists } from './worktree-folder.ts'
 
 /** A repository's worktrees as the person is to see them. */
 export interface WorktreeListing {
@@ -12,8 +16,20 @@ export interface WorktreeListing {
   hide(path: string): Promise<Disposable>
 }
 
-export function createWorktreeListing({ lib, events }: Pick<GitServiceParts, 'lib' | 'events'>): WorktreeListing {
+export function createWorktreeListing({
+  lib,
+  db,
+  events,
+}: Pick<GitServiceParts, 'lib' | 'db' | 'events'>): WorktreeListing {
   const hidden: string[] = []
+
+  /** Where the git directory lies elsewhere, as a submodule's does, git lists that in place of the main worktree. */
+  async function withWorkingFolder(worktree: GitWorktree, repo: RepositoryHandle, repoId: string) {
+    if (!worktree.isDefault || worktree.type === 'bare' || (await exists(`${worktree.path}/.git`))) return worktree
+    const folder = db.getRepos().find(({ id }) => id === repoId)?.path ?? repo.path
+    const gitDir = await resolveGitDirUris(folder)
+    return gitDir && !gitDir.commonUri ? { ...worktree, path: await realpath(folder) } : worktree
+  }
 
   return {
     async list(repo, repoId, { fresh } = {}) {
@@ -24,6 +40,7 @@ export function createWorktreeListing({ lib, events }: Pick<GitServiceParts, 'li
       const present = worktrees.filter(
         ({ path, prunable }) => !prunable && !ignoredRoots.some((root) => isAtOrBelow(path, root)),
       )
+      if (present[0]) present[0] = await withWorkingFolder(present[0], repo, repoId)
       const keys = hidden.length > 0 ? await Promise.all(present.map(({ path }) => canonicalKey(path))) : []
       return present.filter((_, at) => !hidden.includes(keys[at]!)).map((worktree) => toWorktreeEntry(repoId, worktree))
     },

@@ -71,7 +71,10 @@ test.each([
   expect(lib.untrustedLocations(linked)).toEqual([{ kind: 'repo', id }])
 
   db.updateRepo(id, { trusted: true })
-  expect(await git.worktreeDiscover(linked, id)).toContainEqual(expect.objectContaining({ path: linked }))
+  expect(await git.worktreeDiscover(linked, id)).toMatchObject([
+    { path: pointer ? `${path}/.bare` : path },
+    { path: linked },
+  ])
   await git.worktreeDelete(linked, id, linked)
   expect([existsSync(linked), lib.isPathTrusted(folder.path)]).toEqual([false, false])
 })
