@@ -34,7 +34,7 @@ export interface CatalogSignatures {
   'app.addLocationByPath': (path: string) => AddedLocation
   'app.updateFsResource': (id: string, patch: FsResourcePatch) => FsResourceRecord
   'app.removeFsResource': (id: string) => void
-  'app.trustLocations': (locations: UntrustedLocation[]) => void
+  'app.trustLocations': (locations: readonly UntrustedLocation[]) => void
   'app.listTrustedFolders': () => TrustedFolder[]
   'app.addTrustedFolder': (path: string) => boolean
   'app.removeTrustedFolder': (path: string) => boolean
