@@ -160,7 +160,7 @@ export class PromiseCache<K, V> {
       this.#entries.delete(oldKey)
     }
     this.#entries.set(key, entry)
-    // These run before any caller hears of the outcome.
+    // The entry is updated before any caller hears of the outcome.
     void result.then(
       (value) => (entry.loaded = { value }),
       () => (this.#options.expireOnError ?? true) && this.#drop(key, entry),

@@ -11,7 +11,7 @@ export const spawnFrameTypes = {
   stdinEnd: 3,
   /** The signal's name. */
   kill: 4,
-  /** These three hold the stream's number, see `spawnStreams`. */
+  /** `pause`, `resume` and `closeStream` hold the stream's number, see `spawnStreams`. */
   pause: 5,
   resume: 6,
   closeStream: 7,

@@ -11,7 +11,7 @@ const units: readonly [Intl.RelativeTimeFormatUnit, threshold: number, divisor: 
   ['second', second, second, 's'],
 ]
 
-/** These dates stand in texts for agents and in logs, which are English. */
+/** The formatted dates stand in texts for agents and in logs, which are English. */
 const applicationLocale = 'en-US'
 const localeMatcher = 'best fit'
 

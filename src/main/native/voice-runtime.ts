@@ -49,7 +49,7 @@ export function createVoiceRuntimeChannels(runtime: VoiceRuntime, tellPages: (ev
   }
 }
 
-/** These fields and no others, whatever the page sent along. */
+/** The profile's known fields and no others, whatever the page sent along. */
 export function copyGpuProfile(value: unknown): GpuProfile {
   const profile = recordOf(value) ?? {}
   const { vendor, architecture, device } = recordOf(profile.fingerprint) ?? {}

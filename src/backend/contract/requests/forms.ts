@@ -4,7 +4,7 @@ import type { BodyCodec, QueryCodec } from './method.ts'
 // Forms in which positional arguments travel over HTTP. What a peer sends may have any shape, so no decoder
 // fails: what is missing or misplaced reads as absent, and the handler says what it needed.
 
-/** These keep the names in their type, from which the arguments of a call are typed. */
+/** Named bodies keep the names in their type, from which the arguments of a call are typed. */
 interface NamedBody<Names extends readonly string[]> extends BodyCodec {
   bodyFields: Names
 }

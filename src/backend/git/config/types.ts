@@ -41,7 +41,7 @@ export interface QmWriteOptions {
 
 /** Orvane's own keys for a repository, in `qm/config` of its common git directory. */
 export interface QmConfig {
-  /** These three answer nothing where the file can't be read. */
+  /** The three reads answer nothing where the file can't be read. */
   getQmConfig(path: string, key: string): Promise<string | undefined>
   getQmConfigRegex(path: string, regex: string): Promise<Map<string, string>>
   getQmConfigMap(path: string): Promise<QmConfigMap>
@@ -49,7 +49,7 @@ export interface QmConfig {
   getQmConfigStrict(path: string, key: string): Promise<string | undefined>
   /** Without a value, removes the key. */
   setQmConfig(path: string, key: string, value: string | undefined, options?: QmWriteOptions): Promise<void>
-  /** These answer whether they succeeded. */
+  /** The section commands answer whether they succeeded. */
   runQmConfigSectionCommand(path: string, branch: string, ...args: string[]): Promise<boolean>
   renameQmConfigBranchSection(path: string, oldName: string, newName: string): Promise<boolean>
   removeQmConfigBranchSection(path: string, branch: string): Promise<boolean>

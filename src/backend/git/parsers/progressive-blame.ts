@@ -29,7 +29,7 @@ export function createProgressiveBlame(repoPath: string): {
 } {
   const listeners = new Set<(progress: BlameProgress) => void>()
   const { promise: completed, resolve, reject } = Promise.withResolvers<GitBlame>()
-  // Those who only watch the progress never wait for the end.
+  // Callers who only watch the progress never wait for the end.
   completed.catch(() => {})
   const progressive = {
     current: createEmptyBlame(repoPath),

@@ -148,7 +148,7 @@ export class Git {
     if (!(await this.supports(feature))) throw new Error(message(gitFeatures[feature], await this.version()))
   }
 
-  /** Those features below this one that the installed git has. */
+  /** The features below this one that the installed git has. */
   async supported(feature: GitFeature): Promise<GitFeature[]> {
     const below = (Object.keys(gitFeatures) as GitFeature[]).filter((key) => key.startsWith(`${feature}:`))
     const answers = await Promise.all(below.map((key) => this.supports(key)))

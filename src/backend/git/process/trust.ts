@@ -2,7 +2,7 @@ import { isAbsolutePath, resolvePath } from '../paths.ts'
 import type { GitCommandLine } from './command-line.ts'
 import { UntrustedPathError } from './errors.ts'
 
-/** Those that choose whose configuration and hooks count. An index or objects kept elsewhere are only data. */
+/** The variables that choose whose configuration and hooks count. An index or objects kept elsewhere are only data. */
 const gitPathVariables = /^GIT_(?:DIR|WORK_TREE|COMMON_DIR)$/i
 
 /** Every path whose repository a command would use. */
@@ -11,7 +11,7 @@ export function* pathsToTrust(
   { verb, rest, pathOverride, gitDir, workTree }: GitCommandLine,
   env: NodeJS.ProcessEnv | undefined,
 ): Generator<string> {
-  // These make a repository or read the person's own settings, and take nothing from the folder that they run in.
+  // `clone`, `init` and `config --global` make a repository or read the person's own settings, and take nothing from the folder that they run in.
   const ignoresFolder = verb === 'clone' || verb === 'init' || (verb === 'config' && !cwd && rest.includes('--global'))
   const hasAbsoluteOverride = pathOverride !== undefined && isAbsolutePath(pathOverride)
   const start = hasAbsoluteOverride ? resolvePath(pathOverride) : resolveWorkingFolder(cwd)

@@ -16,7 +16,7 @@ interface Comparison {
   base: string
   forkPoint: string
   head: string
-  /** Those with one parent. */
+  /** The commits with one parent. */
   ownCommits: readonly string[]
 }
 

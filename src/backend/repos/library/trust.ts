@@ -35,7 +35,7 @@ export function createTrustTest(db: Catalog): TrustTest {
     return place
   }
 
-  /** Those that hold the path itself come first, the nearest before the others. */
+  /** Places that hold the path itself come first, the nearest before the others. */
   function* placesHolding(real: string, keep: (place: Place) => boolean): Generator<Place> {
     const places = [
       ...db.getRepos().map(({ id, path, trusted }): Place => ({ kind: 'repo', id, path, trusted })),

@@ -1,4 +1,4 @@
-// These scripts outlive the back end that wrote them, so they use nothing but `sh` and git.
+// The hook scripts outlive the back end that wrote them, so they use nothing but `sh` and git.
 
 /** A session's hooks folder replaces the person's own, so a hook that is missing here would silently stop running. */
 export const gitHookNames = [

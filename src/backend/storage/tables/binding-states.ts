@@ -23,7 +23,7 @@ export interface RemovingBinding {
 }
 
 export interface BindingStateStore {
-  /** These three answer false when the task has no such binding. */
+  /** The three setters answer false when the task has no such binding. */
   setFsBindingState(taskId: string, resourceId: string, state: BindingState): boolean
   setLinkBindingState(taskId: string, bindingId: string, state: BindingState): boolean
   /** A deleted note has no state. */

@@ -45,7 +45,7 @@ export interface DashboardViewStore {
   getViewTaskOrder(viewId: string): TaskOrderKeys
   /** By view id; a view without an order is left out. */
   listViewTaskOrders(): Record<string, TaskOrderKeys>
-  /** These four answer the keys that changed. A task without a key has no place yet: adopt an order that has it. */
+  /** Moves answer the keys that changed. A task without a key has no place yet: adopt an order that has it. */
   moveTaskInViewOrder(viewId: string, taskId: string, anchor: OrderAnchor): TaskOrderKeys
   moveTasksInViewOrder(viewId: string, taskIds: string[], anchor: OrderAnchor): TaskOrderKeys
   /** Takes over the order that a page showed, then moves. */

@@ -35,7 +35,7 @@ export interface FamilyStore {
 
   familyAdoptions: {
     bySession(sessionId: string): FamilyAdoption[]
-    /** Those in which the task was adopted or adopts. */
+    /** The adoptions in which the task was adopted or adopts. */
     forTask(taskId: string): FamilyAdoption[]
     between(adopter: FamilyNode, taskId: string): FamilyAdoption | undefined
     /** Answers the adoption that joins them, a new one or the one that did before. */

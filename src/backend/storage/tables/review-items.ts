@@ -53,7 +53,7 @@ export interface ReviewItemReplyRow {
 export interface ReviewItemStore {
   listReviewItemRows(taskId: string): ReviewItemRow[]
   getReviewItemRows(ids: string[]): ReviewItemRow[]
-  /** Those in the pending prompt of a session. */
+  /** The review items in the pending prompt of a session. */
   listAttachedReviewItemRows(): ReviewItemRow[]
   /** False when the id is taken. */
   insertReviewItem(row: ReviewItemRow): boolean

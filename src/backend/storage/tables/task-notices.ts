@@ -16,7 +16,7 @@ export interface TaskNoticeStore {
    */
   raiseLinkNotice(notice: { kind: string; linkUrl: string; detail?: string }, at: string): void
   raiseTaskNotice(taskId: string, notice: { kind: string; linkUrl: string; detail?: string }, at: string): void
-  /** Those of one kind, or all. */
+  /** The notices of one kind, or all. */
   clearTaskNotices(taskId: string, kind?: string): void
 }
 

@@ -46,7 +46,7 @@ export interface TaskRecord extends Omit<
   worktreeEntries: TaskWorktreeEntry[]
   fsResourceIds: string[]
   links: TaskLinkBinding[]
-  /** These three are left out when there are none. */
+  /** Relations, notices and planned places are left out when there are none. */
   relations?: TaskRelation[]
   notices?: TaskNotice[]
   plannedPlaces?: PlannedPlace[]

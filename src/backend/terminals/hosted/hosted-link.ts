@@ -259,7 +259,7 @@ export class HostedLink {
         this.#handleFailedClose(err)
         throw err
       })
-    // Those who wait for the close learn of its failure; it needs no other witness.
+    // Callers who wait for the close learn of its failure; it needs no other witness.
     settled.catch(() => {})
     return settled
   }

@@ -269,7 +269,7 @@ export function createTerminalClosing(options: TerminalClosingOptions): Terminal
     async closeTerminalsForRepo(repoId) {
       const terminals = withoutAgent((terminal) => terminal.repoId === repoId)
       await endAll(terminals, 'shell orbiter stop failed during repo removal; detached instead')
-      // Those that could not be ended keep their rows, and are found again.
+      // Terminals that could not be ended keep their rows, and are found again.
       const mayRun = new Set(
         db.listTerminalOwnedOrbiterSessions().flatMap((each) => (each.stopped ? [] : each.terminalId)),
       )

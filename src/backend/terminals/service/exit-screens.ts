@@ -126,7 +126,7 @@ export function createExitScreens({
     if (!qualifies(terminal) || db.isClosed()) return
     // An exit is the last thing that happens to a terminal.
     db.saveTerminalExitScreen(record, ...blobs, record.exitedAt)
-    // Those that go are read while they can be.
+    // Exit screens that are about to be dropped are read while they can be.
     const { kept } = exitScreenLimits
     for (const old of db.listTerminalExitScreensNewestFirst().slice(kept)) {
       protocol.fillDeferredOutput(old.terminalId)

@@ -14,7 +14,7 @@ export interface EntityUniqueIdCodec {
   decode(positions: readonly unknown[]): EntityUniqueIdParts
 }
 
-/** These ids spell Azure DevOps Server with a capital O, and know no other spelling. */
+/** Entity ids spell Azure DevOps Server with a capital O, and know no other spelling. */
 export const toEntityProvider = (id: ProviderId): string => (id === 'azureDevopsServer' ? 'azureDevOpsServer' : id)
 export const fromEntityProvider = (provider: string): string =>
   provider === 'azureDevOpsServer' ? 'azureDevopsServer' : provider

@@ -32,7 +32,7 @@ function noteUpdate() {
   if (stacks.has(stack) || stacks.size < maxSamples) stacks.set(stack, (stacks.get(stack) ?? 0) + 1)
 }
 
-/** Those of the present task. */
+/** The samples of the present task. */
 export const readUpdateLoopSamples = (): UpdateLoopSample[] => [...stacks].map(([stack, count]) => ({ count, stack }))
 
 export const isUpdateLoopError = ({ message }: Error): boolean =>

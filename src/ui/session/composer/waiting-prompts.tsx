@@ -24,7 +24,7 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId }: WaitingPro
   const sent = useSyncExternalStore(sentPrompts.subscribe, sentPrompts.list).filter(
     (prompt) => prompt.sessionId === sessionId && !prompt.isRestored && prompt.state !== 'accepted',
   )
-  // Those of other sessions and of Orvane itself are told of in the transcript.
+  // Prompts of other sessions and of Orvane itself are shown in the transcript.
   const own = queued.filter(({ origin, promptId }) => !origin && promptId !== shownPromptId)
   if (own.length === 0 && sent.length === 0) return null
   return (

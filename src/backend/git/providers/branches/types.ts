@@ -92,7 +92,7 @@ export interface BranchActivity {
   clearBranchActivityStamps(repoPath: string, branch: string): void
 }
 
-/** These raise `BranchError`. */
+/** Every branch write raises `BranchError`. */
 export interface BranchWrites {
   createBranch(repoPath: string, name: string, startPoint: string, options?: { noTracking?: boolean }): Promise<void>
   /** A failure for one name does not keep the others from being deleted. */

@@ -137,7 +137,7 @@ export interface CommitsGitSubProvider {
   ): Promise<{ left: number; right: number } | undefined>
   /** False also for a revision that does not exist. */
   isAncestorOf(repoPath: string, ancestor: string, descendant: string, signal?: AbortSignal): Promise<boolean>
-  /** Those that no remote-tracking ref contains. Raises git's failure: nothing may count as published by mistake. */
+  /** The commits that no remote-tracking ref contains. Raises git's failure, lest one count as published. */
   filterUnpublishedShas(
     repoPath: string,
     shas: readonly string[],

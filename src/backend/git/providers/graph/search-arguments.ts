@@ -17,7 +17,7 @@ export interface GraphSearch {
 export interface SearchArguments {
   /** For `git log` and `git rev-list` alike. */
   args: string[]
-  /** Those that only `git log` knows. */
+  /** The arguments that only `git log` knows. */
   diffArgs: string[]
   files: string[]
   shas: string[]

@@ -7,7 +7,7 @@ import type { ConnectionTarget } from './read-targets.ts'
 export interface PullRequestSnapshot extends PullRequestPage {
   carriedPullRequests: ProviderPullRequestRow[]
   answeredProviderIds: ProviderId[]
-  /** Those that pacing held back, and those that it let through. */
+  /** The providers that pacing held back, and the ones that it let through. */
   deferredProviderIds?: ProviderId[]
   askedProviderIds?: ProviderId[]
   /** The connections that it stands for. */

@@ -63,7 +63,7 @@ export function listTargets(
   })
 }
 
-/** Those of one provider's targets that serve a host, a remote or an item's address. */
+/** The targets of one provider that serve a host, a remote or an item's address. */
 export function targetsServing(targets: readonly ConnectionTarget[], address: string | undefined): ConnectionTarget[] {
   const providerId = targets[0]?.providerId
   if (!address || !isSelfHostedProvider(providerId)) return [...targets]

@@ -17,7 +17,7 @@ export interface SnapshotSignatures {
   identitiesByProvider: Map<ProviderId, Set<string>>
 }
 
-/** These differ in every read. A quote inside a text is escaped, so no title can look like them. */
+/** A capture's time and id differ in every read. A quote inside a text is escaped, so no title can look like them. */
 const captureMembers = /"capturedAt":\d+,(?:"captureId":"[^"]*",)?/g
 
 export function signSnapshot(

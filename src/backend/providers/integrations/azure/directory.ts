@@ -58,7 +58,7 @@ export class AzureDirectory {
     )
   }
 
-  /** Those of the last read, without a request. */
+  /** The organizations of the last read, without a request. */
   peekOrganizations(discoveryKey: string): readonly AzureOrganizationRecord[] {
     return this.#knownOrganizations.get(discoveryKey) ?? []
   }

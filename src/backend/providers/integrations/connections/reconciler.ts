@@ -29,7 +29,7 @@ interface Obstacle {
 const retryIntervalMs = 30_000
 /** Nothing but the person can change these. */
 const finalReasons: unknown[] = ['cloud-conflict', 'domain-taken-by-oauth'] satisfies RegistrationReason[]
-/** These tell of the account cloud and not of the registration, so asking again at once would not help. */
+/** Reasons that lie with the account cloud, not the registration: asking again at once would not help. */
 const accountLevelReasons: unknown[] = [
   'unreachable',
   'account-rejected',

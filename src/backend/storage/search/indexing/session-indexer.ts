@@ -21,7 +21,7 @@ export interface SessionIndexer {
   recordFailure(sessionId: string, message: string): Promise<void>
   /** The sessions active at or after a time, or all of them. */
   listCandidates(since?: number): Promise<IndexCandidate[]>
-  /** Those of which only a part is indexed. */
+  /** The sessions of which only a part is indexed. */
   incompleteSessionIds?(): string[]
   isCurrent(sessionId: string): Promise<boolean>
 }

@@ -45,7 +45,7 @@ interface RunningWorker {
 
 const closeWaitMs = 1000
 
-/** These only look into the index. Whoever asks them doesn't mind that a file ended the worker meanwhile. */
+/** Requests that only look into the index. Whoever asks them doesn't mind that a file ended the worker meanwhile. */
 const questions: ReadonlySet<SearchRequestKind> = new Set<SearchRequestKind>([
   'session-matches',
   'session-hits',

@@ -30,7 +30,7 @@ export function meterParser(budget: WorkBudget): Extension {
     budget.spend((readLength(context) + context.parser.defined.length + context.events.length) / 64),
   )
   const definition = createMeter(({ parser }) => budget.spend(parser.defined.length / 64))
-  // These two make the parser move all that it has.
+  // Setext underlines and lazy lines make the parser move all that it has.
   const setextUnderline = createMeter(({ events }) => budget.spend(events.length / 32))
   const line = createMeter((context) => {
     const followsLazyLine = context.parser.lazy[context.now().line - 1]

@@ -21,7 +21,7 @@ export interface ActorNode {
   login: string
   avatarUrl: string
   url: string
-  /** These are known of users only. */
+  /** The remaining fields are known of users only. */
   id?: string
   databaseId?: number | null
   name?: string | null
