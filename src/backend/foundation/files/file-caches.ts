@@ -1,7 +1,8 @@
-import { readFileSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import type { Stats } from 'node:fs'
-import { open, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import type { FileHandle } from 'node:fs/promises'
+import { openOutsideFile, readOutsideTextSync } from './outside-files.ts'
 
 const maxParses = 4
 
@@ -63,7 +64,7 @@ export function createFileMetadataCache<T>(
       const cached = files.find(path, version)
       if (cached) return { value: cached.value, mtime: cached.version.mtimeMs }
 
-      await using file = await open(path)
+      await using file = await openOutsideFile(path)
       const value = await parse(file, version.size).catch(() => null)
       const [opened, newest] = [await file.stat(), await stat(path)]
       if (isSameVersion(opened, version) && isSameVersion(newest, version)) {
@@ -104,7 +105,7 @@ export function createParsedFileCache<T>(parse: (text: string) => T, maxEntries 
       const version = statSync(path)
       const cached = files.find(path, version)
       if (cached) return cached.value
-      const value = parse(readFileSync(path, 'utf8'))
+      const value = parse(readOutsideTextSync(path))
       files.add(path, { value, version })
       return value
     } catch {

@@ -1,11 +1,9 @@
-import { constants } from 'node:fs'
-import { open } from 'node:fs/promises'
-import type { FileHandle } from 'node:fs/promises'
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { createZstdDecompress } from 'node:zlib'
 import { isMissing } from './error-codes.ts'
 import { createLineCursor, forEachLineInRange } from './line-cursor.ts'
 import type { LineCursor } from './line-cursor.ts'
+import { openOutsideFile } from './outside-files.ts'
 import { standardChunkBytes } from './read-chunks.ts'
 
 export type FileLinesAnswer =
@@ -31,7 +29,7 @@ export async function readFileLines(
   const { capBytes = standardCapBytes, tailBytes = standardTailBytes, chunkBytes = standardChunkBytes } = options
   if (isCompressedTranscript(path)) return readStreamedFileLines(path, onLine, capBytes, chunkBytes)
   return answerFor(async () => {
-    await using file = await openRegularFile(path)
+    await using file = await openOutsideFile(path)
     const { size } = await file.stat()
     const truncated = size > capBytes
     const start = truncated ? Math.max(0, size - tailBytes) : 0
@@ -50,7 +48,7 @@ export async function readStreamedFileLines(
   chunkBytes = standardChunkBytes,
 ): Promise<FileLinesAnswer> {
   return answerFor(async () => {
-    const file = await openRegularFile(path)
+    const file = await openOutsideFile(path)
     const decompress = createZstdDecompress({ chunkSize: Math.max(chunkBytes, smallestZstdChunkBytes) })
     const cursor = createLineCursor()
     let total = 0
@@ -64,14 +62,6 @@ export async function readStreamedFileLines(
     finishLines(cursor, onLine)
     return false
   })
-}
-
-/** Opening a pipe for reading would wait for someone to write to it. */
-async function openRegularFile(path: string): Promise<FileHandle> {
-  const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
-  if ((await file.stat()).isFile()) return file
-  await file.close()
-  throw new Error(`${path} is not a regular file`)
 }
 
 function finishLines(cursor: LineCursor, onLine: (line: string) => void): void {

@@ -1,4 +1,4 @@
-import { constants, statSync, type BigIntStats } from 'node:fs'
+import { constants, readFileSync, statSync, type BigIntStats } from 'node:fs'
 import { open, realpath, stat, type FileHandle } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { CodedError } from '#common/server/coded-error.ts'
@@ -12,6 +12,12 @@ const ownFileRefusal = (path: string) =>
   new CodedError('file_refused', `${path} is one of Orvane's own data files, and can't be opened while Orvane runs.`, {
     kind: 'forbidden',
   })
+
+const tooLarge = (path: string, maxBytes: number) =>
+  new CodedError('file_too_large', `${path} is larger than ${maxBytes} bytes.`, { kind: 'too-large' })
+
+/** Far more than settings, rules or git's lists ever take. */
+const maxTextBytes = 64 * 1024 * 1024
 
 /** Handles of our own files, opened because a path changed between check and open. Closing one would drop the locks. */
 const neverClosed: FileHandle[] = []
@@ -44,13 +50,24 @@ export async function openOutsideFile(path: string, access: 'read' | 'write' = '
 /** The whole content, by the rules of `openOutsideFile`. A larger file is refused with the code `file_too_large`. */
 export async function readOutsideFile(path: string, { maxBytes }: { maxBytes: number }): Promise<Buffer> {
   await using file = await openOutsideFile(path)
-  const tooLarge = () =>
-    new CodedError('file_too_large', `${path} is larger than ${maxBytes} bytes.`, { kind: 'too-large' })
-  if ((await file.stat()).size > maxBytes) throw tooLarge()
+  if ((await file.stat()).size > maxBytes) throw tooLarge(path, maxBytes)
   // The file may grow meanwhile, and those of `/proc` report no size at all.
   const content = Buffer.concat(await file.createReadStream({ end: maxBytes, autoClose: false }).toArray())
-  if (content.length > maxBytes) throw tooLarge()
+  if (content.length > maxBytes) throw tooLarge(path, maxBytes)
   return content
+}
+
+/** `readOutsideFile` for UTF-8 text. */
+export const readOutsideText = async (path: string, maxBytes = maxTextBytes): Promise<string> =>
+  (await readOutsideFile(path, { maxBytes })).toString('utf8')
+
+/** For callers that can't wait. The path is checked only before it is opened. */
+export function readOutsideTextSync(path: string, maxBytes = maxTextBytes): string {
+  const found = statSync(path, { bigint: true })
+  if (!found.isFile()) throw fileRefusal('Not a regular file')
+  if (isOwnFile(found)) throw ownFileRefusal(path)
+  if (found.size > maxBytes) throw tooLarge(path, maxBytes)
+  return readFileSync(path, 'utf8')
 }
 
 /** Replaces the content in place, by the rules of `openOutsideFile`. */

@@ -42,9 +42,10 @@ export function createQmConfigFile({ git, cache }: SubProviderContext, config: G
       return true
     }
     if (!(await prepareFolder(file))) return false
-    await writeFile(file, '', { flag: 'a' }).catch((err: unknown) =>
-      Logger.error(err, `Failed to create '${file}' file`),
-    )
+    // Creating it exclusively follows no link that the repository put in its place.
+    await writeFile(file, '', { flag: 'wx' }).catch((err: unknown) => {
+      if (codeOf(err) !== 'EEXIST') Logger.error(err, `Failed to create '${file}' file`)
+    })
     if (legacy.size === 0) return true
 
     Logger.info(`Migrating ${legacy.size} QM config entries from git config to .git/qm/config`)

@@ -1,7 +1,8 @@
-import { readFileSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import ignore, { type Ignore } from 'ignore'
 import { LruCache } from '#common/collections/lru-cache.ts'
+import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { parseGitBoolean } from '../config/config-output.ts'
 import type { IgnoreConfig } from '../config/types.ts'
 import { ancestorsOf, resolvePath } from '../paths.ts'
@@ -32,9 +33,9 @@ export function createIgnoreFilter(repoPath: string, sources: IgnoreSources): Ig
 
   function readRules(file: string): Ignore | null {
     try {
-      const stats = statSync(file, { throwIfNoEntry: false })
-      if (!stats?.isFile() || stats.size > maxRulesBytes) return null
-      return ignore({ ignoreCase, allowRelativePaths: true }).add(readFileSync(file, 'utf8'))
+      // Most folders have none, and a failure costs more than a look.
+      if (!existsSync(file)) return null
+      return ignore({ ignoreCase, allowRelativePaths: true }).add(readOutsideTextSync(file, maxRulesBytes))
     } catch {
       // Git goes on without a file that it can't read, too.
       return null

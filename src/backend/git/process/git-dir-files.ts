@@ -1,4 +1,5 @@
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { pathBelow, resolvePath } from '../paths.ts'
 
@@ -29,11 +30,7 @@ export const parsePathFile = (text: string): string | undefined => /^([^\r\n]+)[
 const maxSmallFileBytes = 1024 * 1024
 
 /** For files that a repository brings along, trusted or not: a pipe in their place would never end. */
-export async function readSmallFile(path: string): Promise<string> {
-  const stats = await stat(path)
-  if (!stats.isFile() || stats.size > maxSmallFileBytes) throw new Error(`'${path}' is not a small regular file`)
-  return readFile(path, 'utf8')
-}
+export const readSmallFile = (path: string): Promise<string> => readOutsideText(path, maxSmallFileBytes)
 
 /** From the `.git` entry alone, with no git run. Nothing for a folder that is not the root of a worktree. */
 export async function resolveGitDirUris(worktreePath: string): Promise<GitDir | undefined> {

@@ -1,7 +1,8 @@
 import { hash, randomUUID } from 'node:crypto'
-import { link, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { link, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isRecord, parseJson } from '#common/json/read.ts'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
 import { isPidTaken } from '#backend/foundation/processes/is-pid-taken.ts'
 
@@ -62,7 +63,7 @@ async function takeOver(finished: string, path: string): Promise<boolean> {
 
 /** Fails while the owner lives; false when there is no lock. */
 async function isAbandoned(path: string): Promise<boolean> {
-  const content = await readFile(path, 'utf8').catch((err: unknown) => (isMissing(err) ? undefined : ''))
+  const content = await readOutsideText(path).catch((err: unknown) => (isMissing(err) ? undefined : ''))
   if (content === undefined) return false
   const owner = parseJson(content)
   const pid = isRecord(owner) && Number.isSafeInteger(owner.pid) ? Number(owner.pid) : 0

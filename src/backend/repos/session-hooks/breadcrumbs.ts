@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
-import { lstat, readdir, readFile, realpath, rm } from 'node:fs/promises'
+import { lstat, readdir, realpath, rm } from 'node:fs/promises'
 import { join, sep } from 'node:path'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 
 /** Left by a session's `post-checkout` hook: that session checked this worktree out. */
 export interface Breadcrumb {
@@ -21,7 +22,7 @@ export const listBreadcrumbNames = (folder: string): Promise<string[] | undefine
 
 export async function readBreadcrumb(folder: string, name: string): Promise<Breadcrumb | undefined> {
   const [, sessionId, worktreePath] =
-    /^([^\n]+)\n(.+)$/s.exec(await readFile(join(folder, name), 'utf8').catch(() => '')) ?? []
+    /^([^\n]+)\n(.+)$/s.exec(await readOutsideText(join(folder, name)).catch(() => '')) ?? []
   return sessionId && worktreePath ? { name, sessionId, worktreePath } : undefined
 }
 

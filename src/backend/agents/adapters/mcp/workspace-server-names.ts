@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { parse, type ParseError } from 'jsonc-parser'
 import { isRecord } from '#common/json/read.ts'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import type { Environment } from '../agent-adapter.ts'
 
 const maxParentFolders = 32
@@ -23,7 +23,7 @@ export async function workspaceMcpServerNames(cwd: string, env: Environment): Pr
 }
 
 async function readServerNames(path: string): Promise<string[]> {
-  const text = await readFile(path, 'utf8').catch(() => '')
+  const text = await readOutsideText(path).catch(() => '')
   const errors: ParseError[] = []
   const file: unknown = parse(text, errors, { allowTrailingComma: true, disallowComments: true })
   return errors.length === 0 && isRecord(file) && isRecord(file.mcpServers) ? Object.keys(file.mcpServers) : []

@@ -1,7 +1,8 @@
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { applyEdits, modify, parse, type FormattingOptions, type ParseError } from 'jsonc-parser'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { resolveSymbolicLinks } from './symbolic-links.ts'
 
@@ -55,7 +56,7 @@ export async function editJsonFile(
   }
 }
 
-const readText = async (path: string) => (await unlessMissing(readFile(path, 'utf8'))) ?? ''
+const readText = async (path: string) => (await unlessMissing(readOutsideText(path))) ?? ''
 
 function parseFile(path: string, text: string, { jsonc = false }: Pick<JsonFileOptions, 'jsonc'>): JsonRecord {
   if (text.trim() === '') return {}

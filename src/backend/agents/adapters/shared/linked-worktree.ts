@@ -1,5 +1,6 @@
-import { readFileSync, realpathSync } from 'node:fs'
+import { realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 
 /**
  * The repository whose linked worktree the folder is; null for anything else. Both sides must name each other: a `.git`
@@ -9,10 +10,10 @@ export function mainRepositoryOfWorktree(path: string): string | null {
   if (!isAbsolute(path)) return null
   const worktree = resolve(path)
   try {
-    const gitFile = readFileSync(join(worktree, '.git'), 'utf8')
+    const gitFile = readOutsideTextSync(join(worktree, '.git'))
     if (!gitFile.startsWith('gitdir:')) return null
     const gitFolder = resolve(worktree, gitFile.slice('gitdir:'.length).trim())
-    const readPath = (name: string) => resolve(gitFolder, readFileSync(join(gitFolder, name), 'utf8').trim())
+    const readPath = (name: string) => resolve(gitFolder, readOutsideTextSync(join(gitFolder, name)).trim())
     const commonFolder = readPath('commondir')
     if (dirname(gitFolder) !== join(commonFolder, 'worktrees')) return null
     if (realpathSync(readPath('gitdir')) !== join(realpathSync(worktree), '.git')) return null

@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { isZeroSha } from '#common/git/revisions.ts'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { commonGitDirOf } from '#backend/git/process/git-dir-files.ts'
 import { readFileStamp, unreliable, type BaseQuestion } from './question.ts'
 
@@ -51,9 +51,7 @@ export async function readBaseReflog(question: BaseQuestion, ref: string): Promi
   const { key, uri, stamp, reftable } = await getReflogSource(question, ref)
   if (reftable) return undefined
   if (stamp === undefined) return []
-  return question.memos.baseReflogs.get(key, [stamp], () =>
-    readFile(uri, 'utf8').then(parseReflogFile, () => undefined),
-  )
+  return question.memos.baseReflogs.get(key, [stamp], () => readOutsideText(uri).then(parseReflogFile, () => undefined))
 }
 
 /** Newest first, from the file or else from git. */

@@ -1,9 +1,9 @@
 import { hash } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { chunk } from '#common/collections/iterators.ts'
 import { isFullSha } from '#common/git/revisions.ts'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { diffReadConfigs } from '#backend/git/process/read-configs.ts'
 import { literalPathspec } from '#backend/git/process/safe-arguments.ts'
@@ -162,7 +162,7 @@ export function createPatchIdReads({ git, cache }: SubProviderContext): PatchIdR
       const file = (
         await git.run({ cwd: repoPath, cancellation: signal }, 'rev-parse', '--git-path', 'shallow')
       ).stdout.trim()
-      const text = file && (await unlessMissing(readFile(resolve(repoPath, file), 'utf8')))
+      const text = file && (await unlessMissing(readOutsideText(resolve(repoPath, file))))
       throwIfCancelled(signal)
       return new Set(text?.split(/\s+/).filter(Boolean))
     },

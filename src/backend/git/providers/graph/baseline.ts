@@ -1,7 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
 import { errorMessage } from '#common/text/error-message.ts'
+import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { Logger } from '#backend/foundation/logging/log-scope.ts'
 import { isPassThroughError } from '#backend/git/process/errors.ts'
@@ -46,7 +46,7 @@ export async function getShallowBoundary(
     const options = { cwd: repoPath, configs: logReadConfigs, cancellation: signal }
     const file = (await git.run(options, 'rev-parse', '--git-path', 'shallow')).stdout.trim()
     if (!file) return undefined
-    const text = await unlessMissing(readFile(resolve(repoPath, file), 'utf8'))
+    const text = await unlessMissing(readOutsideText(resolve(repoPath, file)))
     throwIfCancelled(signal)
     return (text?.match(/\S+/g) ?? []).toSorted().join('\n')
   } catch (err) {

@@ -1,6 +1,7 @@
 import { copyFile, mkdtemp, rm, stat, utimes } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { getRelativePath } from '#backend/git/paths.ts'
 import { pathspecBatches, refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
@@ -69,6 +70,7 @@ export function createStagingSubProvider({
     const source = `${(await provider.config.getGitDir(repoPath)).uri}/index`
     const stats = await unlessMissing(stat(source))
     if (!stats) return
+    await refuseOwnFile(source)
     await copyFile(source, target)
     // With a newer time, git would trust the entries of files that changed in the moment the index was written.
     await utimes(target, stats.atime, stats.mtime)

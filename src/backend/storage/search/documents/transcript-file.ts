@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
-import { open, type FileHandle } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
+import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 
 const headBytes = 4096
@@ -7,7 +8,7 @@ const headBytes = 4096
 /** Null when there is no such file; any other failure is the caller's to report. */
 export async function openTranscript(path: string): Promise<FileHandle | null> {
   try {
-    return await open(path)
+    return await openOutsideFile(path)
   } catch (err) {
     if (isMissingFile(err)) return null
     throw err
