@@ -1,7 +1,9 @@
+import { execFile } from 'node:child_process'
 import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
@@ -13,6 +15,17 @@ import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#te
 const root = fileURLToPath(new URL('../../', import.meta.url))
 /** The first start after a change of the sources builds them. */
 const buildMs = 120_000
+
+test.for([
+  ['cannot be made', { data: 'A file stands here.' }, /^Orvane can't write to \S+\. Make \S+data a folder.*\n$/],
+  ['holds a damaged database', { 'data/app.db': 'No database. '.repeat(500) }, /^\S+app\.db is damaged.*\n$/],
+] as const)('a data folder that %s ends the start with one sentence', async ([, files, sentence]) => {
+  using folder = temporaryFolder(files)
+  const args = ['src/main/entry.ts', `--user-data-dir=${join(folder.path, 'data')}`]
+  const env = { ...process.env, HOME: folder.path, USERPROFILE: folder.path }
+  const outcome = await promisify(execFile)(process.execPath, args, { cwd: root, env }).catch((err: unknown) => err)
+  expect(outcome).toMatchObject({ code: 1, stderr: expect.stringMatching(sentence) })
+})
 
 describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noWindows})` : ''}`, () => {
   const folder = temporaryFolder()

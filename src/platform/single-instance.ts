@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import { acquireBackendDatabaseLock, BackendDatabaseOwnedError } from '#backend/storage/backend-lock.ts'
+import { DataFolderError, explainOpenFailure } from '#backend/storage/storage-failures.ts'
 
 /** How long a start waits for a running instance that is itself just starting or ending. */
 const handOverMs = 10_000
@@ -20,8 +21,22 @@ interface CommandLine {
 /**
  * Answers true when no other instance uses the folder; this one then owns it until the process ends. Otherwise the
  * owner has taken over our command line. A lock decides, since an address may outlive its instance.
+ *
+ * Throws `DataFolderError` when the folder can't be written, or its owner doesn't answer.
  */
 export async function claimInstance(
+  folder: string,
+  ours: CommandLine,
+  onSecondStart: (argv: string[], cwd: string) => void,
+): Promise<boolean> {
+  try {
+    return await claimOrHandOver(folder, ours, onSecondStart)
+  } catch (err) {
+    throw explainOpenFailure(err, { dataDir: folder, databasePath: join(folder, 'instance.backend-lock') })
+  }
+}
+
+async function claimOrHandOver(
   folder: string,
   ours: CommandLine,
   onSecondStart: (argv: string[], cwd: string) => void,
@@ -38,7 +53,7 @@ export async function claimInstance(
     }
     if (await handOver(addressFile, ours)) return false
   }
-  throw new Error('Orvane is running already but does not answer. End it and start Orvane again.')
+  throw new DataFolderError('Orvane is running already but does not answer. End it and start Orvane again.')
 }
 
 function takeLock(path: string): { release: () => void } | null {

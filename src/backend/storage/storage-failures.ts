@@ -21,7 +21,7 @@ export const outOfSpaceError = (cause: unknown): CodedError =>
     },
   )
 
-/** The back end can't start on this data folder. The message names the file and the remedy, and is all that a person needs. */
+/** Orvane can't start on this data folder. The message names the file and the remedy, and is all that a person needs. */
 export class DataFolderError extends Error {
   override name = 'DataFolderError'
 }
