@@ -3,6 +3,7 @@ import type { RepoRemote } from '#common/git/network.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import type { _GitRemote } from '#backend/git/records/remote.ts'
+import { commandFailed } from '../errors/git-command-error.ts'
 import { readCurrentHead } from '../facade/current-head.ts'
 import { toBranchRecord } from '../facade/records.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -48,13 +49,16 @@ export const createBranchOperations = ({ lib }: Pick<GitServiceParts, 'lib'>) =>
 
   branchSwitch: repositoryOperation(lib, (repo, name: string) => repo.operations.checkout(name)),
 
-  /** With `expected`, whatever the branch holds, but only while its tip is that commit. */
+  /** With `expected`, only while its tip is that commit. Without `force`, only when git finds it merged. */
   branchDelete: repositoryOperation(
     lib,
-    (repo, name: string, { force, expected }: { force?: boolean; expected?: string } = {}) =>
-      expected
-        ? repo.refs.deleteReference(headsPrefix + name, { expected })
-        : repo.branches.deleteLocalBranch(name, { force }),
+    async (repo, name: string, { force, expected }: { force?: boolean; expected?: string } = {}) => {
+      const ref = headsPrefix + name
+      if (expected && force) return repo.refs.deleteReference(ref, { expected })
+      if (expected && (await repo.refs.validateReference(ref, { force: true })) !== expected)
+        throw commandFailed(`'${name}' changed after it was checked`)
+      return repo.branches.deleteLocalBranch(name, { force })
+    },
   ),
 
   storeBranchBase: repositoryOperation(lib, (repo, branch: string, base: string) =>

@@ -5,7 +5,8 @@ import { BranchError } from '#backend/git/errors/ref-errors.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
 import type { _GitBranch } from '#backend/git/records/branch.ts'
 import { headsPrefix, remotesPrefix } from '#backend/git/records/ref-names.ts'
-import { commandFailed } from '../errors/git-command-error.ts'
+import { commandFailed, hasGitErrorCode } from '../errors/git-command-error.ts'
+import { toGitCommandError } from '../errors/to-git-command-error.ts'
 import { withinBudget } from '../facade/read-budget.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
@@ -43,7 +44,11 @@ async function checkUpstream(repo: RepositoryHandle, upstream: string): Promise<
 }
 
 /** The remote branch that a rename may delete, and the tip at which it may. */
-async function planRemoteRename(repo: RepositoryHandle, local: _GitBranch): Promise<PublishTarget & { sha: string }> {
+async function planRemoteRename(
+  repo: RepositoryHandle,
+  local: _GitBranch,
+  newBranch: string,
+): Promise<PublishTarget & { sha: string }> {
   const unavailable = () => commandFailed('Cannot rename the remote branch because the remote branch is unavailable')
   if (!local.upstream?.name || local.upstream.missing) throw unavailable()
   const { name, remote, remoteBranch: branch } = local.upstream
@@ -57,6 +62,9 @@ async function planRemoteRename(repo: RepositoryHandle, local: _GitBranch): Prom
     throw commandFailed(
       `Cannot rename the remote branch because ${name} has commits that ${local.name} lacks; pull first`,
     )
+  const namesake = trackingRefOf({ remote, branch: newBranch })
+  if (branch !== newBranch && (await repo.refs.validateReference(namesake, { force: true })))
+    throw commandFailed(`Cannot rename the remote branch because ${remote}/${newBranch} already exists`)
   return { remote, branch, sha }
 }
 
@@ -113,7 +121,7 @@ export function createUpstreamOperations(parts: Pick<GitServiceParts, 'lib' | 'l
       const branch = await repo.branches.getBranch(undefined, { force: true })
       if (!branch || branch.detached || branch.name !== expectedBranch)
         throw commandFailed('Cannot rename because the checked-out branch changed; reopen the dialog and try again')
-      const old = renameRemote ? await planRemoteRename(repo, branch) : undefined
+      const old = renameRemote ? await planRemoteRename(repo, branch, newBranch) : undefined
 
       await repo.branches.renameBranch(expectedBranch, newBranch)
       if (branch.upstream?.missing) await dropGoneUpstream(repo, request)
@@ -121,8 +129,14 @@ export function createUpstreamOperations(parts: Pick<GitServiceParts, 'lib' | 'l
       if (!old || old.branch === newBranch) return ''
 
       const { remote } = old
-      const target = { remote, branch: newBranch, remoteBranch: newBranch, setUpstream: true }
-      await remoteAccess.withRemote(repo, remote, 'user', (run) => repo.operations.push(target, run))
+      // The empty lease: a branch of that name that was never fetched is somebody else's, and must not get our commits.
+      const target = { remote, branch: newBranch, remoteBranch: newBranch, setUpstream: true, expectedRemoteSha: '' }
+      await remoteAccess
+        .withRemote(repo, remote, 'user', (run) => repo.operations.push(target, run))
+        .catch((err: unknown) => {
+          if (!hasGitErrorCode(toGitCommandError(err, repo.path), 'PUSH_LEASE_REJECTED')) throw err
+          throw commandFailed(`The branch was renamed only here, because ${remote}/${newBranch} already exists`)
+        })
       if ((await deleteRemoteBranchAt(parts, repo, old, old.sha)) === 'moved')
         throw commandFailed(
           `${newBranch} was pushed, but ${remote}/${old.branch} was kept because it has changed on the remote; fetch to see how`,

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { writeFiles } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
 import { openGitPage, outcomeOf } from './testing/git-page.ts'
 
@@ -139,4 +140,60 @@ test('a rename drops an upstream that is gone, and is refused after a switch', a
   const rename = () => git.branchRename(path, { expectedBranch: 'topic', newBranch: 'better' })
   expect([await rename(), (await git.status(path)).upstream]).toEqual(['', null])
   await expect(rename()).rejects.toThrow('the checked-out branch changed')
+})
+
+test.each([
+  { known: true, local: 'topic' },
+  { known: false, local: 'taken' },
+])('a rename puts no commit on a remote branch that has the new name (fetched: $known)', async ({ known, local }) => {
+  const { git, repository, path, base, pushed } = await openSharedBranch()
+  await repository.git('push', '--quiet', 'origin', 'main:taken')
+  if (!known) await repository.git('update-ref', '-d', 'refs/remotes/origin/taken')
+  await expect(
+    git.branchRename(path, { expectedBranch: 'topic', newBranch: 'taken', renameRemote: true }),
+  ).rejects.toThrow('origin/taken already exists')
+  expect(await repository.git('branch', '--show-current')).toBe(local)
+  expect(await repository.git('ls-remote', 'origin', 'taken', 'topic')).toBe(
+    `${base}\trefs/heads/taken\n${pushed}\trefs/heads/topic`,
+  )
+})
+
+test('the plain operations of tasks create, switch and delete branches, and drop no commit unasked', async () => {
+  const { root, repository, path, base, pushed } = await openSharedBranch()
+  const { git } = root
+  await git.branchCreate(path, 'tracking', 'origin/main')
+  await git.branchCreate(path, 'work', 'origin/main', { noTrack: true })
+  expect([(await git.branchTracking(path, 'tracking'))?.ref, await git.branchTracking(path, 'work')]).toEqual([
+    'origin/main',
+    null,
+  ])
+  await expect(git.branchCreate(path, 'topic', base)).rejects.toThrow('already exists')
+
+  await git.branchSwitch(path, 'work')
+  const tip = await repository.commit({ own: '1' })
+  const snapshot = () => git.getWorktreeSnapshot(path, { ignoreUntracked: true })
+  writeFiles(path, { untracked: '' })
+  expect(await snapshot()).toEqual({ head: tip, branch: 'work', dirty: false })
+  writeFiles(path, { own: '2' })
+  for (const name of ['topic', 'own']) expect(await outcomeOf(git.branchSwitch(path, name))).not.toBe('ok')
+  expect(await snapshot()).toEqual({ head: tip, branch: 'work', dirty: true })
+  expect(await outcomeOf(git.branchDelete(path, 'work', { force: true, expected: tip }))).not.toBe('ok')
+
+  await repository.git('switch', '--discard-changes', '--detach', base)
+  expect(await snapshot()).toEqual({ head: base, branch: null, dirty: false })
+  expect(await Promise.all([base, pushed, tip].map((sha) => git.walkMetCommitBelow(path, sha, tip)))).toEqual([
+    true,
+    false,
+    false,
+  ])
+  for (const options of [{}, { expected: tip }])
+    expect(await outcomeOf(git.branchDelete(path, 'work', options))).toBe('BRANCH_NOT_MERGED')
+  expect(await outcomeOf(git.branchDelete(path, 'work', { force: true, expected: base }))).not.toBe('ok')
+  expect(await git.resolveRef(path, 'work')).toBe(tip)
+  await git.branchDelete(path, 'work', { force: true, expected: tip })
+  await git.branchDelete(path, 'tracking', { expected: base })
+  expect([await git.resolveRef(path, 'work'), await git.listLocalBranchNames(path)]).toEqual([
+    null,
+    ['main', 'release', 'topic'],
+  ])
 })
