@@ -20,9 +20,12 @@ export async function saveText(target: string, { path, text, expectedHash }: Wri
   }
   const mark = stored.startsWith(byteOrderMark) ? byteOrderMark : ''
   const oldText = stored.slice(mark.length)
-  if (editHash(oldText) !== expectedHash)
-    throw new GitCommandError('STALE_EDIT', `${path} changed on disk since it was read`)
-  await replaceFile(target, mark + withLineEndsOf(oldText, text), mode & 0o7777)
+  const stale = () => new GitCommandError('STALE_EDIT', `${path} changed on disk since it was read`)
+  if (editHash(oldText) !== expectedHash) throw stale()
+  // Flushing the new text can take long, and an agent may write the file meanwhile.
+  await replaceFile(target, mark + withLineEndsOf(oldText, text), mode & 0o7777, async () => {
+    if (!bytes.equals(await readOutsideFile(target, { maxBytes: maxEditedBytes }))) throw stale()
+  })
 }
 
 /** An editor ends every line alike. A line that the file holds keeps its own end; a new one gets the usual one. */
@@ -38,7 +41,12 @@ export function withLineEndsOf(oldText: string, text: string): string {
   return [...lines.map(adapt), last].join('\n')
 }
 
-async function replaceFile(target: string, content: string, mode: number): Promise<void> {
+async function replaceFile(
+  target: string,
+  content: string,
+  mode: number,
+  lastCheck: () => Promise<void>,
+): Promise<void> {
   // Exclusively: what has that name already, a link perhaps, is neither written through nor removed.
   const create = async (name: string) => {
     const path = join(dirname(target), `.${name}.orvane-${process.pid}.tmp`)
@@ -55,6 +63,7 @@ async function replaceFile(target: string, content: string, mode: number): Promi
       await file.chmod(mode)
       await file.sync()
     }
+    await lastCheck()
     await rename(temporary.path, target)
   } catch (err) {
     await rm(temporary.path, { force: true }).catch(() => {})

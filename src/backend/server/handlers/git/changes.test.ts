@@ -286,3 +286,29 @@ test('a side is taken only for the files whose merged copy reached the trash', a
   await git.resolveConflicts(path, ['dropped'], 'incoming')
   expect([existsSync(join(path, 'dropped')), (await git.status(path)).conflicted]).toEqual([false, []])
 })
+
+test("a conflict of a submodule is resolved with the chosen side's commit", async () => {
+  const { git, path, repository } = await openGitPage()
+  async function pointTo(digit: string) {
+    await repository.git('update-index', '--add', '--cacheinfo', `160000,${digit.repeat(40)},library`)
+    await repository.git('commit', '-m', 'Move the library')
+  }
+  await pointTo('1')
+  await repository.git('switch', '--create', 'topic')
+  await pointTo('2')
+  await repository.git('switch', 'main')
+  await pointTo('3')
+  await repository.git('merge', 'topic').catch(() => {})
+  await git.resolveConflicts(path, ['library'], 'incoming')
+  expect(await repository.git('ls-files', '--stage', 'library')).toBe(`160000 ${'2'.repeat(40)} 0\tlibrary`)
+})
+
+test('a search of too much text narrows to the changes, and says so when those are too large too', async () => {
+  const lines = `${'x'.repeat(1023)}\n`.repeat(33 * 1024)
+  const { git, path } = await openGitPage({ huge: `${lines}end\n` })
+  const search = () => git.diffSearch(path, { source: working, query: 'needle', scope: 'files' })
+  writeFiles(path, { huge: `${lines}needle\n` })
+  expect(await search()).toMatchObject({ files: [{ path: 'huge', matches: 1 }], narrowedToChanges: true })
+  await git.deleteWorktreeFiles(path, ['huge'])
+  expect(await search()).toEqual({ files: [], tooLarge: true })
+})

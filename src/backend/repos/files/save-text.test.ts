@@ -1,0 +1,21 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { open, type FileHandle } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { editHash } from '#common/git/file-contents.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { saveText } from './save-text.ts'
+
+test('what an agent writes while a save is being flushed stays', async () => {
+  using folder = temporaryFolder()
+  const target = join(folder.path, 'file')
+  writeFileSync(target, 'old')
+  await using anyFile = await open(target)
+  using _flush = vi
+    .spyOn(Object.getPrototypeOf(anyFile) as FileHandle, 'sync')
+    .mockImplementation(async () => writeFileSync(target, 'of the agent'))
+
+  const save = saveText(target, { path: 'file', text: 'edited', expectedHash: editHash('old') })
+  await expect(save).rejects.toMatchObject({ code: 'STALE_EDIT' })
+  expect([readdirSync(folder.path), readFileSync(target, 'utf8')]).toEqual([['file'], 'of the agent'])
+})
