@@ -1,6 +1,7 @@
 import type { DeleteLocalBranchOptions } from '#common/git/branch-inventory.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
-import { headsPrefix } from '#backend/git/records/ref-names.ts'
+import { degradeTo } from '#backend/git/providers/degrade.ts'
+import { headsPrefix, shortRefName } from '#backend/git/records/ref-names.ts'
 import { normalizeLocation } from '#backend/storage/tables/location-keys.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import { deleteRemoteBranchAt } from '../network/leased-delete.ts'
@@ -19,6 +20,20 @@ export function createBranchDeletion(
     throw new BranchInventoryError('base-branch', `'${branch}' is the base branch, and cannot be deleted here`)
   }
 
+  /** During a rebase git lists the worktree as detached, and still needs the branch to finish. */
+  async function findHolder(repo: RepositoryHandle, branch: string) {
+    for (const worktree of await repo.worktrees.getWorktrees({ force: true })) {
+      if (worktree.branchName === branch) return worktree
+      if (worktree.type !== 'detached' || worktree.prunable) continue
+      const paused = await parts.lib
+        .forRepo(worktree.path)
+        .pausedOps.getPausedOperationStatus()
+        .catch(degradeTo(undefined, 'reading a paused rebase'))
+      if (paused?.type === 'rebase' && shortRefName(paused.incoming.name) === branch) return worktree
+    }
+    return undefined
+  }
+
   async function deleteLocalBranch(
     repo: RepositoryHandle,
     _repoId: string,
@@ -26,7 +41,7 @@ export function createBranchDeletion(
     { force, requireLanded, expected }: DeleteLocalBranchOptions = {},
   ): Promise<void> {
     const base = await refuseBase(repo, branch)
-    const holder = (await repo.worktrees.getWorktrees({ force: true })).find(({ branchName }) => branchName === branch)
+    const holder = await findHolder(repo, branch)
     if (holder) {
       const worktreePath = normalizeLocation(holder.path)
       throw new BranchInventoryError('checked-out', `'${branch}' is checked out in ${worktreePath}`, { worktreePath })

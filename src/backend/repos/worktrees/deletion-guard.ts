@@ -95,11 +95,31 @@ export async function readWorkAtStake(
     return ofBranch ? readBranchWork(lib, repo, checkout, branch, head) : noBranchWork
   }
 
-  const [status, unpushed] = await Promise.all([
+  const [status, submodules, unpushed] = await Promise.all([
     checkout ? checkout.status.getStatus({ branch: false, force: true, untracked: 'all' }) : { files: [] },
+    checkout ? listSubmodulesAtRisk(lib, path) : [],
     readUnpushed(),
   ])
-  return status ? { uncommittedFiles: status.files.length, unpushed } : unreadable
+  if (!status || !submodules) return unreadable
+  return { uncommittedFiles: new Set([...status.files.map((file) => file.path), ...submodules]).size, unpushed }
+}
+
+const nameSubmoduleAtRisk = [
+  'changes=$(git --no-optional-locks status --porcelain --untracked-files=normal)',
+  'commits=$(git rev-list -n1 --all --not --remotes --tags)',
+  'if [ -n "$changes$commits" ]; then echo "$displaypath"; fi',
+].join(' && ')
+
+/**
+ * A worktree's submodules are clones of its own and go with it. Their unpushed commits show in no status once the
+ * worktree has committed them, and their changes none where they are configured as ignored.
+ */
+async function listSubmodulesAtRisk(lib: GitLibrary, path: string): Promise<string[] | undefined> {
+  if (!(await exists(`${path}/.gitmodules`))) return []
+  return runGit(lib, path, ['submodule', 'foreach', '--quiet', '--recursive', nameSubmoduleAtRisk]).then(
+    ({ stdout }) => stdout.split('\n').filter(Boolean),
+    degradeTo(undefined, 'listSubmodulesAtRisk'),
+  )
 }
 
 async function readBranchWork(

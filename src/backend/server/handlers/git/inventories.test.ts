@@ -231,3 +231,35 @@ test('a remote branch is deleted only at the commit that was seen', async () => 
   expect(await listRefs(remote)).toBe('main\nmoved\nv1')
   expect(await listRefs(repository.path)).not.toMatch(/gone|seen|plain/)
 })
+
+test('the guard counts the work in a submodule that no status of the worktree shows', async () => {
+  const { git, path, repoId, repository, remote, addWorktree } = await openWithRemote()
+  const submodule = ['-c', 'protocol.file.allow=always', 'submodule']
+  await repository.git(...submodule, 'add', remote, 'library')
+  await repository.git('config', '--file=.gitmodules', 'submodule.library.ignore', 'dirty')
+  await repository.commit({})
+  const { at, run, commit } = await addWorktree('topic')
+  await run(...submodule, 'update', '--init')
+  const counted = async () => {
+    const { uncommittedFiles, unpushed } = await git.inspectWorktreeDeletion(path, repoId, at)
+    return unpushed.kind === 'unavailable' ? unpushed.kind : uncommittedFiles
+  }
+  expect(await counted()).toBe(0)
+  writeFiles(at, { 'library/README.md': 'edited' })
+  expect(await counted()).toBe(1)
+  await run('-C', 'library', '-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-am', 'Only here')
+  await commit({})
+  expect([await run('status', '--porcelain'), await counted()]).toEqual(['', 1])
+})
+
+test('a branch that a worktree is rebasing counts as checked out', async () => {
+  const { git, repoId, repository, addWorktree } = await openWithRemote()
+  const { at, run } = await addWorktree('topic', { 'README.md': 'theirs' })
+  const expected = await run('rev-parse', 'HEAD')
+  await repository.commit({ 'README.md': 'ours' })
+  await run('rebase', 'main').catch(() => {})
+  await expect(git.deleteLocalBranch(repoId, 'topic', { force: true, expected })).rejects.toMatchObject({
+    code: 'checked-out',
+    data: { worktreePath: at },
+  })
+})
