@@ -28,8 +28,8 @@ export function createDefaultRoots({ db }: Pick<GitServiceParts, 'db'>) {
 
     async discoverReposUnderDefaultRoot() {
       const root = repositoriesGetDefaultRoot()
-      if (!isFolder(root)) return { paths: [], scannedFolder: null, nothingToScan: true }
-      return { paths: await discoverRepositories(root), scannedFolder: root, nothingToScan: false }
+      if (!isFolder(root)) return { repos: [], scannedFolder: null, nothingToScan: true }
+      return { repos: await discoverRepositories(root), scannedFolder: root, nothingToScan: false }
     },
   }
 }

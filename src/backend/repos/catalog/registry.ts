@@ -84,7 +84,7 @@ export function createRepoRegistry(parts: CatalogParts) {
     importDiscoveredRepos,
 
     async importReposUnderDefaultRoot(): Promise<RepositoriesScan> {
-      const { paths, ...scan } = await git.discoverReposUnderDefaultRoot()
+      const { repos: paths, ...scan } = await git.discoverReposUnderDefaultRoot()
       // Rows hold real paths, and the root may be reached through a link.
       const realPaths = await Promise.all(paths.map((path) => realpath(path).catch(() => path)))
       return { ...importDiscoveredRepos(realPaths, { trusted: false }), ...scan }

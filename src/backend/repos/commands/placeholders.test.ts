@@ -13,6 +13,8 @@ test
     "printf %s '{{worktree}}'",
     'printf %s "$(printf %s "{{worktree}}")"',
     'printf %s "${UNSET_NAME}$(printf %s {{worktree}})"',
+    "true;# it's a comment\nprintf %s {{worktree}}",
+    'true a\\ #"\n"; printf %s {{worktree}}',
     "# it's a comment\nprintf %s {{worktree}}",
     'true \\" "\'"; printf %s {{worktree}}',
   ])('the shell reads the name as it is in: %s', (line) => {
@@ -34,6 +36,7 @@ test.each([
   ['echo `ls {{worktree}}`', '/a`b', '/bin/sh'],
   ['cat <<E\n{{worktree}}\nE', '/a$(b)', '/bin/sh'],
   ['echo \\{{worktree}}', '/a;b', '/bin/sh'],
+  ['echo "$(case a in a) ls {{worktree}};; esac)"', '/a$(b)', '/bin/sh'],
   ['true # {{worktree}}', '/a\nb', '/bin/sh'],
   ['cd "{{worktree}}"', 'C:\\%PATH%', 'cmd.exe'],
 ])('no quotes make it safe: %s', (line, name, shell) => {

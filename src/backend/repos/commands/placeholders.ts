@@ -35,12 +35,15 @@ export function fillPlaceholders(line: string, values: PlaceholderValues, shell:
 /** The quote that is open at the end of the text, or the empty text; undefined in a construct with rules of its own. */
 function findOpenQuote(before: string, escapeMark: string, ownRules: RegExp): string | undefined {
   const open = ['']
+  let escapedAt: number | undefined
   for (let at = 0; at < before.length; at++) {
     const [char, quote] = [before[at]!, open.at(-1)]
+    const startsWord = at - 1 !== escapedAt && /^[\s;&|(]?$/.test(before[at - 1] ?? '')
     if (quote === "'") {
       if (char === "'") open.pop()
     } else if (char === escapeMark) {
-      if (++at === before.length) return undefined
+      escapedAt = ++at
+      if (at === before.length) return undefined
     } else if (ownRules.test(before.slice(at))) return undefined
     else if (before.startsWith('$(', at)) {
       open.push('')
@@ -50,7 +53,9 @@ function findOpenQuote(before: string, escapeMark: string, ownRules: RegExp): st
     } else if (char === '"' || char === "'") open.push(char)
     else if (char === '(') open.push('')
     else if (char === ')' && open.length > 1) open.pop()
-    else if (char === '#' && /^\s?$/.test(before[at - 1] ?? '')) at = `${before}\n`.indexOf('\n', at)
+    else if (char === '#' && startsWord) at = `${before}\n`.indexOf('\n', at)
+    // Its patterns end in a parenthesis that closes nothing.
+    else if (startsWord && open.length > 1 && /^case\s/.test(before.slice(at))) return undefined
   }
   return open.at(-1)
 }
