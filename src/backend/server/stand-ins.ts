@@ -150,7 +150,7 @@ export const noTaskFollowUps: Pick<ManagerPorts, 'noteSeen' | 'onTasksArchived'>
 }
 
 /** Nobody links the pull requests that agents publish to their tasks. */
-export const noPublishedPullRequests = { parseCodeChangePublished: () => undefined, onPublishedPr() {} }
+export const noPublishedPullRequests = { parseCodeChangePublished: () => undefined, onPublishedPr: () => {} }
 
 /** There is no organisation to tell that an agent's mode could not be lowered. */
 export const noModeLoweringReports: ChatObservers['onModeLoweringFailed'] = () => {}

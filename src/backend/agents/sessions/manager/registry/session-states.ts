@@ -52,7 +52,7 @@ export function createSessionStates(): SessionStates {
     field,
     flag(name) {
       const marks = field<true>(name)
-      return { has: marks.has, add: (id) => marks.set(id, true), delete: marks.delete }
+      return { has: (id) => marks.has(id), add: (id) => marks.set(id, true), delete: (id) => marks.delete(id) }
     },
     read: (id) => Object.fromEntries([...(records.get(id) ?? [])].map(([key, value]) => [key.description, value])),
     drop: (id) => void records.delete(id),
