@@ -16,6 +16,12 @@ export const toProviderReference = ({ id, name, domain, icon }: ProviderReferenc
   icon,
 })
 
+const sharedReferences = new WeakMap<ProviderReference, ProviderReference>()
+
+/** One for all the rows of a read: a sweep keeps thousands, and what it allocates is most of what it costs. */
+export const sharedProviderReference = (provider: ProviderReference): ProviderReference =>
+  sharedReferences.getOrInsertComputed(provider, toProviderReference)
+
 /** A person as an item names them. */
 export interface ItemAccount {
   id: string

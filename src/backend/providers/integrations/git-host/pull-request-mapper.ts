@@ -1,6 +1,6 @@
 import { toItemAccount, toMilestone } from '#common/providers/models/issue-mappers.ts'
 import {
-  toProviderReference,
+  sharedProviderReference,
   type ItemAccount,
   type ItemProject,
   type ProviderReference,
@@ -83,6 +83,11 @@ export interface PullRequestMapOptions {
   currentAccount?: ItemAccount | null
 }
 
+/** The rows of one read share their viewer. */
+const viewers = new WeakMap<ItemAccount, ItemAccount>()
+
+const toViewer = ({ id, name, username, email, avatarUrl }: ItemAccount) => ({ id, name, username, email, avatarUrl })
+
 /** The model of a pull request that any host's API class has read. */
 export function fromProviderPullRequest(
   record: ProviderPullRequestRecord,
@@ -96,7 +101,7 @@ export function fromProviderPullRequest(
   }))
   const pullRequest: PullRequest = {
     type: 'pullrequest',
-    provider: toProviderReference(provider),
+    provider: sharedProviderReference(provider),
     id: String(record.number),
     nodeId: record.graphQLId ?? record.id,
     number: record.number,
@@ -150,9 +155,9 @@ export function setViewer(pullRequest: PullRequest, account: ItemAccount | null)
     pullRequest.viewerUnresolved = true
     return
   }
-  const { id, name, username, email, avatarUrl } = account
+  const { id, username } = account
   const { author } = pullRequest
-  pullRequest.viewer = { id, name, username, email, avatarUrl }
+  pullRequest.viewer = viewers.getOrInsertComputed(account, toViewer)
   pullRequest.authoredByMe ??= author?.id === id || (username !== undefined && author?.username === username)
 }
 
@@ -161,17 +166,23 @@ function toRef(
   repository: ProviderPullRequestRepository | null,
   isFork: boolean,
 ): PullRequestRef {
+  const cloneHttps = repository?.remoteInfo?.cloneUrlHTTPS || undefined
   return {
     exists: ref !== null && repository !== null,
     sha: ref?.oid ?? '',
     branch: ref?.name ?? '',
     owner: repository?.owner.login,
     repo: repository?.name,
-    url: repository?.remoteInfo?.cloneUrlHTTPS?.replace(/\.git$/, '').replace(/\/\/[^/@]*@/, '//') || undefined,
-    cloneHttps: repository?.remoteInfo?.cloneUrlHTTPS || undefined,
+    url: cloneHttps && webAddressOf(cloneHttps),
+    cloneHttps,
     cloneSsh: repository?.remoteInfo?.cloneUrlSSH || undefined,
     isFork,
   }
+}
+
+function webAddressOf(cloneUrl: string): string {
+  const address = cloneUrl.endsWith('.git') ? cloneUrl.slice(0, -'.git'.length) : cloneUrl
+  return address.includes('@') ? address.replace(/\/\/[^/@]*@/, '//') : address
 }
 
 const projectOf = ({ project, owner }: ProviderPullRequestRepository): ItemProject | undefined =>

@@ -1,4 +1,4 @@
-import type { ReadProjection } from '#common/providers/models/item-parts.ts'
+import type { ItemAccount, ReadProjection } from '#common/providers/models/item-parts.ts'
 import {
   defaultSort,
   type IssueSearchCriteria,
@@ -158,6 +158,7 @@ export const searchOperations = {
       groups: summary ? (['body'] as const) : pullRequestFieldGroups,
       mergeQueue: options.mergeQueue && github.isCloud,
     }
+    let account: ItemAccount | undefined
     return searchByAlias(
       github,
       {
@@ -170,10 +171,11 @@ export const searchOperations = {
         pageSize,
         mostRows: summary ? 300 : 100,
       },
-      (node: PullRequestNode, viewer) => ({
-        ...toGitHubPullRequestModel(node, github.provider, projection),
-        viewer: toPullRequestAccount(viewer),
-      }),
+      (node: PullRequestNode, viewer) => {
+        const pullRequest = toGitHubPullRequestModel(node, github.provider, projection)
+        pullRequest.viewer = account ??= toPullRequestAccount(viewer)
+        return pullRequest
+      },
     )
   },
 

@@ -1,7 +1,7 @@
 /** GitHub's issue and pull-request nodes as the models of all providers. */
 import type { Issue } from '#common/providers/models/issue.ts'
 import {
-  toProviderReference,
+  sharedProviderReference,
   type ItemAccount,
   type ItemLabel,
   type ItemRepository,
@@ -49,9 +49,12 @@ export const toIssueAccount = ({ login, avatarUrl, url }: ActorNode): ItemAccoun
 })
 
 /** On a pull request a person has the id that `getCurrentAccount` gives them. */
-export const toPullRequestAccount = (node: ActorNode): ItemAccount => ({
-  ...toIssueAccount(node),
-  id: String(node.databaseId ?? node.login),
+export const toPullRequestAccount = ({ databaseId, login, avatarUrl, url }: ActorNode): ItemAccount => ({
+  id: String(databaseId ?? login),
+  name: login,
+  username: login,
+  avatarUrl,
+  url,
 })
 
 const toLabel = ({ color, name }: ItemLabel): ItemLabel => ({ color, name })
@@ -70,7 +73,7 @@ function toMilestone(node: MilestoneNode | null): Milestone | null {
 export function toGitHubIssueModel(node: IssueNode, provider: ProviderReference, projection: ReadProjection): Issue {
   const issue: Issue = {
     type: 'issue',
-    provider: toProviderReference(provider),
+    provider: sharedProviderReference(provider),
     id: String(node.number),
     number: String(node.number),
     nodeId: node.id,
@@ -97,8 +100,17 @@ export function toGitHubIssueModel(node: IssueNode, provider: ProviderReference,
 function toRef(repository: RepositoryNode | null, sha: string, branch: string): PullRequestRef {
   if (!repository) return { exists: false, sha, branch }
   const { owner, name, url, sshUrl, isFork } = repository
-  const addresses = { url, cloneHttps: `${url}.git`, cloneSsh: sshUrl }
-  return { exists: true, sha, branch, owner: owner.login, repo: name, ...addresses, isFork }
+  return {
+    exists: true,
+    sha,
+    branch,
+    owner: owner.login,
+    repo: name,
+    url,
+    cloneHttps: `${url}.git`,
+    cloneSsh: sshUrl,
+    isFork,
+  }
 }
 
 export const mapGitHubMergeQueueEntry = ({ state, enqueuedAt, position }: MergeQueueEntryNode): MergeQueueEntry => ({
@@ -142,9 +154,12 @@ export function toGitHubPullRequestModel(
   projection: ReadProjection,
 ): PullRequest {
   const { stack, stackEntry } = node
+  const facts = toChangingFacts(node)
+  const people = node.assignees && toPeople(node)
+  // No spreads: they make a model several times slower to build, and a sweep has thousands.
   const pullRequest: PullRequest = {
     type: 'pullrequest',
-    provider: toProviderReference(provider),
+    provider: sharedProviderReference(provider),
     id: String(node.number),
     number: node.number,
     nodeId: node.id,
@@ -165,8 +180,20 @@ export function toGitHubPullRequestModel(
     },
     projection,
     milestone: toMilestone(node.milestone),
-    ...toChangingFacts(node),
-    ...(node.assignees && toPeople(node)),
+    state: facts.state,
+    isDraft: facts.isDraft,
+    updatedDate: facts.updatedDate,
+    mergeableState: facts.mergeableState,
+    reviewDecision: facts.reviewDecision,
+    statusCheckRollupState: facts.statusCheckRollupState,
+    checkRuns: facts.checkRuns,
+    checkRunsTruncated: facts.checkRunsTruncated,
+    mergeQueue: facts.mergeQueue,
+    mergeQueueRequired: facts.mergeQueueRequired,
+    mergeQueueRemoval: facts.mergeQueueRemoval,
+    assignees: people?.assignees,
+    latestReviews: people?.latestReviews,
+    reviewRequests: people?.reviewRequests,
     labels: node.labels ? nodesOf(node.labels).map(toLabel) : undefined,
     additions: node.additions,
     deletions: node.deletions,

@@ -51,12 +51,14 @@ interface SearchResult<Node> {
   edges: ({ cursor: string; node: Node | null } | null)[] | null
 }
 
-/** Smaller for the row that comes first. */
-function rankOf(node: SearchedNode, sort: IssueSort): number {
+/** A rank is smaller for the row that comes first. */
+function rankingBy(sort: IssueSort): (node: SearchedNode) => number {
   const [field, direction] = sort.split(':')
-  const count = field === 'comments' ? node.comments : field === 'reactions' ? node.reactions : undefined
-  const value = count?.totalCount ?? Date.parse(field === 'created' ? node.createdAt : node.updatedAt)
-  return direction === 'asc' ? value : -value
+  return (node) => {
+    const count = field === 'comments' ? node.comments : field === 'reactions' ? node.reactions : undefined
+    const value = count?.totalCount ?? Date.parse(field === 'created' ? node.createdAt : node.updatedAt)
+    return direction === 'asc' ? value : -value
+  }
 }
 
 /** Only a date can be a bound. */
@@ -72,6 +74,7 @@ export async function searchByAlias<Node extends SearchedNode, Item>(
   map: (node: Node, viewer: ActorNode) => Item,
 ): Promise<AliasedSearchPage<Item>> {
   const { sort } = search
+  const rankOf = rankingBy(sort)
   const key = searchKeyOf(search.queries.map(({ query }) => query))
   const cursor = parseSlidesFromCursor(
     search.cursor,
@@ -97,7 +100,7 @@ export async function searchByAlias<Node extends SearchedNode, Item>(
 
   // A row beyond the end of a lane that goes on must wait: that lane's next page may hold rows that come before it.
   const frontier = Math.min(
-    ...lanes.map(({ next, last }) => (typeof next === 'object' && last ? rankOf(last, sort) : Infinity)),
+    ...lanes.map(({ next, last }) => (typeof next === 'object' && last ? rankOf(last) : Infinity)),
   )
   const aliases: Record<string, AliasPosition> = {}
   const omissions: ProviderReadOmission[] = []
@@ -106,10 +109,10 @@ export async function searchByAlias<Node extends SearchedNode, Item>(
   for (const { alias, position, result, edges, last, next } of lanes) {
     // GitHub's index can lag behind a row's own times, so a lane isn't strictly in order. The one at the frontier is
     // taken whole, or a row that is out of place could hold it up for ever.
-    const isAtFrontier = !last || rankOf(last, sort) <= frontier
+    const isAtFrontier = !last || rankOf(last) <= frontier
     const end = isAtFrontier
       ? edges.length
-      : edges.findLastIndex(({ node }) => node?.id && rankOf(node, sort) <= frontier) + 1
+      : edges.findLastIndex(({ node }) => node?.id && rankOf(node) <= frontier) + 1
     for (const { node } of edges.slice(0, end)) {
       if (node?.id) found.set(node.id, node)
       else unreadable++
@@ -125,13 +128,13 @@ export async function searchByAlias<Node extends SearchedNode, Item>(
   }
 
   const delivered = new Set(cursor?.seen)
-  const nodes = [...found.values()].sort((a, b) => rankOf(a, sort) - rankOf(b, sort))
-  const atFrontier = nodes.filter((node) => rankOf(node, sort) >= frontier).map(({ id }) => id)
-  const hasLeftTie = nodes.some((node) => rankOf(node, sort) < frontier)
+  const rows = Array.from(found.values(), (node) => ({ node, rank: rankOf(node) })).sort((a, b) => a.rank - b.rank)
+  const atFrontier = rows.filter(({ rank }) => rank >= frontier).map(({ node }) => node.id)
+  const hasLeftTie = rows.some(({ rank }) => rank < frontier)
   const seen = [...new Set([...(hasLeftTie ? [] : delivered), ...atFrontier])].slice(-searchResultLimit)
   const hasMore = Object.keys(aliases).length > 0
   return {
-    values: nodes.filter(({ id }) => !delivered.has(id)).map((node) => map(node, viewer)),
+    values: rows.filter(({ node }) => !delivered.has(node.id)).map(({ node }) => map(node, viewer)),
     hasMore,
     ...(hasMore && { cursor: JSON.stringify({ key, page: page + 1, aliases, seen }) }),
     page,

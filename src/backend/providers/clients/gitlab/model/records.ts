@@ -30,13 +30,16 @@ import {
 
 export const gitLabUrl = 'https://gitlab.com'
 
+const globalIdPrefix = 'gid://gitlab/'
+
 export const globalId = (
   type: 'Issue' | 'MergeRequest' | 'Milestone' | 'Project' | 'User',
   id: string | number,
-): string => `gid://gitlab/${type}/${id}`
+): string => `${globalIdPrefix}${type}/${id}`
 
 /** The number at the end of a global id. Any other value is its own text. */
-export const localIdOf = (id: string): string => id.replace(/^gid:\/\/gitlab\/[\w:]+\//, '')
+export const localIdOf = (id: string): string =>
+  id.startsWith(globalIdPrefix) ? id.slice(id.indexOf('/', globalIdPrefix.length) + 1) : id
 
 /** The owner is everything before the last segment, since groups nest. */
 export function splitFullPath(fullPath: string): { namespace: string; name: string } {
@@ -118,8 +121,12 @@ function toItemRepository({ id, fullPath, httpUrlToRepo, sshUrlToRepo }: Project
   return { id: localIdOf(id), graphQLId: id, name, owner: { login: namespace }, remoteInfo }
 }
 
-function toItemFields(node: IssueNode | MergeRequestNode, project: ProjectNode) {
-  return {
+/** An issue that was reopened can keep the time of its closing. */
+export const closingOf = (state: string, closedAt: string | null | undefined, updatedAt: string): Date | null =>
+  state === 'closed' ? toDate(closedAt ?? updatedAt) : null
+
+export function toIssueRecord(node: IssueNode, project: ProjectNode): ProviderIssueRecord {
+  const record = {
     id: localIdOf(node.id),
     graphQLId: node.id,
     title: node.title,
@@ -134,16 +141,6 @@ function toItemFields(node: IssueNode | MergeRequestNode, project: ProjectNode) 
     commentCount: node.userNotesCount,
     upvoteCount: node.upvotes,
     repository: toItemRepository(project),
-  }
-}
-
-/** An issue that was reopened can keep the time of its closing. */
-export const closingOf = (state: string, closedAt: string | null | undefined, updatedAt: string): Date | null =>
-  state === 'closed' ? toDate(closedAt ?? updatedAt) : null
-
-export function toIssueRecord(node: IssueNode, project: ProjectNode): ProviderIssueRecord {
-  const record = {
-    ...toItemFields(node, project),
     number: node.iid,
     closedDate: closingOf(node.state, node.closedAt, node.updatedAt),
     state: { name: node.state, color: null },
@@ -193,8 +190,8 @@ const buildStates: Partial<Record<string, [ProviderBuildState, ProviderBuildStat
 
 function toBuildStatus({ name = null, status, allowFailure }: JobNode): ProviderBuildStatus {
   const [state, whenOptional = state] = buildStates[status ?? ''] ?? ['PENDING']
-  const unread = { description: null, stage: null, url: null, startedAt: null, completedAt: null }
-  return { name, state: allowFailure ? whenOptional : state, ...unread }
+  const told = allowFailure ? whenOptional : state
+  return { name, state: told, description: null, stage: null, url: null, startedAt: null, completedAt: null }
 }
 
 /** One status for each job; where the jobs were not read, one for the whole pipeline. */
@@ -206,15 +203,31 @@ export function buildStatusesOf({ headPipeline }: MergeRequestEtagNode): Provide
 export function toPullRequestRecord(node: MergeRequestNode, project: ProjectNode): ProviderPullRequestRecord {
   const { sourceProject, diffRefs, diffStatsSummary: size } = node
   const state = mapGitLabState(node.state)
+  const repository = toItemRepository(project)
+  const isCrossRepository = sourceProject?.id !== project.id
+  // Written out: a record that starts with a spread is several times slower to build and to read, and a sweep has thousands.
   const record: ProviderPullRequestRecord = {
-    ...toItemFields(node, project),
+    id: localIdOf(node.id),
+    graphQLId: node.id,
+    title: node.title,
+    url: node.webUrl,
+    description: node.description,
+    createdDate: toDate(node.createdAt),
+    updatedDate: toDate(node.updatedAt),
+    author: node.author && toAccountRecord(node.author),
+    assignees: nodesOf(node.assignees).map(toAccountRecord),
+    labels: nodesOf(node.labels).map(toLabelRecord),
+    milestone: node.milestone && toMilestoneRecord(node.milestone, project.webUrl),
+    commentCount: node.userNotesCount,
+    upvoteCount: node.upvotes,
+    repository,
     number: Number(node.iid),
     state,
     isDraft: node.draft,
     closedDate: state === 'OPEN' ? null : toDate(node.mergedAt ?? node.updatedAt),
     mergedDate: toDateOrNull(node.mergedAt),
-    headRepository: sourceProject && toItemRepository(sourceProject),
-    isCrossRepository: sourceProject?.id !== project.id,
+    headRepository: isCrossRepository ? sourceProject && toItemRepository(sourceProject) : repository,
+    isCrossRepository,
     baseRef: { name: node.targetBranch, oid: diffRefs?.baseSha ?? null },
     headRef: { name: node.sourceBranch, oid: diffRefs?.headSha ?? null },
     headCommit: { buildStatuses: buildStatusesOf(node) },
