@@ -29,6 +29,13 @@ type RepositoryFilters = PullRequestListInput & { useOrFilter?: boolean }
 type Options = ProviderRequestOptions | undefined
 type PullRequestsPage = Promise<ProviderPage<ProviderPullRequestRecord[]>>
 
+type SeenHead = { headRef?: { oid: string | null } | null }
+type HeadAnswer = { source?: { commit?: { hash?: string } | null } | null }
+
+/** Bitbucket shortens most of the hashes that it answers. */
+const isSameCommit = (hash: string | undefined, other: string) =>
+  !!hash && (hash.startsWith(other) || other.startsWith(hash))
+
 const pullRequestRoute = ({ id, repository }: PullRequestReference) =>
   path`/repositories/${repository.owner.login}/${repository.name}/pullrequests/${id}`
 
@@ -84,9 +91,16 @@ export function bitbucketPullRequestOperations(connect: Connect) {
     },
 
     async mergePullRequest(
-      { pullRequest, mergeStrategy }: { pullRequest: PullRequestReference; mergeStrategy?: string },
+      { pullRequest, mergeStrategy }: { pullRequest: PullRequestReference & SeenHead; mergeStrategy?: string },
       options?: Options,
     ): Promise<void> {
+      // Bitbucket's merge can't name the head that it expects, so the head is compared just before.
+      const seen = pullRequest.headRef?.oid
+      if (seen) {
+        const { source } = await connect(options).get<HeadAnswer>(pullRequestRoute(pullRequest))
+        if (!isSameCommit(source?.commit?.hash, seen))
+          throw new Error('Could not merge pull request: its head has changed')
+      }
       const body = { type: 'pullrequest', merge_strategy: mergeStrategies[mergeStrategy ?? ''] }
       await connect(options).write(
         'POST',
