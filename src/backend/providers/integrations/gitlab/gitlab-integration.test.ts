@@ -58,6 +58,16 @@ describe.each([undefined, 'https://git.acme.example/lab'])('at %s', (url) => {
     expect((await world.integration.searchMyIssuesResult(repository))?.value).toMatchObject(one.items)
   })
 
+  test('a search of the own merge requests finds a project whose rows lie beyond the first page', async () => {
+    await using world = await start(url)
+    for (let n = 0; n < 120; n++)
+      world.gitlab.addMergeRequest('acme/busy', { author: 'ada', assignees: n % 2 ? ['ada'] : [] })
+    expect((await world.integration.searchMyPullRequests(repository))?.value).toMatchObject([
+      { title: 'Mend the door' },
+    ])
+    expect((await world.integration.searchMyPullRequests())?.value).toHaveLength(121)
+  })
+
   test('the lookups of one project, and a merge that names the head it saw', async () => {
     await using world = await start(url)
     const { integration } = world

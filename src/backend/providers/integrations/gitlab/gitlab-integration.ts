@@ -1,3 +1,4 @@
+import { drainPages } from '#backend/providers/clients/facade/drain-pages.ts'
 import { mapWithConcurrency } from '#backend/providers/clients/core/concurrency.ts'
 import { ProviderReadUnsupportedError } from '#backend/providers/clients/core/errors.ts'
 import { namesEqual } from '#backend/providers/clients/core/select-branch-pull-requests.ts'
@@ -256,10 +257,11 @@ export class GitLabIntegration extends GitHostIntegration {
     signal?: AbortSignal,
     options?: { state?: PullRequestStateFilter },
   ) {
-    const { values } = await listMyMergeRequests(await this.#accessOf(session, signal), {
-      state: options?.state,
-      projection: 'search',
-    })
+    const access = await this.#accessOf(session, signal)
+    const read = await drainPages((cursor) =>
+      listMyMergeRequests(access, { state: options?.state, projection: 'search', cursor }),
+    )
+    const values = [...new Map(read.values.map((row) => [row.url, row])).values()]
     if (!repositories?.length) return values
     const wanted = new Set(repositories.map(({ owner, name }) => `${owner}/${name}`))
     return values.filter(({ repository }) => wanted.has(`${repository.owner}/${repository.repo}`))
