@@ -20,6 +20,8 @@ export default defineConfig({
           name: 'node',
           include: ['src/**/*.test.ts', 'test/**/*.test.ts', 'scripts/**/*.test.ts'],
           environment: 'node',
+          // No test meets the agent programs and logins of this machine.
+          env: { ORVANE_AGENTS: 'none' },
           setupFiles,
           testTimeout: patientMs,
           hookTimeout: patientMs,

@@ -48,7 +48,8 @@ process.on('exit', () => running.forEach((child) => killProcessTree(child, 'SIGK
 export async function startProgram(launch: Launch): Promise<Program> {
   const child = spawn(launch.command, launch.args, {
     cwd: launch.cwd,
-    env: { ...process.env, ...launch.env },
+    // An Orvane that is started here knows no agent by name, unless the test gives it one.
+    env: { ...process.env, ORVANE_AGENTS: 'none', ...launch.env },
     detached: true,
     stdio: 'pipe',
   })

@@ -5,6 +5,7 @@ import { createApprovalQueue } from '#backend/agents/sessions/approvals/approval
 import { createArtifactPreview } from '#backend/agents/sessions/artifacts/artifact-preview.ts'
 import { createInboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import { createTerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
+import { listBuiltInAgents } from '#backend/agents/adapters/built-in.ts'
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -78,7 +79,8 @@ export function createServices(context: ServiceContext) {
   const settingsWriter = createSettingsWriter({ db, events })
   onRelease(followMessageLanguage({ db, events, logger }))
 
-  const launching = createAgentLaunching({ db, events, logger, cipher: createSettingsCipher(secrets) })
+  const builtIn = listBuiltInAgents(process.env)
+  const launching = createAgentLaunching({ db, events, logger, cipher: createSettingsCipher(secrets), builtIn })
   launching.customAgents.migrate()
   // The person's shell takes its time; by the first look-up it has answered.
   void launching.programs.ready()

@@ -1,4 +1,5 @@
-import type { AgentAdapter, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AdapterFactory, AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
+import type { Environment, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import { createAgentRegistry } from '#backend/agents/adapters/registry.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -20,6 +21,7 @@ import { noLaunchMcp, type LaunchMcp } from './launch-mcp.ts'
 import { noOrganisation, type OrganisationCaps } from './organisation-caps.ts'
 import { createPrepareAgent, type PrepareAgent } from './prepare-agent.ts'
 import { noQuotaHolds, type QuotaHolds } from './quota-holds.ts'
+import { scriptHostExecutable } from './script-host.ts'
 import type { SettingsCipher } from './settings-cipher.ts'
 import { createRememberedSignIns, type AgentSignIns } from './sign-ins.ts'
 
@@ -48,7 +50,7 @@ export interface AgentLaunchingOptions {
   events: BackendEventEmitter
   logger: ScopedLogger
   cipher: SettingsCipher
-  builtIn?: readonly AgentAdapter[]
+  builtIn?: readonly AdapterFactory[]
   staged?: StagedRuntime
   /** The back end's own environment; that of the user's login shell is folded into it. */
   env?: NodeJS.ProcessEnv
@@ -59,7 +61,7 @@ export function createAgentLaunching({
   events,
   logger,
   cipher,
-  builtIn,
+  builtIn = [],
   staged,
   env = process.env,
 }: AgentLaunchingOptions): AgentLaunching {
@@ -77,12 +79,27 @@ export function createAgentLaunching({
     env,
   })
   const versions = createProgramVersions()
+  const bridges = createBridgeBundles({ staged })
+  const accounts = ownLoginsOnly
+  const host: AdapterHost = {
+    resolveProgram: (adapter) => programs.resolve(adapter),
+    async programVersion(adapter) {
+      const { path } = programs.stamp(adapter)
+      return path === null ? null : versions.probeProgramVersion(path)
+    },
+    accountEnv: (adapterId, accountId) => ({
+      ...(env as Environment),
+      ...authEnv.get(adapterId, accountId),
+      ...accounts.spawnEnv(adapterId, accountId),
+    }),
+    bridgeStart: (id) => ({ command: scriptHostExecutable(), args: [bridges.resolveBridgeBundlePath(id)] }),
+  }
   const { getAdapterMap } = createAgentRegistry({
-    builtIn,
+    builtIn: builtIn.map((create) => create(host)),
     listCustomAgents: () => customAgents.list(),
     isInstalled: (command) => programs.find(command) !== null,
   })
-  const launchCommands = createLaunchCommands({ programs, bridges: createBridgeBundles({ staged }), authEnv, env })
+  const launchCommands = createLaunchCommands({ programs, bridges, authEnv, env })
   return {
     getAdapterMap,
     customAgents,
@@ -101,11 +118,11 @@ export function createAgentLaunching({
       logger: logger.child('agents'),
     }),
     signIns: createRememberedSignIns(),
-    accounts: ownLoginsOnly,
+    accounts,
     capabilities: nothingCached,
     organisation: noOrganisation,
     quotaHolds: noQuotaHolds,
     launchMcp: noLaunchMcp,
-    prepareAgent: createPrepareAgent({ getAdapterMap, accounts: ownLoginsOnly, organisation: noOrganisation }),
+    prepareAgent: createPrepareAgent({ getAdapterMap, accounts, organisation: noOrganisation }),
   }
 }

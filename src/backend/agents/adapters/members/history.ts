@@ -1,5 +1,5 @@
-import type { ResumeSource } from '#common/session/record.ts'
 import type { Environment } from '../agent-adapter.ts'
+import type { ExternalTranscripts } from './transcripts.ts'
 
 /** The accounts of the program, and the conversations that it stores itself. */
 export interface HistoryMembers {
@@ -31,34 +31,19 @@ export interface HistoryMembers {
   /** Listing starts the program, so folders are not scanned for this agent. */
   externalScanSpawnsProcess?: boolean
   /** Continues a copy of a conversation from one of its messages; without it, nothing can be rewound. */
-  forkAtMessage?: (conversation: Record<string, unknown>) => Promise<unknown>
+  forkAtMessage?: (request: ForkRequest) => Promise<string | undefined>
   /** Called when the back end shuts down. */
   disposeHistory?: () => void
 }
 
-/** The transcript files that the program writes. */
-export interface ExternalTranscripts {
-  locate?: (
-    conversationId: string,
-    folder: string,
-    accountId: string | null,
-    resumeSource?: ResumeSource,
-  ) => string | undefined | Promise<string | undefined>
-  translateLine?: (line: string, ...context: unknown[]) => unknown
-  /** Makes a fold that reads a title out of a transcript. */
-  title?: () => unknown
-  continuation?: unknown
-  observeTurnFacts?: unknown
-  probeAbsence?: (
-    conversationId: string,
-    folder: string,
-    accountId: string | null,
-  ) => TranscriptPresence | Promise<TranscriptPresence>
-  /** The program finds its conversation by itself. */
-  resumeWithoutLocating?: boolean
+export interface ForkRequest {
+  conversationId: string | undefined
+  /** The last message of the agent that the copy keeps. */
+  messageId: string
+  worktreePath: string
+  accountId: string | null
+  env: Environment
 }
-
-export type TranscriptPresence = 'present' | 'absent' | 'unknown'
 
 /** One account's conversations, as a listing is given them. */
 export interface ConversationStore {
@@ -72,7 +57,7 @@ export interface StoredConversation {
   cwd: string
   /** Milliseconds. */
   lastActiveAt: number
-  title?: string
+  title?: string | null
   accountId?: string | null
   [member: string]: unknown
 }

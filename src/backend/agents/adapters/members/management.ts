@@ -40,7 +40,7 @@ export interface ManagementMembers {
 
 export interface AgentHooks {
   /** Undefined when the payload is no event that matters. */
-  parseNativeHookPayload(payload: unknown): unknown
+  parseNativeHookPayload?: (payload: unknown) => unknown
   resolveProcessIdentity?: (
     launch: ProgramLaunch,
   ) => { originalLaunchProof: string; [member: string]: unknown } | undefined

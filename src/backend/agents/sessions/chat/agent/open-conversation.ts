@@ -67,6 +67,9 @@ const aboutClient = (version: string): InitializeRequest => ({
     session: { configOptions: { boolean: {} }, compaction: {}, notices: {} },
     plan: {},
     subagents: {},
+    // Without it, agents that sign in through a terminal offer no way to.
+    auth: { terminal: true },
+    _meta: { terminal_output: true },
   },
 })
 

@@ -86,7 +86,7 @@ function openBackEnd(machine: Machine, db: AppDatabase, orbiters: ManagerOptions
     ...setup.adapter,
   }
   const cipher = { encrypt: (text: string) => text, decrypt: (text: string) => text }
-  const launching = createAgentLaunching({ db, events, logger, cipher: cipher as never, builtIn: [adapter] })
+  const launching = createAgentLaunching({ db, events, logger, cipher: cipher as never, builtIn: [() => adapter] })
   const { ground, rooms } = createManagerParts({
     ...quietPorts,
     db,

@@ -1,0 +1,14 @@
+import type { AdapterFactory } from './adapter-host.ts'
+import type { AgentAdapterId } from './agent-adapter.ts'
+
+/** The agents that Orvane knows by name, in the order in which they are shown. */
+const builtInAgents: Readonly<Record<AgentAdapterId, AdapterFactory>> = {}
+
+/**
+ * All of them, unless `ORVANE_AGENTS` lists ids. Tests set it to `none`, so that they never start a program or read a
+ * login that the machine has by itself.
+ */
+export function listBuiltInAgents({ ORVANE_AGENTS: wanted }: NodeJS.ProcessEnv): AdapterFactory[] {
+  const ids = wanted ? wanted.split(',') : Object.keys(builtInAgents)
+  return Object.entries(builtInAgents).flatMap(([id, create]) => (ids.includes(id) ? [create] : []))
+}

@@ -1,0 +1,91 @@
+import type { ResumeSource } from '#common/session/record.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
+import type { TranscriptReader } from '#backend/storage/search/documents/transcript-reader.ts'
+
+/** The transcript files that the program writes. A `record` is one parsed line. */
+export interface ExternalTranscripts {
+  locate?: (
+    conversationId: string,
+    folder: string,
+    accountId: string | null,
+    resumeSource?: ResumeSource,
+  ) => string | undefined | Promise<string | undefined>
+  probeAbsence?: (
+    conversationId: string,
+    folder: string,
+    accountId: string | null,
+  ) => TranscriptPresence | Promise<TranscriptPresence>
+  /** The program finds its conversation by itself. */
+  resumeWithoutLocating?: boolean
+  translateLine?: TranscriptReader['translateLine']
+  title?: FoldFactory<string | null>
+  continuation?: unknown
+  observeTurnFacts?: (record: unknown) => TurnFacts | null
+  observe?: (record: unknown) => FeedObservation | null
+  observePromptCache?: (record: unknown) => PromptCacheEvent | undefined
+  replay?: (
+    path: string,
+    conversationId: string,
+    logger: ScopedLogger,
+    emit: (update: SessionUpdate) => void,
+    options?: { capBytes?: number; tailBytes?: number },
+  ) => Promise<ReplayResult>
+  locateSubagents?: (conversationId: string, transcriptPath: string) => Promise<SubagentTranscript[]>
+  /** Whether a question or a request for permission was answered in the program itself. */
+  toolCallAnswerState?: (transcript: string, call: AskedToolCall) => 'answered' | 'open' | 'unknown'
+}
+
+export type TranscriptPresence = 'present' | 'absent' | 'unknown'
+
+/** Makes one value of a transcript, record by record. Its state is JSON, and is kept across restarts. */
+export interface TranscriptFold<Value> {
+  accept(record: unknown): void
+  value(): Value
+  toState(): unknown
+}
+
+export interface FoldFactory<Value> {
+  create(): TranscriptFold<Value>
+  /** Null for a state that is not this fold's. */
+  restore(state: unknown): TranscriptFold<Value> | null
+}
+
+export interface ReplayResult {
+  status: 'ok' | 'not-found' | 'unreadable'
+  /** Of the updates that were emitted. */
+  count: number
+  truncated: boolean
+}
+
+export interface FeedObservation {
+  /** Milliseconds. */
+  agentsKilledAt?: number
+  modelId?: string
+}
+
+export type PromptCacheEvent =
+  | { kind: 'turn-start'; compaction?: true }
+  | { kind: 'request-settings'; settings: Record<string, string> }
+  | {
+      kind: 'request'
+      id: string
+      at: string
+      input: number
+      cacheRead: number
+      cacheWrite: number
+      lifetimeMinutes?: number
+      lifetimeMaxMinutes?: number
+    }
+
+export interface SubagentTranscript {
+  filePath: string
+  runKey: string
+  type?: string
+  parentCallId?: string
+  parentRunKey?: string
+}
+
+/** `at` is in milliseconds. */
+export type AskedToolCall = { toolCallId: string } | { toolName: string; toolInput: unknown; at: number }

@@ -1,0 +1,94 @@
+import { once } from 'node:events'
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
+
+/** A prompt with this word is answered by a call of the agent's own tool that writes a file. */
+export const writeWord = 'WRITE!'
+export const writtenText = 'hello from the agent\n'
+export const closingSentence = 'All done: the file is written.'
+
+export interface ModelTurn {
+  body: JsonRecord
+  /** Another one for each request. */
+  id: string
+  /** The file to write now; without it, the closing sentence is due. */
+  write: string | undefined
+}
+
+/** Answers one request in the wire format of one kind of model service. */
+export type Dialect = (turn: ModelTurn, response: ServerResponse) => void
+
+export interface ScriptedModel extends AsyncDisposable {
+  address: string
+  requests: { path: string; headers: IncomingHttpHeaders; body: JsonRecord }[]
+}
+
+/** A model service on loopback. It answers by content, never by count: agents also ask for titles. */
+export async function startModel(file: string, dialects: Record<string, Dialect>): Promise<ScriptedModel> {
+  const requests: ScriptedModel['requests'] = []
+  const server = createServer((request, response) => {
+    void text(request).then(
+      (sent) => {
+        const body = recordOf(parseJson(sent)) ?? {}
+        const path = request.url!.split('?')[0]!
+        const id = String(requests.push({ path, headers: request.headers, body }))
+        const dialect = dialects[path]
+        if (dialect) dialect({ body, id, write: asksToWrite(body) ? file : undefined }, response)
+        else response.writeHead(404).write('{}')
+        response.end()
+      },
+      () => response.destroy(),
+    )
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return {
+    address: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests,
+    async [Symbol.asyncDispose]() {
+      server.closeAllConnections()
+      await server[Symbol.asyncDispose]()
+    },
+  }
+}
+
+function asksToWrite({ messages, input, tools }: JsonRecord): boolean {
+  const history = [messages ?? input ?? []].flat().map((entry) => JSON.stringify(entry))
+  const asked = history.findLastIndex((entry) => entry.includes('"role":"user"') && entry.includes(writeWord))
+  const isAnswer = (entry: string) => /"role":"(tool|assistant)"|"type":"tool_result"|_call_output"/.test(entry)
+  return Array.isArray(tools) && tools.length > 0 && asked >= 0 && !history.slice(asked + 1).some(isAnswer)
+}
+
+/** Begins a stream of server-sent events, and answers what sends one. */
+export function streamEvents(response: ServerResponse): (type: string, data?: object) => void {
+  response.setHeader('content-type', 'text/event-stream')
+  return (type, data) => void response.write(`event: ${type}\ndata: ${JSON.stringify({ type, ...data })}\n\n`)
+}
+
+/** `/v1/messages` */
+export const messagesDialect: Dialect = ({ body, id, write }, response) => {
+  const usage = { input_tokens: 10, output_tokens: 1, cache_read_input_tokens: 100 }
+  const message = { id: `msg_${id}`, type: 'message', role: 'assistant', model: body.model, content: [], usage }
+  if (!body.stream) {
+    const content = [{ type: 'text', text: closingSentence }]
+    response.setHeader('content-type', 'application/json')
+    return void response.write(JSON.stringify({ ...message, content, stop_reason: 'end_turn' }))
+  }
+  const [block, delta] = write
+    ? [
+        { type: 'tool_use', id: `toolu_${id}`, name: 'Write', input: {} },
+        { type: 'input_json_delta', partial_json: JSON.stringify({ file_path: write, content: writtenText }) },
+      ]
+    : [
+        { type: 'text', text: '' },
+        { type: 'text_delta', text: closingSentence },
+      ]
+  const send = streamEvents(response)
+  send('message_start', { message })
+  send('content_block_start', { index: 0, content_block: block })
+  send('content_block_delta', { index: 0, delta })
+  send('content_block_stop', { index: 0 })
+  send('message_delta', { delta: { stop_reason: write ? 'tool_use' : 'end_turn' }, usage: { output_tokens: 5 } })
+  send('message_stop')
+}
