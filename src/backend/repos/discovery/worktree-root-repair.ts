@@ -8,7 +8,12 @@ import type { DiscoveryParts } from './discovery-parts.ts'
 const repairedAtKey = 'repos.worktreeRootRepair'
 
 /** Once per profile: a repository that was added by one of its linked worktrees moves to its main worktree. */
-export async function repairWorktreeRootedRepos({ db, git, logger, aborted }: DiscoveryParts) {
+export async function repairWorktreeRootedRepos({
+  db,
+  git,
+  logger,
+  aborted,
+}: Pick<DiscoveryParts, 'db' | 'git' | 'logger' | 'aborted'>) {
   const counts = { relocated: 0, duplicates: 0 }
   if (db.getSetting(repairedAtKey) !== undefined) return counts
   for (const { id, path, trusted } of db.getRepos()) {

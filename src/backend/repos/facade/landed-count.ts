@@ -35,30 +35,23 @@ export async function countUnlandedOnTarget(
     .catch(() => undefined)
   if (!measured?.base) return { count: ownCount }
   const base = { ref: measured.base.ref, branch: shortRefName(measured.base.ref) }
-  const count = await countUnlandedCommits(
-    lib,
-    repo.path,
-    { base: base.ref, head: 'HEAD', forkPoint: measured.base.forkPoint },
-    ownCount,
-  )
+  const revisions = { base: base.ref, head: 'HEAD', forkPoint: measured.base.forkPoint }
+  const count = (await countUnlandedCommits(lib, repo.path, revisions)) ?? ownCount
   return { count, base, ...(count === 0 && { landedOn: base.branch }) }
 }
 
-export const isLandedOnTarget = async (
-  lib: GitLibrary,
-  repoPath: string,
-  target: string,
-  head: string,
-  ahead: number,
-): Promise<boolean> => (await countUnlandedCommits(lib, repoPath, { base: target, head }, ahead)) === 0
+/** Null when git failed or took too long. */
+export async function isLandedOnTarget(lib: GitLibrary, repoPath: string, target: string, head: string) {
+  const count = await countUnlandedCommits(lib, repoPath, { base: target, head })
+  return count === undefined ? null : count === 0
+}
 
-/** For any two revisions; the fork point is their merge base unless it is given. A failure answers `ownCount`. */
-export async function countUnlandedCommits(
+/** For any two revisions; the fork point is their merge base unless it is given. Undefined after a failure. */
+async function countUnlandedCommits(
   lib: GitLibrary,
   cwd: string,
   revisions: { base: string; head: string; forkPoint?: string },
-  ownCount: number,
-): Promise<number> {
+): Promise<number | undefined> {
   const signal = AbortSignal.timeout(timeLimitMs)
   const read = async (...args: string[]) =>
     (await runGit(lib, cwd, args, { signal })).stdout.split('\n').filter(Boolean)
@@ -92,7 +85,7 @@ export async function countUnlandedCommits(
     const isLinear = ownCommits.length === own.length
     return await refine(unlanded, test, isLinear ? forkPoint : undefined).catch(() => unlanded.length)
   } catch {
-    return ownCount
+    return undefined
   }
 }
 

@@ -30,8 +30,8 @@ export function createLandedCheck({ lib, logger }: Pick<InventoryParts, 'lib' | 
       .getLeftRightCommitCount(`${base}...${tip}`)
       .catch(warnOf('left-right commit count'))
     if (!counts) return { tip, landed: null }
-    const landed = counts.right === 0 || (await isLandedOnTarget(lib, repo.path, base, tip, counts.right))
-    landedPairs.set(key, landed)
+    const landed = counts.right === 0 || (await isLandedOnTarget(lib, repo.path, base, tip))
+    if (landed !== null) landedPairs.set(key, landed)
     return { tip, landed }
   }
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
+import { hasBranchLandedInBase } from '#backend/repos/facade/landed-branch.ts'
 import { writeFiles, type Files } from '#test/kit/folders.ts'
 import { cloneRepository } from '#test/kit/repositories.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
@@ -262,4 +263,14 @@ test('a branch that a worktree is rebasing counts as checked out', async () => {
     code: 'checked-out',
     data: { worktreePath: at },
   })
+})
+
+test('a branch with nothing ahead has landed only if it ever had work of its own', async () => {
+  const { root, path, repository, addWorktree } = await openWithRemote()
+  await addWorktree('merged', { a: '1' })
+  await addWorktree('empty')
+  await (await addWorktree('dropped', { b: '2' })).run('reset', '--hard', 'main')
+  await repository.git('merge', 'merged')
+  const landed = (branch: string) => hasBranchLandedInBase(root.lib.forRepo(path), branch, 'main')
+  expect(await Promise.all(['merged', 'empty', 'dropped', 'main'].map(landed))).toEqual([true, false, false, false])
 })
