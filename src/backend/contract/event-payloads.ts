@@ -1,4 +1,4 @@
-import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import type { ObservedWarnings, ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type { IssuePage } from '#common/providers/read-answers.ts'
@@ -110,7 +110,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'github-enterprise-issues-changed': { domain: string; issue: GitHubIssueWritten }
   'closed-pull-requests-changed': Warned
   'provider-correlations-changed': Signal
-  'provider-warnings-changed': unknown
+  'provider-warnings-changed': ObservedWarnings
   'provider-warnings-observed': Warned & {
     source: string
     signIn: TodoReadHealth['signIn']

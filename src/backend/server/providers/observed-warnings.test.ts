@@ -11,6 +11,8 @@ test('what reads of providers warn of is kept by kind, until the provider is dis
   const { events } = openTestBackend().root
   const heard = vi.fn<(payload: unknown) => void>()
   events.on('provider-warnings-observed', heard)
+  const changed = vi.fn<(payload: unknown) => void>()
+  events.on('provider-warnings-changed', changed)
   let observe: (kind: string, providerId: ProviderId | undefined, warnings: ProviderWarning[]) => void = () => {}
   const bridge = createProviderWarningsBridge({
     events,
@@ -43,7 +45,11 @@ test('what reads of providers warn of is kept by kind, until the provider is dis
   ]
   expect(bridge.list()).toEqual({ sources, warnings: [gitlab] })
   expect(heard).toHaveBeenCalledTimes(7)
+  expect(changed).toHaveBeenLastCalledWith(bridge.list())
+  changed.mockClear()
+  observe('pull-requests', 'gitlab', [{ ...gitlab }])
+  expect(changed).not.toHaveBeenCalled()
   bridge.dispose()
   events.emit('provider-visibility-changed', { ...visibility, allVisibleDropToken: 3 })
-  expect(heard).toHaveBeenCalledTimes(7)
+  expect(heard).toHaveBeenCalledTimes(8)
 })

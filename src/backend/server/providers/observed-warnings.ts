@@ -1,4 +1,5 @@
-import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import { isDeepStrictEqual } from 'node:util'
+import type { ObservedWarnings, ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { TodoReadHealth } from '#common/providers/read-health.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -22,6 +23,10 @@ const allVisible = 'all-visible-issues'
 /** Keeps what the newest read of each kind warned of, and tells pages, which judge the sign-ins by it. */
 export function createProviderWarningsBridge({ events, provider }: BridgeOptions) {
   const observed = new Map<string, readonly ProviderWarning[]>()
+  const list = (): ObservedWarnings => ({
+    sources: [...observed].map(([source, warnings]) => ({ source, warnings })),
+    warnings: [...observed.values()].flat(),
+  })
 
   const announce = (source: string, change: object = {}) => {
     const warnings = observed.get(source) ?? []
@@ -33,9 +38,12 @@ export function createProviderWarningsBridge({ events, provider }: BridgeOptions
     })
   }
   const emitObserved = (kind: string, warnings: readonly ProviderWarning[]) => {
-    if (warnings.length === 0 && observed.get(kind)?.length === 0) return
+    const before = observed.get(kind)
+    if (warnings.length === 0 && before?.length === 0) return
     observed.set(kind, warnings)
     announce(kind)
+    // A page that missed this event reads the whole list again; it has no such way back for the one above.
+    if (!isDeepStrictEqual(before ?? [], warnings)) events.emit('provider-warnings-changed', list())
   }
   /** What was read before a change of what is visible counts for the list after it, too. */
   const restateAllVisible = (readToken: number) => {
@@ -55,10 +63,7 @@ export function createProviderWarningsBridge({ events, provider }: BridgeOptions
   return {
     emitObserved,
     restateAllVisible,
-    list: () => ({
-      sources: [...observed].map(([source, warnings]) => ({ source, warnings })),
-      warnings: [...observed.values()].flat(),
-    }),
+    list,
     clearForProvider: (providerId: ProviderId) => {
       provider.clearPullRequestWarnings(providerId)
       for (const [kind, warnings] of observed) {

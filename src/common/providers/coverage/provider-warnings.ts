@@ -82,3 +82,9 @@ export function providerWarningKey({
     .map((value) => value ?? '\u0001')
     .join('\u0000')
 }
+
+/** What the newest read of each kind warned of, and all of it in one list. */
+export interface ObservedWarnings {
+  sources: { source: string; warnings: readonly ProviderWarning[] }[]
+  warnings: ProviderWarning[]
+}

@@ -1,4 +1,4 @@
-import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import type { ObservedWarnings } from '#common/providers/coverage/provider-warnings.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
 import type * as Answer from '#common/providers/read-answers.ts'
@@ -55,8 +55,5 @@ export interface ProviderReadSignatures {
     allVisibleDropToken: AllVisibleToken
   }
   'provider.getTodoReadHealth': () => TodoReadHealth
-  'provider.listObservedProviderWarnings': () => {
-    sources: { source: string; warnings: readonly ProviderWarning[] }[]
-    warnings: ProviderWarning[]
-  }
+  'provider.listObservedProviderWarnings': () => ObservedWarnings
 }
