@@ -25,6 +25,32 @@ export function gitHubImagePlace({ url, owner, repo }: GitHubTarget, src: string
   return base ? { address: source.href, base } : undefined
 }
 
+const signedImages = /https:\/\/private-user-images\.githubusercontent\.com\/[^\s"<>]+/g
+
+/**
+ * github.com hands a private attachment to some kinds of token only. The rendered text that names it, the item's own or
+ * a comment's, has a signed address of the same file, which needs none.
+ */
+export async function signedGitHubImage(
+  { url, owner, repo, number }: GitHubTarget,
+  src: string,
+  commentId: unknown,
+  request: ApiRequest,
+): Promise<string | undefined> {
+  const fileId = /\/assets\/(?:\d+\/)?([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/.exec(
+    URL.parse(src, url.href)?.pathname ?? '',
+  )?.[1]
+  if (url.hostname !== 'github.com' || !fileId) return undefined
+  const isComment = typeof commentId === 'string' && /^\d+$/.test(commentId)
+  const { json } = await request(
+    `/${path`repos/${owner}/${repo}/issues`}/${isComment ? `comments/${commentId}` : number}`,
+  )
+  return textOf(recordOf(json)?.body_html)
+    ?.match(signedImages)
+    ?.map((address) => address.replaceAll('&amp;', '&'))
+    .find((address) => new URL(address).pathname.includes(fileId))
+}
+
 /** GitLab's web address of an upload takes no token, so the same file is asked of its API. */
 export function gitLabImagePlace(url: URL, projectPath: string, domain: string | undefined, src: string) {
   const [root, source] = [resolveApiRootForPath(url, projectPath, domain), URL.parse(src, `${url.origin}/`)]

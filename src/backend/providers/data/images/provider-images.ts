@@ -14,9 +14,16 @@ import {
 } from '#backend/providers/integrations/credentials/media.ts'
 import { createApiRequest, liesWithin, UpstreamStatusError } from '../comments/api-requests.ts'
 import type { ItemReadNeighbours } from '../comments/issue-comments.ts'
-import { imageSourceTargetFor, type ImageSourceTarget } from '../comments/item-targets.ts'
+import { imageSourceTargetFor, type GitHubTarget, type ImageSourceTarget } from '../comments/item-targets.ts'
 import type { ItemToken } from '../comments/item-tokens.ts'
-import { azureImagePlace, gitHubImagePlace, gitLabImagePlace, jiraImagePlace, type ImagePlace } from './image-places.ts'
+import {
+  azureImagePlace,
+  gitHubImagePlace,
+  gitLabImagePlace,
+  jiraImagePlace,
+  signedGitHubImage,
+  type ImagePlace,
+} from './image-places.ts'
 import { sniffImageType } from './sniff-image-type.ts'
 
 const nearby = new BlockList()
@@ -42,14 +49,15 @@ export function createProviderImages(
   const { logger, fetch, resolveToken, jiraApiBase, listProviders } = neighbours
 
   /** Hosts hand out files by a redirect to their storage. That is followed without the token, and only over TLS. */
-  async function download({ address, base }: ImagePlace, token: ItemToken): Promise<ProviderImage | null> {
+  async function download({ address, base }: ImagePlace, token?: ItemToken): Promise<ProviderImage | null> {
     const ownOrigin = new URL(base).origin
     async function send(next: string, headers: Record<string, string>) {
       const url = new URL(next)
       if (url.origin !== ownOrigin && (await isPrivateHost(url))) throw new UpstreamStatusError(403)
       return fetch(next, { headers, redirect: 'manual' })
     }
-    const outcome = await fetchAuthorizedMedia(send, address, { Authorization: token.authorization }, (url) => {
+    const credential: Record<string, string> = token ? { Authorization: token.authorization } : {}
+    const outcome = await fetchAuthorizedMedia(send, address, credential, (url) => {
       if (liesWithin(url, base)) return 'authed'
       return parseWebUrl(url.href) && (url.protocol === 'https:' || url.origin === ownOrigin) ? 'anonymous' : undefined
     })
@@ -76,16 +84,23 @@ export function createProviderImages(
     return base ? jiraImagePlace(target, base, createApiRequest(fetch, base, token), src) : undefined
   }
 
+  async function downloadSigned(target: GitHubTarget, token: ItemToken, src: string, commentId: unknown) {
+    const request = createApiRequest(fetch, 'https://api.github.com', token, {
+      Accept: 'application/vnd.github.html+json',
+    })
+    const address = await signedGitHubImage(target, src, commentId, request)
+    return address ? download({ address, base: new URL(address).origin }) : null
+  }
+
   /** A failure is not "no image": pages remember that answer. */
   async function readImage(
     providerId: ProviderId,
     url: URL,
-    locate: (token: ItemToken) => Promise<ImagePlace | undefined>,
+    read: (token: ItemToken) => Promise<ProviderImage | null>,
   ) {
     try {
       const token = await resolveToken(providerId, url)
-      const place = token && (await locate(token))
-      return token && place ? await download(place, token) : null
+      return token ? await read(token) : null
     } catch (err) {
       if (err instanceof UpstreamStatusError && err.refused) return null
       logger.warn('provider image read failed', { host: url.host, provider: providerId, err })
@@ -95,20 +110,25 @@ export function createProviderImages(
 
   return {
     async getProviderImage(this: void, request: unknown): Promise<ProviderImage | null> {
-      const { providerId, itemUrl, src } = recordOf(request) ?? {}
+      const { providerId, itemUrl, src, commentId } = recordOf(request) ?? {}
       if (!isProviderId(providerId) || typeof itemUrl !== 'string' || typeof src !== 'string') return null
       const target = imageSourceTargetFor(providerId, itemUrl)
-      return target ? readImage(providerId, target.url, (token) => findPlace(providerId, target, token, src)) : null
+      if (!target) return null
+      const image = await readImage(providerId, target.url, async (token) => {
+        const place = await findPlace(providerId, target, token, src)
+        return place ? download(place, token) : null
+      })
+      if (image || target.kind !== 'github' || providerId !== 'github') return image
+      return readImage(providerId, target.url, (token) => downloadSigned(target, token, src, commentId))
     },
 
     async getProviderAvatar(this: void, address: string): Promise<{ dataUrl: string } | null> {
       const url = parseWebUrl(address)
       const match = url && avatarPath.test(url.pathname) && matchProviderForMediaUrl(await listProviders(), address)
       if (!url || !match) return null
-      const image = await readImage(match.providerId, url, async ({ domain }) => ({
-        address: url.href,
-        base: domain ?? url.origin,
-      }))
+      const image = await readImage(match.providerId, url, (token) =>
+        download({ address: url.href, base: token.domain ?? url.origin }, token),
+      )
       return image && { dataUrl: `data:${image.mimeType};base64,${image.data}` }
     },
   }

@@ -191,3 +191,32 @@ test("an Azure DevOps attachment gets the token of its own organization, and ano
     `Basic ${btoa(':acme')}`,
   ])
 })
+
+test('a GitHub attachment that takes no token is read at the signed address in its own comment or item', async () => {
+  const github = new GitHubStandIn()
+  const storage = 'private-user-images.githubusercontent.com'
+  const { provider, hosts, connect } = await openProviderPage([
+    github,
+    { hostNames: [storage], handle: () => ({ body: png }) },
+  ])
+  await connect('github', 'github.com', github.addToken('ghp_ada', 'ada'))
+  const [inItem, inComment] = [crypto.randomUUID(), crypto.randomUUID()]
+  const rendered = (id: string) => ({
+    json: { body_html: `<img src="https://${storage}/1/2-${id}.png?jwt=j&amp;v=1">` },
+  })
+  hosts.intercept('user-attachments', { status: 404 })
+  hosts.intercept('/repos/ada/app/issues/7', rendered(inItem))
+  hosts.intercept('/repos/ada/app/issues/comments/5', rendered(inComment))
+  const read = (id: string, commentId?: string) =>
+    provider.getProviderImage({
+      providerId: 'github',
+      itemUrl: 'https://github.com/ada/app/issues/7',
+      src: `https://github.com/user-attachments/assets/${id}`,
+      commentId,
+    })
+  expect([await read(inItem), await read(inComment, '5'), await read(inComment, '../5')]).toEqual([image, image, null])
+  expect(hosts.requestsTo(storage).map(({ url, headers }) => [url.search, headers.authorization])).toEqual([
+    ['?jwt=j&v=1', undefined],
+    ['?jwt=j&v=1', undefined],
+  ])
+})
