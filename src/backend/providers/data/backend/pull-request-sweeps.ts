@@ -5,7 +5,7 @@ import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
 import type { PullRequestFilter } from '#common/providers/search-criteria.ts'
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 import type { SweepTargetReport } from '#backend/providers/integrations/reads/sweep.ts'
-import { createRepositoryReadCadence } from '../cadence/repository-cadence.ts'
+import { createRepositoryReadCadence, type RepositoryRead } from '../cadence/repository-cadence.ts'
 import { settleListCoverage } from '../records/list-coverage.ts'
 import { toPullRequestRows } from '../records/pull-request-rows.ts'
 import { asCarried, joinRows, pullRequestKind } from '../records/row-kinds.ts'
@@ -53,6 +53,8 @@ export function createPullRequestSweeps(
   { listReviewRepos, onTrackedPullRequests }: SweepNeighbours,
 ) {
   const cadence = createRepositoryReadCadence<PullRequest>({ kind: 'pr', lane: 'reviews', log: core.log })
+  /** By target: what the last read of its repositories met. A read in the background has no answer to say it in. */
+  let lastRepositoryReads = new Map<string, Pick<RepositoryRead<PullRequest>, 'warnings' | 'outcome'>>()
 
   async function sweepTarget(
     manager: IntegrationService,
@@ -85,8 +87,9 @@ export function createPullRequestSweeps(
     }
   }
 
-  const readRepositories = (manager: IntegrationService, target: ConnectionTarget, force: boolean) =>
-    core.quota.withScope(targetKey(target), () =>
+  async function readRepositories(manager: IntegrationService, target: ConnectionTarget, force: boolean) {
+    const begunWith = lastRepositoryReads
+    const read = await core.quota.withScope(targetKey(target), () =>
       cadence.read(target, {
         force,
         listRepos: () => listReviewRepos(target),
@@ -95,6 +98,21 @@ export function createPullRequestSweeps(
         mustWait: () => core.quota.deferral(targetKey(target), force) !== undefined,
       }),
     )
+    const hasReadNone = read.outcome !== 'ok' && !cadence.hasWholeRead(target)
+    begunWith.set(targetKey(target), { warnings: read.warnings, outcome: hasReadNone ? 'failed' : read.outcome })
+    return read
+  }
+
+  /** One repository that can't be read is only warned of: a gap would keep every closed pull request as a carried row. */
+  function withLastRepositoryRead(target: ConnectionTarget, swept: TargetSweep): TargetSweep {
+    const last = lastRepositoryReads.get(targetKey(target))
+    if (!last || last.outcome === 'ok' || swept.failedProviderIds) return swept
+    const gap = {
+      warnings: last.warnings,
+      ...coverageOfTarget(target, last.outcome === 'failed' ? 'incomplete' : 'ok'),
+    }
+    return { ...swept, ...joinAnswers([swept, gap]) }
+  }
 
   const rowsOfRepositories = ({ providerId }: ConnectionTarget, items: PullRequest[], carried: PullRequest[]) => [
     ...toPullRequestRows(items, providerId).rows,
@@ -148,7 +166,7 @@ export function createPullRequestSweeps(
       async ({ manager, targets, isCurrent }) => {
         const asked = targets.filter(({ providerId }) => admits?.(providerId) ?? true)
         const background: (() => Promise<void>)[] = []
-        const answers = await readEach(asked, (target) =>
+        const gatedAnswers = await readEach(asked, (target) =>
           core.gated<TargetSweep>(
             'pull request listing',
             target,
@@ -162,6 +180,10 @@ export function createPullRequestSweeps(
             },
             (warning) => ({ rows: [], warnings: [warning], ...coverageOfTarget(target, 'failed') }),
           ),
+        )
+        // Past the gate, which would take an old warning for a new refusal.
+        const answers = gatedAnswers.map((own, index) =>
+          repoReads === 'background' ? withLastRepositoryRead(asked[index]!, own) : own,
         )
         // Only once the snapshot is accepted is there something to merge their rows into.
         for (const track of background)
@@ -199,7 +221,10 @@ export function createPullRequestSweeps(
   }
 
   return {
-    resetCadence: cadence.reset,
+    resetCadence: (): void => {
+      cadence.reset()
+      lastRepositoryReads = new Map()
+    },
     sweepPullRequests: (force: boolean, admits: (providerId: ProviderId) => boolean) =>
       sweep({ feature: 'pr list', force, admits, repoReads: force ? 'forced' : 'background' }),
     sweepClosedPullRequests: (force: boolean) =>

@@ -131,6 +131,9 @@ export function createRepositoryReadCadence<Item extends DatedItem>({
 
   return {
     kept,
+    /** Whether the last read of any of its repositories went well. */
+    hasWholeRead: (target: ConnectionTarget): boolean =>
+      [...(connections.get(targetKey(target))?.states.values() ?? [])].some(({ gaps }) => gaps === 0),
     async read(target: ConnectionTarget, request: CadenceRequest<Item>): Promise<CadenceResult<Item>> {
       const key = targetKey(target)
       const connection = connections.getOrInsertComputed(key, () => ({ states: new Map() }))

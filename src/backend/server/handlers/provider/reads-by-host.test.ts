@@ -103,3 +103,24 @@ test('Bitbucket is paced, and a review in a repository that was not added follow
   await provider.refresh()
   expect((await listTitles()).sort()).toEqual(['Mine', 'New', 'Review'])
 })
+
+test('when the search for reviews fails in the background, the next Bitbucket list says that it has a gap', async () => {
+  const bitbucket = createBitbucketCloud()
+  bitbucket.addPullRequest('acme/app', { title: 'Mine' })
+  const { provider, connect, hosts, root } = await openProviderPage([bitbucket])
+  await connect('bitbucket', 'bitbucket.org', bitbucket.token)
+  const mend = hosts.intercept('/acme/app/pullrequests', { status: 400 })
+  const sweep = () =>
+    root.providerData.reads.listAllPullRequestsComplete({ forceRefresh: true, readPacedProviders: true })
+  await vi.waitFor(async () =>
+    expect(await sweep()).toMatchObject({
+      pullRequests: { length: 1 },
+      incompleteProviderIds: ['bitbucket'],
+      warnings: [{ providerId: 'bitbucket' }],
+    }),
+  )
+  mend()
+  await provider.retryFailedPullRequests()
+  const mended = await sweep()
+  expect([mended.incompleteProviderIds, mended.warnings]).toEqual([undefined, []])
+})
