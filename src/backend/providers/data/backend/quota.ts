@@ -24,6 +24,8 @@ export interface RequestQuota {
 }
 
 const reservedShare = 0.1
+/** A spent connection sends nothing that could correct a reset time from a wrong clock. */
+const longestWindowSeconds = 3600
 
 export function createRequestQuota(): RequestQuota {
   const scope = new AsyncLocalStorage<string>()
@@ -33,8 +35,11 @@ export function createRequestQuota(): RequestQuota {
     withScope: (connectionKey, run) => scope.run(connectionKey, run),
     observe: (observation) => {
       const connectionKey = scope.getStore()
-      if (connectionKey)
-        observed.getOrInsertComputed(connectionKey, () => new Map()).set(observation.resource, observation)
+      if (!connectionKey) return
+      const resetAt = Math.min(observation.resetAt, Date.now() / 1000 + longestWindowSeconds)
+      observed
+        .getOrInsertComputed(connectionKey, () => new Map())
+        .set(observation.resource, { ...observation, resetAt })
     },
     deferral(connectionKey, force) {
       const running = [...(observed.get(connectionKey)?.values() ?? [])].filter(

@@ -45,6 +45,7 @@ export function createItemStore(store: CredentialScopedStore, onEvict: (key: str
   return {
     flush,
     get: (key: string) => entries().get(key),
+    findNewest: (test: (entry: StoredEntry<Item>) => boolean) => [...entries().values()].findLast(test),
     record(key: string, value: Item | null): void {
       const all = entries()
       all.delete(key)

@@ -164,7 +164,10 @@ export function createPointReads({
         const issue = lookup && (await getIssue(lookup))
         return issue && { providerId, issue }
       },
-      /** The issue that a task is started for. Every read of a single issue is a full one. */
+      /**
+       * The issue that a task is started for. Every read of a single issue is a full one, and `forceRefresh` passes every
+       * cache. With `cachedOnly` any copy of the issue will do, however it was asked for.
+       */
       async readIssueForLaunch(
         providerId: ProviderId,
         url: string,
@@ -172,7 +175,17 @@ export function createPointReads({
       ): Promise<ProviderIssue | undefined> {
         const lookup = issueLookupOf(providerId, url)
         if (!lookup && options.requireAnswer) throw new IdentityUnavailableError(providerId)
-        return lookup && getIssue(lookup, options)
+        if (!lookup || !options.cachedOnly) return lookup && getIssue(lookup, options)
+        const [ownKey, urlKey] = [issueLookupKey(lookup), linkUrlKey(url, 'issue')]
+        const copy = items.findNewest(
+          ({ key, value }) =>
+            key === ownKey ||
+            (key.startsWith(`issue:${providerId}:`) &&
+              !!value &&
+              'url' in value &&
+              linkUrlKey(value.url, 'issue') === urlKey),
+        )
+        return (copy?.value ?? undefined) as ProviderIssue | undefined
       },
     },
   }

@@ -44,6 +44,22 @@ describe.each([undefined, 'https://git.example.com'])('pull requests on %s', (or
     expect(github.faults).toEqual([])
   })
 
+  test('a pull request is opened once, and is in the next list', async () => {
+    const { provider, github, target } = await start(origin)
+    const countOpen = async () => (await provider.listAllPullRequests()).pullRequests.length
+    expect(await countOpen()).toBe(1)
+    github.addCommit('ada/app', { branch: 'topic' })
+    const capability = await provider.getPullRequestCreateCapability(target)
+    if (!capability.ok) throw new Error(capability.reason)
+    const branches = { headRef: 'topic', baseRef: 'main', expectedRepositoryId: capability.repositoryId }
+    const create = { ...target, ...branches, action: 'create', title: 'New' } as const
+
+    expect(await provider.writePullRequest({ ...create, expectedRepositoryId: 'R_other' })).toMatchObject({ ok: false })
+    expect(await provider.writePullRequest(create)).toMatchObject({ ok: true, pullRequest: { title: 'New' } })
+    expect(await provider.writePullRequest(create)).toMatchObject({ ok: false })
+    expect([await countOpen(), github.faults]).toEqual([2, []])
+  })
+
   test('a write whose answer is lost is not sent again', async () => {
     const { provider, hosts, merge } = await start(origin)
     hosts.intercept('mutation ', 'cut-after')

@@ -1,0 +1,64 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { openProviderPage } from './testing/provider-page.ts'
+
+async function start() {
+  const github = new GitHubStandIn()
+  const page = await openProviderPage([github])
+  await page.connect('github', 'github.com', github.addToken('ghp_ada', 'ada'))
+  return { ...page, github, reads: page.root.providerData.reads }
+}
+
+function passTime(ms: number) {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + ms, shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+}
+
+test('the last of a quota is kept for what the person asks, and a spent one stops the connection for an hour at most', async () => {
+  const { provider, github, hosts, root, reads } = await start()
+  using repository = await createRepository()
+  await repository.git('remote', 'add', 'origin', 'git@github.com:ada/app.git')
+  vi.spyOn(root.db, 'getRepos').mockReturnValue([{ path: repository.path, trusted: true } as never])
+  github.addPullRequest('ada/app', { author: 'ada', updatedAt: new Date().toISOString() })
+  github.rateLimitReset = Date.now()
+  expect(await provider.listRepoPullRequests()).toMatchObject({ pullRequests: { length: 1 } })
+
+  github.remainingRequests = 100
+  await reads.listAllPullRequestsComplete()
+  let sent = hosts.requests.length
+  expect(await provider.listRepoPullRequests({ updatedWithinDays: 30 })).toMatchObject({
+    pullRequests: [{ carried: true }],
+    incompleteProviderIds: ['github'],
+  })
+  expect(hosts.requests).toHaveLength(sent)
+  await provider.refreshRepoList('pullRequests')
+  github.remainingRequests = 1
+  expect((await provider.listRepoPullRequests()).fetchFailed).toBeFalsy()
+
+  sent = hosts.requests.length
+  const sweep = () => reads.listAllPullRequestsComplete({ forceRefresh: true, forceSync: true })
+  expect(await sweep()).toMatchObject({ carriedPullRequests: { length: 1 }, warnings: [{ kind: 'rate-limit' }] })
+  expect(hosts.requests).toHaveLength(sent)
+
+  github.remainingRequests = 5000
+  passTime(3_601_000)
+  expect(await sweep()).toMatchObject({ pullRequests: { length: 1 }, warnings: [] })
+})
+
+test('a launch reads its issue afresh, and without the host has the copy that a page read', async () => {
+  const { provider, github, hosts, reads } = await start()
+  const issue = github.addIssue('ada/app', { title: 'Old', body: 'All of it' })
+  const url = `https://github.com/ada/app/issues/${issue.number}`
+  const fresh = () => reads.readIssueForLaunch('github', url, { forceRefresh: true, requireAnswer: true })
+  const kept = () => reads.readIssueForLaunch('github', url, { cachedOnly: true })
+  await provider.getIssue({ providerId: 'github', org: 'ada', repo: 'app', identifier: String(issue.number) })
+
+  hosts.intercept('api.github.com', { status: 400 }, { times: 1 })
+  await expect(fresh()).rejects.toMatchObject({ code: 'provider_read_failed' })
+  expect(await kept()).toMatchObject({ title: 'Old' })
+  issue.title = 'New'
+  expect(await fresh()).toMatchObject({ title: 'New', description: 'All of it' })
+  github.deleteIssue(issue)
+  expect([await fresh(), await kept()]).toEqual([undefined, undefined])
+})
