@@ -84,6 +84,8 @@ const waiting = [
   'src/common/insights/query-request.ts',
   'src/common/orbiter/spawn-frames.ts',
   'src/common/records/{connection-target,speech-model,workspace-target}.ts',
+  'src/backend/foundation/utilities/folder-files.ts',
+  'src/common/repositories/display-names.ts',
   // For the desktop and its settings.
   'src/backend/contract/hotkeys/terminal-routing.ts',
   'src/backend/contract/settings/{agent-keys,catalog,notifications}.ts',

@@ -38,7 +38,14 @@ import { createProviderData, type ProviderData } from './providers/provider-data
 import { createProviderServices } from './providers/provider-services.ts'
 import { createMcpListener } from './mcp/mcp-listener.ts'
 import { followMessageLanguage } from './providers/message-language.ts'
-import { noBranchSync, noLinkSnapshots, noPullRequestFacts, noPushWatcher, noTelemetry } from './stand-ins.ts'
+import {
+  noBranchSync,
+  noLinkSnapshots,
+  noPullRequestFacts,
+  noPushWatcher,
+  noTelemetry,
+  noTerminalAgentProcesses,
+} from './stand-ins.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
@@ -152,6 +159,7 @@ export function createServices(context: ServiceContext) {
     orbiters: orbiterInstallation,
     profileId: context.orbiterRuntime.installId,
     places: createStoredPlaces(db),
+    localProcesses: noTerminalAgentProcesses,
     track: (event, data) => telemetry.track(event, data),
   })
   onRelease(() => terminal.disposeTerminals())

@@ -160,3 +160,12 @@ export const noQuotaHoldTracking: ChatObservers['onQuotaHoldChange'] = () => {}
 
 /** Nobody follows the agent programs that an agent starts. */
 export const noSubagentRunTracking: ChatObservers['onSubagentRunEnded'] = () => {}
+
+/** No agent runs in a terminal, so no terminal's process needs a record. */
+export const noTerminalAgentProcesses = { onSpawned() {}, onTerminated() {} }
+
+/** Nobody follows the transcripts of agent programs. */
+export const noTailedTranscript = (): undefined => undefined
+
+/** The insights know chats only, and no agent's own folder. */
+export const noTerminalInsights = { terminals: undefined, readSubagents: undefined, agentConfigDir: () => null }

@@ -6,6 +6,7 @@ import { openInsights, type Insights } from '#backend/storage/insights/insights.
 import { createTranscriptSearchService } from '#backend/storage/search/search-service.ts'
 import type { TranscriptSearch } from '#backend/storage/search/transcript-search.ts'
 import type { ServiceContext } from '../services.ts'
+import { noTailedTranscript, noTerminalInsights } from '../stand-ins.ts'
 
 const retention = settings['insights.retention-days']
 
@@ -22,13 +23,13 @@ export function createTranscriptServices(
       const locate = launching.getAdapterMap().get(adapterId)?.externalTranscripts?.locate
       return locate && { locate }
     },
-    // Nobody follows the transcripts of agent programs yet.
-    tailedPath: () => undefined,
+    tailedPath: noTailedTranscript,
   })
   onRelease(() => search.close())
   const insights = openInsights({
     ...shared,
     logger: logger.child('insights'),
+    ...noTerminalInsights,
     retentionDays: () => Number(db.getSettingParsed(retention.key) ?? retention.defaultValue),
   })
   onRelease(() => insights.close())

@@ -37,10 +37,10 @@ export interface InsightsOptions {
   logger: ScopedLogger
   enabled?: boolean
   retentionDays: () => number
-  /** Without it, only chat sessions are counted. */
-  terminals?: TerminalSessions
-  readSubagents?: SubagentReader
-  agentConfigDir?: (adapterId: string) => string | null
+  /** Undefined counts chat sessions only. */
+  terminals: TerminalSessions | undefined
+  readSubagents: SubagentReader | undefined
+  agentConfigDir: (adapterId: string) => string | null
   now?: () => number
 }
 

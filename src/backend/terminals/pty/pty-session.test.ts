@@ -10,7 +10,13 @@ function openSession(options: Partial<PtySessionOptions> & { command: string }, 
   const session = new PtySession(
     { worktreePath: process.cwd(), worktreeId: 'w', repoId: 'r', taskId: null, ...options },
     {
-      callbacks: { onData: (_id, data) => void (output += data), onExit },
+      callbacks: {
+        onProcessSpawned() {},
+        onProcessTerminated() {},
+        onKillStalled() {},
+        onData: (_id, data) => void (output += data),
+        onExit,
+      },
       logger: createRecordingLogger().logger,
       timing,
     },

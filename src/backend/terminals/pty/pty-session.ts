@@ -63,10 +63,10 @@ export interface PtySessionCallbacks {
   onData(terminalId: string, data: string): void
   onExit(terminalId: string, exitCode: number | null, exitSignal: string | null): void
   /** A process of the terminal became known. */
-  onProcessSpawned?(pid: number): void
-  onProcessTerminated?(pid: number): void
+  onProcessSpawned(pid: number): void
+  onProcessTerminated(pid: number): void
   /** A kill brought no exit in time. */
-  onKillStalled?(): void
+  onKillStalled(): void
 }
 
 /** The shell runs, or may run, but nobody can say under which process id. */
@@ -263,7 +263,7 @@ export class PtySession implements ViewedTerminal {
     if (this.#pid !== null) return true
     this.#pid = this.#pty?.pid ?? null
     if (this.#pid === null) return false
-    this.#context.callbacks.onProcessSpawned?.(this.#pid)
+    this.#context.callbacks.onProcessSpawned(this.#pid)
     this.#settleStart()
     return true
   }
@@ -313,7 +313,7 @@ export class PtySession implements ViewedTerminal {
     this.#pty = null
     clearTimeout(this.#escalation)
     clearTimeout(this.#abandon)
-    if (pid !== null) this.#context.callbacks.onProcessTerminated?.(pid)
+    if (pid !== null) this.#context.callbacks.onProcessTerminated(pid)
     this.#context.callbacks.onExit(this.id, code, signal)
   }
 
@@ -341,7 +341,7 @@ export class PtySession implements ViewedTerminal {
   #armAbandon(): void {
     clearTimeout(this.#abandon)
     this.#abandon = setTimeout(() => {
-      if (!this.exited) this.#context.callbacks.onKillStalled?.()
+      if (!this.exited) this.#context.callbacks.onKillStalled()
     }, this.#timing.abandonMs).unref()
   }
 }

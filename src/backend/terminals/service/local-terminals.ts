@@ -49,16 +49,24 @@ export interface LocalTerminals {
 /** In place of a worktree, a repository and a task: no other terminal may look as if it belonged there. */
 const privatePlace = { worktreeId: 'private', repoId: 'private', taskId: null }
 
+/** Hears of the programs of terminals that run as our own children, so that none outlives a crash unnoticed. */
+export interface LocalTerminalProcesses {
+  onSpawned(terminal: PtySession, pid: number): void
+  onTerminated(pid: number): void
+}
+
 export function createLocalTerminals({
   live,
   logger,
   onExit,
   onKillStalled,
+  processes,
 }: {
   live: LiveTerminals
   logger: ScopedLogger
   onExit: (terminal: PtySession) => void
   onKillStalled: (terminal: PtySession) => void
+  processes: LocalTerminalProcesses
 }): LocalTerminals {
   const privateTerminals = new Set<PtySession>()
   const describeLaunch = () => ({ environment: environmentForContext('shell') })
@@ -71,6 +79,8 @@ export function createLocalTerminals({
         onData: (terminalId, data) => live.takeOutput(terminalId, filterOutput(data)),
         onExit: () => onExit(terminal),
         onKillStalled: () => onKillStalled(terminal),
+        onProcessSpawned: (pid) => processes.onSpawned(terminal, pid),
+        onProcessTerminated: (pid) => processes.onTerminated(pid),
       },
     })
     return terminal
@@ -115,6 +125,8 @@ export function createLocalTerminals({
               resolve({ exitCode, signal })
             },
             onKillStalled: () => resolve({ exitCode: null, signal: null }),
+            onProcessSpawned: (pid) => processes.onSpawned(terminal, pid),
+            onProcessTerminated: (pid) => processes.onTerminated(pid),
           },
         },
       )

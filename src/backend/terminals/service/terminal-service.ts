@@ -22,7 +22,7 @@ import { watchShellReturn } from './foreground/shell-return.ts'
 import { createHostedTerminals } from './hosted-terminals.ts'
 import type { LiveTerminal } from './live-terminal.ts'
 import { createLiveTerminals } from './live-terminals.ts'
-import { createLocalTerminals, type LocalTerminals } from './local-terminals.ts'
+import { type LocalTerminalProcesses, createLocalTerminals, type LocalTerminals } from './local-terminals.ts'
 import { createPersistentShells, isPersistentShell, type RecoveredCommandTerminal } from './persistent-shells.ts'
 import { shellNameOf } from './shell-quoting.ts'
 import { createTerminalStarting, type TerminalStarting } from './start-terminal.ts'
@@ -101,6 +101,7 @@ export interface TerminalServiceOptions {
   /** Names the data folder. */
   profileId: string
   places: FolderSources['places']
+  localProcesses: LocalTerminalProcesses
   track: (event: UsageEventName, data: UsageEventData) => void
 }
 
@@ -157,6 +158,7 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     live,
     logger,
     onExit: noteExit,
+    processes: options.localProcesses,
     onKillStalled: (terminal) => closing.settleUnconfirmedClose(terminal),
   })
   const keepExit: typeof exitScreens.keepExitedScreen = async (terminal, exit) => {

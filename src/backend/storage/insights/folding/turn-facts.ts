@@ -12,6 +12,9 @@ export interface TurnFacts {
   interrupted?: boolean
   /** The slash command that a prompt called. */
   command?: string
+  /** The record before that of the command; a command that ran without the model follows a `localCaveatId`. */
+  commandAfter?: string
+  localCaveatId?: string
   contextLoads?: { category: string; chars: number; callId?: string; skill?: string }[]
   toolResults?: { callId: string; chars: number }[]
   toolFailure?: { callId: string; kind: string }

@@ -48,6 +48,9 @@ export function openTestInsights(options: Partial<InsightsOptions> = {}): TestIn
   const terminals = createTestTerminals(pathOf, hookSpan)
   const open = (changes: Partial<InsightsOptions> = {}) =>
     openInsights({
+      terminals: undefined,
+      readSubagents: undefined,
+      agentConfigDir: () => null,
       dataFolder: folder.path,
       appDatabasePath,
       database,

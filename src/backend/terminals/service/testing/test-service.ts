@@ -13,6 +13,7 @@ export function createTestTerminals(options: Partial<TerminalServiceOptions> = {
   const build = () =>
     createTerminalService({
       track() {},
+      localProcesses: { onSpawned() {}, onTerminated() {} },
       db,
       events,
       logger,

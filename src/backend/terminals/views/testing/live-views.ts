@@ -24,6 +24,9 @@ export async function openLiveTerminal(
     { worktreePath: process.cwd(), worktreeId: '', repoId: '', taskId: null, ...options },
     {
       callbacks: {
+        onProcessSpawned() {},
+        onProcessTerminated() {},
+        onKillStalled() {},
         onData(id, data) {
           const frame = state.recordOutput(id, data)
           for (const [connectionId, view] of views) {
