@@ -48,7 +48,6 @@ export function openTestInsights(options: Partial<InsightsOptions> = {}): TestIn
   const terminals = createTestTerminals(pathOf, hookSpan)
   const open = (changes: Partial<InsightsOptions> = {}) =>
     openInsights({
-      terminals: undefined,
       readSubagents: undefined,
       agentConfigDir: () => null,
       dataFolder: folder.path,
