@@ -44,9 +44,13 @@ const waiting = [
   'src/backend/git/{errors/working-tree-errors,providers/commits/contributor,providers/diff/file-diffs}.ts',
   // For named agents, their accounts and agents in terminals.
   'src/backend/agents/adapters/mcp/{json-mcp-support,workspace-server-names}.ts',
-  'src/backend/agents/adapters/shared/{application-root,json-settings-file,linked-worktree,qm-tool}.ts',
-  'src/backend/agents/adapters/shared/{subagent-tasks,symbolic-links,watch-failures}.ts',
-  'src/backend/agents/launch/{auth-methods,launch-errors,terminal-mode}.ts',
+  'src/backend/agents/adapters/shared/{application-root,json-settings-file,qm-tool,watch-failures}.ts',
+  'src/backend/agents/adapters/claude-code/config/{account-sync,plugin-servers}.ts',
+  'src/backend/agents/adapters/claude-code/terminal/{permission-answer,settings-link}.ts',
+  'src/backend/agents/adapters/claude-code/transcripts/{prompt-cache,skip-json,stored-conversations}.ts',
+  'src/backend/agents/adapters/claude-code/transcripts/tools/tool-errors.ts',
+  'src/backend/agents/adapters/claude-code/usage/{plan-usage,redeem}.ts',
+  'src/backend/agents/launch/{auth-methods,launch-errors,terminal-command,terminal-mode}.ts',
   'src/backend/agents/launch/discovery/install-folders.ts',
   'src/backend/agents/sessions/acp/session-announcement.ts',
   'src/backend/agents/sessions/approvals/approval-summary.ts',
@@ -178,8 +182,8 @@ export default {
   entry: [...[...programs, ...waiting].map((pattern) => `${pattern}!`), '!**/*.test.*!'],
   project: ['src/**/*.{ts,tsx}!', '!**/testing/**!', '!**/*.test.*!'],
   ignoreExportsUsedInFile: true,
-  // Style sheets import them.
-  ignoreDependencies: ['@fontsource-variable/inter', '@fontsource-variable/jetbrains-mono'],
+  // Style sheets import the fonts, and `overrides` names the empty package.
+  ignoreDependencies: ['no-program', '@fontsource-variable/inter', '@fontsource-variable/jetbrains-mono'],
   // The registry of query keys is also the table of recoveries, under that name.
   exclude: ['duplicates'],
 } satisfies KnipConfig

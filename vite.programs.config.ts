@@ -6,11 +6,14 @@ import { buildHostScript, hostScriptFile } from './scripts/build/host-script.ts'
 /** Packages that load a binary lying beside their own files, and so have to stay where they are. */
 const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring', '@parcel/watcher']
 
+/** Bridges to agent programs read files of their own packages too. */
+const bridgePackages = ['@agentclientprotocol/claude-agent-acp', '@anthropic-ai/claude-agent-sdk']
+
 /** The main program, the server, and every worker and helper that they start by file. */
 export default defineConfig({
   publicDir: false,
   plugins: [lightHttp(), hostScript()],
-  ssr: { noExternal: true, external: nativePackages },
+  ssr: { noExternal: true, external: [...nativePackages, ...bridgePackages] },
   build: {
     ssr: true,
     target: 'esnext',

@@ -5,11 +5,31 @@ export interface UsageSnapshot {
   fetchedAt: number
   windows: UsageWindow[]
   /** Credits that set a used-up window back to zero. */
-  resetCredits?: { availableCount: number; credits: { id: string; expiresAt?: number | null }[] }
+  resetCredits?: { availableCount: number; credits: ResetCredit[] }
   extraUsage?: { usedCredits: number | null; monthlyLimit: number | null }
   planBalance?: UsageBalance
   usedCredits?: number
   quotaExhausted?: { resetAt: number | null }
+}
+
+export interface ResetCredit {
+  id: string
+  expiresAt?: number | null
+  /** The windows that it sets back. */
+  refills?: string[]
+  count?: number
+  /** It may only be used at a limit. */
+  needsLimit?: boolean
+  atLimit?: boolean
+  redeemableNow?: boolean
+}
+
+/** What a live session answers, with what it left unsaid: only that is kept of an earlier snapshot. */
+export interface UsageReading {
+  snapshot: UsageSnapshot
+  modelWindowsKnown: boolean
+  extraUsageKnown?: false
+  resetCreditCount?: number
 }
 
 export interface UsageBalance {

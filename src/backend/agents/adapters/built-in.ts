@@ -1,8 +1,11 @@
 import type { AdapterFactory } from './adapter-host.ts'
 import type { AgentAdapterId } from './agent-adapter.ts'
+import { createClaudeCodeAdapter } from './claude-code/claude-code.ts'
 
 /** The agents that Orvane knows by name, in the order in which they are shown. */
-const builtInAgents: Readonly<Record<AgentAdapterId, AdapterFactory>> = {}
+const builtInAgents: Readonly<Record<AgentAdapterId, AdapterFactory>> = {
+  'claude-code': createClaudeCodeAdapter,
+}
 
 /**
  * All of them, unless `ORVANE_AGENTS` lists ids. Tests set it to `none`, so that they never start a program or read a

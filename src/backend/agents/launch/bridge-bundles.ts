@@ -1,18 +1,21 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { entryFile } from '#backend/foundation/entries.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** A program of its own that speaks the Agent Client Protocol for an agent which doesn't. */
 export interface BridgeSource {
-  /** The package that holds it. */
+  /** The package that holds it, or the address of our own entry to that package. */
   module: string
   /** Its file in a staged runtime. */
   file: string
 }
 
 /** By bridge id. */
-export const bridgeSources: Readonly<Record<string, BridgeSource>> = {}
+export const bridgeSources: Readonly<Record<string, BridgeSource>> = {
+  'claude-code': { module: pathToFileURL(entryFile('claude-bridge')).href, file: 'claude-bridge.js' },
+}
 
 /** Where an installed Orvane keeps the scripts that agents run; a development run has none. */
 export interface StagedRuntime {

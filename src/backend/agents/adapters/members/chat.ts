@@ -1,5 +1,5 @@
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
-import type { RateLimitReading, UsageSnapshot } from '#common/agents/usage.ts'
+import type { UsageReading, RateLimitReading } from '#common/agents/usage.ts'
 import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SubagentLinkBeat } from '#backend/agents/sessions/acp/session-announcement.ts'
@@ -39,7 +39,7 @@ export interface ChatMembers {
   idleCompactionState?: SessionQuestion<{ compacting: boolean; scheduledUntil: number | null }>
   /** `pending` is null when the agent cannot tell. */
   scheduledWork?: SessionQuestion<{ pending: number | null }>
-  sessionPlanUsage?: SessionQuestion<UsageSnapshot | null>
+  sessionPlanUsage?: SessionQuestion<UsageReading | null>
   planReview?: PlanReview
   /** Whether the program itself trusts a folder. */
   terminalFolderTrusted?: (env: Environment, folder: string) => boolean

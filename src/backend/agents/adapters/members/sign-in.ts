@@ -1,4 +1,5 @@
 import type { AdvertisedAuthMethod, AdvertisedAuthVariable, AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
+import type { AgentAuthMethod } from '#common/records/agent-auth-method.ts'
 import type { Environment } from '../agent-adapter.ts'
 
 /** `accountId` is null for the program's own login. */
@@ -26,6 +27,14 @@ export interface SignInMembers {
   /** By the id of a method that the agent handles itself: what the user is asked for. */
   agentAuthInputs?: Readonly<Record<string, { vars: AdvertisedAuthVariable[] }>>
   describeAuthMethod?: (method: AdvertisedAuthMethod) => Partial<AuthMethodDescriptor> | null
+  /** Between the form of a method and the environment that is stored. Both answer null for a method that has none. */
+  signInForm?: {
+    /** Fails with a sentence for the user. `local` is false for a form from another computer. */
+    build(methodId: string, values: Environment, stored: Environment, local: boolean): Environment | null
+    read(methodId: string, stored: Environment): { values: Environment; storedSecrets: string[] } | null
+  }
+  /** Explains a refused model. `names` are the variables that the account itself sets. */
+  detectModelRoute?: (env: Environment, names: ReadonlySet<string>) => AgentAuthMethod | null
 }
 
 export interface AuthState {

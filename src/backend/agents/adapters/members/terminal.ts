@@ -55,7 +55,18 @@ export interface TerminalMembers {
   /** Undefined when the program cannot tell. */
   terminalListSessionIds?: (launch: ProgramLaunch) => Promise<string[] | undefined>
   /** Hands a conversation that runs in the background to a terminal. */
-  backgroundAttach?: unknown
+  backgroundAttach?: {
+    find(conversationId: string, env: Environment): Promise<LiveSessionVerdict>
+    /** Null when the list of any account cannot be read. */
+    list(
+      accounts: readonly { accountId: string | null; env: Environment }[],
+    ): Promise<(LiveSession & { accountId: string | null })[] | null>
+    attachArgs(handle: string): string[]
+  }
+  /** Spares the program's own question. Only for a folder that the person trusts in Orvane. */
+  markFolderTrusted?: (env: Environment, folder: string) => Promise<{ outcome: string }>
+  /** What an administrator lets a launch bring along; with `refusedBy`, not even settings. Without it, anything. */
+  readSideLoadPolicy?: (env: Environment) => Promise<{ refusedBy: string | null; hooks: boolean; plugins: boolean }>
 
   terminalAddDirArgs?: (folders: readonly string[]) => string[]
   terminalSystemPromptFileArgs?: (path: string) => string[]
@@ -74,6 +85,20 @@ export interface TerminalMembers {
     env: Environment
   }) => Promise<{ amount: number; currency: string } | undefined>
 }
+
+/** A conversation that a process of the program runs now. */
+export interface LiveSession {
+  sessionId: string
+  pid: number
+  cwd: string
+  status: 'idle' | 'busy'
+  kind: 'background' | 'interactive'
+  name: string | null
+  /** Milliseconds; 0 when unknown. */
+  startedAt: number
+}
+
+export type LiveSessionVerdict = { status: 'live'; attachHandle: string } | { status: 'not-live' | 'unreadable' }
 
 export interface TerminalEnvLaunch {
   cwd: string

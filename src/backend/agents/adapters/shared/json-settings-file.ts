@@ -5,6 +5,7 @@ import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { resolveSymbolicLinks } from './symbolic-links.ts'
+import { replaceFile } from './write-if-changed.ts'
 
 export interface JsonFileOptions {
   /** Of a file that is written. */
@@ -64,16 +65,4 @@ function parseFile(path: string, text: string, { jsonc = false }: Pick<JsonFileO
   const file: unknown = parse(text, errors, { disallowComments: !jsonc, allowTrailingComma: jsonc })
   if (errors.length > 0 || !isRecord(file)) throw new Error(`${path} is not valid JSON. Correct it, then try again.`)
   return file
-}
-
-async function replaceFile(path: string, text: string, mode: number): Promise<void> {
-  const partial = `${path}.${process.pid}.tmp`
-  await mkdir(dirname(path), { recursive: true })
-  try {
-    await writeFile(partial, text, { mode, flag: 'wx' })
-    await rename(partial, path)
-  } catch (err) {
-    await rm(partial, { force: true })
-    throw err
-  }
 }

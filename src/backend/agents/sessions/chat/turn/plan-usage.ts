@@ -1,4 +1,4 @@
-import type { UsageSnapshot } from '#common/agents/usage.ts'
+import type { UsageReading } from '#common/agents/usage.ts'
 import { recordOf } from '#common/json/read.ts'
 import { rpcCodes } from '#common/json/rpc-codes.ts'
 import { isOver } from '../stream.ts'
@@ -7,7 +7,7 @@ import { within } from '../within.ts'
 
 export type PlanUsageReading =
   | { kind: 'unsupported' | 'failed' | 'unreadable' | 'none' }
-  | { kind: 'reading'; reading: UsageSnapshot }
+  | { kind: 'reading'; reading: UsageReading }
 
 /** Asks the agent how much of its account's plan is used. */
 export async function readPlanUsage(session: ChatSession): Promise<PlanUsageReading> {
@@ -27,7 +27,7 @@ export async function readPlanUsage(session: ChatSession): Promise<PlanUsageRead
     session.planUsageUnsupported = true
     return { kind: 'unsupported' }
   }
-  let reading: UsageSnapshot | null | undefined
+  let reading: UsageReading | null | undefined
   try {
     reading = question.parse(answer)
   } catch {

@@ -1,6 +1,6 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { isOver } from '#backend/agents/sessions/chat/stream.ts'
-import type { UsageSnapshot } from '#common/agents/usage.ts'
+import type { UsageReading } from '#common/agents/usage.ts'
 import { slotOf } from './account-hold.ts'
 import type { LimitsRoom } from './limits-room.ts'
 
@@ -8,7 +8,7 @@ import type { LimitsRoom } from './limits-room.ts'
 const maxAsked = 3
 
 export interface AccountUsageReading {
-  reading: UsageSnapshot | null
+  reading: UsageReading | null
   /** Some agent gave an answer that makes no sense. */
   unreadable: boolean
 }

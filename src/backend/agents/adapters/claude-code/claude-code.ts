@@ -1,0 +1,132 @@
+import { claudeBridgeMethods } from '#common/agents/claude-bridge.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
+import { AgentNotInstalledError } from '#backend/agents/launch/launch-errors.ts'
+import type { AdapterHost } from '../adapter-host.ts'
+import type { AgentAdapter, Environment } from '../agent-adapter.ts'
+import { completeSubagentTask } from '../shared/subagent-tasks.ts'
+import { readClaudeConfig } from './config/config-file.ts'
+import { forkAtMessage } from './fork.ts'
+import { claudeCodeId as id, claudeConfigDir } from './home.ts'
+import { forwardedMessageMethod, forwardedMessages, readHostNotification } from './host-messages.ts'
+import { fitSettingsToCap, modeLevels, planReview } from './modes.ts'
+import { readClaudeSignInStatus } from './program.ts'
+import { buildSignInEnvironment, readSignInFields } from './sign-in/form.ts'
+import { detectModelRoute, hasSignInVariables, signInEntries } from './sign-in/methods.ts'
+import { terminalMembers } from './terminal/members.ts'
+import { toolCallAnswerState } from './transcripts/checks.ts'
+import { listStoredSessionIds, locateInRoot, locateSubagentTranscripts, probeTranscript } from './transcripts/locate.ts'
+import { promptCacheEventOf } from './transcripts/prompt-cache.ts'
+import {
+  findExternalSession,
+  listExternalSessions,
+  listExternalSessionsShallow,
+} from './transcripts/stored-conversations.ts'
+import { ClaudeTitleFold, forgetTitles } from './transcripts/titles.ts'
+import { replayTranscript, translateLine } from './transcripts/translate-line.ts'
+import { observationOf, turnFactsOf } from './transcripts/turn-facts.ts'
+import { parsePlanUsage } from './usage/plan-usage.ts'
+
+const name = 'Claude Code'
+const npm = { command: 'npm', args: ['install', '--global', '@anthropic-ai/claude-code'] }
+
+export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
+  const findProgram = () => host.resolveProgram(adapter)
+  const rootOf = (accountId: string | null) => claudeConfigDir(host.accountEnv(id, accountId))
+  const signInState = async (env: Environment) =>
+    hasSignInVariables(env) || (await readClaudeSignInStatus(findProgram, env)).loggedIn
+  const isSignedIn = async (env: Environment) => (await signInState(env)) === true
+
+  const adapter: AgentAdapter = {
+    id,
+    name,
+    command: 'claude',
+    args: [],
+    bridge: id,
+    prepareBridgeEnv() {
+      const program = findProgram()
+      if (program) return { ...program.env, CLAUDE_CODE_EXECUTABLE: program.path }
+      const advice = `Install it with "npm ${npm.args.join(' ')}", then try again.`
+      throw new AgentNotInstalledError(id, name, `${name} was not found on this computer. ${advice}`)
+    },
+
+    acpSessionMeta({ settings: given, env, orgModeCap }) {
+      const settings = fitSettingsToCap(given, orgModeCap)
+      const options = { ...(Object.keys(settings).length > 0 && { settings }), ...(env && { env }) }
+      return { claudeCode: { emitRawSDKMessages: forwardedMessages, options } }
+    },
+    acpExtensions: { notifications: { [forwardedMessageMethod]: readHostNotification }, requests: {} },
+    acpPromptUsage: 'turn-total',
+    acpSleepHostProcesses: [{ name: 'claude' }],
+    reportsHostTurnState: true,
+    instructionsReachModel: true,
+    subagentLifecycle: {
+      handleLifecycleMessage: (held, message) => completeSubagentTask(held as Map<string, string>, message),
+    },
+    subagentRelay: {
+      resolve: 'bridge-background',
+      stop: 'bridge',
+      forwardInstruction: (text) => `Send it to that sub-agent with the SendMessage tool, word for word:\n${text}`,
+    },
+    sessionPlanUsage: { extMethod: claudeBridgeMethods.usage, parse: (answer) => parsePlanUsage(answer, Date.now()) },
+    appliedEffortReport: {
+      extMethod: claudeBridgeMethods.effort,
+      loginIdentity: (env) => readIdentity(env),
+      inputs: (env, folder) => [
+        `${claudeConfigDir(env)}/settings.json`,
+        `${folder}/.claude/settings.json`,
+        `${folder}/.claude/settings.local.json`,
+      ],
+      envPrefixes: ['ANTHROPIC_', 'CLAUDE_'],
+    },
+    modeLevels,
+    planReview,
+
+    // A launch is refused only when the program is sure that it is signed out.
+    checkAuthenticated: async (env) => (await signInState(env)) !== false,
+    checkSignInLanded: isSignedIn,
+    isAuthenticated: isSignedIn,
+    verifyTerminalLogin: isSignedIn,
+    readIdentity,
+    filterAuthMethods: (methods) => [...methods, ...signInEntries.map(({ method }) => method)],
+    signInForm: { build: buildSignInEnvironment, read: readSignInFields },
+    detectModelRoute,
+
+    installers: {
+      linux: { npm },
+      darwin: { npm, homebrew: { command: 'brew', args: ['install', '--cask', 'claude-code'] } },
+      win32: { npm, winget: { command: 'winget', args: ['install', '--exact', '--id', 'Anthropic.ClaudeCode'] } },
+    },
+    updateArgs: ['update'],
+
+    supportsMultiAccount: true,
+    supportsSharedHistory: true,
+    accountTranscripts: { listIds: (accountId) => listStoredSessionIds(rootOf(accountId)) ?? undefined },
+    externalTranscripts: {
+      locate: async (conversationId, folder, accountId) =>
+        (await locateInRoot(conversationId, rootOf(accountId), folder)) ?? undefined,
+      probeAbsence: (conversationId, _folder, accountId) => probeTranscript(conversationId, [rootOf(accountId)]),
+      translateLine,
+      title: { create: () => new ClaudeTitleFold(), restore: (state) => ClaudeTitleFold.fromState(state) },
+      observeTurnFacts: turnFactsOf,
+      observe: observationOf,
+      observePromptCache: promptCacheEventOf,
+      replay: replayTranscript,
+      locateSubagents: locateSubagentTranscripts,
+      toolCallAnswerState,
+    },
+    listExternalSessions,
+    listExternalSessionsShallow,
+    findExternalSession,
+    forkAtMessage: (request) => forkAtMessage(host, request),
+    disposeHistory: forgetTitles,
+
+    ...terminalMembers(findProgram),
+  }
+  return adapter
+}
+
+function readIdentity(env: Environment) {
+  const account = recordOf(readClaudeConfig(env)?.oauthAccount)
+  const email = textOf(account?.emailAddress)
+  return email ? { email, organization: textOf(account?.organizationName) ?? null } : null
+}

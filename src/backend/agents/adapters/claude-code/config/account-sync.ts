@@ -1,0 +1,57 @@
+import { existsSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { recordOf, type JsonRecord } from '#common/json/read.ts'
+import { listOf } from '../transcripts/records.ts'
+import { readJsonObject } from './config-file.ts'
+
+const projectFields = [
+  'enabledMcpjsonServers',
+  'disabledMcpjsonServers',
+  'disabledMcpServers',
+  'enableAllProjectMcpServers',
+]
+
+const serverNamesOf = (holder: JsonRecord) => Object.keys(recordOf(holder.mcpServers) ?? {})
+const saysSomething = (value: unknown) => (Array.isArray(value) ? value.length > 0 : value !== undefined)
+const isWorthCarrying = (project: JsonRecord) =>
+  serverNamesOf(project).length > 0 || projectFields.some((field) => saysSomething(project[field]))
+
+/** Servers that the account added itself stay. */
+function carryServers(from: JsonRecord, to: JsonRecord, carriedEarlier: unknown): void {
+  const kept = Object.entries(recordOf(to.mcpServers) ?? {}).filter(
+    ([name]) => !listOf(carriedEarlier).includes(name) || serverNamesOf(from).includes(name),
+  )
+  const servers = { ...Object.fromEntries(kept), ...recordOf(from.mcpServers) }
+  if (to.mcpServers !== undefined || Object.keys(servers).length > 0) to.mcpServers = servers
+}
+
+/** What an account's configuration is to be with the shared one's MCP servers in it. Writes nothing. */
+export function syncAccountConfig(sharedPath: string, accountPath: string) {
+  const shared = resolve(sharedPath) === resolve(accountPath) ? undefined : readJsonObject(sharedPath)
+  // A damaged file must not be taken for an empty one: the answer would be written over it.
+  const config = existsSync(accountPath) ? readJsonObject(accountPath) : {}
+  if (!shared || !config) return null
+  const recordPath = join(dirname(accountPath), '.orvane-carried.json')
+  const previous = readJsonObject(recordPath) ?? { user: [], projects: {} }
+  const before = JSON.stringify(config)
+  carryServers(shared, config, previous.user)
+
+  const nextRecord = { user: serverNamesOf(shared), projects: {} as Record<string, string[]> }
+  const [sharedProjects, carried] = [recordOf(shared.projects) ?? {}, recordOf(previous.projects) ?? {}]
+  for (const key of Object.keys({ ...sharedProjects, ...carried })) {
+    const from = recordOf(sharedProjects[key]) ?? {}
+    const existing = recordOf(recordOf(config.projects)?.[key])
+    if (!isWorthCarrying(from) && !(existing && key in carried)) continue
+    const to = existing ?? {}
+    carryServers(from, to, carried[key])
+    for (const field of projectFields) {
+      if (field in from) to[field] = from[field]
+      else delete to[field]
+    }
+    config.projects = { ...recordOf(config.projects), [key]: to }
+    if (serverNamesOf(from).length > 0) nextRecord.projects[key] = serverNamesOf(from)
+  }
+  const recordChanged = !isDeepStrictEqual(nextRecord, previous)
+  return { config, configChanged: JSON.stringify(config) !== before, recordPath, nextRecord, recordChanged }
+}

@@ -1,0 +1,13 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { Environment } from '../agent-adapter.ts'
+
+export const claudeCodeId = 'claude-code'
+
+const homeOf = (env: Environment) => (process.platform === 'win32' ? env.USERPROFILE : env.HOME) || homedir()
+
+/** Holds an account's transcripts, settings, plugins and login. */
+export const claudeConfigDir = (env: Environment) => env.CLAUDE_CONFIG_DIR || join(homeOf(env), '.claude')
+
+/** The default account's file lies beside its folder, any other's inside. */
+export const claudeConfigPath = (env: Environment) => join(env.CLAUDE_CONFIG_DIR || homeOf(env), '.claude.json')

@@ -1,0 +1,55 @@
+import type { RateLimitReading } from '#common/agents/usage.ts'
+import { isText } from '#common/json/checks.ts'
+import { finiteNumberOf, isRecord, recordOf, type JsonRecord } from '#common/json/read.ts'
+import type { HostBeat } from '../members/chat.ts'
+import { recordsOf } from './transcripts/records.ts'
+
+export const forwardedMessageMethod = '_claude/sdkMessage'
+
+/** Asking the bridge for all of the program's messages would double the whole stream. */
+export const forwardedMessages = [
+  { type: 'rate_limit_event' },
+  ...['session_state_changed', 'background_tasks_changed', 'task_started', 'task_updated', 'task_notification'].map(
+    (subtype) => ({ type: 'system', subtype }),
+  ),
+]
+
+const windowTypes = ['five_hour', 'seven_day', 'seven_day_opus', 'seven_day_sonnet', 'overage']
+/** 100 holds prompts back, so only a refusal may say it. */
+const almostUsedUp = 99.9
+
+export function parseRateLimitInfo(info: unknown): RateLimitReading | null {
+  const { rateLimitType: window, utilization, status, overageStatus, resetsAt } = recordOf(info) ?? {}
+  if (!isText(window) || !windowTypes.includes(window)) return null
+  const share = finiteNumberOf(utilization)
+  let usedPercentage = share === undefined ? undefined : Math.min(share * 100, isText(status) ? almostUsedUp : Infinity)
+  if (status === 'rejected') {
+    const goesOn = overageStatus === 'allowed' || overageStatus === 'allowed_warning'
+    usedPercentage = goesOn ? (usedPercentage ?? almostUsedUp) : 100
+  }
+  return usedPercentage === undefined ? null : { window, usedPercentage, resetsAt: finiteNumberOf(resetsAt) ?? null }
+}
+
+export function readHostNotification(params: unknown): HostBeat[] {
+  const message = recordOf(params)?.message
+  if (!isRecord(message)) return []
+  if (message.type === 'rate_limit_event') {
+    const reading = parseRateLimitInfo(message.rate_limit_info)
+    return [{ type: 'rate-limits', windows: reading ? [reading] : [] }]
+  }
+  if (message.subtype === 'session_state_changed') {
+    return [{ type: 'host-turn-level', level: message.state === 'idle' ? 'idle' : 'busy' }]
+  }
+  if (message.subtype === 'background_tasks_changed') {
+    return [{ type: 'background-census', entries: recordsOf(message.tasks).map(censusEntryOf) }]
+  }
+  return [{ type: 'subagent-lifecycle', message }]
+}
+
+/** The agent waits for its sub-agents and workflows; a command in the background may run for ever. */
+function censusEntryOf({ task_id: taskId, task_type: type, description, ambient }: JsonRecord) {
+  const isTeammate = type === 'in_process_teammate'
+  const holds = type === 'local_agent' || type === 'local_workflow'
+  const role = isTeammate ? 'teammate' : holds ? 'holding' : 'detached'
+  return { taskId, role, agent: isTeammate || type === 'local_agent' || type === 'remote_agent', ambient, description }
+}

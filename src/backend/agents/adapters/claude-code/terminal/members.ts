@@ -1,0 +1,63 @@
+import { recordOf } from '#common/json/read.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import {
+  checkOnboardingNeeded,
+  isFolderTrusted,
+  markOnboardingComplete,
+  trustFolderForClaude,
+} from '../config/config-file.ts'
+import { readSideLoadPolicy } from '../config/managed-settings.ts'
+import { claudeConfigDir } from '../home.ts'
+import { findLiveSession, listLiveSessions, type FindProgram } from '../program.ts'
+import { reporterOf } from '../transcripts/tools/reporters.ts'
+import { terminalSettingsArgs } from './settings.ts'
+
+export const terminalMembers = (find: FindProgram) =>
+  ({
+    terminalCommand: 'claude',
+    terminalModeArgs: (modeId) => ['--permission-mode', modeId],
+    terminalModelArgs: (modelId) => (modelId === 'default' ? [] : ['--model', modelId]),
+    terminalConfigArgs: (optionId, value) =>
+      optionId === 'effort' && value !== 'default' ? ['--effort', String(value)] : [],
+    terminalConfigOptionIds: ['effort'],
+    terminalLaunchModelOptionId: 'model',
+    terminalPromptArgs: (prompt) => ['--', prompt],
+    terminalSessionIdArgs: (id) => ['--session-id', id],
+    terminalResumeArgs: (id) => ['--resume', id],
+    terminalInteractiveResumeArgs: () => ['--resume'],
+    terminalForkArgs: (id, newId) => ['--resume', id, '--fork-session', ...(newId ? ['--session-id', newId] : [])],
+    terminalAddDirArgs: (folders) => folders.flatMap((folder) => ['--add-dir', folder]),
+    terminalSystemPromptFileArgs: (path) => ['--append-system-prompt-file', path],
+    terminalSettingsArgs,
+    async prepareTerminalEnv(env, logger) {
+      if (checkOnboardingNeeded(env).outcome !== 'pending') return undefined
+      const written = await markOnboardingComplete(env)
+      if (written.outcome === 'write-failed') logger.warn('claude onboarding mark not written', written)
+      return undefined
+    },
+    terminalFolderTrusted: isFolderTrusted,
+    markFolderTrusted: trustFolderForClaude,
+    readSideLoadPolicy: (env) => readSideLoadPolicy({ configDir: claudeConfigDir(env) }),
+    backgroundAttach: {
+      find: (id, env) => findLiveSession(find, id, env),
+      list: (accounts) => listLiveSessions(find, accounts),
+      attachArgs: (handle) => ['attach', handle],
+    },
+    hooks: {
+      heldResponses: {
+        planProposal: {
+          approveModes: [
+            { optionId: 'exit-plan-accept-edits', modeId: 'acceptEdits' },
+            { optionId: 'exit-plan-default', modeId: 'default' },
+            { optionId: 'exit-plan-auto', modeId: 'auto', onlyAfterMode: 'auto' },
+            { optionId: 'exit-plan-bypass', modeId: 'bypassPermissions', onlyAfterMode: 'bypassPermissions' },
+          ],
+        },
+        previewToolCall({ toolName, toolInput, cwd }) {
+          const { title, kind, locations } = reporterOf(toolName).toolUse(recordOf(toolInput) ?? {}, cwd)
+          return { title, kind, ...(locations && { locations }) }
+        },
+        settledInTranscript: true,
+      },
+    },
+  }) satisfies Partial<AgentAdapter>

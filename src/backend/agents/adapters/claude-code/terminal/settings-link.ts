@@ -1,0 +1,18 @@
+import { hash } from 'node:crypto'
+import { join } from 'node:path'
+import { writeFileIfChanged } from '#backend/agents/adapters/shared/write-if-changed.ts'
+
+const files = [
+  [
+    '.claude-plugin/plugin.json',
+    `${JSON.stringify({ name: 'orvane-link', description: 'Marks a session that Orvane hosts' })}\n`,
+  ],
+] as const
+
+/** A plugin folder that is named after its contents, so that agents of an older Orvane keep theirs. */
+export async function resolveClaudeSettingsLink(dir: string): Promise<string | null> {
+  const digest = hash('sha256', files.map(([, content]) => content).join(''))
+  const folder = join(dir, 'claude', `orvane-link-${digest.slice(0, 12)}`)
+  const written = await Promise.all(files.map(([name, content]) => writeFileIfChanged(join(folder, name), content)))
+  return written.includes(null) ? null : folder
+}

@@ -1,0 +1,68 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { z } from 'zod'
+import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
+import type { TerminalSettingsLaunch } from '#backend/agents/adapters/members/terminal.ts'
+import { claudeConfigDir } from '../home.ts'
+import { fitSettingsToCap } from '../modes.ts'
+import { listOf } from '../transcripts/records.ts'
+
+const rewakeTimeoutSeconds = 86_400
+
+const statusLineSchema = z.object({
+  command: z.string(),
+  type: z.string().optional().catch(undefined),
+  padding: z.number().optional().catch(undefined),
+  refreshInterval: z.number().optional().catch(undefined),
+  hideVimModeIndicator: z.boolean().optional().catch(undefined),
+})
+
+export const readStatusLineSettings = (text: string | null) =>
+  statusLineSchema.safeParse(recordOf(parseJson(text ?? ''))?.statusLine).data ?? null
+
+function readText(path: string): string | null {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return null
+  }
+}
+
+/** The person's own status line: that of the last file which has one. */
+export function mergeStatusLineSettings(configDir: string, cwd: string, read = readText) {
+  const files = [
+    join(configDir, 'settings.json'),
+    join(cwd, '.claude/settings.json'),
+    join(cwd, '.claude/settings.local.json'),
+  ]
+  return files.map((file) => readStatusLineSettings(read(file))).findLast(Boolean) ?? null
+}
+
+export function buildInboxRewakeHook(settings: JsonRecord, command: string): JsonRecord {
+  const hook = {
+    type: 'command',
+    command,
+    asyncRewake: true,
+    timeout: rewakeTimeoutSeconds,
+    rewakeSummary: 'Orvane: new inbox items',
+    rewakeMessage: 'Orvane, the app hosting this session, reports new inbox items:',
+  }
+  const hooks = { ...recordOf(settings.hooks) }
+  for (const event of ['SessionStart', 'Stop', 'StopFailure'])
+    hooks[event] = [...listOf(hooks[event]), { hooks: [hook] }]
+  return { ...settings, hooks }
+}
+
+export function terminalSettingsArgs(launch: TerminalSettingsLaunch): string[] {
+  const { statusLineCommand, inboxWaitCommand, orgModeCap, cwd, env } = launch
+  let settings = fitSettingsToCap(launch.settings, orgModeCap)
+  if (statusLineCommand) {
+    settings.statusLine = {
+      ...mergeStatusLineSettings(claudeConfigDir(env), cwd),
+      type: 'command',
+      command: statusLineCommand,
+    }
+  }
+  if (inboxWaitCommand) settings = buildInboxRewakeHook(settings, inboxWaitCommand)
+  return Object.keys(settings).length > 0 ? ['--settings', JSON.stringify(settings)] : []
+}

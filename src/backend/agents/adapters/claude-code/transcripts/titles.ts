@@ -1,0 +1,80 @@
+import type { FileHandle } from 'node:fs/promises'
+import { isTextOrNull } from '#common/json/checks.ts'
+import { isRecord, textOf } from '#common/json/read.ts'
+import { createFileMetadataCache, type FileMetadataCache } from '#backend/foundation/files/file-caches.ts'
+import type { TranscriptFold } from '#backend/agents/adapters/members/transcripts.ts'
+import { isRealPrompt, parseRecords, slashCommandOf, stringOf } from './records.ts'
+
+const sources = ['customTitle', 'aiTitle', 'agentName', 'lastPrompt', 'slug'] as const
+type TitleSources = Record<(typeof sources)[number], string | null>
+
+const longestPromptTitle = 80
+const standardSliceBytes = 64 * 1024
+const mostCaches = 8
+const caches = new Map<string, FileMetadataCache<{ title: string | null }>>()
+
+export class ClaudeTitleFold implements TranscriptFold<string | null> {
+  #kept: TitleSources = { customTitle: null, aiTitle: null, agentName: null, lastPrompt: null, slug: null }
+
+  static fromState(state: unknown): ClaudeTitleFold | null {
+    if (!isRecord(state) || state.v !== 1 || !sources.every((name) => isTextOrNull(state[name]))) return null
+    const fold = new ClaudeTitleFold()
+    for (const name of sources) fold.#kept[name] = state[name] as string | null
+    return fold
+  }
+
+  accept(record: unknown): void {
+    if (!isRecord(record)) return
+    const kept = this.#kept
+    kept.slug ??= textOf(record.slug) ?? null
+    if (record.type === 'custom-title') kept.customTitle = stringOf(record.customTitle) ?? null
+    else if (record.type === 'ai-title') kept.aiTitle = stringOf(record.aiTitle) ?? null
+    else if (record.type === 'agent-name') kept.agentName = stringOf(record.agentName) ?? null
+    else if (record.type === 'last-prompt') {
+      const prompt = stringOf(record.lastPrompt)
+      if (prompt === undefined || (isRealPrompt(prompt) && !slashCommandOf(prompt))) kept.lastPrompt = prompt ?? null
+    }
+  }
+
+  value = () => titleOf(this.#kept)
+  toState = () => ({ v: 1, ...this.#kept })
+}
+
+function titleOf({ customTitle, aiTitle, agentName, slug, lastPrompt }: TitleSources): string | null {
+  const prompt = (lastPrompt ?? '').replace(/\s+/g, ' ').trim().slice(0, longestPromptTitle)
+  return customTitle || aiTitle || agentName || slug || prompt.replace(/[\ud800-\udbff]$/, '').trimEnd() || null
+}
+
+export function chooseClaudeTitle(records: readonly unknown[], slugRecords = records): string | null {
+  const fold = new ClaudeTitleFold()
+  for (const record of records) fold.accept(record)
+  const slug = slugRecords.filter(isRecord).find((record) => textOf(record.slug))?.slug
+  return titleOf({ ...fold.toState(), slug: textOf(slug) ?? null })
+}
+
+/** Reads only both ends of a large transcript, and nothing of one that is unchanged. */
+export async function readTranscriptTitle(
+  path: string,
+  head = standardSliceBytes,
+  tail = standardSliceBytes,
+): Promise<string | null> {
+  const key = `${head}/${tail}`
+  let cache = caches.get(key)
+  if (!cache) {
+    cache = createFileMetadataCache(async (file, size) => {
+      if (size <= head + tail) return { title: chooseClaudeTitle(await readSlice(file, 0, size)) }
+      return { title: chooseClaudeTitle(await readSlice(file, size - tail, tail), await readSlice(file, 0, head)) }
+    })
+    caches.set(key, cache)
+    if (caches.size > mostCaches) caches.delete(caches.keys().next().value!)
+  }
+  return (await cache(path).catch(() => null))?.value.title ?? null
+}
+
+export const forgetTitles = () => caches.clear()
+
+/** A line that the slice cuts is no JSON, and so falls away. */
+async function readSlice(file: FileHandle, position: number, length: number) {
+  const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, position)
+  return parseRecords(buffer.toString('utf8', 0, bytesRead))
+}

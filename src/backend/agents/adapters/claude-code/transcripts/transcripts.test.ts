@@ -1,0 +1,149 @@
+import { utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { toolCallAnswerState, verifyForkTranscript } from './checks.ts'
+import { findTranscriptPath, listStoredSessionIds, probeTranscript } from './locate.ts'
+import { diffRequestSettings, promptCacheEventOf } from './prompt-cache.ts'
+import { skipJsonValue } from './skip-json.ts'
+import { findExternalSession, isOneShotSdkTranscript, listExternalSessionsShallow } from './stored-conversations.ts'
+import { chooseClaudeTitle, ClaudeTitleFold, readTranscriptTitle } from './titles.ts'
+import { reporterOf } from './tools/reporters.ts'
+import { parseTaskList } from './tools/task-results.ts'
+import { classifyToolError } from './tools/tool-errors.ts'
+import { replayTranscript } from './translate-line.ts'
+import { turnFactsOf } from './turn-facts.ts'
+
+const lines = (...records: object[]) => records.map((record) => JSON.stringify(record)).join('\n')
+const user = (content: unknown, more = {}) => ({ type: 'user', cwd: '/p', message: { content }, ...more })
+const answer = (id: string, block: object, more = {}) => ({
+  type: 'assistant',
+  cwd: '/p',
+  message: { id, content: [block] },
+  ...more,
+})
+const call = (id: string, name: string, input: object) => answer('m', { type: 'tool_use', id, name, input })
+const result = (id: string, content: string, more = {}, block = {}) =>
+  user([{ type: 'tool_result', tool_use_id: id, content, ...block }], more)
+
+test('a replay shows prompts, true diffs, terminals and plans, and passes over damage and side chains', async () => {
+  const structuredPatch = [{ newStart: 7, lines: [' x', '-a', '+b', '\\ No newline at end of file'] }]
+  using folder = temporaryFolder({
+    t: `{broken\n${lines(
+      user('Mend it'),
+      answer('s', { type: 'text', text: 'aside' }, { isSidechain: true }),
+      call('e', 'Edit', { file_path: '/p/f', old_string: 'a', new_string: 'b' }),
+      result('e', 'ok', { toolUseResult: { filePath: '/p/f', structuredPatch } }),
+      call('b', 'Bash', { command: 'false' }),
+      result('b', 'Exit code 3', {}, { is_error: true }),
+      call('t', 'TaskCreate', { subject: 'Test' }),
+      result('t', 'Task #1 created'),
+      call('r', 'Read', {}),
+      user('[Request interrupted by user]'),
+    )}`,
+  })
+  const updates: SessionUpdate[] = []
+  const replay = (name: string) =>
+    replayTranscript(join(folder.path, name), 'c', createRecordingLogger().logger, (one) => updates.push(one))
+  expect(await replay('t')).toEqual({ status: 'ok', count: 13, truncated: false })
+  expect(updates.map((one) => (one.type === 'session_update' ? one.update : one))).toMatchObject([
+    { text: 'Mend it' },
+    { title: 'Edit f' },
+    { content: [{ oldText: 'x\na', newText: 'x\nb' }], locations: [{ line: 7 }] },
+    { status: 'completed' },
+    { title: 'false' },
+    { _meta: { terminal_output: { data: 'Exit code 3' } } },
+    { status: 'failed', _meta: { terminal_exit: { exit_code: 3 } } },
+    { title: 'Create task: Test' },
+    { status: 'completed' },
+    { entries: [{ content: 'Test', status: 'pending' }] },
+    { title: 'Read File' },
+    { toolCallId: 'r', status: 'failed' },
+    { stopReason: 'cancelled' },
+  ])
+  expect(await replay('gone')).toMatchObject({ status: 'not-found' })
+})
+
+test.each([
+  ['Read', { file_path: '/p/f', offset: 10, limit: 5 }, 'Read f (10 - 14)'],
+  ['Read', { file_path: '/q/f', offset: 10 }, 'Read /q/f (from line 10)'],
+  ['Grep', { pattern: 'x', glob: '*.ts', head_limit: 5, '-i': true }, 'grep -i | head -5 --include="*.ts" "x"'],
+  ['Write', { content: 'x' }, 'Preparing file…'],
+  ['constructor', {}, 'constructor'],
+])('%s %j is titled %s', (name, input, title) => expect(reporterOf(name).toolUse(input, '/p').title).toBe(title))
+
+test('tasks and errors are read from their texts', () => {
+  expect(parseTaskList('#3 [pending] Fix it (dev) [blocked by #1, #2]')).toEqual([
+    { id: '3', status: 'pending', subject: 'Fix it', owner: 'dev', blockedBy: ['1', '2'] },
+  ])
+  expect(parseTaskList('#3 [pending] Fix it\nnonsense')).toBeUndefined()
+  const texts = [
+    '<tool_use_error>Exit code 1 timed out',
+    'Error: request timed out',
+    `${'x'.repeat(200)}InputValidationError`,
+  ]
+  expect(texts.map(classifyToolError)).toEqual(['command_failed', 'timeout', 'other'])
+})
+
+test('a title falls through what is empty, outlives a restart, and is found at both ends of a large file', async () => {
+  const custom = (customTitle: string) => ({ type: 'custom-title', customTitle })
+  expect(chooseClaudeTitle([custom('Mine'), { type: 'ai-title', aiTitle: 'Made' }, custom('')])).toBe('Made')
+  const fold = new ClaudeTitleFold()
+  fold.accept({ type: 'last-prompt', lastPrompt: 'x'.repeat(99) })
+  expect(ClaudeTitleFold.fromState(fold.toState())?.value()).toHaveLength(80)
+  expect(ClaudeTitleFold.fromState({ v: 1 })).toBeNull()
+  using folder = temporaryFolder({ t: lines({ slug: 'early' }, user('x'.repeat(999)), { slug: 'late' }) })
+  expect(await readTranscriptTitle(join(folder.path, 't'), 50, 50)).toBe('early')
+})
+
+test('conversations are found by id, the newer copy first, and never by a path', async () => {
+  const text = lines(user('Hi', { entrypoint: 'sdk-ts' }))
+  using root = temporaryFolder({
+    'projects/a/one.jsonl': text,
+    'projects/b/one.jsonl': text,
+    'projects/b/empty.jsonl': '',
+  })
+  const roots = [root.path]
+  const stores = [{ accountId: null, env: { CLAUDE_CONFIG_DIR: root.path } }]
+  const newer = join(root.path, 'projects/b/one.jsonl')
+  utimesSync(join(root.path, 'projects/a/one.jsonl'), 1, 1)
+  expect(await findTranscriptPath('one', roots)).toBe(newer)
+  expect(await findTranscriptPath('../b/one', roots)).toBeNull()
+  expect([await probeTranscript('one', roots), await probeTranscript('empty', roots)]).toEqual(['present', 'absent'])
+  expect(listStoredSessionIds(root.path)).toEqual(new Set(['one']))
+  expect(await findExternalSession('one', stores)).toMatchObject({ cwd: '/p' })
+  expect(await listExternalSessionsShallow(stores, { sinceMs: 5000, cap: 5 })).toMatchObject([{ filePath: newer }])
+  expect(await isOneShotSdkTranscript(newer)).toBe(true)
+})
+
+test('a fork must end with the message, and an old answer is not one to a new question', async () => {
+  using folder = temporaryFolder({ t: lines(answer('a', {}), answer('b', {}), answer('c', {}, { isSidechain: true })) })
+  const verify = (messageId: string) =>
+    verifyForkTranscript({ forkId: 't', cwd: '', messageId }, async (id) => join(folder.path, id))
+  expect([(await verify('a')).ok, (await verify('b')).ok]).toEqual([false, true])
+  const text = lines(call('q', 'Ask', { a: 1, b: 2 }), result('q', '', { timestamp: new Date(5).toISOString() }))
+  const stateAt = (at: number) => toolCallAnswerState(text, { toolName: 'Ask', toolInput: { b: 2, a: 1 }, at })
+  expect([stateAt(5), stateAt(6)]).toEqual(['answered', 'unknown'])
+})
+
+test('records tell of requests, caches and commands', () => {
+  const usage = { input_tokens: 2, cache_creation: { ephemeral_5m_input_tokens: 1, ephemeral_1h_input_tokens: 1 } }
+  const record = { type: 'assistant', timestamp: 't', message: { id: 'm', model: '<synthetic>', usage } }
+  expect(promptCacheEventOf(record)).toMatchObject({ lifetimeMinutes: 5, lifetimeMaxMinutes: 60 })
+  expect(promptCacheEventOf(result('a', ''))).toBeUndefined()
+  expect(turnFactsOf(record)).toEqual({ request: { id: 'm', input: 2, output: 0, cacheRead: 0, cacheWrite: 0 } })
+  expect(turnFactsOf(user('<command-name>/clear</command-name>', { parentUuid: 'u' }))).toEqual({
+    command: '/clear',
+    commandAfter: 'u',
+  })
+  expect(diffRequestSettings({ betas: 'a,b' }, { betas: 'a,c' })).toEqual([{ name: 'betas', before: 'b', after: 'c' }])
+})
+
+test.each([
+  [' {"a":[1,{},"\\"}"], "b":null} rest', 29],
+  ['[1,2', -1],
+  ['{"a":1,}', -1],
+  ['"open', -1],
+])('the value in %s ends at %i', (text, end) => expect(skipJsonValue(text, 0)).toBe(end))

@@ -1,0 +1,138 @@
+import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { readFileLines } from '#backend/foundation/files/file-lines.ts'
+import { codeOf } from '#backend/foundation/files/error-codes.ts'
+import type { TranscriptReader } from '#backend/storage/search/documents/transcript-reader.ts'
+import type { ExternalTranscripts } from '#backend/agents/adapters/members/transcripts.ts'
+import { planOf, tasksAfter, type PlannedTask } from './plans.ts'
+import {
+  blocksOf,
+  contentOf,
+  interruptionMarker,
+  isUserPrompt,
+  parseRecord,
+  promptTextOf,
+  recordsOf,
+  slashCommandOf,
+} from './records.ts'
+import { ClaudeToolCallTranslator, type ToolUse } from './tools/translator.ts'
+import { turnFactsOf } from './turn-facts.ts'
+
+/** Plain JSON, so that it can be stored between two reads of one file. */
+interface LineState {
+  /** Calls that have no result yet. */
+  open?: ToolUse[]
+  tasks?: PlannedTask[]
+  /** A sub-agent's own file holds nothing but a side chain. */
+  isSubagentFile?: boolean
+}
+
+// What a chat announces to the bridge, so that a conversation looks the same from either side.
+const translator = new ClaudeToolCallTranslator(
+  { terminalOutput: true, terminalOutputDelta: false },
+  { keepsMeta: true },
+)
+
+const fromAgent = (update: AcpSessionUpdate): SessionUpdate => ({ type: 'session_update', update })
+
+export function translateLine(record: unknown, state: LineState): SessionUpdate[] {
+  if (!isRecord(record)) return []
+  if (record.type === 'permission-mode') {
+    const currentModeId = textOf(record.permissionMode)
+    return currentModeId ? [fromAgent({ sessionUpdate: 'current_mode_update', currentModeId })] : []
+  }
+  if (record.type !== 'user' && record.type !== 'assistant') return []
+  state.isSubagentFile ??= record.isSidechain === true
+  if (record.isSidechain && !state.isSubagentFile) return []
+  return record.type === 'user' ? translateUser(record, state) : translateAnswer(record, state).map(fromAgent)
+}
+
+function translateAnswer(record: JsonRecord, state: LineState): AcpSessionUpdate[] {
+  const messageId = textOf(recordOf(record.message)?.id)
+  const content = contentOf(record)
+  const blocks: JsonRecord[] = typeof content === 'string' ? [{ type: 'text', text: content }] : recordsOf(content)
+  return blocks.flatMap((block): AcpSessionUpdate[] => {
+    if (block.type === 'tool_use') {
+      const id = textOf(block.id)
+      if (!id) return []
+      const use = { id, name: textOf(block.name) ?? '', input: recordOf(block.input) ?? {} }
+      state.open = [...(state.open ?? []), use]
+      return [translator.toolCall(use, { cwd: textOf(record.cwd) })]
+    }
+    const isThought = block.type === 'thinking'
+    const text = textOf(isThought ? block.thinking : block.text)
+    const sessionUpdate = isThought ? 'agent_thought_chunk' : 'agent_message_chunk'
+    return text ? [{ sessionUpdate, content: { type: 'text', text }, ...(messageId && { messageId }) }] : []
+  })
+}
+
+function translateUser(record: JsonRecord, state: LineState): SessionUpdate[] {
+  const updates = blocksOf(record, 'tool_result').flatMap((result) => translateResult(result, record, state))
+  const text = promptTextOf(record)
+  const cancelled = text.startsWith(interruptionMarker)
+  if (!cancelled && !isUserPrompt({ ...record, isSidechain: false })) return updates.map(fromAgent)
+  for (const { id } of state.open ?? []) updates.push(translator.unfinished({ toolCallId: id, ran: true, cancelled }))
+  state.open = []
+  const last: SessionUpdate = cancelled
+    ? { type: 'turn_complete', stopReason: 'cancelled' }
+    : { type: 'user_prompt', text: asTyped(text) || '[Image]' }
+  return [...updates.map(fromAgent), last]
+}
+
+function asTyped(text: string): string {
+  const command = slashCommandOf(text)
+  if (!command) return text
+  return `${command} ${/<command-args>([^]*?)<\/command-args>/.exec(text)?.[1] ?? ''}`.trim()
+}
+
+function translateResult(result: JsonRecord, record: JsonRecord, state: LineState): AcpSessionUpdate[] {
+  const use = state.open?.find(({ id }) => id === result.tool_use_id)
+  // Its call lies before the part of the file that is read.
+  if (!use) return []
+  state.open = state.open!.filter((other) => other !== use)
+  const structured = record.toolUseResult
+  const updates = translator.result(use, result, { structured })
+  if (result.is_error) return updates
+  const added = translator.hookResult(use, structured)
+  const tasks = tasksAfter(state.tasks ?? [], use, result, structured)
+  if (tasks) state.tasks = tasks
+  return [...(added ? [added] : []), ...updates, ...(tasks ? [planOf(tasks)] : [])]
+}
+
+export const replayTranscript: NonNullable<ExternalTranscripts['replay']> = async (
+  path,
+  conversationId,
+  logger,
+  emit,
+  options,
+) => {
+  const state: LineState = {}
+  let count = 0
+  const translate = (line: string) => {
+    try {
+      return translateLine(parseRecord(line), state)
+    } catch (err) {
+      logger.debug('transcript line skipped', { conversationId, err })
+      return []
+    }
+  }
+  const onLine = (line: string) => {
+    for (const update of translate(line)) {
+      emit(update)
+      count++
+    }
+  }
+  const read = await readFileLines(path, onLine, options)
+  if (read.status === 'ok') return { ...read, count }
+  if (read.status === 'unreadable') {
+    logger.warn('external transcript replay unreadable', { conversationId, code: codeOf(read.error) })
+  }
+  return { status: read.status, count: 0, truncated: false }
+}
+
+export const claudeTranscriptReader: TranscriptReader = {
+  translateLine,
+  observeTurnFacts: turnFactsOf,
+  hostBlockTags: ['system-reminder', 'ide_opened_file', 'ide_selection'],
+}

@@ -1,0 +1,7 @@
+/** The requests that our entry to the Claude Code bridge answers itself. Each takes a `sessionId`. */
+export const claudeBridgeMethods = {
+  usage: '_orvane/usage',
+  effort: '_orvane/effort',
+  subagentAddress: '_orvane/subagent/address',
+  subagentStop: '_orvane/subagent/stop',
+} as const

@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { findTranscriptPath } from '#backend/agents/adapters/claude-code/transcripts/locate.ts'
+import { listExternalSessions } from '#backend/agents/adapters/claude-code/transcripts/stored-conversations.ts'
+import { replayTranscript } from '#backend/agents/adapters/claude-code/transcripts/translate-line.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { installPinned } from './agents/install.ts'
+import { closingSentence, messagesDialect, startModel, writeWord, writtenText } from './agents/model.ts'
+import { startOrvaneWith } from './agents/orvane.ts'
+import type { Peer } from './run.ts'
+
+const id = 'claude-code'
+
+export default {
+  what: 'a chat with a permission, resumed and rewound, and its transcript',
+  async run() {
+    const program = installPinned({ packageName: '@anthropic-ai/claude-code', version: '2.1.358', command: 'claude' })
+    using repository = await createRepository()
+    const file = join(repository.path, 'hello.txt')
+    await using model = await startModel(file, { '/v1/messages': messagesDialect })
+    const env = {
+      ANTHROPIC_BASE_URL: model.address,
+      ANTHROPIC_AUTH_TOKEN: 'made-up',
+      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    }
+    await using orvane = await startOrvaneWith({ id, program, env })
+    const { agent, app } = orvane.client
+    const sentWith = (words: string) =>
+      model.requests
+        .map(({ body }) => JSON.stringify(body.messages ?? ''))
+        .filter((sent) => sent.includes(words))
+        .join()
+
+    assert.partialDeepStrictEqual(await agent.listAdapters(), [{ id, installed: true }])
+    await app.addTrustedFolder(repository.path)
+    const { sessionId } = await agent.startSession({
+      adapterId: id,
+      worktreePath: repository.path,
+      overrides: { modeId: 'default' },
+      initialPrompt: `${writeWord} the file`,
+    })
+    const { requestId, options } = await orvane.waitForUpdate(sessionId, 'permission_request')
+    assert(!existsSync(file))
+    const { optionId } = options.find(({ kind }) => kind === 'allow_once')!
+    await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId })
+    await orvane.waitForUpdate(sessionId, 'turn_complete')
+    assert.equal(readFileSync(file, 'utf8'), writtenText)
+    assert(JSON.stringify(await orvane.updatesOf(sessionId)).includes(closingSentence))
+    console.log('  chats, and asks before it writes')
+
+    await agent.stopSession(sessionId, { force: true })
+    await orvane.server.restart()
+    await agent.reconnectSession(sessionId)
+    await agent.sendPrompt(sessionId, 'Second question')
+    await orvane.waitForUpdate(sessionId, 'turn_complete', 2)
+    assert(sentWith('Second question').includes(writeWord))
+    console.log('  resumes')
+
+    const [stored, ...others] = await listExternalSessions(repository.path, [
+      { accountId: null, env: { HOME: orvane.server.home } },
+    ])
+    assert(stored?.title && others.length === 0)
+    const path = await findTranscriptPath(stored.sessionId, [join(orvane.server.home, '.claude')])
+    const replayed: SessionUpdate[] = []
+    await replayTranscript(path!, stored.sessionId, createRecordingLogger().logger, (update) => replayed.push(update))
+    assert.partialDeepStrictEqual(replayed, [
+      { type: 'user_prompt' },
+      { update: { title: 'Write hello.txt', content: [{ type: 'diff', newText: writtenText }] } },
+      { update: { status: 'completed' } },
+      { update: { content: { text: closingSentence } } },
+      { type: 'user_prompt' },
+    ])
+    console.log('  its transcript is listed, titled and replayed')
+
+    const { epoch, updates } = await agent.getSessionHistory(sessionId)
+    const beforeSeq = updates.findLast(({ update }) => update.type === 'user_prompt')!.seq
+    await agent.rewindSession(sessionId, {
+      epoch,
+      beforeSeq,
+      promptId: randomUUID(),
+      text: 'Other question',
+      keepAttachments: [],
+    })
+    await orvane.waitForUpdate(sessionId, 'turn_complete', 2)
+    assert(sentWith('Other question').includes(writeWord) && !sentWith('Other question').includes('Second question'))
+    console.log('  rewinds')
+  },
+} satisfies Peer
