@@ -31,12 +31,18 @@ export function parseAssociationCursor(text: string | undefined): Partial<Record
   )
 }
 
+function withoutRepeats(records: readonly ProviderPullRequestRecord[]): ProviderPullRequestRecord[] {
+  const byId = new Map<string, ProviderPullRequestRecord>()
+  for (const record of records) byId.set(record.graphQLId ?? record.id, record)
+  return [...byId.values()]
+}
+
 async function createMapper(access: GitLabAccess, { projection }: PullRequestListOptions) {
   const user = await access.getCurrentUser()
   if (!user?.username) throw new Error('GitLab did not say who the current user is')
   const currentAccount = toItemAccount(user)
   const toModels = (records: readonly ProviderPullRequestRecord[]) =>
-    [...new Map(records.map((record) => [record.id, record])).values()]
+    withoutRepeats(records)
       .sort((a, b) => b.updatedDate.getTime() - a.updatedDate.getTime())
       .map((record) => fromProviderPullRequest(record, access.provider, { projection, currentAccount }))
   return { username: user.username, toModels }

@@ -53,7 +53,7 @@ export const toDateOrNull = (time: string | null | undefined): Date | null => (t
 
 /** An installation names the pictures that it keeps itself by their path. */
 export const absoluteAddress = (address: string | null | undefined, base: string): string | null =>
-  address ? (URL.parse(address, base)?.href ?? null) : null
+  address ? (address.startsWith('https://') ? address : (URL.parse(address, base)?.href ?? null)) : null
 
 export function toAccountRecord({
   id,
