@@ -62,3 +62,26 @@ test('a launch reads its issue afresh, and without the host has the copy that a 
   github.deleteIssue(issue)
   expect([await fresh(), await kept()]).toEqual([undefined, undefined])
 })
+
+test('while the connections cannot be listed, the hosts are read through those of the last list', async () => {
+  const { provider, github, root } = await start()
+  github.addPullRequest('ada/app', { author: 'ada' })
+  vi.spyOn(root.providers.catalogue, 'listProviders').mockRejectedValue(new Error('Not now'))
+  expect(await provider.listAllPullRequests()).toMatchObject({ pullRequests: { length: 1 }, fetchFailed: false })
+  await expect(provider.refresh()).rejects.toThrow(/./)
+})
+
+test("a pull request's comments and reviews come as activity, and a missing one is named", async () => {
+  const { github, reads } = await start()
+  const pullRequest = github.addPullRequest('ada/app', { author: 'ada' })
+  github.addComment(pullRequest, { author: 'grace', body: 'Why?' })
+  github.addReview(pullRequest, { author: 'ada', state: 'APPROVED', body: 'Fine' })
+  const targets = [pullRequest.number, 99].map((number) => ({ key: `#${number}`, owner: 'ada', repo: 'app', number }))
+  const { pages, ...marks } = await reads.getPullRequestActivity({ providerId: 'github', targets })
+  expect(marks).toEqual({ supported: true, fetchFailed: false })
+  expect(pages).toMatchObject([{ hasMore: false }, { key: '#99', notFound: true }])
+  expect(pages[0]?.items.toSorted((a, b) => a.kind.localeCompare(b.kind))).toMatchObject([
+    { kind: 'comment', author: 'grace', body: 'Why?', byViewer: false },
+    { kind: 'review', author: 'ada', body: 'Fine', byViewer: true },
+  ])
+})

@@ -124,3 +124,21 @@ test('when the search for reviews fails in the background, the next Bitbucket li
   const mended = await sweep()
   expect([mended.incompleteProviderIds, mended.warnings]).toEqual([undefined, []])
 })
+
+test.each([
+  ['jira', 'AB'],
+  ['jiraServer', 'AB'],
+  ['azure', 'Web'],
+  ['azureDevopsServer', 'Web'],
+] as const)('a project that %s lists can be used as a filter', async (providerId, key) => {
+  const [standIn, domain, pat] = hostsWithOneItem[providerId]!()
+  const { provider, connect } = await openProviderPage([standIn])
+  await connect(providerId, domain, pat)
+  const { projects, warnings } = await provider.listProviderProjects({ providerId })
+  expect([projects, warnings]).toMatchObject([[{ providerId, project: key }], []])
+  const { org, project } = projects[0]!
+  const list = await (key === 'AB'
+    ? provider.listAllIssues({ filter: { providerId, org, project } })
+    : provider.listAllPullRequests({ filter: { providerId, org, project, repo: 'app' }, visibility: 'repository' }))
+  expect([list.warnings, 'issues' in list ? list.issues : list.pullRequests]).toMatchObject([[], { length: 1 }])
+})
