@@ -48,7 +48,7 @@ const waiting = [
   'src/backend/agents/adapters/claude-code/config/{account-sync,plugin-servers}.ts',
   'src/backend/agents/adapters/claude-code/terminal/{permission-answer,settings-link}.ts',
   'src/backend/agents/adapters/claude-code/transcripts/{prompt-cache,skip-json,stored-conversations}.ts',
-  'src/backend/agents/adapters/claude-code/transcripts/tools/tool-errors.ts',
+  'src/backend/agents/adapters/claude-code/transcripts/tools/{exact-changes,skill-files,tool-errors}.ts',
   'src/backend/agents/adapters/claude-code/usage/{plan-usage,redeem}.ts',
   'src/backend/agents/launch/{auth-methods,launch-errors,terminal-command,terminal-mode}.ts',
   'src/backend/agents/launch/discovery/install-folders.ts',

@@ -1,5 +1,3 @@
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
 import { applyEdits, modify, parse, type FormattingOptions, type ParseError } from 'jsonc-parser'
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
