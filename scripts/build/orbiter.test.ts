@@ -1,7 +1,7 @@
 import { execFileSync, spawnSync } from 'node:child_process'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { noSuchProcessExitCode, probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { createRuntimeProvider } from '#backend/terminals/orbiter-host/runtime-provider.ts'
 import { launchOf, replay, startOrbiter } from '#orbiter/testing/running-orbiter.ts'

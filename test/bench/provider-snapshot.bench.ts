@@ -1,5 +1,5 @@
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { emptySnapshot } from '#backend/providers/data/backend/pull-request-snapshot.ts'
 import { createReadTiming } from '#backend/providers/data/backend/timing.ts'
 import { createOpenSnapshot } from '#backend/providers/data/reads/open-snapshot.ts'

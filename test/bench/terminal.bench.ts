@@ -1,6 +1,6 @@
 import { spawn as spawnPty } from '@lydell/node-pty'
 import { writeSocketQuery } from '#common/server/socket.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { startBackendServer } from '#backend/server/http/http-server.ts'
 import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
 import { openScratchBackend } from '#test/kit/backend.ts'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createAuthPreflight, type PreflightOptions } from './auth-preflight.ts'
 import { AgentNotInstalledError } from './launch-errors.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { BackendEventEmitter } from './backend-events.ts'
 
 const fail = (message = 'broken') => {

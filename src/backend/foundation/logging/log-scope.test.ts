@@ -7,7 +7,7 @@ import {
   startLogScope,
   withLogScope,
 } from './log-scope.ts'
-import { createRecordingLogger } from './scoped-logger.ts'
+import { createRecordingLogger } from './testing/recording-logger.ts'
 
 test('scopes nest across waits, and each writes one closing line', async () => {
   expect(startLogScope('unheard')).toBeUndefined()

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createAttendanceGate } from './attendance.ts'
 import { scopesChangedBetween } from './checkout-state.ts'
 import { checkoutKey, createLingeringHolds } from './lingering-holds.ts'

@@ -3,7 +3,7 @@ import { chmodSync, existsSync, readdirSync, statSync, writeFileSync } from 'nod
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { entryFile } from '#backend/foundation/entries.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { runChild } from '#backend/foundation/processes/child-run.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { configEnvironment, type Environment } from '../facade/config-environment.ts'

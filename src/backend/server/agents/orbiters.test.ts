@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { createRuntimeSettings } from '#backend/terminals/runtimes/runtime-settings.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'

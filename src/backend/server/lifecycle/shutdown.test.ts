@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { shutDown, type ShutdownOptions } from './shutdown.ts'
 
 function prepare({ survivesBackend = true, isClosed = false, fails = '' } = {}) {

@@ -1,7 +1,7 @@
 import { onTestFinished, vi } from 'vitest'
 import type { ConnectionRole } from '#common/server/access.ts'
 import { writeSocketQuery, type SocketParameters } from '#common/server/socket.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createSecrets } from '#platform/secrets.ts'
 import { temporaryFolder, writeFiles, type Files } from '#test/kit/folders.ts'
 import { endProcessesNaming } from '#test/kit/processes.ts'

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import type { NewReviewItem } from '#common/reviews/review-item.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { createReviewItems } from './review-items.ts'
 

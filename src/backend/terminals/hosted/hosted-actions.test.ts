@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { OrderedPtyAction, PtyActionResult } from '#common/orbiter/frames.ts'
 import type { TerminalAction, TerminalActionReceipt } from '#common/terminal/actions.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { OrbiterConnection } from '../orbiter-link/connection.ts'
 import { HostedActions, hostedActionLimits } from './hosted-actions.ts'
 import type { HostedTerminal, HostedTerminalCallbacks } from './hosted-terminal.ts'

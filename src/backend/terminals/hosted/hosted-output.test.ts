@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PtyExit, PtySnapshotReport } from '#common/orbiter/frames.ts'
 import type { ScreenModel } from '#common/orbiter/screens.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { HostedOutput } from './hosted-output.ts'
 import type { HostedTerminal, HostedTerminalCallbacks } from './hosted-terminal.ts'
 import { ScreenReads } from './screen-reads.ts'

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { isProcessAlive } from '#test/kit/processes.ts'
 import { PtySession } from './pty-session.ts'
 import type { PtySessionContext, PtySessionOptions } from './pty-session.ts'

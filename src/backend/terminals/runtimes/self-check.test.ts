@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, wri
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { runChild, type ChildRun } from '#backend/foundation/processes/child-run.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { acquireRuntimeLease } from './lease-files.ts'
 import { digestOfManifest } from './manifest.ts'
 import { checkRuntime, prepareAlternativeRoot, type SelfCheckOptions } from './self-check.ts'

@@ -2,7 +2,7 @@ import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:
 import { expect, test } from 'vitest'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { openArtifactFile, resolveArtifactEntry, resolveArtifactFile } from './artifact-files.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ToolCall } from '#common/session/acp.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { AskUserQuestionTracer } from './ask-user-question.ts'
 import { ElicitationGate } from './elicitation-gate.ts'
 import { elicitationAnswerContent, elicitationQuestions, type ElicitationSchema } from './elicitation.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { recordContextDelivery, type ContextDeliveryServices, type ToldItems } from './context-delivery.ts'

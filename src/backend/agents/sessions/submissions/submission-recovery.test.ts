@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
 import { SessionNotFoundError } from '../manager/session-errors.ts'

@@ -1,5 +1,5 @@
 import { onTestFinished, expect, test, vi } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createIssueCarryForward } from '../backend/carry-forward.ts'
 import type { TargetOutcome } from '../backend/read-targets.ts'
 import { createReadBatchTracker } from './read-batches.ts'

@@ -1,4 +1,4 @@
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { builtInRemoteProviders, matchRemoteProvider } from '#backend/git/providers/remotes/provider-matchers.ts'
 import { parseRemotes } from '#backend/git/providers/remotes/remotes.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { openInsightsDatabase } from '../database/insights-database.ts'
 import { createRolloutLinkCache } from '../sources/rollout-links.ts'

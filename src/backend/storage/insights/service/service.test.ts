@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MetricAnswer, MetricRequest } from '#common/insights/metrics.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import type { MetricDefinition } from '../metrics/registry.ts'
 import type { InsightsChange } from '../store/changes.ts'

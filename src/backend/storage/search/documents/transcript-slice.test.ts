@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { agent, testReader, tool, toTranscript, user, type TestLine } from '../testing/test-transcripts.ts'
 import { readTranscriptFileSlice, type FileReadRequest } from './transcript-slice.ts'

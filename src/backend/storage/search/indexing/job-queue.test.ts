@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createJobQueue } from './job-queue.ts'
 import type { SessionIndexer } from './session-indexer.ts'

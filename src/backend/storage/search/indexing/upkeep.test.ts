@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { TranscriptIndexReads } from '../index/index-reads.ts'
 import type { SearchWorker } from '../worker/worker-client.ts'
 import { createUpkeep } from './upkeep.ts'

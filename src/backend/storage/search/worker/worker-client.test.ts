@@ -1,7 +1,7 @@
 import { statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openAppDatabase } from '#backend/storage/app-database.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { testWorkerFile } from '../testing/test-search.ts'

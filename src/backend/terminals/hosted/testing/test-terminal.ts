@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { TestInstallation } from '#backend/terminals/orbiter-host/testing/test-installation.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import type { HostedTerminalCallbacks, HostedTerminalOptions, OutputMarker } from '../hosted-terminal.ts'
 import { OrbiterPtySession } from '../orbiter-pty-session.ts'

@@ -1,4 +1,4 @@
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { OrbiterHostError } from '../errors.ts'
 import { openTestInstallation } from './test-installation.ts'
 

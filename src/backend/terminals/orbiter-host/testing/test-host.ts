@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { probeProcessIdentity, type ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
 import type { NewOrbiterSession, OrbiterSessionRecord } from '#backend/storage/ledger/orbiter-sessions.ts'

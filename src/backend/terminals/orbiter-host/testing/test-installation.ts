@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
 import { endProcessesNaming } from '#test/kit/processes.ts'
 import { leaseIndexOf } from '#backend/terminals/runtimes/lease-files.ts'

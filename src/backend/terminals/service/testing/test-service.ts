@@ -1,5 +1,5 @@
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
 import { createTestInstallation } from '#backend/terminals/orbiter-host/testing/test-installation.ts'
 import { createTerminalService, type TerminalService, type TerminalServiceOptions } from '../terminal-service.ts'

@@ -1,4 +1,4 @@
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { TerminalAttachRequest, TerminalOutputFrame, TerminalViewBinding } from '#common/terminal/views.ts'
 import { PtySession } from '#backend/terminals/pty/pty-session.ts'
 import type { PtySessionOptions } from '#backend/terminals/pty/pty-session.ts'

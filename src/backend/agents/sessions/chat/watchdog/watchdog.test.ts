@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { openBackEnd, settled } from '../testing/test-session.ts'
 import { createSessionLivenessWatchdog, type WatchedSession } from './liveness-watchdog.ts'

@@ -3,7 +3,7 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { quietChatServices } from '#backend/agents/sessions/chat/testing/quiet-services.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
-import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/scoped-logger.ts'
+import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openAppDatabase, type AppDatabase } from '#backend/storage/app-database.ts'
 import {
   createTestInstallation,
