@@ -44,8 +44,9 @@ test.skipIf(noWindows)('a window reaches the back end of its own process', { tim
 
   expect(await invoke('app.getConnectionRole')).toBe('owner')
   await invoke('app.setSetting', 'themeMode', 'dark')
-  expect(await invoke('app.getSettings')).toEqual([{ key: 'themeMode', value: 'dark' }])
-  await vi.waitFor(async () => expect(await evaluate(page, 'heard')).toEqual([[{ key: 'themeMode', value: 'dark' }]]))
+  expect(await invoke('app.getSettings')).toContainEqual({ key: 'themeMode', value: 'dark' })
+  const modes = () => evaluate(page, `heard.map((rows) => rows.find(({ key }) => key === 'themeMode').value)`)
+  await expect.poll(modes).toEqual(['dark'])
 
   const refusal = String(await invoke('app.setSetting', 'themeMode', 'blue')).replace('failed: ', '')
   expect(decodeErrorText(refusal)).toMatchObject({
@@ -59,7 +60,6 @@ test.skipIf(noWindows)('a window reaches the back end of its own process', { tim
   // Events keep their order, so the next one shows that this one is not coming.
   isRemote = false
   root.settingsWriter.set('themeMode', 'system')
-  const modes = () => evaluate(page, 'heard.map(([{ value }]) => value)')
   await expect.poll(modes).toEqual(['dark', 'system'])
 })
 

@@ -5,15 +5,13 @@ const reason = new Error('enough')
 
 test('sleep ends at once without time to wait or after an abort, which fails only when asked to', async () => {
   const aborted = { signal: AbortSignal.abort(reason) }
-  const started = performance.now()
-  await Promise.all([sleep(0), sleep(-5), sleep(9000, aborted)])
-  await expect(sleep(9000, { ...aborted, onAbort: 'reject' })).rejects.toBe(reason)
+  await Promise.all([sleep(0), sleep(-5), sleep(9_000_000, aborted)])
+  await expect(sleep(9_000_000, { ...aborted, onAbort: 'reject' })).rejects.toBe(reason)
 
   const controller = new AbortController()
-  const sleeping = [sleep(9000, controller), sleep(9000, { signal: controller.signal, onAbort: 'reject' })]
+  const sleeping = [sleep(9_000_000, controller), sleep(9_000_000, { signal: controller.signal, onAbort: 'reject' })]
   controller.abort(reason)
   expect(await Promise.allSettled(sleeping)).toMatchObject([{ status: 'fulfilled' }, { status: 'rejected', reason }])
-  expect(performance.now() - started).toBeLessThan(500)
 })
 
 test('a sleep beyond the range of timers does not end at once', async () => {

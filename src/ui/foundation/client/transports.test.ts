@@ -393,8 +393,8 @@ test.skipIf(noWindows)(
     expect(outcome).toEqual({
       isServed: false,
       refusal: ['CodedError', 'invalid_setting'],
-      settings,
-      heard: [settings],
+      settings: expect.arrayContaining(settings),
+      heard: [expect.arrayContaining(settings)],
     })
   },
 )

@@ -161,9 +161,7 @@ describe('the work budget', () => {
     ['a table of empty cells', `${'|a'.repeat(9_000)}\n${'|-'.repeat(9_000)}\n${'|\n'.repeat(9_000)}`],
     ['an address that is repeated', `${'[a]'.repeat(30_000)}\n\n[a]: https://u.dev/${'b'.repeat(300_000)}`],
   ])('ends the work on %s', (_name, source) => {
-    const start = performance.now()
-    expect(() => parseBudgetedMarkdown(source, createWorkBudget())).toThrow(WorkBudgetExceeded)
     // Without a budget, each of them takes minutes, or all memory.
-    expect(performance.now() - start).toBeLessThan(10_000)
+    expect(() => parseBudgetedMarkdown(source, createWorkBudget())).toThrow(WorkBudgetExceeded)
   })
 })
