@@ -9,8 +9,13 @@ const waiting = [
   // For the catalog.
   'src/backend/git/providers/remotes/remote-errors.ts',
   // Readers of git's output that no request reaches.
-  'src/backend/git/parsers/{blame,diff-stats,log,log-commits,progressive-blame,search-query,status}.ts',
-  'src/backend/git/providers/{commits/commit-details,remotes/provider-matchers}.ts',
+  'src/backend/git/parsers/blame.ts',
+  'src/backend/git/parsers/diff-stats.ts',
+  'src/backend/git/parsers/log-commits.ts',
+  'src/backend/git/parsers/log.ts',
+  'src/backend/git/parsers/progressive-blame.ts',
+  'src/backend/git/parsers/status.ts',
+  'src/backend/git/providers/commits/commit-details.ts',
   'src/common/{git/format-counts,text/plural-block}.ts',
   // For a view of the commit graph, and of a repository's health.
   'src/backend/git/providers/graph/{object-statistics,rows,set-interner}.ts',
@@ -22,7 +27,8 @@ const waiting = [
   // For tasks and tools.
   'src/backend/tasks/locks/worktree-locks.ts',
   'src/common/repositories/root-template.ts',
-  'src/backend/repos/{service/git-service,signing/signing-guard,worktrees/pull-request-branch}.ts',
+  'src/backend/repos/signing/signing-guard.ts',
+  'src/backend/repos/worktrees/pull-request-branch.ts',
   // For branch sync and commit composition.
   'src/backend/repos/{facade/landed-branch,facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
   // For tasks, which find their issues and pull requests by their repositories' remotes.
@@ -33,8 +39,8 @@ const waiting = [
   'src/backend/providers/clients/{github/provider/comments,gitlab/model/unified-diff}.ts',
   // For the links of issues and pull requests to tasks.
   'src/backend/providers/data/reads/read-batches.ts',
-  'src/common/providers/{coverage/*,visibility/*,recent-list-options}.ts',
-  'src/common/providers/addresses/{item-installation,link-keys,match-remote}.ts',
+  'src/common/providers/coverage/pull-request-snapshot.ts',
+  'src/common/providers/addresses/link-keys.ts',
   'src/common/providers/models/{entity-ids,pull-request-groups}.ts',
   // Asana has no integration.
   'src/backend/providers/clients/trackers/asana/task-record.ts',
@@ -63,7 +69,8 @@ const waiting = [
   'src/backend/agents/sessions/manager/records/stored-record.ts',
   'src/backend/agents/sessions/submissions/{folder-trust,initial-prompt-route,terminal-input-line}.ts',
   'src/backend/agents/sessions/tracking/{agent-replies,injected-blocks,session-slots}.ts',
-  'src/backend/foundation/files/{file-caches,file-lines,trace-file}.ts',
+  'src/backend/foundation/files/file-caches.ts',
+  'src/backend/foundation/files/trace-file.ts',
   'src/backend/foundation/processes/run-program.ts',
   'src/backend/foundation/utilities/agent-default-strategy.ts',
   'src/backend/server/agents/hook-targets.ts',
