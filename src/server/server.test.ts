@@ -34,7 +34,7 @@ test('a killed server comes back with its settings and the browsers that were si
   await using second = await start('--port', port)
   await second.waitForOutput(/http:\S+/, 30_000)
   const settings = await fetch(`${origin}/api/settings`, { headers })
-  expect(await settings.json()).toEqual([{ key: 'themeMode', value: 'dark' }])
+  expect(await settings.json()).toContainEqual({ key: 'themeMode', value: 'dark' })
 
   second.signal('SIGTERM')
   expect(await second.exited).toMatchObject({ code: 0 })

@@ -56,7 +56,10 @@ export function createCatalogServices(context: ServiceContext, neighbours: Neigh
     recordAsAgents: (repoId, worktree, sessionId) =>
       recordWorktreeInRegistry(db, logger, repoId, worktree, 'agent', sessionId),
   })
-  void context.started.then(() => discovery.start())
+  void context.started.then(() => {
+    // An early shutdown ends the wait, too.
+    if (!context.background.aborted && !db.isClosed()) discovery.start()
+  })
   onRelease(() => discovery.dispose())
   onRelease(installTaskPushWatch(parts, neighbours.pushWatcher))
 
