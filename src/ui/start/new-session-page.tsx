@@ -131,12 +131,14 @@ export function NewSessionPage() {
   )
 }
 
-/** The agents that can be talked with. */
+/** The agents that can be talked with. One of the person's own stays when its program is gone, so that they learn of it. */
 function useAgents() {
   return useQuery({
     ...agentsQuery(useBackendClient()),
     select: (agents) =>
-      agents.filter(({ enabled, terminal }) => enabled && (!terminal || terminal.strategies.includes('acp'))),
+      agents
+        .filter(({ enabled, terminal }) => enabled && (!terminal || terminal.strategies.includes('acp')))
+        .filter(({ id, installed }) => installed || id.startsWith('custom:')),
   })
 }
 
