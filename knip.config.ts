@@ -6,7 +6,7 @@ import { entries } from './src/backend/foundation/entries.ts'
  * gives a module its caller takes it off.
  */
 const waiting = [
-  // For the catalog.
+  // Errors of remotes that nothing raises.
   'src/backend/git/providers/remotes/remote-errors.ts',
   // Readers of git's output that no request reaches.
   'src/backend/git/parsers/blame.ts',
@@ -33,7 +33,7 @@ const waiting = [
   'src/backend/repos/{facade/landed-branch,facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
   // For tasks, which find their issues and pull requests by their repositories' remotes.
   'src/backend/providers/integrations/remote-scopes/{branch-matching,issue-scopes}.ts',
-  // For comments and images of issues and pull requests.
+  // Of the providers, without a caller.
   'src/backend/providers/integrations/credentials/path-divergence.ts',
   'src/backend/foundation/utilities/observe-fetch.ts',
   'src/backend/providers/clients/{github/provider/comments,gitlab/model/unified-diff}.ts',

@@ -118,7 +118,7 @@ export const noOtherAccounts: SelectableAccounts = { list: () => [] }
 /** Chats learn their agent's version from the agent itself. */
 export const noVersionProbes: AgentVersions = { stampProcess: () => null, refresh: () => {}, forget: () => {} }
 
-/** No agent has a reader for the transcripts that it writes itself. */
+/** Sessions take no history from the transcripts that agents write themselves. */
 export const noTranscriptFiles: TranscriptFiles = {
   read: async () => ({ epoch: null, log: [], transcriptStatus: 'unreadable', transcriptTruncated: false }),
   locate: async () => undefined,

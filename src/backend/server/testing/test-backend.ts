@@ -2,14 +2,13 @@ import { onTestFinished, vi } from 'vitest'
 import type { ConnectionRole } from '#common/server/access.ts'
 import { writeSocketQuery, type SocketParameters } from '#common/server/socket.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
-import { createSecrets } from '#platform/secrets.ts'
+import { openScratchBackend } from '#test/kit/backend.ts'
 import { temporaryFolder, writeFiles, type Files } from '#test/kit/folders.ts'
 import { endProcessesNaming } from '#test/kit/processes.ts'
 import { WebSocket } from 'ws'
-import { openBackendRoot, type BackendRoot } from '../backend-root.ts'
+import type { BackendRoot } from '../backend-root.ts'
 import { startBackendServer } from '../http/http-server.ts'
 import { issueRemoteSessionToken } from '../http/remote-session-token.ts'
-import { buildServerRuntimeOptions } from '../lifecycle/runtime-options.ts'
 
 /** A whole back end on a folder of its own; it ends with the test. */
 export function openTestBackend() {
@@ -17,22 +16,7 @@ export function openTestBackend() {
   // Neither the start-up files nor the settings of whoever runs the tests.
   vi.stubEnv('HOME', folder.path)
   const { logger, lines } = createRecordingLogger()
-  const options = buildServerRuntimeOptions({
-    runtimeRoot: `${folder.path}/runtime`,
-    dataDir: `${folder.path}/data`,
-    channel: 'test',
-    packaged: false,
-    getLocalServerPort: () => null,
-    logger,
-    appInfo: { version: '1.0.0' },
-    secrets: createSecrets({
-      folder: folder.path,
-      openKeyring: () => ({ getPassword: () => null, setPassword() {} }),
-    }),
-  })
-  // Not in the home folder of whoever runs the tests.
-  const orbiterRuntime = { ...options.orbiterRuntime, runtimeRoot: `${folder.path}/runtimes` }
-  const root = openBackendRoot({ ...options, orbiterRuntime })
+  const root = openScratchBackend(folder.path, logger)
   onTestFinished(async () => {
     await root.shutdown({ endSessions: true })
     endProcessesNaming(folder.path)
