@@ -2,6 +2,7 @@ import type { SessionConfigOption } from './acp.ts'
 import type { ExposedAttention } from './attention.ts'
 import type { LaunchOverrides } from './start-request.ts'
 import type { SessionState, SessionStrategy } from './state.ts'
+import type { TerminalPromptDelivery } from './terminal-prompt.ts'
 
 /** The snake-case codes by which a failed launch or stop travels. */
 export const launchErrorCodes = [
@@ -93,7 +94,7 @@ export interface SessionRecord {
   activityUnconfirmed?: true
   terminalId?: string
   /** The staged prompt of an agent in a terminal. */
-  terminalPromptDelivery?: unknown
+  terminalPromptDelivery?: TerminalPromptDelivery
 
   /** As the agent offers and has them; only of live sessions. */
   configOptions?: SessionConfigOption[]

@@ -38,7 +38,7 @@ export function describeTerminalSupport(
       config: defaults?.config === true,
     },
     ...(terminalInitialPrompt && { initialPrompt: terminalInitialPrompt.route }),
-    ...(adapter.terminalWorkspaceMcp && { workspaceMcp: adapter.terminalWorkspaceMcp }),
+    ...(adapter.terminalWorkspaceMcp && { workspaceMcp: adapter.terminalWorkspaceMcp.route }),
     ...adapter.terminalCapabilities?.(version),
   }
 }

@@ -40,13 +40,38 @@ export interface TerminalMembers {
   /** A launch is in the mode that the program shows, not in the one that was picked. */
   terminalPinsDisplayedMode?: boolean
 
-  /** Arguments whose last one carries the first prompt. */
+  /** Arguments whose last one carries the first prompt; `--` or `--option=` keeps it from being read as an option. */
   terminalPromptArgs?: (prompt: string) => string[]
   /** The same with the path of a file that holds the prompt; preferred. */
   terminalPromptFileArgs?: (path: string) => string[]
-  terminalInitialPrompt?: TerminalInitialPrompt<string>
-  /** How the program is given the workspace's MCP server. */
-  terminalWorkspaceMcp?: string
+  /**
+   * Without it, the first prompt goes on the command line where the two members above allow it. One that has to be
+   * typed is submitted by itself only when `typed` is a verified route; else it waits for the person.
+   */
+  terminalInitialPrompt?: TerminalInitialPrompt<TerminalPromptRoute>
+  /** Later prompts go to the program's extension, and are typed only when that doesn't take them. */
+  terminalPromptsByExtension?: boolean
+  /** What is pasted, part after part, to attach files. Undefined, or without it: their paths as `@"path"`. */
+  terminalAttachmentPaste?: (files: readonly { path: string; mimeType: string }[]) => string[] | undefined
+  /**
+   * Matches the screen while the program shows a dialog that no hook and no status tells of, such as a first-run tip or
+   * a permission of a program without hooks. Nothing is typed meanwhile: a stray Enter would answer it.
+   */
+  terminalDialogPattern?: RegExp
+  /** The program draws its status line only once it takes input. */
+  terminalStatusLineTellsReady?: boolean
+  /**
+   * How a resting program is told of its inbox: `helper` by a hook or extension that waits at the hook server, `typed`
+   * by a prompt, where the person allows that. Without it, the program is never woken.
+   */
+  terminalWakeRoutes?: readonly ('helper' | 'typed')[]
+  /** How the program is given the workspace's MCP server; without it, a terminal has no workspace tools. */
+  terminalWorkspaceMcp?: {
+    /** As pages are told it. */
+    route: 'args' | 'env' | 'file'
+    /** `dir` is a private folder of the session, in which `files` are written. */
+    launch(server: TerminalMcpServer, context: { dir: string; env: Environment }): TerminalLaunchAdditions
+  }
 
   terminalSessionIdArgs?: (conversationId: string) => string[]
   terminalResumeArgs?: (conversationId: string) => string[]
@@ -84,6 +109,25 @@ export interface TerminalMembers {
     sessionId: string
     env: Environment
   }) => Promise<{ amount: number; currency: string } | undefined>
+}
+
+export type TerminalPromptRoute = 'argv' | 'file' | 'typed'
+
+/** Everybody on the machine can read a command line: the token goes into a file or the environment only. */
+export interface TerminalMcpServer {
+  name: string
+  url: string
+  /** For the header `Authorization: Bearer …`. */
+  token: string
+  /** The same server for programs that speak MCP only on standard input and output. */
+  stdio: { command: string; args: string[]; env: Environment }
+}
+
+export interface TerminalLaunchAdditions {
+  args?: string[]
+  env?: Environment
+  /** Content by path, relative and with `/`. */
+  files?: Record<string, string>
 }
 
 /** A conversation that a process of the program runs now. */
