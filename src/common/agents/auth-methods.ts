@@ -1,5 +1,6 @@
 /** One way to sign an agent in, as pages show it. */
 export type AuthMethodDescriptor = AuthMethodTexts &
+  AuthMethodFlags &
   (
     | { type: 'agent'; vars?: AuthVariable[] }
     | { type: 'env_var'; vars: AuthVariable[]; link: string | null }
@@ -12,6 +13,23 @@ interface AuthMethodTexts {
   description: string | null
 }
 
+/** What an adapter knows of a method beyond what the agent says. */
+interface AuthMethodFlags {
+  /** It has a form whose values the back end stores and tells again. */
+  editable?: boolean
+  /** It signs in the program's own login, never a named account. */
+  defaultAccountOnly?: boolean
+  /** What the program printed counts only after `confirmAdapterTerminalAuth`. */
+  successRequiresConfirmation?: boolean
+  /** A regular expression for the output of a sign-in terminal. */
+  successPattern?: { source: string; flags?: string }
+  cancellable?: boolean
+  /** The windows that offer it: those on the back end's computer, or elsewhere. Without it, all. */
+  bindings?: ('local' | 'remote')[]
+  /** The steps that the page shows for it, where they are not those of its type. */
+  flow?: string
+}
+
 /** A value that the user enters to sign in. */
 export interface AuthVariable {
   name: string
@@ -19,6 +37,8 @@ export interface AuthVariable {
   description: null
   secret: boolean
   optional: boolean
+  /** `env_block`: many lines of `NAME=value`. */
+  kind?: 'env_block'
 }
 
 /** As an agent advertises it. */
@@ -35,7 +55,7 @@ export interface AdvertisedAuthMethod {
   _meta?: Record<string, unknown> | null
 }
 
-export type AdvertisedAuthVariable = Pick<AuthVariable, 'name'> & {
+export type AdvertisedAuthVariable = Pick<AuthVariable, 'name' | 'kind'> & {
   label?: string | null
   secret?: boolean
   optional?: boolean
@@ -49,6 +69,13 @@ export function toAuthMethodDescriptor(method: AdvertisedAuthMethod): AuthMethod
   return { ...texts, type: 'agent', ...(vars && { vars: vars.map(toAuthVariable) }) }
 }
 
-function toAuthVariable({ name, label, secret, optional }: AdvertisedAuthVariable): AuthVariable {
-  return { name, label: label ?? null, description: null, secret: secret ?? true, optional: optional ?? false }
+function toAuthVariable({ name, label, secret, optional, kind }: AdvertisedAuthVariable): AuthVariable {
+  return {
+    name,
+    label: label ?? null,
+    description: null,
+    secret: secret ?? true,
+    optional: optional ?? false,
+    ...(kind && { kind }),
+  }
 }

@@ -29,13 +29,66 @@ export interface UsageReading {
   snapshot: UsageSnapshot
   modelWindowsKnown: boolean
   extraUsageKnown?: false
-  resetCreditCount?: number
+  /** Null: unknown. */
+  resetCreditCount?: number | null
+}
+
+/** Whose usage: an agent's account, or with null the program's own login. */
+export interface UsageScope {
+  adapterId: string
+  accountId: string | null
+}
+
+export type UsageErrorCode =
+  | 'unauthenticated'
+  | 'token-expired'
+  | 'rate-limited'
+  | 'endpoint-refused'
+  | 'scope-limited'
+  | 'network'
+  | 'parse'
+  | 'unsupported'
+  | 'credential-unreadable'
+  | 'env-token-rejected'
+  | 'host-unsupported'
+  | 'unknown'
+
+export interface UsageError {
+  code: UsageErrorCode
+  /** Shown for `unknown` only. */
+  message: string
+  adapterId: string
+  /** When the failure was seen. */
+  fetchedAt: number
+  retryAfterMs?: number
+  /** With `credential-unreadable`: where the credential was looked for. */
+  credentialSource?: string
+}
+
+/** What every read of usage answers and every `agent-usage-updated` carries. */
+export interface UsageResult {
+  adapterId: string
+  snapshot: UsageSnapshot | null
+  error: UsageError | null
+  /** Unreadable readings in a row. */
+  readFailureStreak?: number
+  loginExpiresAt?: number | null
+  usageOwner?: string | null
+  /** Of two results with the same `epoch`, that with the higher `revision` is the newer. */
+  epoch?: string
+  revision?: number
+}
+
+export interface UsageResetOutcome {
+  code: 'reset' | 'nothing_to_reset' | 'already_redeemed' | 'no_credit'
+  windowsReset: number
 }
 
 export interface UsageBalance {
   planName: string | null
   remaining: number
   includedPerCycle: number | null
+  grantedTotal?: number | null
   unit: string
 }
 

@@ -7,6 +7,7 @@ import type { InstallMembers } from './members/install.ts'
 import type { ManagementMembers } from './members/management.ts'
 import type { SignInMembers } from './members/sign-in.ts'
 import type { TerminalMembers } from './members/terminal.ts'
+import type { UsageMembers } from './members/usage.ts'
 
 /** A built-in agent's own name, such as `codex`, or `custom:` and the id of an agent that the user added. */
 export type AgentAdapterId = string
@@ -27,6 +28,7 @@ export interface AgentAdapter
     ChatMembers,
     SignInMembers,
     InstallMembers,
+    UsageMembers,
     HistoryMembers,
     TerminalMembers,
     ManagementMembers {

@@ -3,6 +3,7 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import { AgentNotInstalledError } from '#backend/agents/launch/launch-errors.ts'
 import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
+import { npmPackageMembers } from '../shared/npm-package.ts'
 import { completeSubagentTask } from '../shared/subagent-tasks.ts'
 import { readClaudeConfig } from './config/config-file.ts'
 import { forkAtMessage } from './fork.ts'
@@ -27,7 +28,7 @@ import { observationOf, turnFactsOf } from './transcripts/turn-facts.ts'
 import { parsePlanUsage } from './usage/plan-usage.ts'
 
 const name = 'Claude Code'
-const npm = { command: 'npm', args: ['install', '--global', '@anthropic-ai/claude-code'] }
+const packageName = '@anthropic-ai/claude-code'
 
 export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
   const findProgram = () => host.resolveProgram(adapter)
@@ -45,7 +46,7 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
     prepareBridgeEnv() {
       const program = findProgram()
       if (program) return { ...program.env, CLAUDE_CODE_EXECUTABLE: program.path }
-      const advice = `Install it with "npm ${npm.args.join(' ')}", then try again.`
+      const advice = `Install it with "npm install --global ${packageName}", then try again.`
       throw new AgentNotInstalledError(id, name, `${name} was not found on this computer. ${advice}`)
     },
 
@@ -91,11 +92,17 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
     signInForm: { build: buildSignInEnvironment, read: readSignInFields },
     detectModelRoute,
 
-    installers: {
-      linux: { npm },
-      darwin: { npm, homebrew: { command: 'brew', args: ['install', '--cask', 'claude-code'] } },
-      win32: { npm, winget: { command: 'winget', args: ['install', '--exact', '--id', 'Anthropic.ClaudeCode'] } },
-    },
+    ...npmPackageMembers(packageName, {
+      darwin: [{ id: 'homebrew', command: 'brew install --cask claude-code', shell: 'sh', requires: ['brew'] }],
+      win32: [
+        {
+          id: 'winget',
+          command: 'winget install --exact --id Anthropic.ClaudeCode',
+          shell: 'cmd',
+          requires: ['winget'],
+        },
+      ],
+    }),
     updateArgs: ['update'],
 
     supportsMultiAccount: true,
@@ -128,5 +135,6 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
 function readIdentity(env: Environment) {
   const account = recordOf(readClaudeConfig(env)?.oauthAccount)
   const email = textOf(account?.emailAddress)
-  return email ? { email, organization: textOf(account?.organizationName) ?? null } : null
+  const detail = textOf(account?.organizationName)
+  return email ? { label: email, ...(detail && { detail }) } : null
 }

@@ -1,8 +1,11 @@
 import type { Environment } from '../agent-adapter.ts'
+import type { HomeLayout } from './account-homes.ts'
 import type { ExternalTranscripts } from './transcripts.ts'
 
 /** The accounts of the program, and the conversations that it stores itself. */
 export interface HistoryMembers {
+  /** Needed for several accounts, and for a home that the user chose in the settings. */
+  homeLayout?: HomeLayout
   supportsMultiAccount?: boolean
   /** An account may share the conversations of the program's own login. */
   supportsSharedHistory?: boolean

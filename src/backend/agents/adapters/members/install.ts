@@ -1,15 +1,45 @@
 /** How the program is installed and kept up to date. */
 export interface InstallMembers {
-  /** By operating system, then by method id. */
-  installers?: Partial<Record<NodeJS.Platform, Readonly<Record<string, InstallMethod>>>>
+  /** The best method first. */
+  installers?: Installers
   /** Arguments with which an installed program updates itself. */
   updateArgs?: readonly string[]
+  /** The newest version that the installed one may be updated to. Without it, no update is ever announced. */
+  fetchLatestVersion?: (lookup: VersionLookup) => Promise<string | null>
+  /**
+   * Asked before an upgrade, where `updateArgs` alone don't do. Fails with a sentence for the user; so does `verify`,
+   * which is asked after the program ended well.
+   */
+  prepareUpgrade?: (
+    installed: VersionLookup & { path: string },
+  ) => Promise<{ args?: readonly string[]; command?: string; verify?: () => Promise<void> }>
   /** The text by which versions are compared, where the version itself doesn't do. */
   updateVersionKey?: (version: string) => string
   compatibilityAdvisories?: (path: string, version: string) => { id: string; version: string }[]
 }
 
+export type Installers = Partial<Record<NodeJS.Platform, readonly InstallMethod[]>>
+
 export interface InstallMethod {
+  id: string
+  /** A command line. */
   command: string
-  args: readonly string[]
+  shell: 'powershell' | 'cmd' | 'sh' | 'bash'
+  /** It runs through `npm`. */
+  needsNode?: boolean
+  /** The programs without which it cannot run. */
+  requires?: readonly string[]
+}
+
+export interface VersionLookup {
+  installedVersion: string | null
+  signal: AbortSignal
+  /** From the registry that the person's own `npm` uses; null when it cannot be had. */
+  readPackageDocument(packageName: string): Promise<PackageDocument | null>
+}
+
+/** What a package registry tells of one package. */
+export interface PackageDocument {
+  'dist-tags'?: Record<string, unknown>
+  versions?: Record<string, unknown>
 }

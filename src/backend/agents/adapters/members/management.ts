@@ -5,20 +5,13 @@ import type { Environment } from '../agent-adapter.ts'
 import type { McpSupport } from '../mcp/mcp-support.ts'
 import type { ProgramLaunch } from './terminal.ts'
 
-/** Hooks, permission modes, MCP servers, usage and catalogues. */
+/** Hooks, permission modes, MCP servers and catalogues. */
 export interface ManagementMembers {
   /** Without it, no hook events are read for the agent. */
   hooks?: AgentHooks
   /** Without it, the agent has no modes that Orvane can set. */
   modeLevels?: ModeLevels
   mcp?: McpSupport
-
-  /** Plan usage; without it, no usage is shown for the agent. */
-  fetchUsage?: (...scope: unknown[]) => Promise<unknown>
-  /** The identity that several accounts may share. */
-  readUsageIdentity?: (env: Environment) => unknown
-  observeUsageOwnership?: (...reading: unknown[]) => Promise<unknown>
-  resolveLoginExpiry?: (...account: unknown[]) => unknown
 
   /** The agent's models and options, read without a conversation. */
   probeLaunchCatalog?: (program: { binaryPath: string; env: Environment; logger: ScopedLogger }) => Promise<unknown>

@@ -1,3 +1,4 @@
+import type { AgentIdentity } from '#common/agents/sign-in.ts'
 import type { AdvertisedAuthMethod, AdvertisedAuthVariable, AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
 import type { AgentAuthMethod } from '#common/records/agent-auth-method.ts'
 import type { Environment } from '../agent-adapter.ts'
@@ -18,11 +19,29 @@ export interface SignInMembers {
   /** The state that is shown; without it, signed out. */
   isAuthenticated?: SignInCheck
   readAuthState?: (env: Environment, account: AccountOfCheck) => AuthState | Promise<AuthState>
-  readIdentity?: (env: Environment, account: AccountOfCheck) => unknown
+  readIdentity?: (env: Environment, account: AccountOfCheck) => AgentIdentity | null | Promise<AgentIdentity | null>
+  /** The stored sign-in variables with what they lack to name their user; null when there is nothing to add. */
+  completeStoredIdentity?: (stored: Environment) => Promise<Environment | null>
+  /** Drops what the adapter remembers of an account's login, which may just have changed. */
+  forgetSignInFacts?: (env: Environment) => void
+  /** Signs the program out of the account that `env` points at. `programPath` is null when none is installed. */
+  logout?: (env: Environment, programPath: () => string | null) => Promise<void>
+  /** The file that holds the login, where a copy from another computer signs the program in. */
+  loginFile?: (env: Environment) => string
+  /** By method id: sign-ins whose program runs unseen, while the page shows its address and takes its code. */
+  signInSpecs?: Readonly<Record<string, SignInSpec>>
+  /** Sets `args` and `env` of a terminal method for the installed program. Fails with a sentence for the user. */
+  prepareAuthMethod?: (
+    method: AdvertisedAuthMethod,
+    programPath: string,
+  ) => AdvertisedAuthMethod | Promise<AdvertisedAuthMethod>
+  /** For one sign-in terminal: what the user sees of each chunk of output. */
+  createSignInOutputFilter?: () => (chunk: string) => string
   /** After a sign-in program in a terminal ended; without it, its end is enough. */
   verifyTerminalLogin?: (env: Environment) => Promise<boolean>
   /** A sign-in in a terminal counts only when the program said so in its output. */
   terminalAuthRequiresSuccessMarker?: boolean
+  /** May add methods too. The `args` of a terminal method go to the person's own program, or to its bridge if the agent advertised it. */
   filterAuthMethods?: (methods: AdvertisedAuthMethod[], context: AuthMethodContext) => AdvertisedAuthMethod[]
   /** By the id of a method that the agent handles itself: what the user is asked for. */
   agentAuthInputs?: Readonly<Record<string, { vars: AdvertisedAuthVariable[] }>>
@@ -39,8 +58,28 @@ export interface SignInMembers {
 
 export interface AuthState {
   authenticated: boolean
-  identity: unknown
-  usageOwner: unknown
+  identity: AgentIdentity | null
+  usageOwner: string | null
+}
+
+/** Patterns are tested against the program's output without control sequences. */
+export interface SignInSpec {
+  /** `device-code`: it prints a code to enter in the browser. `typed-code`: it asks for one that the browser shows. */
+  kind: 'device-code' | 'browser' | 'typed-code'
+  /** For the person's own program; `prepareAuthMethod` may replace them. */
+  args: readonly string[]
+  env?: Environment
+  /** The program signs in only when it sees a terminal. */
+  needsTerminal?: boolean
+  /** Its first group, else the whole match, is the address to open. Without it, the first `https` address. */
+  urlPattern?: RegExp
+  /** The same for the code of a `device-code` sign-in. */
+  userCodePattern?: RegExp
+  /** The program has signed in, though it may not end by itself. */
+  successPattern?: RegExp
+  invalidCodePattern?: RegExp
+  /** The variables to store for the account, where the program prints its token rather than keeping it. */
+  readVariables?: (output: string) => Environment | null
 }
 
 /** Where sign-in methods are about to be shown. */
