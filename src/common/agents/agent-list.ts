@@ -1,4 +1,5 @@
 import type { SessionStrategy } from '#common/session/state.ts'
+import type { ModelCatalog } from './capabilities.ts'
 
 /** An agent as pages list it. */
 export interface AgentListEntry {
@@ -34,7 +35,7 @@ export interface TerminalSupport {
   pickers: { model: boolean; mode: boolean; config: boolean }
   freshLaunchPickers?: { model?: boolean; mode?: boolean }
   configOptionIds?: readonly string[]
-  catalog?: unknown
+  catalog?: Partial<ModelCatalog>
   knownDefaults: { model: boolean; mode: boolean; config: boolean }
   initialPrompt?: string
   workspaceMcp?: string

@@ -1,6 +1,7 @@
 import { CodedError } from '#common/server/coded-error.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { AcpLaunchMembers } from './members/acp-launch.ts'
+import type { CatalogueMembers } from './members/catalogue.ts'
 import type { ChatMembers } from './members/chat.ts'
 import type { HistoryMembers } from './members/history.ts'
 import type { InstallMembers } from './members/install.ts'
@@ -25,6 +26,7 @@ export type Environment = Record<string, string>
 export interface AgentAdapter
   extends
     AcpLaunchMembers,
+    CatalogueMembers,
     ChatMembers,
     SignInMembers,
     InstallMembers,

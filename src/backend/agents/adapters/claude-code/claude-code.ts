@@ -6,6 +6,7 @@ import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
 import { completeSubagentTask } from '../shared/subagent-tasks.ts'
 import { readClaudeConfig } from './config/config-file.ts'
+import { appliedEffortReport } from './applied-effort.ts'
 import { forkAtMessage } from './fork.ts'
 import { claudeCodeId as id, claudeConfigDir } from './home.ts'
 import { forwardedMessageMethod, forwardedMessages, readHostNotification } from './host-messages.ts'
@@ -69,16 +70,8 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
       forwardInstruction: (text) => `Send it to that sub-agent with the SendMessage tool, word for word:\n${text}`,
     },
     sessionPlanUsage: { extMethod: claudeBridgeMethods.usage, parse: (answer) => parsePlanUsage(answer, Date.now()) },
-    appliedEffortReport: {
-      extMethod: claudeBridgeMethods.effort,
-      loginIdentity: (env) => readIdentity(env),
-      inputs: (env, folder) => [
-        `${claudeConfigDir(env)}/settings.json`,
-        `${folder}/.claude/settings.json`,
-        `${folder}/.claude/settings.local.json`,
-      ],
-      envPrefixes: ['ANTHROPIC_', 'CLAUDE_'],
-    },
+    appliedEffortReport,
+    commandsCacheMaxAgeMs: 5 * 60_000,
     modeLevels,
     planReview,
 

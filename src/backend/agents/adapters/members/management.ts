@@ -1,6 +1,5 @@
 import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Environment } from '../agent-adapter.ts'
 import type { McpSupport } from '../mcp/mcp-support.ts'
 import type { ProgramLaunch } from './terminal.ts'
@@ -12,23 +11,6 @@ export interface ManagementMembers {
   /** Without it, the agent has no modes that Orvane can set. */
   modeLevels?: ModeLevels
   mcp?: McpSupport
-
-  /** The agent's models and options, read without a conversation. */
-  probeLaunchCatalog?: (program: { binaryPath: string; env: Environment; logger: ScopedLogger }) => Promise<unknown>
-  /** Milliseconds. */
-  launchCatalogTtlMs?: number
-  launchCatalogIdentity?: (env: Environment) => string | null
-  enrichCapabilities?: (capabilities: unknown, launchCatalog: unknown) => unknown
-  appliedEffortReport?: {
-    extMethod: string
-    askedModels?: unknown
-    loginInputs?: (env: Environment) => unknown
-    loginIdentity(env: Environment): unknown
-    inputs(env: Environment, folder: string): unknown
-    envPrefixes: readonly string[]
-  }
-  /** Milliseconds. */
-  commandsCacheMaxAgeMs?: number
 }
 
 export interface AgentHooks {
@@ -57,7 +39,7 @@ export interface AgentHooks {
 export interface ModeLevels extends StrategyModeLevels {
   /** The option that carries the mode. */
   modeConfigOptionId?: string
-  /** Options whose values are permission levels. */
+  /** Options whose values are permission levels. A value ranks as the level that it grants in `launchAs`. */
   permissionOptions?: readonly string[]
   /** Whether the mode can be read while the agent runs. */
   liveModeObservable?: Partial<Record<SessionStrategy, boolean>>

@@ -1,5 +1,6 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { TerminalInitialPrompt } from '#backend/agents/sessions/submissions/initial-prompt-route.ts'
+import type { ModelCatalog } from '#common/agents/capabilities.ts'
 import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { Environment } from '../agent-adapter.ts'
 
@@ -33,7 +34,8 @@ export interface TerminalMembers {
   /** The option that carries the model. */
   terminalLaunchModelOptionId?: string
   terminalConfigOptionIds?: readonly string[]
-  terminalCatalog?: unknown
+  /** What the pickers offer in a terminal, where that isn't what the agent offers in a chat. */
+  terminalCatalog?: Partial<ModelCatalog>
   /** What the program starts with when nothing is picked. */
   terminalKnownDefaults?: { model?: boolean; mode?: boolean; config?: boolean }
   terminalFreshLaunchPickers?: { model?: boolean; mode?: boolean }

@@ -1,5 +1,5 @@
 import { ChatSession } from '../state.ts'
-import { findModeOption } from './config-options.ts'
+import { findModeOption } from '#backend/agents/launch/catalogue/config-options.ts'
 
 /** False when the agent refuses. */
 export async function applyMode(session: ChatSession, modeId: string): Promise<boolean> {

@@ -68,7 +68,7 @@ function mcpSettingsOf(session: ChatSession): unknown {
   const { initializedAdapter: adapter, mcpSwitches, worktreePath: cwd } = session
   const named = (isOn: boolean) => Object.keys(mcpSwitches).filter((name) => mcpSwitches[name] === isOn)
   const switches = { serversOff: named(false), serversOn: named(true), toolsOff: [] }
-  return adapter.mcp?.overlay?.(switches, 'acp', { cwd, env: rebuildLaunchEnv(session) })
+  return adapter.mcp?.overlay?.(switches, 'acp', { cwd, env: rebuildLaunchEnv(session) })?.settings
 }
 
 /** Whether the agent may publish artifacts is settled when it starts. */

@@ -13,7 +13,7 @@ import {
   nameOfValue,
   valuesOf,
   type OptionValue,
-} from './config-options.ts'
+} from '#backend/agents/launch/catalogue/config-options.ts'
 import { lowerPermissionOptionsToOrgCap, lowerRunningModeToOrgCap, modeName } from './organisation-cap.ts'
 import { applyConfigOption } from './picks.ts'
 

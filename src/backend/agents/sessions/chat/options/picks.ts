@@ -8,7 +8,7 @@ import { artifactsOptionId } from '../agent/capabilities-snapshot.ts'
 import { customRequestSender } from '../queue/steering.ts'
 import type { ChatSession } from '../state.ts'
 import { publishState } from '../stream.ts'
-import { findModeOption, findOption, type OptionValue } from './config-options.ts'
+import { findModeOption, findOption, type OptionValue } from '#backend/agents/launch/catalogue/config-options.ts'
 import { lowerAgentPermissionsToOrgCap } from './organisation-cap.ts'
 import { applyConfigState, modeKey, showValue, type PendingPick, type PickKey } from './reported-options.ts'
 

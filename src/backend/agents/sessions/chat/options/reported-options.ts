@@ -9,7 +9,7 @@ import {
   withValue,
   labelOptions,
   type OptionValue,
-} from './config-options.ts'
+} from '#backend/agents/launch/catalogue/config-options.ts'
 
 /** What the agent says of its modes, models and options. Picks that it has not answered yet stay as they are. */
 

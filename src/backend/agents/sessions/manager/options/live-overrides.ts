@@ -6,7 +6,7 @@ import {
 } from '#backend/agents/launch/launch-overrides.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { artifactsOptionId } from '#backend/agents/sessions/chat/agent/capabilities-snapshot.ts'
-import { findModelOption, findModeOption } from '#backend/agents/sessions/chat/options/config-options.ts'
+import { findModelOption, findModeOption } from '#backend/agents/launch/catalogue/config-options.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import { setArtifactsEnabled, withArtifacts } from './artifacts.ts'

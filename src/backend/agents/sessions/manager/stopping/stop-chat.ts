@@ -1,6 +1,6 @@
 import { mergeLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import { findModelOption, findModeOption } from '#backend/agents/sessions/chat/options/config-options.ts'
+import { findModelOption, findModeOption } from '#backend/agents/launch/catalogue/config-options.ts'
 import { isBusy } from '#backend/agents/sessions/chat/stream.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { StopContext } from '../registry/live-sessions.ts'

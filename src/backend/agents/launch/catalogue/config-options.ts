@@ -1,4 +1,6 @@
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { defaultModelKey, type ModelCatalog } from '#common/agents/capabilities.ts'
+import { recordOf } from '#common/json/read.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 
 export type OptionValue = string | boolean
@@ -38,3 +40,37 @@ export function labelOptions(
 ): SessionConfigOption[] {
   return options.map((option) => ({ ...option, name: labels[option.id] ?? option.name }))
 }
+
+export const offers = (option: SessionConfigOption | undefined, value: unknown) =>
+  valuesOf(option).some((offered) => offered.value === value)
+
+export const modelIdsOf = (options: readonly SessionConfigOption[]) =>
+  valuesOf(findModelOption(options)).map(({ value }) => value)
+
+/** Undefined when the model has no list of its own. */
+export const optionsOfModel = ({ configOptionsByModel: lists }: ModelCatalog, modelId: string) =>
+  Object.hasOwn(lists, modelId) ? lists[modelId] : undefined
+
+/** The options that apply when no model is named. */
+export const defaultOptionsOf = (catalog: ModelCatalog) =>
+  optionsOfModel(catalog, catalog.defaultModelId ?? defaultModelKey) ?? optionsOfModel(catalog, defaultModelKey)
+
+/** The value by which an option says "whatever the agent would choose". */
+export const agentDefaultValue = 'default'
+
+/** A choice that the agent takes only on its command line: its picks go to `launchConfigOverrides`. */
+export function launchSelectOption({
+  values,
+  currentValue = values[0]?.value ?? agentDefaultValue,
+  ...option
+}: {
+  id: string
+  name: string
+  category?: string
+  values: NamedValue[]
+  currentValue?: string
+}): SessionConfigOption {
+  return { ...option, type: 'select', currentValue, options: values, _meta: { orvane: { launchTime: true } } }
+}
+
+export const isLaunchTimeOption = ({ _meta }: SessionConfigOption) => recordOf(_meta?.orvane)?.launchTime === true

@@ -1,0 +1,41 @@
+import type { CapabilityView } from '#common/agents/capabilities.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { LaunchCatalog } from '#backend/storage/tables/launch-catalogs.ts'
+import type { Environment } from '../agent-adapter.ts'
+
+/** What is learned of an agent before a session of it runs. Each `env` is the whole environment of an account. */
+export interface CatalogueMembers {
+  /** The agent's models and efforts, read from its program without a conversation. Null when it doesn't tell. */
+  probeLaunchCatalog?: (program: {
+    binaryPath: string
+    env: Environment
+    logger: ScopedLogger
+  }) => Promise<LaunchCatalog | null>
+  /** Without it, a launch catalogue holds as long as the program and the login do. */
+  launchCatalogTtlMs?: number
+  /** Who is signed in; only its hash is kept. Null when that cannot be read. */
+  launchCatalogIdentity?: (env: Environment) => string | null
+  /** Answers a new record and leaves the given one as it is. `launchSelectOption` makes a launch-time option. */
+  enrichCapabilities?: (capabilities: CapabilityView, launchCatalog: LaunchCatalog | null) => CapabilityView
+  appliedEffortReport?: AppliedEffortReport
+  /** Without it, a folder's slash commands are read again only on request. */
+  commandsCacheMaxAgeMs?: number
+  /** How long a probe waits for the agent to tell its slash commands. */
+  commandsUpdateWaitMs?: number
+}
+
+/** How an agent tells the reasoning effort that it applies when none is picked. */
+export interface AppliedEffortReport {
+  /** Asked with `sessionId` and `models`. */
+  extMethod: string
+  /** Model id to its effort, or null where the model has none. Undefined when the answer is malformed. */
+  parse(answer: unknown): Record<string, string | null> | undefined
+  askedModels?: (modelIds: string[]) => string[]
+  /** The files that `loginIdentity` reads: it isn't asked again while they stay as they are. */
+  loginInputs?: (env: Environment) => string[]
+  /** Anything that can be written as JSON; only its hash is kept. */
+  loginIdentity(env: Environment): unknown
+  /** What decides the effort, beside the variables that begin with one of `envPrefixes`. */
+  inputs(env: Environment, folder: string): { files: string[]; dirs: string[] }
+  envPrefixes: readonly string[]
+}
