@@ -1,7 +1,9 @@
+import type { McpScope, McpServer, McpServerAuth, McpServerSpec } from '#common/agents/mcp-servers.ts'
 import { isRecord, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { Environment } from '../agent-adapter.ts'
 import { editJsonFile, readJsonFile, type JsonFileOptions } from '../shared/json-settings-file.ts'
-import type { McpContext, McpScope, McpServerAuth, McpServerRow, McpServerSpec, McpSupport } from './mcp-support.ts'
+import { noSuchServer, serverExists, toggleLevelOf } from './mcp-support.ts'
+import type { McpContext, McpServerRow, McpSupport } from './mcp-support.ts'
 
 /** How an agent keeps its MCP servers in JSON files. */
 export interface JsonMcpDefinition extends JsonFileOptions {
@@ -16,7 +18,7 @@ export interface JsonMcpDefinition extends JsonFileOptions {
   /** Where new servers of a project go; without it, there can be none. */
   projectAdd?: (folder: string) => string
   /** More members for every listed server. */
-  row?: (context: McpContext) => JsonRecord
+  row?: (context: McpContext) => Partial<McpServer>
   canSignIn?: (definition: unknown) => boolean
   auth?: McpServerAuth
   /** Members that a user file needs beside the servers. */
@@ -33,13 +35,15 @@ export interface ServerDescription {
 /** For agents whose MCP settings are JSON files. */
 export function createJsonMcpSupport(
   definition: JsonMcpDefinition,
-): JsonMcpDefinition & Required<Pick<McpSupport, 'addScopes' | 'list' | 'add' | 'remove'>> {
+): Omit<JsonMcpDefinition, 'auth'> & Required<Pick<McpSupport, 'addScopes' | 'list' | 'add' | 'remove'>> {
   const { key = 'mcpServers', describe = describeServer, encode = encodeServer } = definition
+  // The definition's `auth` is that of its rows; the support's own holds commands.
+  const { auth: _auth, ...members } = definition
   const serversOf = (file: JsonRecord) => recordOf(file[key]) ?? {}
   const projectFiles = ({ cwd }: McpContext) => (cwd === null ? [] : (definition.project?.(cwd) ?? []))
 
   return {
-    ...definition,
+    ...members,
     addScopes: ({ cwd }) => (definition.projectAdd && cwd !== null ? ['user', 'project'] : ['user']),
 
     async list(context) {
@@ -60,7 +64,7 @@ export function createJsonMcpSupport(
       const isProject = scope === 'project' && context.cwd !== null && definition.projectAdd
       const path = isProject ? isProject(context.cwd!) : definition.user(context.env)
       const plan = (file: JsonRecord) => {
-        if (Object.hasOwn(serversOf(file), name)) throw new Error(`There is already an MCP server named "${name}"`)
+        if (Object.hasOwn(serversOf(file), name)) throw serverExists(name)
         const missing = isProject
           ? []
           : Object.entries(definition.userDefaults ?? {}).filter(([member]) => !(member in file))
@@ -77,7 +81,7 @@ export function createJsonMcpSupport(
         if (!Object.hasOwn(serversOf(await readJsonFile(path, definition)), name)) continue
         return editJsonFile(path, definition, () => [{ path: [key, name] }], definition.validateEdit)
       }
-      throw new Error(`There is no MCP server named "${name}"`)
+      throw noSuchServer(name)
     },
   }
 
@@ -92,7 +96,7 @@ export function createJsonMcpSupport(
         scope,
         enabled,
         toggleable: false,
-        toggleLevel: context.cwd === null ? 'global' : 'project',
+        toggleLevel: toggleLevelOf(context),
         ...definition.row?.(context),
         ...(canSignIn && { auth: definition.auth }),
       },

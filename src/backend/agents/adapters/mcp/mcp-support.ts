@@ -1,42 +1,29 @@
+import type {
+  McpAuthStatus,
+  McpScope,
+  McpServer,
+  McpServerRef,
+  McpServerSpec,
+  McpToggleLevel,
+  McpTransport,
+} from '#common/agents/mcp-servers.ts'
+import type { JsonRecord } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
 import type { Environment } from '../agent-adapter.ts'
-
-export type McpScope = 'user' | 'project'
 
 /** For whom an agent's MCP servers are listed or changed. */
 export interface McpContext {
   cwd: string | null
   env: Environment
+  /** Whether Orvane would tell the program to trust a folder. */
   orvanePreTrusts?: (folder: string) => boolean
 }
 
-/** How a server is reached. */
-export type McpServerSpec =
-  | { transport: 'stdio'; command: string; args: string[]; env: Environment }
-  | { transport: 'http' | 'sse'; url: string; headers: Record<string, string> }
-
 export interface McpServerRow {
-  server: {
-    name: string
-    scope: McpScope
-    enabled: boolean
-    toggleable: boolean
-    toggleLevel: string
-    auth?: McpServerAuth
-    offInAgentConfig?: true
-    [member: string]: unknown
-  }
+  server: McpServer
   /** Absent when the configuration gives neither a command nor an address. */
   spec?: McpServerSpec
-}
-
-export interface McpServerAuth {
-  canLogout?: boolean
-  [member: string]: unknown
-}
-
-export interface McpServerRef {
-  name: string
-  scope: McpScope
 }
 
 /** The MCP servers that an agent program keeps in its own configuration, which stays the truth about them. */
@@ -45,21 +32,47 @@ export interface McpSupport {
   available?: (context: McpContext) => boolean
   addScopes?: (context: McpContext) => McpScope[]
   list(context: McpContext): Promise<McpServerRow[]>
+  /** Fails with `serverExists`. */
   add?: (context: McpContext, ref: McpServerRef, server: McpServerSpec) => Promise<void>
+  /** Fails with `noSuchServer`. */
   remove?: (context: McpContext, ref: McpServerRef) => Promise<void>
-  /** Which the agent can run. */
-  transports?: readonly McpServerSpec['transport'][]
+  /** Which the agent can run; without it, all. */
+  transports?: readonly McpTransport[]
   setEnabled?: (context: McpContext, ref: McpServerRef, enabled: boolean) => Promise<void>
+  /** `tool` is the tool's key. */
   setToolEnabled?: (context: McpContext, ref: McpServerRef, tool: string, enabled: boolean) => Promise<void>
+  /** The keys of the tools that the agent's own settings block. */
   disabledTools?: (context: McpContext, ref: McpServerRef) => Promise<'all' | string[]>
+  /** The name under which the agent's settings know a tool. */
   toolKey?: (tool: string) => string
   /** What is written for one project counts for all. */
   projectWritesShared?: boolean
-  /** `logoutArgs` for programs that sign servers out. */
-  auth?: { logoutArgs?(name: string): string[]; [member: string]: unknown }
-  /** Switches that Orvane sets for its own sessions only. */
+  auth?: McpAuthSupport
+  /** Orvane can switch servers for its own sessions, through `overlay`. */
   launchState?: { liveApply?: boolean; forceOn?: boolean; tools?: boolean }
-  overlay?: (switches: McpSwitches, strategy: string, context: McpContext) => { args?: string[]; env?: Environment }
+  /** What a launch needs so that the switches hold; null for nothing. */
+  overlay?: (switches: McpSwitches, strategy: SessionStrategy, context?: McpContext) => McpOverlay | null
+  /** The file of an administrator that forbids servers beside its own, if there is one. */
+  managedConfigPath?: (env: Environment) => string | undefined
+}
+
+/** The program's own commands for signing in to servers. The names that reach them obey `isSafeServerName`. */
+export interface McpAuthSupport {
+  /** When it is not the agent's terminal program. */
+  program?: string
+  /** Appended to every command. */
+  extraArgs?: (context: McpContext) => string[]
+  /** One command for all servers, or one for each. */
+  status:
+    | { per: 'context'; args: readonly string[]; parse(output: string): Record<string, McpAuthStatus> }
+    | { per: 'server'; args(name: string): string[]; parse(output: string, name: string): McpAuthStatus }
+  /** Run in a pseudo-terminal. It prints the address to sign in at, and ends when the sign-in is done. */
+  loginArgs(name: string): string[]
+  /** A question that the sign-in may ask first, and what is typed once the person agrees. */
+  consent?: { question: RegExp; answer: string }
+  /** The sign-in takes the address that the browser ended on as a typed line, and doesn't listen for it. */
+  readsCallback?: boolean
+  logoutArgs?: (name: string) => string[]
 }
 
 export interface McpSwitches {
@@ -67,3 +80,23 @@ export interface McpSwitches {
   serversOn: string[]
   toolsOff: { server: string; tool: string }[]
 }
+
+export interface McpOverlay {
+  /** Appended to the program's own arguments. */
+  args?: string[]
+  /** Answers the whole environment to launch with. */
+  env?: (env: Environment) => Environment
+  /** The `settings` of `acpSessionMeta` and `terminalSettingsArgs`. */
+  settings?: JsonRecord
+}
+
+export const toggleLevelOf = ({ cwd }: McpContext): McpToggleLevel => (cwd === null ? 'global' : 'project')
+
+/** Names come from cloned repositories too, and reach command lines. */
+export const isSafeServerName = (name: string) => /^[\w.][\w.-]{0,63}$/.test(name)
+
+export const serverExists = (name: string) =>
+  new CodedError('mcp_server_exists', `An MCP server named "${name}" already exists`, { kind: 'conflict' })
+
+export const noSuchServer = (name: string) =>
+  new CodedError('mcp_server_not_found', `There is no MCP server named "${name}"`, { kind: 'not-found' })

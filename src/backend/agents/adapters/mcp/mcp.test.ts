@@ -67,7 +67,7 @@ test.each([
     name: 'a name that is taken',
     file: '{"mcpServers":{"a":{"command":"a"}}}',
     edit: 'add',
-    message: 'There is already an MCP server named "a"',
+    message: 'An MCP server named "a" already exists',
   },
   { name: 'a file that is no JSON', file: '{"mcpServers":', edit: 'add', message: 'is not valid JSON' },
   { name: 'a file that holds a list', file: '[]', edit: 'add', message: 'is not valid JSON' },

@@ -4,9 +4,9 @@ import { parse, type ParseError } from 'jsonc-parser'
 import { isRecord } from '#common/json/read.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import type { Environment } from '../agent-adapter.ts'
+import { isSafeServerName } from './mcp-support.ts'
 
 const maxParentFolders = 32
-const validName = /^[\w.-]{1,64}$/
 
 /** The MCP servers that a workspace and its user declare, in alphabetical order. */
 export async function workspaceMcpServerNames(cwd: string, env: Environment): Promise<string[]> {
@@ -19,7 +19,7 @@ export async function workspaceMcpServerNames(cwd: string, env: Environment): Pr
     join(env.COPILOT_HOME || join(env.HOME || env.USERPROFILE || homedir(), '.copilot'), 'mcp-config.json'),
   ]
   const names = await Promise.all(files.map(readServerNames))
-  return [...new Set(names.flat())].filter((name) => validName.test(name)).sort()
+  return [...new Set(names.flat())].filter(isSafeServerName).sort()
 }
 
 async function readServerNames(path: string): Promise<string[]> {

@@ -1,0 +1,28 @@
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { isMissing, unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { readOutsideText, readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
+import { resolveSymbolicLinks } from '../symbolic-links.ts'
+import { replaceFile } from '../write-if-changed.ts'
+import { parseTomlTables, type TomlTable } from './tables.ts'
+
+const writers = createKeyedQueue()
+
+/** A missing file has no tables; any other failure passes. */
+export function readTomlFile(path: string): TomlTable[] {
+  try {
+    return parseTomlTables(readOutsideTextSync(path))
+  } catch (err) {
+    if (isMissing(err)) return []
+    throw err
+  }
+}
+
+/** Reads the file right before the change. `edit` fails to refuse; a text that it leaves as it is isn't written. */
+export function editTomlFile(path: string, mode: number, edit: (text: string) => string): Promise<void> {
+  const target = resolveSymbolicLinks(path)
+  return writers.run(target, async () => {
+    const text = (await unlessMissing(readOutsideText(target))) ?? ''
+    const edited = edit(text)
+    if (edited !== text) await replaceFile(target, edited, mode)
+  })
+}

@@ -1,0 +1,103 @@
+import { findOutside, formatTomlKey, parseTomlPath } from './values.ts'
+
+export interface TomlTable {
+  /** Empty for the root table. */
+  path: string[]
+  /** Key to raw value, which `tomlString` and its kin decode. A dotted key is joined by dots. */
+  entries: Map<string, string>
+  /** Offsets in the text: of each key's line and what follows its value's last line, */
+  spans: Map<string, { start: number; end: number }>
+  /** and of the header's line and what follows the last key. */
+  start: number
+  end: number
+}
+
+/** Never fails: what can't be read is passed over, and so are arrays of tables with their keys. */
+export function parseTomlTables(text: string): TomlTable[] {
+  const open = (path: string[], start: number, end: number): TomlTable => ({
+    path,
+    entries: new Map(),
+    spans: new Map(),
+    start,
+    end,
+  })
+  let table: TomlTable | undefined = open([], 0, 0)
+  const tables = [table]
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    end = text.indexOf('\n', start) + 1 || text.length
+    const line = text.slice(start, end).trim()
+    if (line.startsWith('[')) {
+      const path = line.startsWith('[[') ? undefined : parseTomlPath(line.slice(1, findOutside(line, 1, ']')))
+      table = path && open(path, start, end)
+      if (table) tables.push(table)
+      continue
+    }
+    const equals = start + findOutside(text.slice(start, end), 0, '=')
+    const key = equals < end ? parseTomlPath(text.slice(start, equals))?.join('.') : undefined
+    if (key === undefined) continue
+    end = Math.min(findOutside(text, equals + 1, '\n') + 1, text.length)
+    if (!table) continue
+    table.end = end
+    if (table.entries.has(key)) continue
+    table.entries.set(key, text.slice(equals + 1, end).trim())
+    table.spans.set(key, { start, end })
+  }
+  return tables
+}
+
+export const isTableUnder = (table: TomlTable, path: readonly string[]) =>
+  path.every((key, index) => table.path[index] === key)
+
+export const findTomlTable = (tables: readonly TomlTable[], path: readonly string[]) =>
+  tables.find((table) => table.path.length === path.length && isTableUnder(table, path))
+
+const lineEndOf = (text: string) => (text.includes('\r\n') ? '\r\n' : '\n')
+
+/** `lines` must begin with a header. The file's last line is ended first: a header glued to it would spoil the file. */
+export function appendTomlLines(text: string, lines: readonly string[]): string {
+  const eol = lineEndOf(text)
+  const gap = text === '' ? '' : text.endsWith('\n') ? eol : eol + eol
+  return text + gap + lines.join(eol) + eol
+}
+
+export const formatTomlHeader = (path: readonly string[]) => `[${path.map(formatTomlKey).join('.')}]`
+
+/**
+ * Sets one key to a raw value, in a new table if need be; every other line stays. Fails when the table is written as a
+ * value of another one, because a header beside that makes the file invalid.
+ */
+export function setTomlKey(text: string, path: readonly string[], key: string, raw: string): string {
+  const tables = parseTomlTables(text)
+  const table = findTomlTable(tables, path)
+  const line = `${formatTomlKey(key)} = ${raw}`
+  if (!table) {
+    refuseInlineTable(tables, path)
+    return appendTomlLines(text, [formatTomlHeader(path), line])
+  }
+  const { start, end } = table.spans.get(key) ?? { start: table.end, end: table.end }
+  const eol = lineEndOf(text)
+  return text.slice(0, start) + (start > 0 && text[start - 1] !== '\n' ? eol : '') + line + eol + text.slice(end)
+}
+
+/** Fails when a key, not a header, defines the table or one that holds it. */
+export function refuseInlineTable(tables: readonly TomlTable[], path: readonly string[]): void {
+  const wanted = `${path.join('.')}.`
+  for (const table of tables) {
+    if (table.path.length >= path.length) continue
+    for (const key of table.entries.keys()) {
+      const defined = `${[...table.path, key].join('.')}.`
+      if (wanted.startsWith(defined) || defined.startsWith(wanted)) {
+        throw new Error(`${defined.slice(0, -1)} is written as a value, not as a table. Change the file by hand.`)
+      }
+    }
+  }
+}
+
+/** Without the table and those under it. Comments that follow a table's last key belong to the next, and stay. */
+export function removeTomlTables(text: string, path: readonly string[]): string {
+  const doomed = parseTomlTables(text).filter((table) => isTableUnder(table, path))
+  return doomed.reduceRight(
+    (rest, { start, end }) => rest.slice(0, start).replace(/(?<=\n)\r?\n$/, '') + rest.slice(end),
+    text,
+  )
+}
