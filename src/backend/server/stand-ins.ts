@@ -105,6 +105,11 @@ export const nothingObserved: ObservedConversations = {
 /** Nobody reads along in the transcripts of agent programs. */
 export const noTranscriptFeeds: TranscriptFeeds = {
   start: () => {},
+  stop: () => {},
+  poke: () => {},
+  endProcess: () => {},
+  continuationSource: () => undefined,
+  readTitle: async () => ({ title: null, available: false }),
   isOutsidePreview: () => false,
   feedOf: () => undefined,
   feedPlatformIdOf: () => undefined,

@@ -3,6 +3,8 @@ import type { ExposedAttention } from './attention.ts'
 import type { LaunchOverrides } from './start-request.ts'
 import type { SessionState, SessionStrategy } from './state.ts'
 import type { TerminalPromptDelivery } from './terminal-prompt.ts'
+import type { ShownObservation } from './observed-settings.ts'
+import type { PromptCacheReading } from './prompt-cache.ts'
 
 /** The snake-case codes by which a failed launch or stop travels. */
 export const launchErrorCodes = [
@@ -105,7 +107,7 @@ export interface SessionRecord {
   process?: { pid: number } | null
   external?: true
   externalSessionId?: string
-  observed?: unknown
+  observed?: ShownObservation
   conversationId?: string
   sourceSessionId?: string
   startedBySessionId?: string
@@ -114,7 +116,7 @@ export interface SessionRecord {
   unseen?: true
   uiOffer?: unknown
   authRecovered?: true
-  promptCache?: unknown
+  promptCache?: PromptCacheReading
   lastUsage?: unknown
   usage?: unknown
   /** Of a live session only the MCP switches: everything else stands in its options. */

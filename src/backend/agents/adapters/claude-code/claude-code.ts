@@ -106,7 +106,7 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
         (await locateInRoot(conversationId, rootOf(accountId), folder)) ?? undefined,
       probeAbsence: (conversationId, _folder, accountId) => probeTranscript(conversationId, [rootOf(accountId)]),
       translateLine,
-      title: { create: () => new ClaudeTitleFold(), restore: (state) => ClaudeTitleFold.fromState(state) },
+      title: { create: () => new ClaudeTitleFold(), fromState: (state) => ClaudeTitleFold.fromState(state) },
       observeTurnFacts: turnFactsOf,
       observe: observationOf,
       observePromptCache: promptCacheEventOf,

@@ -2,6 +2,7 @@ import type { ResumeSource } from '#common/session/record.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
+import type { TerminalMembers } from './terminal.ts'
 
 /** How the program is found and started to speak the Agent Client Protocol. */
 export interface AcpLaunchMembers {
@@ -26,6 +27,8 @@ export interface AcpLaunchMembers {
   acpLaunchConfigArgs?: (overrides: LaunchOverrides) => string[]
   /** Asked before every launch. A failure refuses the launch, and the user reads its message. */
   prepareLaunch?: (launch: LaunchToPrepare) => PreparedLaunch | Promise<PreparedLaunch>
+  /** The last word on the environment of a chat, for an agent whose hooks come sealed. */
+  prepareAcpEnv?: TerminalMembers['prepareTerminalEnv']
   /** Fails when what `prepareLaunch` found no longer holds; asked right before the process starts. */
   assertLaunchCurrent?: (env: Environment) => void
   /** Every model has the same configuration options. */

@@ -2,7 +2,7 @@ import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { Environment } from '../agent-adapter.ts'
 import type { McpSupport } from '../mcp/mcp-support.ts'
-import type { ProgramLaunch } from './terminal.ts'
+import type { AgentHooks } from './hooks.ts'
 
 /** Hooks, permission modes, MCP servers and catalogues. */
 export interface ManagementMembers {
@@ -11,28 +11,6 @@ export interface ManagementMembers {
   /** Without it, the agent has no modes that Orvane can set. */
   modeLevels?: ModeLevels
   mcp?: McpSupport
-}
-
-export interface AgentHooks {
-  /** Undefined when the payload is no event that matters. */
-  parseNativeHookPayload?: (payload: unknown) => unknown
-  resolveProcessIdentity?: (
-    launch: ProgramLaunch,
-  ) => { originalLaunchProof: string; [member: string]: unknown } | undefined
-  /** False when one process serves several sessions, so that a hook's process says nothing. */
-  pidPerSession?: boolean
-  /** False when the hooks never tell that the program waits. */
-  reportsWaiting?: boolean
-  heldResponses?: {
-    planProposal?: { approveModes: readonly { optionId: string; modeId: string; onlyAfterMode?: string }[] }
-    previewToolCall?: (call: {
-      toolName: string
-      toolInput: unknown
-      cwd: string
-    }) => { title: string; kind: string; locations?: unknown[] } | undefined
-    settledInTranscript?: boolean
-    programStatusEndsDialog?: boolean
-  }
 }
 
 /** How free the agent is in each of its modes. */

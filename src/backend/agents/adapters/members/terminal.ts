@@ -3,6 +3,7 @@ import type { TerminalInitialPrompt } from '#backend/agents/sessions/submissions
 import type { ModelCatalog } from '#common/agents/capabilities.ts'
 import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { Environment } from '../agent-adapter.ts'
+import type { HookProcessIdentity, PreparedNativeHookRun } from './hooks.ts'
 
 /** A program as it is about to be started. */
 export interface ProgramLaunch {
@@ -148,8 +149,8 @@ export type LiveSessionVerdict = { status: 'live'; attachHandle: string } | { st
 
 export interface TerminalEnvLaunch {
   cwd: string
-  hookProcessIdentity?: unknown
-  nativeHooks?: unknown
+  hookProcessIdentity?: HookProcessIdentity
+  nativeHooks?: PreparedNativeHookRun
   /** Takes what recognises the launch that is finally started. */
   onHookProcessIdentity(matcher: { matches(launch: ProgramLaunch): boolean }): void
 }

@@ -3,6 +3,7 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 import type { TranscriptReader } from '#backend/storage/search/documents/transcript-reader.ts'
+import type { Cost, ObservedSettings } from '#common/session/observed-settings.ts'
 
 /** The transcript files that the program writes. A `record` is one parsed line. */
 export interface ExternalTranscripts {
@@ -21,9 +22,21 @@ export interface ExternalTranscripts {
   resumeWithoutLocating?: boolean
   translateLine?: TranscriptReader['translateLine']
   title?: FoldFactory<string | null>
-  continuation?: unknown
+  /** The updates that `translateLine` still holds back in `state`; asked when a turn or a read has ended. */
+  flush?: (state: Record<string, unknown>) => SessionUpdate[]
+  /** The ISO time of a record; without it, its `timestamp`. */
+  timeOf?: (record: unknown) => string | undefined
+  /** Why the turn ends, when the record tells. */
+  stopReasonOf?: (record: unknown) => string | undefined
+  /** The id under which the conversation goes on, when the record tells. */
+  continuation?: (record: unknown) => string | undefined
   observeTurnFacts?: (record: unknown) => TurnFacts | null
   observe?: (record: unknown) => FeedObservation | null
+  /** Raise it when `observe` reads more than before: transcripts are then read anew. */
+  observationVersion?: number
+  /** The files that the record changed. */
+  observeTouchedPaths?: (record: unknown) => readonly string[] | undefined
+  observeSpend?: (record: unknown) => SpendEntry | null | undefined
   observePromptCache?: (record: unknown) => PromptCacheEvent | undefined
   replay?: (
     path: string,
@@ -44,12 +57,18 @@ export interface TranscriptFold<Value> {
   accept(record: unknown): void
   value(): Value
   toState(): unknown
+  /** No later record can change the value. */
+  complete?(): boolean
+  /** Makes it complete. */
+  finishPrefix?(): void
 }
 
 export interface FoldFactory<Value> {
   create(): TranscriptFold<Value>
   /** Null for a state that is not this fold's. */
-  restore(state: unknown): TranscriptFold<Value> | null
+  fromState(state: unknown): TranscriptFold<Value> | null
+  /** False spares parsing a last line that isn't finished. */
+  mayContainTitle?(partialLine: string): boolean
 }
 
 export interface ReplayResult {
@@ -59,10 +78,14 @@ export interface ReplayResult {
   truncated: boolean
 }
 
-export interface FeedObservation {
+export interface FeedObservation extends ObservedSettings {
   /** Milliseconds. */
   agentsKilledAt?: number
-  modelId?: string
+}
+
+/** An entry counts once, however often its `id` comes. */
+export interface SpendEntry extends Cost {
+  id: string
 }
 
 export type PromptCacheEvent =

@@ -29,6 +29,7 @@ import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import type { AgentMode } from '#common/session/record.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { SessionState } from '#common/session/state.ts'
+import type { PromptCacheReading } from '#common/session/prompt-cache.ts'
 import type { AgentProcess } from './agent/agent-process.ts'
 import { Gate } from './gate.ts'
 import { defaultChatLimits, type ChatLimits } from './limits.ts'
@@ -42,7 +43,7 @@ import type { ChatSessionCallbacks, SessionFailure } from './session-callbacks.t
 import type { RestoredSession, SessionLaunchDescriptor, SourceSession } from './session-launch.ts'
 import type { ChatSessionServices, PreparedNativeHookLaunch, WorkspaceMcpServer } from './session-services.ts'
 import { publishState } from './stream.ts'
-import type { PromptCacheReading, PromptUsage } from './turn/prompt-usage.ts'
+import type { PromptUsage } from './turn/prompt-usage.ts'
 import { noSubagentLinks, type SubagentLinks } from './work/subagent-links.ts'
 
 export interface ChatSessionOptions {

@@ -71,7 +71,7 @@ export interface ManagerPorts {
   /** Learns that tasks were archived, once the list without their sessions is due. */
   onTasksArchived: (taskIds: string[]) => unknown
   /** What is known of the prompt cache that the session's account has with its agent. */
-  promptCacheOf: (record: SessionRecord) => unknown
+  promptCacheOf: (record: SessionRecord) => SessionRecord['promptCache']
 }
 
 export interface ArtifactChange {

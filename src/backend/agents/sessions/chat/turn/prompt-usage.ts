@@ -12,20 +12,6 @@ export interface PromptUsage {
   cacheWrite: number | null
 }
 
-/** What the agent read from its model's prompt cache. */
-export interface PromptCacheReading {
-  turnTotal?: CacheCounts & { partial?: true }
-  lastRequest?: CacheCounts
-}
-
-export interface CacheCounts {
-  input: number
-  cacheRead: number
-  cacheWrite: number
-  /** ISO time. */
-  at: string
-}
-
 /** Keeps what the agent says that a prompt has cost. */
 export function recordPromptUsage(session: ChatSession, answer: PromptResponse): void {
   const reportsAs = session.initializedAdapter.acpPromptUsage
