@@ -28,3 +28,8 @@ export function parseJson(text: string): unknown {
     return undefined
   }
 }
+
+/** The records in a list; none in anything else. */
+export function recordsOf(value: unknown): JsonRecord[] {
+  return Array.isArray(value) ? value.filter(isRecord) : []
+}

@@ -17,7 +17,9 @@ export function installPinned({ packageName, version, command }: PinnedProgram):
     mkdirSync(folder, { recursive: true })
     const manifest = { private: true, dependencies: { [packageName]: version }, allowScripts: { [packageName]: true } }
     writeFileSync(join(folder, 'package.json'), JSON.stringify(manifest))
-    execSync('npm install --no-audit --no-fund --loglevel=error', { cwd: folder, stdio: 'inherit' })
+    // Grok's install script would put a copy of the program into the person's own home.
+    const env = { ...process.env, GROK_HOME: join(folder, 'home') }
+    execSync('npm install --no-audit --no-fund --loglevel=error', { cwd: folder, env, stdio: 'inherit' })
     writeFileSync(done, '')
   }
   return join(folder, 'node_modules/.bin', command)
