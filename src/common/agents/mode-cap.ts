@@ -5,8 +5,7 @@ import type { SessionStrategy } from '#common/session/state.ts'
 export interface ModeCap {
   orgName: string
   maxLevel: PermissionLevel
-  /** Null: every mode. */
-  allowedModes: Record<SessionStrategy, string[] | null>
-  /** By option id, the values that would grant more. */
-  blockedOptionValues: Record<SessionStrategy, Record<string, string[]>>
+  allowedModes: Record<SessionStrategy, string[]>
+  /** The values of options that would grant more. */
+  blockedOptions: Record<SessionStrategy, { id: string; value: string }[]>
 }

@@ -1,0 +1,40 @@
+import type { ModelCatalog } from '#common/agents/capabilities.ts'
+import type { SessionConfigOption } from '#common/session/acp.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { findModelOption, findModeOption, findOption, type OptionValue } from '../catalogue/config-options.ts'
+import { compactLaunchOverrides } from '../launch-overrides.ts'
+
+/** The overrides with which a new agent would run as a session does now. */
+export function overridesFromConfigOptions(
+  options: readonly SessionConfigOption[],
+  currentModeId: string | null | undefined,
+): LaunchOverrides | undefined {
+  const model = findModelOption(options)
+  const others = options.filter(
+    (option) => option !== model && option.category !== 'model' && option.category !== 'mode',
+  )
+  return compactLaunchOverrides({
+    modelId: model && String(model.currentValue ?? ''),
+    modeId: String(findModeOption(options)?.currentValue || currentModeId || ''),
+    configOverrides: Object.fromEntries(
+      others.flatMap(({ id, currentValue }) => ((currentValue ?? '') === '' ? [] : [[id, currentValue]])),
+    ),
+  })
+}
+
+/** A changed option as an override: the model and the mode have members of their own. */
+export function configOptionToOverride(
+  capabilities: { cached(adapterId: string, accountId: string | null): ModelCatalog | undefined },
+  adapter: AgentAdapter,
+  optionId: string,
+  value: OptionValue,
+  accountId: string | null,
+): LaunchOverrides {
+  if (optionId === 'model') return { modelId: String(value) }
+  if (optionId === adapter.modeLevels?.modeConfigOptionId) return { modeId: String(value) }
+  const lists = Object.values(capabilities.cached(adapter.id, accountId)?.configOptionsByModel ?? {})
+  const category = findOption(lists.flat(), optionId)?.category
+  if (category === 'model') return { modelId: String(value) }
+  return category === 'mode' ? { modeId: String(value) } : { configOverrides: { [optionId]: value } }
+}
