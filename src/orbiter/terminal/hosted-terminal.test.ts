@@ -65,7 +65,7 @@ test('a shell goes on without a back end, and the next one sees its screen and g
   const first = await orbiter.connect()
   const { agentPid } = await first.spawn(inTerminal('bash', '--norc'))
   const before = await watch(first)
-  const status = 'printf "\\033]7766;state=working\\007"'
+  const status = 'printf "\\033]7501;state=working\\007"'
   first.sendPtyInput(
     `echo $$; (sleep 0.2; ${status}; seq 1 200000; echo "missed"; printf "\\033[?1049h\\033[Hmenu") & \r`,
   )
@@ -81,7 +81,7 @@ test('a shell goes on without a back end, and the next one sees its screen and g
   }
   const [second, after] = await waitUntil(findMenu, { what: 'the menu' })
   const { screen, output, outputStartSeq, statusReport } = after.snapshot
-  expect(statusReport).toEqual(['\x1b]7766;state=working\x07'])
+  expect(statusReport).toEqual(['\x1b]7501;state=working\x07'])
   expect(screen).toMatchObject({ alternate: true, cols: 80, rows: 24, throughSeq: after.snapshot.outputHwm })
   expect(screen!.rendered).toMatch(/200000\x1b\[K\r\nmissed.*menu/s)
   expect(output[0]!.seq).toBe(outputStartSeq)

@@ -6,6 +6,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { ownLoginsOnly, type AgentAccounts } from './accounts.ts'
 import { readAgentSettings } from './agent-settings.ts'
+import { withChosenStrategy } from './chosen-strategy.ts'
 import { createAgentAuthEnvStore, type AgentAuthEnvStore } from './auth-environment.ts'
 import { createAuthPreflight, type AuthPreflight } from './auth-preflight.ts'
 import { createBridgeBundles, type StagedRuntime } from './bridge-bundles.ts'
@@ -95,7 +96,7 @@ export function createAgentLaunching({
     bridgeStart: (id) => ({ command: scriptHostExecutable(), args: [bridges.resolveBridgeBundlePath(id)] }),
   }
   const { getAdapterMap } = createAgentRegistry({
-    builtIn: builtIn.map((create) => create(host)),
+    builtIn: builtIn.map((create) => withChosenStrategy(db, create(host))),
     listCustomAgents: () => customAgents.list(),
     isInstalled: (command) => programs.find(command) !== null,
   })

@@ -43,6 +43,8 @@ export interface HostedTerminalOptions {
   agent?: HostedAgentOptions
 }
 
+export type ProgramArguments = Pick<HostedTerminalOptions, 'shellArgs' | 'freeTextArgs' | 'extraEnv'>
+
 export interface HostedAgentOptions {
   adapterId: string
   onSpawnDisposition?: (disposition: NativeHookLaunchStatus) => void
@@ -53,6 +55,8 @@ export interface HostedAgentOptions {
     callerId: string
     /** Where this back end serves the workspace tools; null while it doesn't. */
     port(): number | null
+    /** What is started in place of the planned program, once the address at which it finds the tools is known. */
+    launchWith?(url: string): Promise<ProgramArguments>
   }
   /** Stored with the terminal. */
   ownerRecovery?: AgentTerminalRecovery

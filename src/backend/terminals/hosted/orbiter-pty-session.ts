@@ -19,6 +19,7 @@ import type {
   HostedTerminalCallbacks,
   HostedTerminalContext,
   HostedTerminalOptions,
+  ProgramArguments,
 } from './hosted-terminal.ts'
 import { ScreenReads, type HostedExitScreen } from './screen-reads.ts'
 import { ScreenWaits } from './screen-waits.ts'
@@ -327,21 +328,21 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
       ...(assertLaunchCurrent && { assertLaunchCurrent }),
       recovery: { version: 1, state: this.recoveryState() },
     }
+    const launchWith = mcp?.launchWith && (async (url: string) => this.#buildLaunch(await mcp.launchWith!(url)))
     if (owner.kind === 'agent') {
       return orbiters.open({
         sessionId: owner.agentSessionId,
         adapterId,
         ...(onSpawnDisposition && { onSpawnDisposition }),
         ...started,
-        ...(started && mcp && { mcp: { token: mcp.token, callerId: mcp.callerId } }),
+        ...(started && mcp && { mcp: { token: mcp.token, callerId: mcp.callerId, ...(launchWith && { launchWith }) } }),
       })
     }
     if (!orbiters.openTerminal) return Promise.reject(new Error('Persistent shells are not supported'))
     return orbiters.openTerminal({ terminalId: owner.terminalId, ...started })
   }
 
-  #buildLaunch(): OrbiterLaunch {
-    const { shellArgs = [], freeTextArgs, extraEnv } = this.#options
+  #buildLaunch({ shellArgs = [], freeTextArgs, extraEnv }: ProgramArguments = this.#options): OrbiterLaunch {
     const { command, args, env } = buildTerminalLaunch(this.shell, shellArgs, extraEnv, this.#context.launch)
     // On the host of a sandbox the same arguments stand behind others.
     const shift = args.length - shellArgs.length

@@ -160,11 +160,13 @@ export function createOrbiterLauncher(context: HostContext, options: LauncherOpt
   }
 
   async function prepareLaunch(
-    { launch, mcp }: LaunchRequest,
+    { launch: planned, mcp }: LaunchRequest,
     { connection, request: { paths } }: StartedOrbiter,
   ): Promise<PreparedLaunch> {
+    const variables = mcpVariables(mcp, connection.welcome.mcpPort)
+    const launch = (variables.MCP_URL && (await mcp?.launchWith?.(variables.MCP_URL))) || planned
     const { command, args, cwd, pty } = launch
-    const plain = { argv: [command, ...args], env: { ...launch.env, ...mcpVariables(mcp, connection.welcome.mcpPort) } }
+    const plain = { argv: [command, ...args], env: { ...launch.env, ...variables } }
     const { launch: scoped, hostBridge } = hostScope
       ? await scopeHostLaunch(plain, paths.privateDirectory, { userSystemd: await hostScope.userSystemd(), logger })
       : { launch: plain }

@@ -99,7 +99,12 @@ export interface OpenOrbiterAgent extends OpenOrbiter {
    * For programs that are told at their start where the workspace tools are: `MCP_URL` and `MCP_TOKEN` in their
    * environment then name the Orbiter's own port, and this token.
    */
-  mcp?: { token: string; callerId: string }
+  mcp?: {
+    token: string
+    callerId: string
+    /** The launch once that address is known, for programs that need it among their arguments or in a file. */
+    launchWith?(url: string): Promise<OrbiterLaunch>
+  }
   onSpawnDisposition?(disposition: NativeHookLaunchStatus): void
 }
 

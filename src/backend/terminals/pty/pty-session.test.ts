@@ -110,7 +110,7 @@ test.each([
 
 test('programs that ask their terminal are answered, by the back end alone while no view is attached', async () => {
   const ask = (query: string) => `printf '${query}'; IFS= read -rsn 12 -t 0.4 answer; printf '%q;' "$answer"; `
-  const script = `stty raw -echo; printf 'ab\\r\\ncd'; ${ask('\\e[6n')}${ask('\\e[c')}${ask('\\e]7766;?\\a')}echo end`
+  const script = `stty raw -echo; printf 'ab\\r\\ncd'; ${ask('\\e[6n')}${ask('\\e[c')}${ask('\\e]7501;?\\a')}echo end`
   const open = async (viewAttached: boolean) => {
     const { session, shows } = openSession(bash(script))
     session.viewAttached = viewAttached
@@ -122,6 +122,6 @@ test('programs that ask their terminal are answered, by the back end alone while
   expect(attached).toContain("'';")
   for (const output of [alone, attached]) {
     expect(output).toContain(String.raw`$'\E[?1;2c'`)
-    expect(output).toContain(String.raw`$'\E]7766;1\E\\'`)
+    expect(output).toContain(String.raw`$'\E]7501;?\E\\'`)
   }
 })

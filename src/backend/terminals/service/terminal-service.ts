@@ -13,6 +13,7 @@ import type { ProgramStatusRecord, ProgramStatusSummary } from '#common/terminal
 import type { ReplayCursor, TerminalViewBinding, TerminalViewRef } from '#common/terminal/views.ts'
 import { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
 import type { OrbiterLifecycle } from '../orbiter-host/orbiter-lifecycle.ts'
+import type { AgentTerminalRecovery } from '../pty/stored-record.ts'
 import { createTerminalAttachments } from './attachments.ts'
 import { createTerminalClosing, type TerminalClosing } from './closing.ts'
 import { createExitScreens } from './exit-screens.ts'
@@ -66,6 +67,10 @@ export interface TerminalService
   getProgramStatusRecords(terminalId: string): ProgramStatusRecord[]
   getProgramStatusSummary(terminalId: string): ProgramStatusSummary
   getTerminalPid(terminalId: string): number | null
+  /** Hears what the program prints from now on. */
+  onOutput(terminalId: string, listener: (chunk: string) => void): () => void
+  /** Changes what the next back end is told of an agent's terminal. False when nothing was stored. */
+  saveAgentRecovery(terminalId: string, fields: AgentTerminalRecovery): boolean
   /** The program with all that it started; undefined where only the system can tell. */
   readTerminalProcesses(terminalId: string): Promise<ListedProcess[] | undefined>
   closeTerminalIfExited(terminalId: string): Promise<void>
@@ -269,6 +274,11 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     getProgramStatusRecords: (terminalId) => programs.records(terminalId),
     getProgramStatusSummary: (terminalId) => programs.summary(terminalId),
     getTerminalPid: (terminalId) => live.find(terminalId)?.getPid() ?? null,
+    onOutput: (terminalId, listener) => live.output.on(terminalId, listener),
+    saveAgentRecovery(terminalId, fields) {
+      const terminal = live.find(terminalId)
+      return terminal instanceof OrbiterPtySession && terminal.saveRecovery(fields)
+    },
     async readTerminalProcesses(terminalId) {
       const terminal = live.find(terminalId)
       return terminal instanceof OrbiterPtySession ? terminal.readProcesses() : undefined

@@ -48,8 +48,8 @@ export interface TerminalMembers {
   /** The same with the path of a file that holds the prompt; preferred. */
   terminalPromptFileArgs?: (path: string) => string[]
   /**
-   * Without it, the first prompt goes on the command line where the two members above allow it. One that has to be
-   * typed is submitted by itself only when `typed` is a verified route; else it waits for the person.
+   * Without it, the first prompt goes on the command line where the two members above allow it, and is typed otherwise.
+   * With it, silence alone is reason to type only when `typed` is a verified route; else the prompt waits for the person.
    */
   terminalInitialPrompt?: TerminalInitialPrompt<TerminalPromptRoute>
   /** Later prompts go to the program's extension, and are typed only when that doesn't take them. */

@@ -8,7 +8,7 @@ const limits = {
   kind: { bytes: 32 },
   progress: { bytes: 8 },
   title: { bytes: 1024, characters: 256 },
-  msg: { bytes: 4096, characters: 1024 },
+  msg: { bytes: 4096, characters: 2048 },
   app: { bytes: 64 },
 } as const
 type Field = keyof typeof limits
@@ -20,7 +20,7 @@ const appPattern = /^[\w .@/+-]+$/
 const invisible = /[\p{Cf}\u2028\u2029]/gu
 
 /**
- * Reads `state=working:progress=40:title=Unit%20tests`. A program that writes something else on purpose gets no status
+ * Reads `state=working:progress=40:title=Unit%20tests`; `msg` is Base64. A program that writes something else on purpose gets no status
  * at all, rather than half of one.
  */
 export function parseProgramStatus(body: string): ProgramStatus | undefined {
@@ -43,7 +43,7 @@ export function parseProgramStatus(body: string): ProgramStatus | undefined {
       values.set(key, value)
       continue
     }
-    const text = decodeText(value, limits[key].characters)
+    const text = decodeText(value, key)
     if (text === undefined) return undefined
     values.set(key, text)
   }
@@ -68,13 +68,20 @@ export function parseProgramStatus(body: string): ProgramStatus | undefined {
 const isField = (key: string): key is Field => Object.hasOwn(limits, key)
 
 /** Undefined for what can't be decoded, is too long or holds control characters. */
-function decodeText(value: string, maxCharacters: number): string | undefined {
+function decodeText(value: string, field: 'title' | 'msg'): string | undefined {
   try {
-    const text = decodeURIComponent(value)
-    return text.length > maxCharacters || /\p{Cc}/u.test(text) ? undefined : text.replace(invisible, '').trim()
+    const text = field === 'msg' ? decodeBase64(value) : decodeURIComponent(value)
+    return text.length > limits[field].characters || /\p{Cc}/u.test(text)
+      ? undefined
+      : text.replace(invisible, '').trim()
   } catch {
     return undefined
   }
+}
+
+function decodeBase64(value: string): string {
+  if (!/^[A-Za-z\d+/]*={0,2}$/.test(value)) throw new SyntaxError('Not Base64')
+  return new TextDecoder('utf-8', { fatal: true }).decode(Buffer.from(value, 'base64'))
 }
 
 /** A number from 0 to 100. */

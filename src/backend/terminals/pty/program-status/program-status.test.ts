@@ -13,6 +13,8 @@ test.each([
   { body: 'id=build-1:state=blocked:kind=auth', expected: { id: 'build-1', state: 'blocked', kind: 'auth' } },
   { body: 'state=blocked:kind=tea:progress=101', expected: { id: '', state: 'blocked' } },
   { body: 'state=done:title=a%E2%80%AEb', expected: { id: '', state: 'done', title: 'ab' } },
+  { body: 'state=blocked:msg=V3JpdGUgw6Q/IQ==', expected: { id: '', state: 'blocked', msg: 'Write ä?!' } },
+  { body: 'state=blocked:msg=a%20b', expected: undefined },
   { body: 'title=no state', expected: undefined },
   { body: 'state=sleeping', expected: undefined },
   { body: 'state=done:id', expected: undefined },
@@ -34,7 +36,7 @@ test('a status names its message', () => {
 })
 
 test('statuses are found wherever the output is cut, and broken sequences hold nothing back', () => {
-  const output = `a\x1b]7766;state=working\x07b\x1b[31m\x1b]9;4;1;50\x1b\\\x1b]7766;state=\x18\x1b]133;A\x07`
+  const output = `a\x1b]7501;state=working\x07b\x1b[31m\x1b]9;4;1;50\x1b\\\x1b]7501;state=\x18\x1b]133;A\x07`
   for (let cut = 0; cut < output.length; cut++) {
     const scanner = new ProgramStatusScanner()
     expect([...scanner.scan(output.slice(0, cut)), ...scanner.scan(output.slice(cut))]).toEqual([
@@ -44,8 +46,8 @@ test('statuses are found wherever the output is cut, and broken sequences hold n
     ])
   }
   const scanner = new ProgramStatusScanner()
-  expect(scanner.scan(`\x1b]7766;${'x'.repeat(9000)}\x1b`)).toEqual([])
-  expect(scanner.scan(']7766;state=done\x07')).toHaveLength(1)
+  expect(scanner.scan(`\x1b]7501;${'x'.repeat(9000)}\x1b`)).toEqual([])
+  expect(scanner.scan(']7501;state=done\x07')).toHaveLength(1)
 })
 
 test('the most urgent status leads, and a program that is gone no longer works', () => {
@@ -57,7 +59,7 @@ test('the most urgent status leads, and a program that is gone no longer works',
     shellReturned = onShellReturned
     return { sync, stop: () => {} }
   })
-  const say = (body: string) => registry.scan('t', `\x1b]7766;${body}\x07`)
+  const say = (body: string) => registry.scan('t', `\x1b]7501;${body}\x07`)
   say('id=a:state=blocked:kind=question')
   say('id=b:state=done')
   say('id=c:state=working')

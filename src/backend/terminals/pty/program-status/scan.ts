@@ -16,10 +16,10 @@ export interface ScanResult {
   event?: ProgramStatusEvent
 }
 
-/** Programs write `ESC ] 7766 ; state=…:… BEL`, and ask with `ESC ] 7766 ; ? BEL` whether anyone reads it. */
-const statusCommand = '7766;'
+/** Programs write `ESC ] 7501 ; state=…:… BEL`, and ask with `ESC ] 7501 ; ? BEL` whether anyone reads it. The answer is the question itself. */
+const statusCommand = '7501;'
 export const programStatusQuery = `${statusCommand}?`
-export const programStatusAnswer = `\x1b]${statusCommand}1\x1b\\`
+export const programStatusAnswer = `\x1b]${programStatusQuery}\x1b\\`
 
 /** Operating system commands that tell something of a program, with what reads their text. */
 const introducers: [command: string, read: (body: string) => ProgramStatusEvent | undefined][] = [
