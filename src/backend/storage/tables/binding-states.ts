@@ -1,11 +1,6 @@
+import type { BindingState } from '#common/tasks/task-resources.ts'
 import type { TableContext } from '../table-context.ts'
 import type { Column } from './record-table.ts'
-
-/**
- * What a task holds of a note, file, folder or link: `archived` is set aside, `removing` is held until its removal has
- * been carried out.
- */
-export type BindingState = 'live' | 'archived' | 'removing'
 
 /** Live bindings have no state, and no time of its last change. */
 export const bindingStateColumn: Column<BindingState> = {

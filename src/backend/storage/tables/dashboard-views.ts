@@ -1,32 +1,11 @@
+import type { DashboardView, NewDashboardView, DashboardViewSeeds, TaskOrderKeys } from '#common/tasks/organising.ts'
 import { randomUUID } from 'node:crypto'
 import { recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { TableContext } from '../table-context.ts'
-import { moveNextTo, orderKeysBetween, putFirst, type OrderAnchor, type OrderedList } from './order-keys.ts'
+import type { OrderAnchor } from '#common/tasks/organising.ts'
+import { moveNextTo, orderKeysBetween, putFirst, type OrderedList } from './order-keys.ts'
 import { createOrderedRows, keysAtEnd } from './ordered-rows.ts'
 import { createRecordTable, json, nullable, oneOf, orElse, text } from './record-table.ts'
-
-/** A tab of the dashboard. What its state and icon mean, the pages know. */
-export interface DashboardView {
-  id: string
-  type: 'tasks' | 'todo'
-  name: string
-  state: JsonRecord
-  icon: unknown
-}
-
-export interface NewDashboardView extends Omit<DashboardView, 'id' | 'icon'> {
-  icon?: unknown
-  /** The view whose order of tasks it starts with. */
-  duplicateOf?: string
-  /** The view after which it goes; at the end without one. */
-  afterId?: string
-}
-
-/** Starter views by a key that names them for good. */
-export type DashboardViewSeeds = Record<string, { name: string; state: JsonRecord; icon?: unknown }>
-
-/** Order keys by task id. */
-export type TaskOrderKeys = Record<string, string>
 
 export interface DashboardViewStore {
   /** In their order. */

@@ -1,6 +1,6 @@
 import { parseJson } from '#common/json/read.ts'
 import type { TableContext } from '../table-context.ts'
-import { readSyncReferences, type SyncReference } from './link-facts.ts'
+import { readSyncReferences, type SyncReference } from '#common/tasks/link-facts.ts'
 import type { LinkRules } from './link-rules.ts'
 
 /** An issue that has moved: its new address, and the key that it had before. */

@@ -14,7 +14,7 @@ import {
   type MergeQueueState,
   type MovedTo,
   type SyncReference,
-} from './link-facts.ts'
+} from '#common/tasks/link-facts.ts'
 import type { IssueNodeState, LinkKind, LinkRules } from './link-rules.ts'
 import {
   createRecordTable,

@@ -2,6 +2,7 @@
  * Lists that people put in order. Each member has a key, a text; sorting the keys by their code units gives the order.
  * Between any two keys there is always another, so moving a member writes no other member's key.
  */
+import type { OrderAnchor } from '#common/tasks/organising.ts'
 
 /** One ordered list. */
 export interface OrderedList {
@@ -13,8 +14,6 @@ export interface OrderedList {
   entries(): { id: string; key: string }[]
   setKey(id: string, key: string): void
 }
-
-export type OrderAnchor = { after: string } | { before: string }
 
 /** Puts a group of members next to another member, in the group's order. Answers the keys that must be written. */
 export function moveNextTo(list: OrderedList, group: string[], anchor: OrderAnchor): Map<string, string> {

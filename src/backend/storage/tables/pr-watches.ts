@@ -1,5 +1,5 @@
 import type { TableContext } from '../table-context.ts'
-import { readPrWatchBaseline, type PrWatchBaseline } from './link-facts.ts'
+import { readPrWatchBaseline, type PrWatchBaseline } from '#common/tasks/link-facts.ts'
 import type { LinkRecord, LinkTable } from './links.ts'
 import { parseJson } from '#common/json/read.ts'
 

@@ -1,14 +1,6 @@
+import type { Project } from '#common/tasks/organising.ts'
 import { randomUUID } from 'node:crypto'
 import type { TableContext } from '../table-context.ts'
-
-/** A group of repositories that tasks can belong to. */
-export interface Project {
-  id: string
-  name: string
-  createdAt: string
-  /** In the order in which they joined. */
-  repos: { id: string }[]
-}
 
 export interface ProjectStore {
   listProjects(): Project[]

@@ -1,5 +1,6 @@
 import type { TableContext } from '../table-context.ts'
-import { bindingStateColumn, type BindingState } from './binding-states.ts'
+import type { BindingState } from '#common/tasks/task-resources.ts'
+import { bindingStateColumn } from './binding-states.ts'
 import { createPerTaskReader, type PerTask, type TaskSelection } from './per-task.ts'
 
 /** A folder or file that a task works with. */

@@ -1,16 +1,10 @@
+import type { TaskGroup } from '#common/tasks/organising.ts'
 import { randomUUID } from 'node:crypto'
 import type { TableContext } from '../table-context.ts'
-import { moveNextTo, type OrderAnchor } from './order-keys.ts'
+import type { OrderAnchor } from '#common/tasks/organising.ts'
+import { moveNextTo } from './order-keys.ts'
 import { createOrderedRows, keysAtEnd } from './ordered-rows.ts'
 import { createRecordTable, flag, nullable, text, type Changes } from './record-table.ts'
-
-/** Tasks that the user keeps together. */
-export interface TaskGroup {
-  id: string
-  name: string
-  color: string | null
-  archived: boolean
-}
 
 export interface TaskGroupStore {
   /** In the user's order. */

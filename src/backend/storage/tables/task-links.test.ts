@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { PrWatchBaseline } from './link-facts.ts'
+import type { PrWatchBaseline } from '#common/tasks/link-facts.ts'
 import type { LinkSnapshot } from './links.ts'
 import { matchLinearSyncedIssues } from './linked-issues.ts'
 import type { PrLinkChange } from './task-links.ts'

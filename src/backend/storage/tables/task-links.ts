@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { TableContext } from '../table-context.ts'
-import { bindingStateColumn, type BindingState } from './binding-states.ts'
+import type { BindingState } from '#common/tasks/task-resources.ts'
+import { bindingStateColumn } from './binding-states.ts'
 import { createIssueFold } from './issue-folds.ts'
 import type { IssueNodeState, LinkKind, LinkRules } from './link-rules.ts'
 import type { LinkedIssueStore } from './linked-issues.ts'

@@ -1,13 +1,6 @@
+import type { TaskNotice } from '#common/tasks/task-summary.ts'
 import type { TableContext } from '../table-context.ts'
 import { createPerTaskReader, type PerTask, type TaskSelection } from './per-task.ts'
-
-/** Something about a link of a task that the user has not dealt with, such as `changes-requested`. */
-export interface TaskNotice {
-  kind: string
-  linkUrl: string
-  createdAt: string
-  detail: string | null
-}
 
 export interface TaskNoticeStore {
   /**

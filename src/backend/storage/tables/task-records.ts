@@ -1,3 +1,4 @@
+import type { TaskRelation } from '#common/tasks/task-summary.ts'
 import type { TableContext } from '../table-context.ts'
 import type { LinkTable } from './links.ts'
 import { createPerTaskReader, type PerTask, type TaskSelection } from './per-task.ts'
@@ -7,8 +8,10 @@ import { createContextItemReader, type TaskContextItem } from './task-files.ts'
 import { createFsBindingReader } from './task-fs-resources.ts'
 import { readHoldWake, taskStatuses, type StoredWake, type TaskHold, type TaskStatus } from './task-holds.ts'
 import { createTaskLinkReader, type TaskLinkBinding } from './task-links.ts'
-import { createTaskNoticeReader, type TaskNotice } from './task-notices.ts'
-import { createWorktreeEntryReader, type TaskWorktreeEntry } from './task-worktrees.ts'
+import type { TaskNotice } from '#common/tasks/task-summary.ts'
+import { createTaskNoticeReader } from './task-notices.ts'
+import type { TaskWorktreeEntry } from '#common/tasks/task-summary.ts'
+import { createWorktreeEntryReader } from './task-worktrees.ts'
 
 /** A row of `tasks`. */
 export interface StoredTask {
@@ -57,15 +60,6 @@ export interface TaskRecordWithContext extends TaskRecord {
   contextContent: string | null
   /** The live notes and files. */
   contextItems: TaskContextItem[]
-}
-
-/** A link to another task, as this one sees it. */
-export interface TaskRelation {
-  relation: 'parent-of' | 'subtask-of' | 'followed-up-by' | 'follow-up-of' | 'related-to'
-  taskId: string
-  reason: string | null
-  /** The one of the two that created the other. */
-  creatorId: string | null
 }
 
 const relationsOfKind = new Map<

@@ -1,25 +1,6 @@
+import type { StoredTaskStage, ExplicitTaskStage } from '#common/tasks/task-stages.ts'
 import type { TaskStage } from '#common/records/task-stage.ts'
 import type { TableContext } from '../table-context.ts'
-
-/** How far a task is. */
-export interface StoredTaskStage {
-  taskId: string
-  /** The stage that the evidence shows. */
-  stage: TaskStage | null
-  /** False when `stage` is only what the evidence was taken to show when the stage below was set. */
-  observed: boolean
-  explicit: ExplicitTaskStage | null
-}
-
-/** A stage that somebody set, against whatever the evidence shows. */
-export interface ExplicitTaskStage {
-  stage: TaskStage
-  source: 'user' | 'agent' | 'automation'
-  sessionId: string | null
-  /** What the evidence showed then: once it shows more, the set stage is out of date. */
-  evidenceStage: TaskStage | null
-  setAt: string
-}
 
 export interface TaskStageStore {
   getTaskStage(taskId: string): StoredTaskStage | undefined

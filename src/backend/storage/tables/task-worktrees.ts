@@ -1,3 +1,4 @@
+import type { TaskWorktreeEntry } from '#common/tasks/task-summary.ts'
 import { z } from 'zod'
 import type { TableContext } from '../table-context.ts'
 import { createPerTaskReader, type PerTask, type TaskSelection } from './per-task.ts'
@@ -29,17 +30,6 @@ export const worktreeBindingSchema = z.object({
   addedBy: z.string(),
   sessionId: z.string().nullable(),
 }) satisfies z.ZodType<WorktreeBinding>
-
-/** A binding as the task's record shows it. */
-export interface TaskWorktreeEntry {
-  taskId: string
-  repoId: string
-  worktreeId: string
-  branch: string | null
-  addedAt: string
-  /** Null while the worktree exists. */
-  goneAt: string | null
-}
 
 export interface TaskWorktreeStore {
   /** In the order in which they were bound. */

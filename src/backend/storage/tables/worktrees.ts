@@ -27,6 +27,7 @@ export interface Worktree {
 export type FoundWorktree = Omit<Worktree, 'goneAt' | 'reclaimedAt' | 'recreatedAt'>
 
 export interface WorktreeStore {
+  getWorktree(id: string): Worktree | undefined
   /** Of one repository, or all. */
   listWorktrees(repoId?: string): Worktree[]
   /** Records a worktree as it was found on disk. Who created it first stays known. */
@@ -64,6 +65,7 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
     },
     ['id'],
   )
+  const selectOne = worktrees.select('WHERE id = ?')
   const selectAll = worktrees.select('ORDER BY added_at, rowid')
   const selectOfRepo = worktrees.select('WHERE repo_id = ? ORDER BY added_at, rowid')
   const upsert = db.prepare(`
@@ -94,6 +96,7 @@ export function createWorktreeStore(context: TableContext): WorktreeStore {
   const now = () => new Date().toISOString()
 
   return {
+    getWorktree: (id) => selectOne.get(id),
     listWorktrees: (repoId) => (repoId === undefined ? selectAll.all() : selectOfRepo.all(repoId)),
     upsertWorktree({ id, repoId, path, branch, head, isMain, base, createdBy, sessionId }) {
       upsert.run(id, repoId, path, branch, head, isMain ? 1 : 0, base, createdBy, sessionId, now())

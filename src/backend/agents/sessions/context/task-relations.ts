@@ -1,5 +1,5 @@
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import type { TaskRelation } from '#backend/storage/tables/task-records.ts'
+import type { TaskRelation } from '#common/tasks/task-summary.ts'
 
 export type RequestedRelation = TaskRelation['relation']
 

@@ -1,0 +1,47 @@
+import type { TaskSummary } from './task-summary.ts'
+
+/** What goes with a task that is archived or deleted. */
+export interface ArchiveOptions {
+  deleteWorktrees?: boolean
+  deleteBranches?: boolean
+  deleteRemoteBranches?: boolean
+  /** The person has seen what would be lost. Without it, a worktree with work of its own stays. */
+  confirmed?: boolean
+  keepWorktreeIds?: string[]
+}
+
+export interface TaskBatchResult {
+  tasks: TaskSummary[]
+  failures: { taskId: string; error: string }[]
+}
+
+/** `shared`: another task works in it. `in-use`: an agent does. */
+export type KeptReason = 'uncommitted' | 'unpushed' | 'detached' | 'unavailable' | 'shared' | 'locked' | 'in-use'
+
+export type RemoteBranchKeptReason =
+  | 'open-pull-request'
+  | 'pull-requests-unknown'
+  | 'unpushed'
+  | 'remote-ahead'
+  | 'moved'
+  | 'error'
+
+interface CleanedWorktree {
+  repoPath: string
+  worktreeId: string
+  worktreeName: string
+}
+
+export interface CleanupFailure extends CleanedWorktree {
+  stage: 'sessions' | 'worktree' | 'branch' | 'remote-branch'
+  /** Why the worktree was left on purpose. */
+  kept?: KeptReason[]
+  remoteReason?: RemoteBranchKeptReason
+  error: string
+}
+
+export interface WorktreeCleanupResult {
+  deleted: (CleanedWorktree & { branchDeleted: boolean })[]
+  kept: (CleanupFailure & { kept: KeptReason[] })[]
+  failures: CleanupFailure[]
+}
