@@ -1,25 +1,9 @@
 import { z } from 'zod'
 import { isRecord, parseJson } from '#common/json/read.ts'
+import { readWakeCondition, type TaskHold, type WakeCondition } from '#common/tasks/wake.ts'
 
 export const taskStatuses = ['active', 'on-hold', 'archived'] as const
 export type TaskStatus = (typeof taskStatuses)[number]
-
-const prEvent = z.enum(['ci', 'review', 'pr-closed'])
-
-const wakeConditionSchema = z.union([
-  z.object({ on: prEvent, prUrl: z.string().min(1), anyPr: z.undefined().optional() }),
-  z.object({ on: prEvent, anyPr: z.literal(true), prUrl: z.undefined().optional() }),
-  z.object({ on: z.literal('task-done'), taskId: z.string().min(1) }),
-  z.object({ on: z.literal('time'), at: z.string().min(1) }),
-])
-
-/** What brings a task back that was put on hold: one of its pull requests or any of them, another task, or a time. */
-export type WakeCondition = z.infer<typeof wakeConditionSchema>
-
-/** Undefined for what is no condition. */
-export function readWakeCondition(value: unknown): WakeCondition | undefined {
-  return wakeConditionSchema.safeParse(value).data
-}
 
 /** The reviews that were there when the hold was set, so that only new ones wake the task. Null: not read yet. */
 export interface WakeBaseline {
@@ -31,15 +15,6 @@ export interface WakeBaseline {
 
 export interface StoredWake extends WakeBaseline {
   wake: WakeCondition
-}
-
-/** Why and how a task was set aside. */
-export interface TaskHold {
-  source: string
-  setAt: string
-  /** `later`: the user does not mean to come back to it soon. */
-  kind: 'on-hold' | 'later'
-  wake?: WakeCondition
 }
 
 export interface TaskHoldWithBaseline extends TaskHold, WakeBaseline {

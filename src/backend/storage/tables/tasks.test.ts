@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { WakeCondition } from './task-holds.ts'
+import type { WakeCondition } from '#common/tasks/wake.ts'
 import type { NewTaskHold } from './tasks.ts'
 import { openTestDatabase } from './testing/test-database.ts'
 

@@ -9,12 +9,11 @@ import type { Changes } from './record-table.ts'
 import {
   writeHoldWake,
   type StoredWake,
-  type TaskHold,
   type TaskHoldWithBaseline,
   type TaskStatus,
   type WakeBaseline,
-  type WakeCondition,
 } from './task-holds.ts'
+import { type TaskHold, type WakeCondition } from '#common/tasks/wake.ts'
 import type { TaskNoticeStore } from './task-notices.ts'
 import type { StoredTask, TaskRecord, TaskRecords, TaskRecordWithContext } from './task-records.ts'
 import type { TaskWorktreeStore } from './task-worktrees.ts'

@@ -1,0 +1,20 @@
+export type PullRequestStatus = 'open' | 'draft' | 'merged' | 'closed'
+
+/** The marks of a pull request, or of a link to one. */
+export interface PullRequestMarks {
+  state?: string | null
+  merged?: boolean | null
+  draft?: boolean | null
+}
+
+/** One that was never read counts as open. */
+export function pullRequestStatus({ state, merged, draft }: PullRequestMarks): PullRequestStatus {
+  if (merged || state === 'merged') return 'merged'
+  if (state === 'closed') return 'closed'
+  return draft ? 'draft' : 'open'
+}
+
+export const isOpenStatus = (status: PullRequestStatus): status is 'open' | 'draft' =>
+  status === 'open' || status === 'draft'
+
+export const isOpenPullRequest = (marks: PullRequestMarks): boolean => isOpenStatus(pullRequestStatus(marks))
