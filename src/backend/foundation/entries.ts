@@ -11,6 +11,7 @@ export const entries = {
   orbiter: 'orbiter/main.ts',
   'watch-host': 'helpers/watch-host/watch-host.ts',
   'claude-bridge': 'helpers/claude-bridge/claude-bridge.ts',
+  'hook-relay': 'helpers/hook-relay/hook-relay.ts',
   'mcp-proxy': 'helpers/mcp-proxy/mcp-proxy.ts',
   'transcript-search': 'backend/server/agents/transcript-search-worker.ts',
   'tracked-snapshot': 'backend/repos/paths/snapshot-worker.ts',

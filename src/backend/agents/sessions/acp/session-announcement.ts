@@ -5,18 +5,25 @@ export interface SubagentLinkBeat {
   type: 'subagent-link'
   /** The session that the announcement came through. */
   sessionId: string
-  signal: {
-    kind: 'session-announced'
-    parentSessionId: string
-    childSessionId: string
-    info: {
-      title: string | undefined
-      description: string | undefined
-      /** Whether the child can be cancelled; absent when the agent doesn't say what it can. */
-      cancel?: boolean
-      state?: { state: unknown; stopReason: unknown }
-    }
-  }
+  signal: SubagentLinkSignal
+}
+
+export type SubagentEnd = 'completed' | 'failed' | 'cancelled'
+
+export type SubagentLinkSignal =
+  | { kind: 'session-spawned'; parentSessionId: string; childSessionId: string; toolCallId?: string }
+  | { kind: 'session-announced'; parentSessionId: string; childSessionId: string; info: AnnouncedChild }
+  | { kind: 'session-ended' | 'marked-ended'; childSessionId: string; end: SubagentEnd }
+  | { kind: 'marked-child'; childSessionId: string; parentSessionId: string }
+  | { kind: 'agent-started'; agentId: string; toolCallId: string }
+  | { kind: 'agent-ended'; agentId: string; end: 'completed' | 'failed'; reason?: string }
+
+export interface AnnouncedChild {
+  title: string | undefined
+  description: string | undefined
+  /** Whether the child can be cancelled; absent when the agent doesn't say what it can. */
+  cancel?: boolean
+  state?: { state: unknown; stopReason: unknown }
 }
 
 /** Reads the params of an announcement; none when it names no child. */
