@@ -20,8 +20,11 @@ export default async function test(args: string[]): Promise<number> {
   const failed = count('failed') + broken
   const retried = tests.filter((each) => each.diagnostic()?.flaky)
   await vitest.close()
-  for (const { module, fullName } of retried) {
+  for (const each of retried) {
+    const { module, fullName } = each
     console.error(`Passed only at the second try, which is a fault to mend: ${module.relativeModuleId} > ${fullName}`)
+    const [first] = each.result().errors ?? []
+    console.error(`  ${(first?.stack ?? first?.message ?? '').split('\n').slice(0, 4).join('\n  ')}`)
   }
   if (checked !== 0) console.error('Types, lint or format have faults: see above.')
   console.log(`${count('passed')} passed, ${failed} failed, ${count('skipped')} skipped`)

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { NativeHookLaunchStatus } from './native-hook-launch.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
 import { isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
@@ -187,8 +187,11 @@ test('what a killed Orbiter leaves behind goes with the next collection, once no
   const first = await rig.installation.collectGarbage()
   expect([first.removedStaleLeases.length, existsSync(logDirectory)]).toEqual([1, true])
   rig.db.deleteOrbiterSession('session', incarnationId)
-  await rig.installation.collectGarbage()
-  expect([rig.leases(), existsSync(dirname(logDirectory))]).toEqual([[], false])
+  // A killed process counts as gone before its last thread has closed its socket, and a socket that answers keeps the folder.
+  await vi.waitFor(async () => {
+    await rig.installation.collectGarbage()
+    expect([rig.leases(), existsSync(dirname(logDirectory))]).toEqual([[], false])
+  })
 })
 
 test.runIf(process.platform === 'linux')('nobody who lists processes learns how to reach an Orbiter', async () => {

@@ -57,8 +57,11 @@ test('the copy button says what became of the copy', async () => {
     </CodeBlockContext>,
   )
   const button = screen.getByRole('button')
+  // A poll on a busy machine would miss the short while for which the name is another.
+  const names: (string | null)[] = []
+  new MutationObserver(() => names.push(button.element().ariaLabel)).observe(button.element(), { attributes: true })
   await button.click()
-  await expect.element(button).toHaveAccessibleName('Copied')
+  await expect.poll(() => names).toContain('Copied')
   expect(write).toHaveBeenCalledWith('all')
   await expect.element(button).toHaveAccessibleName('Copy code')
   write.mockRejectedValue(new Error('refused'))

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
@@ -26,7 +26,8 @@ const talk: SessionUpdate[] = [
   { type: 'turn_complete', stopReason: 'end_turn' },
 ]
 
-const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
+const now = Date.parse('2026-03-04T10:00:00Z')
+const minutesAgo = (minutes: number) => new Date(now - minutes * 60_000).toISOString()
 const nextMinutes = (minutes: number) => minutesAgo(-minutes)
 
 interface State {
@@ -136,6 +137,9 @@ for (const mode of ['light', 'dark']) {
   test.each(states)(
     `$name, in ${mode}`,
     async ({ name, session, log = talk, says, offers = 'Send', writes = true }) => {
+      // The texts tell ages, and a busy machine takes minutes for this file.
+      vi.setSystemTime(now)
+      onTestFinished(() => void vi.useRealTimers())
       document.documentElement.className = mode
       await renderView({ session: sessionOf(session), log, draw })
       await expect.element(page.getByText(says, { exact: false }).first()).toBeVisible()
