@@ -19,7 +19,9 @@ import { createTaskAttachments } from '#backend/tasks/attachments/task-attachmen
 import { createReviewItems } from '#backend/tasks/review-items/review-items.ts'
 import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
 import { createTerminalService } from '#backend/terminals/service/terminal-service.ts'
+import { createActionJournal } from '#backend/tools/server/action-journal.ts'
 import { createAccountServices } from './accounts/account-services.ts'
+import { createMcpServers } from './agents/mcp-servers.ts'
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
@@ -36,7 +38,6 @@ import { meterProviderHttp } from './providers/metered-http.ts'
 import { createProviderActions, createVisibilityServices } from './providers/provider-actions.ts'
 import { createProviderData, type ProviderData } from './providers/provider-data.ts'
 import { createProviderServices } from './providers/provider-services.ts'
-import { createMcpListener } from './mcp/mcp-listener.ts'
 import { followMessageLanguage } from './providers/message-language.ts'
 import {
   noBranchSync,
@@ -46,6 +47,7 @@ import {
   noTelemetry,
   noTerminalAgentProcesses,
 } from './stand-ins.ts'
+import { createWorkspaceTools, type WorkspaceTools } from './tools/workspace-tools.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
@@ -147,8 +149,11 @@ export function createServices(context: ServiceContext) {
   const inboxService = createInboxService({ database: db, events, logger: logger.child('inbox'), started })
   onRelease(() => inboxService.dispose())
   const { inbox } = inboxService
-  const approvals = createApprovalQueue({ db, events, logger: logger.child('approvals'), inbox })
+  const journal = createActionJournal(dataDir)
+  const approvals = createApprovalQueue({ db, events, logger: logger.child('approvals'), inbox, journal })
   onRelease(() => approvals.dispose())
+  const tools: WorkspaceTools = createWorkspaceTools(context, { approvals, services: () => services })
+  const { workspaceMcp, mcpRestartDrain } = tools
   const folders = attachmentFolders(dataDir)
   const reviewItems = createReviewItems({ db, events })
   onRelease(sweepReviewItemAttachments(events, db, reviewItems, logger.child('review-items')))
@@ -189,6 +194,7 @@ export function createServices(context: ServiceContext) {
     insights,
     inboxService,
     approvals,
+    workspaceMcp,
   })
   const announceSession = (id: string) => {
     const record = agent.findSessionRecord(id)
@@ -220,10 +226,7 @@ export function createServices(context: ServiceContext) {
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
 
-  const mcpListener = createMcpListener()
-  onRelease(() => mcpListener.close())
-
-  return {
+  const services = {
     dataDir,
     logger,
     telemetry,
@@ -233,7 +236,8 @@ export function createServices(context: ServiceContext) {
     providerVisibility,
     providerData,
     providerActions,
-    mcpListener,
+    workspaceMcp,
+    mcpRestartDrain,
     artifactPreview: createArtifactPreview((sessionId) => agent.readWholeTranscript(sessionId)),
     /** What pages attach views to and type into, whichever road they come by. */
     terminalChannel: terminal.channel as TerminalChannelService,
@@ -259,11 +263,13 @@ export function createServices(context: ServiceContext) {
     submissions,
     terminal,
     attachmentFolders: folders,
+    mcpServers: createMcpServers(context, { events, launching, onMcpChanged: agent.reapplyChangedMcp }),
     taskAttachments: createTaskAttachments({ db, folders }),
     reviewItems,
     orbiterInstallation,
     orbiterRecovery: { stop: () => agent.beginShutdown(), settled: () => recovered },
   }
+  return services
 }
 
 export type BackendServices = ReturnType<typeof createServices>

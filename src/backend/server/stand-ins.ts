@@ -3,7 +3,7 @@
  * passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
 import { AdapterLaunchError } from '#backend/agents/launch/launch-errors.ts'
-import type { WorkspaceMcp, NativeHooks } from '#backend/agents/sessions/chat/session-services.ts'
+import type { NativeHooks } from '#backend/agents/sessions/chat/session-services.ts'
 import type { ManagerPorts, ChatObservers } from '#backend/agents/sessions/manager/manager-ports.ts'
 import type { ObservedConversations } from '#backend/agents/sessions/manager/ports/observed-conversations.ts'
 import type { SelectableAccounts } from '#backend/agents/sessions/manager/ports/selectable-accounts.ts'
@@ -135,9 +135,6 @@ export const noConversationProof: ManagerPorts['proveConversation'] = async () =
 
 /** Nothing is known of the prompt caches of accounts. */
 export const noPromptCache: ManagerPorts['promptCacheOf'] = () => undefined
-
-/** Agents get no workspace tools. */
-export const noWorkspaceMcp: WorkspaceMcp | undefined = undefined
 
 /** Chats are launched without hooks. */
 export const noNativeHooks: NativeHooks | undefined = undefined

@@ -13,6 +13,7 @@ export const injectedContextTag = {
   sessionMessage: 'orvane-session-message',
   subagentRelay: 'orvane-subagent-relay',
   inbox: 'orvane-inbox',
+  needsYou: 'orvane-needs-you',
   automation: 'orvane-automation',
 } as const
 

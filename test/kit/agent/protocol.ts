@@ -10,6 +10,7 @@ import {
   type AgentRequestContext,
   type ContentBlock,
   type InitializeResponse,
+  type McpServer,
   type PromptRequest,
   type PromptResponse,
   type SessionConfigOption,
@@ -18,6 +19,7 @@ import {
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import { openConversations, type Conversation } from './conversations.ts'
 import type { Log } from './log.ts'
+import { noteMcpServers } from './mcp.ts'
 import { leave } from './process-steps.ts'
 import type { AgentScript, ScriptedAnswer, Step } from './script.ts'
 import { follow, TurnFailure, type Turn } from './steps.ts'
@@ -97,7 +99,8 @@ export async function serveClient({ folder, script, log }: { folder: string; scr
     answer: '',
   })
 
-  function openSession(conversation: Conversation, client: AgentContext) {
+  function openSession(conversation: Conversation, client: AgentContext, mcpServers: McpServer[] = []) {
+    noteMcpServers(conversation.id, mcpServers)
     // A client may resume what is open already, even in the middle of a turn.
     if (!sessions.has(conversation.id)) {
       sessions.set(conversation.id, { conversation, lastTurn: Promise.resolve(), steps: null, cancel() {} })
@@ -171,17 +174,19 @@ export async function serveClient({ folder, script, log }: { folder: string; scr
     .onRequest(session.new, ({ params, client }) => {
       assertSignedIn()
       const conversation = store.create(params.cwd)
-      return { sessionId: conversation.id, ...openSession(conversation, client) }
+      return { sessionId: conversation.id, ...openSession(conversation, client, params.mcpServers) }
     })
     .onRequest(session.load, async ({ params, client }) => {
       const conversation = findStored(params.sessionId)
       for (const update of conversation.updates()) await client.notify<unknown>('session/update', update)
-      return openSession(conversation, client)
+      return openSession(conversation, client, params.mcpServers)
     })
-    .onRequest(session.resume, ({ params, client }) => openSession(findStored(params.sessionId), client))
+    .onRequest(session.resume, ({ params, client }) =>
+      openSession(findStored(params.sessionId), client, params.mcpServers),
+    )
     .onRequest(session.fork, ({ params, client }) => {
       const fork = store.fork(findStored(params.sessionId), params.cwd)
-      return { sessionId: fork.id, ...openSession(fork, client) }
+      return { sessionId: fork.id, ...openSession(fork, client, params.mcpServers) }
     })
     .onRequest(session.list, ({ params }) => {
       const found = store.list().filter(({ cwd }) => !params.cwd || cwd === params.cwd)

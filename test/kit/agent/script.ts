@@ -58,6 +58,8 @@ export type Step =
   | { do: 'question'; message: string; schema: ElicitationSchema }
   /** Any `session/update`, of whatever kind, for this conversation or for another session. */
   | { do: 'update'; update: { sessionUpdate: string; [member: string]: unknown }; session?: string; _meta?: Members }
+  /** Calls a tool of the first MCP server that the client named. The text of its result becomes `{answer}`. */
+  | { do: 'call'; tool: string; args?: Members }
   /** Any request to the client. `sessionId` is added where it is missing. */
   | { do: 'request'; method: string; params?: Members }
   | { do: 'notify'; method: string; params?: Members }

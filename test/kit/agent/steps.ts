@@ -11,6 +11,7 @@ import type {
 } from '@agentclientprotocol/sdk/unstable'
 import type { Conversation, SessionUpdate } from './conversations.ts'
 import type { Log } from './log.ts'
+import { callMcpTool } from './mcp.ts'
 import { processActions, type Actions } from './process-steps.ts'
 import type { ProcessStep, ScriptedError, Step } from './script.ts'
 
@@ -97,6 +98,19 @@ const actions: Actions<Step, Turn, Ending> = {
 
   async update({ update, session, _meta }, turn) {
     await send(turn, update, { ...(session && { sessionId: session }), ...(_meta && { _meta }) })
+  },
+  async call({ tool, args = {} }, turn) {
+    const toolCallId = randomUUID()
+    await send(turn, { sessionUpdate: 'tool_call', toolCallId, title: tool, status: 'in_progress', rawInput: args })
+    const { text, isError } = await callMcpTool(turn.conversation.id, tool, args, turn.signal)
+    turn.answer = text
+    const content = [{ type: 'content', content: { type: 'text', text } }]
+    await send(turn, {
+      sessionUpdate: 'tool_call_update',
+      toolCallId,
+      status: isError ? 'failed' : 'completed',
+      content,
+    })
   },
   async request({ method, params }, turn) {
     turn.answer = JSON.stringify(await turn.client.request(method, { sessionId: turn.conversation.id, ...params }))

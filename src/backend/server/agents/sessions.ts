@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import { createArtifactObserver } from '#backend/agents/sessions/artifacts/observe-artifact-result.ts'
 import { createFolderPreTrust } from '#backend/agents/sessions/chat/places/folder-pre-trust.ts'
+import type { WorkspaceMcp } from '#backend/agents/sessions/chat/session-services.ts'
 import type { InboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import { createAgentSessionManager } from '#backend/agents/sessions/manager/create-manager.ts'
@@ -10,10 +11,10 @@ import type { ManagerPorts, ChatObservers } from '#backend/agents/sessions/manag
 import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
 import type { SessionGitHooks } from '#backend/repos/session-hooks/session-git-hooks.ts'
 import type { AttachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
+import { needsYouItems, needsYouSummary } from '#backend/tools/text/needs-you.ts'
 import { readArtifactCall } from '#common/agents/artifact-result.ts'
 import type { ServiceContext, Telemetry } from '../services.ts'
 import {
-  noWorkspaceMcp,
   noNativeHooks,
   noPublishedPullRequests,
   noModeLoweringReports,
@@ -49,6 +50,7 @@ export function createSessions(
     telemetry: Telemetry | undefined
     inboxService: InboxService
     approvals: ApprovalQueue
+    workspaceMcp: WorkspaceMcp
     folders: AttachmentFolders
     sessionHooks: SessionGitHooks
     onFileWrite: ChatObservers['onFileWrite']
@@ -84,12 +86,15 @@ export function createSessions(
       orbiters,
       agentEnvironment: ({ id: sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv) =>
         sessionHooks.terminalWorktreeHookEnv({ sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv),
-      workspaceMcp: noWorkspaceMcp,
+      workspaceMcp: neighbours.workspaceMcp,
       nativeHooks: noNativeHooks,
       parseCodeChangePublished: noPublishedPullRequests.parseCodeChangePublished,
       preTrusts: (path) => folderTrust.preTrusts(path),
       inboxTold: (id, throughId) => inbox.told(id, throughId),
-      panelLocationBlock: (id) => manager.panelLocationBlock(id),
+      panelLocationBlock(id) {
+        const location = manager.panelLocationBlock(id)
+        return location && `${location}\n${needsYouSummary(needsYouItems(manager.listSessions(), id))}`
+      },
     },
     inbox: { ...inbox, bindAgent: (port) => inboxService.bindAgent(port) },
     awaitingApprovalOf: (id) => approvals.awaitingApprovalOf(id),

@@ -443,6 +443,13 @@ export class OrbiterPtySession implements ViewedTerminal, HostedTerminal {
     })
   }
 
+  async resumeMcpAfterDrain(): Promise<void> {
+    if (!this.#mcpParkedForDrain) return
+    this.#mcpParkedForDrain = false
+    const { binding } = this.#link
+    if (binding) await this.#pointMcpForwarding(binding)
+  }
+
   /** Holds back what the agent asks of the workspace tools, while its connections to them move to another back end. */
   async parkMcpForDrain(): Promise<{ callerId: string; outcome: 'refused' | 'held' | 'unconfirmed' } | null> {
     const { mcp } = this.#options.agent ?? {}

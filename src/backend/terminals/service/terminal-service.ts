@@ -53,6 +53,9 @@ export interface TerminalService
   readonly channel: ViewChannel
 
   listTerminals(): ListedTerminal[]
+  /** Before a restart: what agents in terminals ask of the workspace tools waits in their Orbiters. */
+  parkMcpForDrain(): Promise<{ outcome: 'refused' | 'held' | 'unconfirmed' }[]>
+  resumeMcpAfterDrain(): Promise<void>
   getProtocol(): TerminalProtocolInfo
   sendInput(terminalId: string, input: string): void
   resize(terminalId: string, cols: number, rows: number): void
@@ -244,6 +247,8 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     await Promise.all([settled, attachments.dispose(detachedIds.size > 0)])
   }
 
+  const hostedTerminals = () => live.all().filter((terminal) => terminal instanceof OrbiterPtySession)
+
   return {
     // Callers see of these what the interface names.
     ...starting,
@@ -252,6 +257,11 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     ...text,
     channel,
     listTerminals: () => live.list(),
+    parkMcpForDrain: async () =>
+      (await Promise.all(hostedTerminals().map((each) => each.parkMcpForDrain()))).filter((parked) => parked !== null),
+    async resumeMcpAfterDrain() {
+      await Promise.all(hostedTerminals().map((each) => each.resumeMcpAfterDrain()))
+    },
     getProtocol: () => ({ version: protocolVersion }),
     sendInput: (terminalId, input) => live.get(terminalId).write(input),
     resize(terminalId, cols, rows) {

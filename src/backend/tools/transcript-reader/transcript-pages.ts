@@ -2,7 +2,8 @@ import type { SequencedUpdate } from '#common/session/stream.ts'
 import type { PendingRequestView } from './pending-requests.ts'
 
 /** How much of each message is shown. Nothing is cut at `raw`. */
-export type DetailLevel = 'clean' | 'raw' | (string & {})
+export const detailLevels = ['clean', 'outline', 'raw'] as const
+export type DetailLevel = (typeof detailLevels)[number]
 
 /** A message of a conversation as agents read it. */
 export interface ProjectedMessage {
@@ -12,6 +13,11 @@ export interface ProjectedMessage {
   text: string
   /** Where in the log it begins. */
   seq: number
+}
+
+export interface PageMessage extends Omit<ProjectedMessage, 'seq'> {
+  /** Its text alone was too long for a page. */
+  pageCut?: true
 }
 
 export interface TranscriptPage {
@@ -29,7 +35,7 @@ export interface TranscriptPage {
   hasMore: boolean
   nextCursor: string | null
   newerCursor?: string
-  messages: unknown[]
+  messages: PageMessage[]
 }
 
 interface PageInput {

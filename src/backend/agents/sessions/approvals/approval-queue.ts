@@ -76,7 +76,7 @@ export interface ApprovalQueueOptions {
   events: BackendEventEmitter
   logger: ScopedLogger
   inbox: Pick<Inbox, 'append'>
-  journal?: ActionJournal
+  journal: ActionJournal
 }
 
 /** A request that pages know of and that has not ended. */
@@ -248,7 +248,7 @@ export function createApprovalQueue({ db, events, logger, inbox, journal }: Appr
       return
     }
     try {
-      journal?.record({ sessionId, tool, args, outcome: 'approved', approvalId })
+      journal.record({ sessionId, tool, args, outcome: 'approved', approvalId })
     } catch (err) {
       logger.warn('approved action not journaled', { approvalId, err })
     }

@@ -16,7 +16,7 @@ import { terminate } from './agent/termination.ts'
 import { tryFetchTitle } from './agent/titles.ts'
 import { reapplyMcp } from './options/mcp-reapply.ts'
 import { applyConfigOption, sendMode } from './options/picks.ts'
-import { parkMcpForDrain, type McpParking } from './orbiter/mcp-forwarder.ts'
+import { parkMcpForDrain, resumeMcpAfterDrain, type McpParking } from './orbiter/mcp-forwarder.ts'
 import { detachOrbiter, stopOrbiter, type StopOrbiterOptions } from './orbiter/orbiter-hosting.ts'
 import { transportHostOf } from './orbiter/transport-host.ts'
 import { resolveElicitation, type ElicitationDecision } from './questions/elicitations.ts'
@@ -93,6 +93,10 @@ export class AcpAgentSession extends ChatSession {
 
   parkMcpForDrain(): Promise<McpParking | undefined> {
     return parkMcpForDrain(this)
+  }
+
+  resumeMcpAfterDrain(): Promise<void> {
+    return resumeMcpAfterDrain(this)
   }
 
   /** Any request of the agent's own. */

@@ -88,6 +88,7 @@ export function managerOf(rooms: ManagerRooms) {
     setSessionConfigOption: options.setSessionConfigOption,
     setSessionOverrides: options.setSessionOverrides,
     setSessionMcpServer: options.setSessionMcpServer,
+    reapplyChangedMcp: options.reapplyChangedMcp,
 
     continueSessionAs: limits.continueSessionAs,
     continueSessionAfterReset: limits.continueSessionAfterReset,
@@ -128,6 +129,8 @@ export function managerOf(rooms: ManagerRooms) {
     listRecentTranscripts: history.listRecentTranscripts,
 
     recoverOrbiterSessions: recovery.recoverOrbiterSessions,
+    parkMcpForDrain: recovery.parkMcpForDrain,
+    resumeMcpAfterDrain: recovery.resumeMcpAfterDrain,
     beginShutdown: recovery.beginShutdown,
     detachOrbitersForShutdown: recovery.detachOrbitersForShutdown,
     endOrbitersForShutdown: recovery.endOrbitersForShutdown,

@@ -26,6 +26,14 @@ export async function parkMcpForDrain(session: ChatSession): Promise<McpParking 
   }
 }
 
+export async function resumeMcpAfterDrain(session: ChatSession): Promise<void> {
+  const { mcpServer, orbiterBinding: binding, logger, id: sessionId } = session
+  if (!mcpServer || !binding || !canRepointMcp(session)) return
+  await binding
+    .setMcpUpstream(mcpServer.port)
+    .catch((err: unknown) => logger.warn('forwarder re-point after a drain failed', { sessionId, err }))
+}
+
 function canRepointMcp({ orbiterStopTask, orbiterAgentExited, transport }: ChatSession): boolean {
   return !orbiterStopTask && !orbiterAgentExited && transport.ledger?.live === true
 }

@@ -1,4 +1,5 @@
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
+import { parkMcpForDrain, resumeMcpAfterDrain } from './mcp-drain.ts'
 import { recoverOrbiterSessions } from './orbiter-recovery.ts'
 import { createRecoveryMemory, type RecoveryNeighbours, type RecoveryRoom } from './recovery-room.ts'
 import { resumeAnyway } from './resume-anyway.ts'
@@ -7,6 +8,8 @@ import { beginShutdown, detachOrbitersForShutdown, endOrbitersForShutdown, termi
 const operations = {
   recoverOrbiterSessions,
   resumeAnyway,
+  parkMcpForDrain,
+  resumeMcpAfterDrain,
   beginShutdown,
   detachOrbitersForShutdown,
   endOrbitersForShutdown,

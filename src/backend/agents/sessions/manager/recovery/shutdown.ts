@@ -93,7 +93,7 @@ export function terminateAll(room: RecoveryRoom): void {
   beginShutdown(room)
   for (const adapter of launching.getAdapterMap().values()) adapter.disposeHistory?.()
   void endSignIns(room)
-  launching.launchMcp.cancelLogins()
+  launching.mcpLogins.cancelAll()
   terminals.quiesceLabelTimers()
   terminals.markSessionsForShutdown()
   background.dispose()

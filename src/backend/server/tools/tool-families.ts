@@ -1,0 +1,14 @@
+import { createApprovalTools } from '#backend/tools/server/approval-tools.ts'
+import type { ToolFamily } from '#backend/tools/server/tool.ts'
+import type { BackendServices, ServiceContext } from '../services.ts'
+
+/**
+ * Every family of workspace tools, each with the ports that it needs. This module and all that it imports load with the
+ * first call of a tool or the first approval, so none of it lies on the start's path.
+ *
+ * To add a family, write `createNAMETools(ports): ToolFamily` under `tools/`, build its ports from the services in a file
+ * beside this one, and name it here.
+ */
+export function createToolFamilies(_context: ServiceContext, services: BackendServices): ToolFamily[] {
+  return [createApprovalTools(services.approvals)]
+}

@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Server } from '@modelcontextprotocol/sdk/server/index.js'
+import { WebStandardStreamableHTTPServerTransport as Transport } from '@modelcontextprotocol/sdk/server/webStandardStreamableHttp.js'
+import { DEFAULT_NEGOTIATED_PROTOCOL_VERSION } from '@modelcontextprotocol/sdk/types.js'
+import { parseJson } from '#common/json/read.ts'
+import { probeMcpServer } from './probe.ts'
+
+/** Serves MCP over HTTP to one agent, which may hold several sessions of the protocol: its sub-agents open their own. */
+export interface McpEndpoint {
+  handle(request: IncomingMessage, response: ServerResponse): Promise<void>
+  close(): void
+}
+
+/** Agents leave sessions without a word. The one that rested longest goes, and is taken up again should it come back. */
+const maxTransports = 32
+const maxBodyBytes = 32 * 1024 * 1024
+
+export function createMcpEndpoint(createServer: () => Server): McpEndpoint {
+  const transports = new Map<string, Promise<Transport>>()
+
+  async function connect(id: string): Promise<Transport> {
+    const transport = new Transport({ sessionIdGenerator: () => id, onsessionclosed: () => void transports.delete(id) })
+    await createServer().connect(transport)
+    return transport
+  }
+
+  /** The agent still sends the id that an earlier back end gave it. */
+  async function takeUp(id: string, protocolVersion: string): Promise<Transport> {
+    const transport = await connect(id)
+    await probeMcpServer(transport, protocolVersion)
+    return transport
+  }
+
+  function transportFor({ headers }: IncomingMessage): Promise<Transport> {
+    const given = headers['mcp-session-id']?.toString()
+    const id = given ?? randomUUID()
+    const version = headers['mcp-protocol-version']?.toString() ?? DEFAULT_NEGOTIATED_PROTOCOL_VERSION
+    const transport = transports.get(id) ?? (given ? takeUp(id, version) : connect(id))
+    transports.delete(id)
+    transports.set(id, transport)
+    transport.catch(() => transports.delete(id))
+    if (transports.size > maxTransports) drop(transports.keys().next().value!)
+    return transport
+  }
+
+  function drop(id: string): void {
+    // A transport that never opened has nothing to close.
+    transports.get(id)?.then(
+      (transport) => transport.close(),
+      () => {},
+    )
+    transports.delete(id)
+  }
+
+  return {
+    async handle(request, response) {
+      const body = request.method === 'POST' ? await readBody(request) : ''
+      if (body === undefined) return void response.writeHead(413, { connection: 'close' }).end()
+      const headers = Object.entries(request.headers).map(([name, value = '']): [string, string] => [
+        name,
+        value.toString(),
+      ])
+      const transport = await transportFor(request)
+      const answer = await transport.handleRequest(
+        new Request('http://127.0.0.1/mcp', { method: request.method ?? 'GET', headers }),
+        { parsedBody: parseJson(body) ?? null },
+      )
+      await send(answer, response)
+    },
+    close() {
+      for (const id of transports.keys()) drop(id)
+    },
+  }
+}
+
+async function readBody(request: IncomingMessage): Promise<string | undefined> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
+    size += chunk.length
+    if (size > maxBodyBytes) return undefined
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString()
+}
+
+async function send({ status, headers, body }: Response, response: ServerResponse): Promise<void> {
+  response.writeHead(status, Object.fromEntries(headers))
+  if (body) {
+    response.flushHeaders()
+    const reader = body.getReader()
+    // The transport allows one standing stream per session, and must hear that this one is over.
+    const cancel = () => void reader.cancel().catch(() => {})
+    if (response.closed) cancel()
+    else response.once('close', cancel)
+    for (let read = await reader.read(); !read.done; read = await reader.read()) response.write(read.value)
+  }
+  response.end()
+}

@@ -1,0 +1,62 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionState } from '#common/session/state.ts'
+
+export type SessionDisplayState = SessionState | 'unconfirmed' | 'paused' | 'background'
+
+/** No agent runs behind the record, so what it says of live work is old. */
+const isStoredState = ({ state, lastState }: SessionRecord) => state === 'disconnected' && lastState !== undefined
+/** The agent is gone, or never came. */
+const isHardError = ({ state, process }: SessionRecord) => state === 'errored' && process === null
+const isWaiting = ({ state, pendingRequests = [], blockedOn }: SessionRecord) =>
+  state === 'waiting' || (!hasEnded(state) && (pendingRequests.length > 0 || blockedOn !== undefined))
+const isFailure = ({ state }: SessionRecord) => state === 'errored'
+/** Orvane goes on by itself, so nobody needs to look at the error. */
+const isErrorSetAside = (record: SessionRecord) =>
+  isRetryPending(record) || record.limitWaiting !== undefined || record.authRecovered === true
+const isStarting = ({ state, recoveryPhase }: SessionRecord) => state === 'spawning' || recoveryPhase !== undefined
+const hasEnded = (state: SessionState) => state === 'terminated' || state === 'disconnected'
+
+export function sessionDisplayState(record: SessionRecord): SessionDisplayState {
+  const { state, lastState, unseen } = record
+  const isStored = isStoredState(record)
+  if (isHardError(record)) return 'errored'
+  if (isWaiting(record)) return 'waiting'
+  if (!isStored && record.activityUnconfirmed) return 'unconfirmed'
+  if (!isStored && isFailure(record) && !isErrorSetAside(record)) return 'errored'
+  if (record.orbiterStatus?.status === 'paused') return 'paused'
+  if (isStarting(record)) return 'spawning'
+  if (isStored && lastState) return lastState === 'idle' && unseen ? 'unread' : lastState
+  if (unseen && (isStored || state === 'idle')) return 'unread'
+  if (state === 'idle' && !isStored && record.backgroundTasks?.length) return 'background'
+  return state === 'errored' && isErrorSetAside(record) ? 'idle' : state
+}
+
+export interface SessionWaitingKind {
+  kind: 'permission' | 'input'
+  requestId?: string
+}
+
+export function sessionWaitingKind({ pendingRequests = [], blockedOn }: SessionRecord): SessionWaitingKind | undefined {
+  const request =
+    pendingRequests.find(({ source, kind }) => source === 'acp' || kind === 'plan') ?? blockedOn ?? pendingRequests[0]
+  if (!request) return undefined
+  if (request.kind === 'program') return { kind: blockedOn?.reason === 'permission' ? 'permission' : 'input' }
+  const { kind, requestId } = request
+  return { kind: kind === 'permission' ? 'permission' : 'input', ...(requestId !== undefined && { requestId }) }
+}
+
+/** The few states that another agent has to tell apart. Unread output is told beside it. */
+export type AgentStateWord = 'starting' | 'running' | 'waiting' | 'idle' | 'errored' | 'stopped'
+
+export function agentStateWord(record: SessionRecord): AgentStateWord {
+  if (hasEnded(record.state)) return record.sleptAt ? 'idle' : 'stopped'
+  const state = sessionDisplayState(record)
+  if (state === 'spawning') return 'starting'
+  if (state === 'waiting' || state === 'errored') return state
+  return state === 'background' || record.state === 'running' ? 'running' : 'idle'
+}
+
+export const isUnread = ({ state, lastState, unseen }: SessionRecord): boolean =>
+  unseen === true || state === 'unread' || (state === 'disconnected' && lastState === 'unread')
+
+export const isRetryPending = ({ turnRetry }: SessionRecord): boolean => turnRetry !== undefined
