@@ -110,7 +110,8 @@ test('with no account, every kind of host is connected, read, written to, kept o
   ] as const) {
     expect(await register({ ...own, ...change })).toEqual({ ok: false, reason })
   }
-  expect(await listTitles()).toEqual(ids)
+  // Slow hosts leave the stored rows to answer first.
+  await expect.poll(() => listTitles()).toEqual(ids)
   const hidden = { orgs: ['noise'], repos: [], projects: [] }
   await provider.setProviderVisibility(
     'gitlab',
@@ -121,7 +122,7 @@ test('with no account, every kind of host is connected, read, written to, kept o
 
   await server.restart()
   expect(await listConnected()).toEqual(connected)
-  expect(await listTitles(true)).toEqual(ids)
+  await expect.poll(() => listTitles(true)).toEqual(ids)
   expect((await provider.getProviderVisibility()).hidden).toEqual({ gitlab: hidden })
   const comments = await provider.getIssueComments({
     providerId: 'jira',

@@ -28,7 +28,8 @@ function observeCalls(lanes: RequestLanes) {
     },
   }
 }
-const settle = () => new Promise((resolve) => setTimeout(resolve, 5))
+/** All that follows from promises alone has happened by the next turn. */
+const settle = () => new Promise((resolve) => setTimeout(resolve))
 
 // Node has the same lock manager as browsers.
 const { locks } = navigator as unknown as { locks: WindowLocks }

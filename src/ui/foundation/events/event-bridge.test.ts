@@ -62,7 +62,8 @@ async function observe(queryClient: QueryClient, queryKey: QueryKey, answer?: un
   await settle()
   return () => reads
 }
-const settle = () => new Promise((resolve) => setTimeout(resolve, 5))
+/** All that follows from promises alone has happened by the next turn. */
+const settle = () => new Promise((resolve) => setTimeout(resolve))
 
 test('an event without a handler makes the page read what the catalogue names, and nothing else', async () => {
   const { queryClient, emit } = startPage()

@@ -138,11 +138,9 @@ export function createOpenSnapshot({ backend, cache, store, events, timing, log,
     if (swept) return swept
     const targets = await neighbours.listTargets()
     if (last || !captured.isCurrent() || seed?.list !== stored) return reading
-    return withRows(
-      { ...emptySnapshot, targets },
-      [],
-      rowsStillServed(stored, targets).map(({ row }) => row),
-    )
+    const rows = rowsStillServed(stored, targets).map(({ row }) => row)
+    // No stored rows, as after the first connection, would read as "you have no pull requests".
+    return rows.length === 0 ? reading : withRows({ ...emptySnapshot, targets }, [], rows)
   }
 
   function replace(merge: (snapshot: PullRequestSnapshot) => PullRequestSnapshot): boolean {
