@@ -1,3 +1,5 @@
+import type { CapabilityWireRecord } from '#common/agents/capabilities.ts'
+import type { McpLogin } from '#common/agents/mcp-servers.ts'
 import type { ObservedWarnings, ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
 import type { ProviderSummary } from '#common/providers/provider-summary.ts'
@@ -80,9 +82,9 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'archived-sessions-changed': unknown
   'approvals-changed': { changes: readonly ApprovalChange[] }
   'approval-grants-changed': unknown
-  'adapter-capabilities-changed': { adapterId: string; record: unknown }
+  'adapter-capabilities-changed': { adapterId: string; record: CapabilityWireRecord }
   'agent-defaults-changed': { adapterId: string }
-  'repo-commands-changed': unknown
+  'repo-commands-changed': { adapterId: string; cwd: string }
   'adapters-changed': unknown
   'claude-accounts-changed': unknown
   'git-changed': GitChangedEvent
@@ -146,12 +148,12 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'agent-install-output': unknown
   'agent-install-complete': { adapterId: string; methodId: string; exitCode: number }
   'agent-install-failed': { adapterId: string; methodId: string; message: string; cancelled?: true }
-  'agent-upgrade-started': unknown
-  'agent-upgrade-complete': unknown
-  'agent-upgrade-failed': unknown
+  'agent-upgrade-started': { adapterId: string }
+  'agent-upgrade-complete': { adapterId: string }
+  'agent-upgrade-failed': { adapterId: string }
   'adapter-auth-changed': unknown
   'mcp-servers-changed': { adapterId: string; cwd: string | null; accountId: string | null }
-  'mcp-login-changed': unknown
+  'mcp-login-changed': McpLogin
   'task-session-spawn-failed': unknown
   'task-launch-phase': unknown
   'task-sign-in-wait-cancelled': unknown

@@ -6,6 +6,7 @@ import { createArtifactPreview } from '#backend/agents/sessions/artifacts/artifa
 import { createInboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import { createTerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
 import { listBuiltInAgents } from '#backend/agents/adapters/built-in.ts'
+import { createTrustTest } from '#backend/repos/library/trust.ts'
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { createSettingsCipher } from '#backend/agents/launch/settings-cipher.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
@@ -43,6 +44,7 @@ import {
   noBranchSync,
   noLinkSnapshots,
   noPullRequestFacts,
+  noOrgPolicy,
   noPushWatcher,
   noTelemetry,
   noTerminalAgentProcesses,
@@ -89,7 +91,18 @@ export function createServices(context: ServiceContext) {
   onRelease(followMessageLanguage({ db, events, logger }))
 
   const builtIn = listBuiltInAgents(process.env)
-  const launching = createAgentLaunching({ db, events, logger, cipher: createSettingsCipher(secrets), builtIn })
+  const launching = createAgentLaunching({
+    db,
+    events,
+    logger,
+    cipher: createSettingsCipher(secrets),
+    builtIn,
+    version: context.telemetry.appInfo.version,
+    activeOrgPolicy: noOrgPolicy,
+    isFolderTrusted: createTrustTest(db).isPathTrusted,
+    staged: context.agentRuntime.packaged ? { ...context.agentRuntime, logger } : undefined,
+  })
+  onRelease(() => launching.endProbes())
   launching.customAgents.migrate()
   // The person's shell takes its time; by the first look-up it has answered.
   void launching.programs.ready()

@@ -11,7 +11,6 @@ import type { TerminalAgents } from '#backend/agents/sessions/manager/ports/term
 import type { TranscriptFeeds } from '#backend/agents/sessions/manager/ports/transcript-feeds.ts'
 import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/transcript-files.ts'
 import { SessionNotFoundError } from '#backend/agents/sessions/manager/session-errors.ts'
-import type { AgentVersions } from '#backend/agents/sessions/manager/start/agent-version.ts'
 import type { LinkSnapshots } from './providers/write-refreshers.ts'
 import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
 import type { PullRequestFacts } from '#backend/repos/inventory/parts.ts'
@@ -120,9 +119,6 @@ export const noTranscriptFeeds: TranscriptFeeds = {
 /** Agents have only their own login, so no session can move. */
 export const noOtherAccounts: SelectableAccounts = { list: () => [] }
 
-/** Chats learn their agent's version from the agent itself. */
-export const noVersionProbes: AgentVersions = { stampProcess: () => null, refresh: () => {}, forget: () => {} }
-
 /** Sessions take no history from the transcripts that agents write themselves. */
 export const noTranscriptFiles: TranscriptFiles = {
   read: async () => ({ epoch: null, log: [], transcriptStatus: 'unreadable', transcriptTruncated: false }),
@@ -154,8 +150,8 @@ export const noTaskFollowUps: Pick<ManagerPorts, 'noteSeen' | 'onTasksArchived'>
 /** Nobody links the pull requests that agents publish to their tasks. */
 export const noPublishedPullRequests = { parseCodeChangePublished: () => undefined, onPublishedPr: () => {} }
 
-/** There is no organisation to tell that an agent's mode could not be lowered. */
-export const noModeLoweringReports: ChatObservers['onModeLoweringFailed'] = () => {}
+/** Only the account service knows of organisations, and it sends no rules for agents. */
+export const noOrgPolicy = (): null => null
 
 /** Nobody watches the usage of accounts, and so nobody tracks the prompts that wait for it. */
 export const noQuotaHoldTracking: ChatObservers['onQuotaHoldChange'] = () => {}

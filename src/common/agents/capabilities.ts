@@ -66,3 +66,12 @@ export interface RepoCommandsAnswer {
   /** False for a placeholder or an older list. */
   resolved: boolean
 }
+
+/** With what an agent starts by itself, for one account in one repository. */
+export interface LaunchDefaults {
+  defaultModelId: string | null
+  defaultModeId: string | null
+  defaultConfigValues: Record<string, unknown> | null
+  /** The reasoning effort that the agent applies, by model id; absent until it was asked. */
+  effortByModel?: Record<string, string | null>
+}

@@ -1,6 +1,6 @@
 import type { SessionConfigOption } from './acp.ts'
 import type { ExposedAttention } from './attention.ts'
-import type { LaunchOverrides } from './start-request.ts'
+import type { LaunchOverrides, SessionPreset } from './start-request.ts'
 import type { SessionState, SessionStrategy } from './state.ts'
 import type { TerminalPromptDelivery } from './terminal-prompt.ts'
 import type { ShownObservation } from './observed-settings.ts'
@@ -127,7 +127,7 @@ export interface SessionRecord {
   readsInbox?: boolean
   awaitingApproval?: string
   resumeSource?: ResumeSource
-  preset?: unknown
+  preset?: SessionPreset
   resumeSourceSelectionAvailable: boolean
   otherResumeCopyAvailable: boolean
   limitHeld?: true

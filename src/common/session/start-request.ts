@@ -14,13 +14,22 @@ export interface LaunchOverrides {
   mcpServers?: Record<string, boolean>
 }
 
+/** The saved preset from which a session has its picks. */
+export interface SessionPreset {
+  id: string
+  /** What the preset held at that time. */
+  applied: LaunchOverrides
+  /** Something else was picked since. */
+  edited?: boolean
+}
+
 export interface StartSessionRequest {
   adapterId: string
   /** Null or absent: the agent's default account. */
   accountId?: string | null
   strategy?: SessionStrategy
   overrides?: LaunchOverrides
-  preset?: string
+  preset?: SessionPreset
   /** Chosen by the caller; a random UUID. */
   sessionId?: string
   initialPrompt?: string

@@ -1,6 +1,6 @@
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { ResumeSource } from '#common/session/record.ts'
-import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { LaunchOverrides, SessionPreset } from '#common/session/start-request.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { PreparedPlace, RepoConfig } from './repo-config.ts'
 import type { TaskSummary } from './task-summary.ts'
@@ -31,7 +31,7 @@ export interface LaunchAgent {
   adapterId?: string
   accountId?: string | null
   overrides?: LaunchOverrides
-  preset?: string
+  preset?: SessionPreset
   strategy?: SessionStrategy
   prompt?: string
   attachments?: PromptAttachment[]

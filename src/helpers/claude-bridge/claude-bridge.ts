@@ -50,10 +50,13 @@ function answerOwnRequest(line: string, sessions: Record<string, BridgeSession>)
   const handle = ownRequests.get(textOf(method) ?? '')
   if (!handle || id === undefined) return false
   const reply = (answer: object) => process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...answer })}\n`)
-  const { sessionId, toolCallId } = recordOf(params) ?? {}
+  const { sessionId, toolCallId, models } = recordOf(params) ?? {}
   const session = sessions[textOf(sessionId) ?? '']
   if (session) {
-    handle(session, textOf(toolCallId) ?? '').then(
+    handle(session, {
+      toolCallId: textOf(toolCallId) ?? '',
+      models: Array.isArray(models) ? models.map(String) : [],
+    }).then(
       (result) => reply({ result }),
       (err: Error) => reply({ error: { code: rpcCodes.internalError, message: err.message } }),
     )

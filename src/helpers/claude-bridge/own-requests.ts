@@ -6,8 +6,30 @@ export type BridgeSession = ClaudeAcpAgent['sessions'][string]
 const taskOf = ({ liveBackgroundTasks }: BridgeSession, toolCallId: string) =>
   [...liveBackgroundTasks].find(([, task]) => task.isSubagent && task.parentToolUseId === toolCallId)?.[0]
 
+interface OwnParams {
+  toolCallId: string
+  models: string[]
+}
+
+/** It switches the conversation from model to model, so only a probe asks for it. */
+async function readEfforts({ query }: BridgeSession, models: string[]) {
+  // The program answers this request, though its library doesn't declare it.
+  const settings = query as unknown as { getSettings(): Promise<{ applied?: { effort?: unknown } }> }
+  const effortByModel: Record<string, unknown> = {}
+  for (const model of models) {
+    try {
+      await query.setModel(model)
+    } catch {
+      // The account may not use this one, which says nothing of the others.
+      continue
+    }
+    effortByModel[model] = (await settings.getSettings()).applied?.effort ?? null
+  }
+  return { effortByModel }
+}
+
 /** What Orvane asks of a conversation, and the public bridge has no request for. */
-export const ownRequests = new Map<string, (session: BridgeSession, toolCallId: string) => Promise<unknown>>([
+export const ownRequests = new Map<string, (session: BridgeSession, params: OwnParams) => Promise<unknown>>([
   [
     claudeBridgeMethods.usage,
     async ({ query }) => {
@@ -15,15 +37,10 @@ export const ownRequests = new Map<string, (session: BridgeSession, toolCallId: 
       return { rateLimitsAvailable: usage.rate_limits_available, rateLimits: usage.rate_limits }
     },
   ],
-  [
-    claudeBridgeMethods.effort,
-    // The program answers this request, though its library doesn't declare it.
-    async ({ query }) =>
-      (await (query as unknown as { getSettings(): Promise<{ applied?: object }> }).getSettings()).applied ?? {},
-  ],
+  [claudeBridgeMethods.effort, (session, { models }) => readEfforts(session, models)],
   [
     claudeBridgeMethods.subagentAddress,
-    async (session, toolCallId) => {
+    async (session, { toolCallId }) => {
       // Without an id, the program would send everything that runs to the background.
       const wasMoved = toolCallId !== '' && (await session.query.backgroundTasks(toolCallId))
       const agentId = taskOf(session, toolCallId)
@@ -32,7 +49,7 @@ export const ownRequests = new Map<string, (session: BridgeSession, toolCallId: 
   ],
   [
     claudeBridgeMethods.subagentStop,
-    async (session, toolCallId) => {
+    async (session, { toolCallId }) => {
       const taskId = taskOf(session, toolCallId)
       if (taskId) await session.query.stopTask(taskId)
       return { stopped: taskId !== undefined }

@@ -11,6 +11,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { startProgram } from '#test/kit/processes.ts'
 import { scriptedAgent, scriptedAgentCommand } from '#test/kit/scripted-agent.ts'
 import { createAgentLaunching } from './agent-launching.ts'
+import { quietLaunchingOptions } from '#backend/agents/launch/testing/quiet-launching.ts'
 import { buildAcpLaunchArgs } from './launch-command.ts'
 import { toLaunchErrorWire } from './launch-error-wire.ts'
 import { createSettingsCipher } from './settings-cipher.ts'
@@ -34,7 +35,7 @@ function openLaunching() {
   // Without what the start-up files of whoever runs the tests do.
   const env = { ...process.env, HOME: programs.path, PATH: `${programs.path}:${process.env.PATH}` }
   const cipher = createSettingsCipher(secrets)
-  const launching = createAgentLaunching({ db: stored.database, events, logger, cipher, env })
+  const launching = createAgentLaunching({ ...quietLaunchingOptions, db: stored.database, events, logger, cipher, env })
 
   function setAgents(...agents: (Pick<CustomAgentServer, 'command'> & Partial<CustomAgentServer>)[]) {
     const list = agents.map((agent, index) => ({ id: `a${index}`, name: 'My agent', args: [], env: {}, ...agent }))

@@ -1,5 +1,5 @@
 import type { AdapterFactory, AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
-import type { Environment, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AgentAdapter, Environment, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import { createAgentRegistry } from '#backend/agents/adapters/registry.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -10,16 +10,21 @@ import { withChosenStrategy } from './chosen-strategy.ts'
 import { createAgentAuthEnvStore, type AgentAuthEnvStore } from './auth-environment.ts'
 import { createAuthPreflight, type AuthPreflight } from './auth-preflight.ts'
 import { createBridgeBundles, type StagedRuntime } from './bridge-bundles.ts'
-import { nothingCached, type AgentCapabilities } from './capabilities.ts'
+import type { ActiveOrgPolicy } from './caps/org-policy.ts'
+import { createOrganisationCaps, type OrganisationCaps } from './caps/organisation-caps.ts'
+import { createAdapterCapabilityCache, type AdapterCapabilityCache } from './catalogue/capability-cache.ts'
+import { createProbeRunner, type ProbeRunner } from './catalogue/probe-runner.ts'
+import { suspendProbesDuringInstalls } from './catalogue/probe-suspension.ts'
 import { createCustomAgentServerStore, type CustomAgentServerStore } from './custom-agent-store.ts'
+import { createAgentVersions, type AgentVersions } from './discovery/agent-versions.ts'
 import { createCapturedEnvironment } from './discovery/captured-environment.ts'
 import { createLoginShell, type LoginShell } from './discovery/login-shell.ts'
 import { createAgentPrograms, joinPath, pathEntries, type AgentPrograms } from './discovery/program-lookup.ts'
 import { createProgramVersions, type ProgramVersions } from './discovery/program-versions.ts'
 import { createAdapterInstallService, type AdapterInstallService } from './install-service.ts'
 import { createLaunchCommands, type LaunchCommands } from './launch-command.ts'
-import { noLaunchMcp, type LaunchMcp } from './launch-mcp.ts'
-import { noOrganisation, type OrganisationCaps } from './organisation-caps.ts'
+import { createLaunchMcp, type LaunchMcp } from './launch-mcp.ts'
+import { createMcpLogins, type McpLogins } from './mcp/logins.ts'
 import { createPrepareAgent, type PrepareAgent } from './prepare-agent.ts'
 import { noQuotaHolds, type QuotaHolds } from './quota-holds.ts'
 import { scriptHostExecutable } from './script-host.ts'
@@ -39,10 +44,16 @@ export interface AgentLaunching {
   installs: AdapterInstallService
   signIns: AgentSignIns
   accounts: AgentAccounts
-  capabilities: AgentCapabilities
+  programVersion: AdapterHost['programVersion']
+  agentVersions: AgentVersions
+  probes: ProbeRunner
+  capabilities: AdapterCapabilityCache
+  /** Ends the probes that run, and starts no more. */
+  endProbes(): Promise<void>
   organisation: OrganisationCaps
   quotaHolds: QuotaHolds
   launchMcp: LaunchMcp
+  mcpLogins: McpLogins
   prepareAgent: PrepareAgent
 }
 
@@ -51,6 +62,10 @@ export interface AgentLaunchingOptions {
   events: BackendEventEmitter
   logger: ScopedLogger
   cipher: SettingsCipher
+  /** Orvane's own, as agents are told it. */
+  version: string
+  activeOrgPolicy: () => ActiveOrgPolicy | null
+  isFolderTrusted: (folder: string) => boolean
   builtIn?: readonly AdapterFactory[]
   staged?: StagedRuntime
   /** The back end's own environment; that of the user's login shell is folded into it. */
@@ -62,6 +77,9 @@ export function createAgentLaunching({
   events,
   logger,
   cipher,
+  version,
+  activeOrgPolicy: activePolicy,
+  isFolderTrusted,
   builtIn = [],
   staged,
   env = process.env,
@@ -101,7 +119,30 @@ export function createAgentLaunching({
     isInstalled: (command) => programs.find(command) !== null,
   })
   const launchCommands = createLaunchCommands({ programs, bridges, authEnv, env })
-  return {
+  const preflight = createAuthPreflight({ programs, launchCommands })
+  const signIns = createRememberedSignIns()
+  const programVersion = (adapter: AgentAdapter) => host.programVersion(adapter)
+  const probes = createProbeRunner({ launching: () => launching, database: db, logger, version })
+  const suspension = suspendProbesDuringInstalls(events, () => capabilities.resumeProbing())
+  const capabilities: AdapterCapabilityCache = createAdapterCapabilityCache({
+    db,
+    events,
+    logger: logger.child('capabilities'),
+    getAdapterMap,
+    programs,
+    accounts,
+    accountEnv: (adapterId, accountId) => host.accountEnv(adapterId, accountId),
+    isAccountUsable: (adapterId, accountId) => accounts.owned(adapterId, accountId) !== undefined,
+    signIns,
+    preflight,
+    probes,
+    activePolicy,
+    isProbingSuspended: () => suspension.isSuspended(),
+    isFolderTrusted,
+    now: () => performance.now(),
+  })
+  const organisation = createOrganisationCaps({ activePolicy, catalogOf: (id) => capabilities.cached(id, null) })
+  const launching: AgentLaunching = {
     getAdapterMap,
     customAgents,
     authEnv,
@@ -109,7 +150,7 @@ export function createAgentLaunching({
     programs,
     versions,
     launchCommands,
-    preflight: createAuthPreflight({ programs, launchCommands }),
+    preflight,
     installs: createAdapterInstallService({
       getAdapterMap,
       programs,
@@ -118,12 +159,21 @@ export function createAgentLaunching({
       events,
       logger: logger.child('agents'),
     }),
-    signIns: createRememberedSignIns(),
+    signIns,
     accounts,
-    capabilities: nothingCached,
-    organisation: noOrganisation,
+    programVersion,
+    agentVersions: createAgentVersions({ getAdapterMap, programVersion, logger }),
+    probes,
+    capabilities,
+    endProbes() {
+      suspension.dispose()
+      return probes.dispose()
+    },
+    organisation,
     quotaHolds: noQuotaHolds,
-    launchMcp: noLaunchMcp,
-    prepareAgent: createPrepareAgent({ getAdapterMap, accounts, organisation: noOrganisation }),
+    launchMcp: createLaunchMcp(db),
+    mcpLogins: createMcpLogins({ events }),
+    prepareAgent: createPrepareAgent({ getAdapterMap, accounts, organisation }),
   }
+  return launching
 }

@@ -8,7 +8,7 @@ import {
 } from '#backend/agents/adapters/agent-adapter.ts'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import type { AgentAccounts } from './accounts.ts'
-import type { OrganisationCaps } from './organisation-caps.ts'
+import type { OrganisationCaps } from './caps/organisation-caps.ts'
 
 export interface AgentToPrepare {
   strategy?: SessionStrategy

@@ -61,10 +61,12 @@ import type { ChangesSignatures } from './signatures/changes.ts'
 import type { FileWatchSignatures } from './signatures/file-watch.ts'
 import type { GitWriteSignatures } from './signatures/git-writes.ts'
 import type { AccountSignatures } from './signatures/account.ts'
+import type { AgentCatalogueSignatures } from './signatures/agent-catalogue.ts'
 import type { RepoCommandSignatures } from './signatures/repo-commands.ts'
 import type { ProviderActionSignatures } from './signatures/provider-actions.ts'
 import type { InventorySignatures } from './signatures/inventories.ts'
 import type { ProviderReadSignatures } from './signatures/provider-reads.ts'
+import type { McpServerSignatures } from './signatures/mcp-servers.ts'
 import type { SessionSignatures } from './signatures/sessions.ts'
 import type { TrackedPathSignatures } from './signatures/tracked-paths.ts'
 import type { WorktreeSignatures } from './signatures/worktrees.ts'
@@ -81,6 +83,7 @@ export interface RequestSignatures
     AccountSignatures,
     ProviderReadSignatures,
     CatalogSignatures,
+    AgentCatalogueSignatures,
     RepoCommandSignatures,
     ChangesSignatures,
     FileWatchSignatures,
@@ -89,6 +92,7 @@ export interface RequestSignatures
     ProviderActionSignatures,
     TrackedPathSignatures,
     WorktreeSignatures,
+    McpServerSignatures,
     SessionSignatures {
   'agent.startSession': (request: FromPage<StartSessionRequest>) => StartSessionResult
   'agent.startPanelSession': (request: StartSessionRequest & { location?: unknown }) => StartSessionResult
@@ -129,8 +133,6 @@ export interface RequestSignatures
   'agent.listArchived': (worktreePath: string, taskId?: string | null) => ArchivedSession[]
   'agent.listArchivedForTask': (taskId: string) => ArchivedSession[]
   'agent.listArchivedPanelChats': () => ArchivedSession[]
-  'agent.getAgentDefaults': (adapterId: string, accountId?: string | null, repoId?: string | null) => unknown
-  'agent.refreshDefaultEffort': (adapterId: string, accountId?: string | null, repoId?: string | null) => unknown
   'agent.getSessionHistory': (
     sessionId: string,
     since?: SessionHistorySince,

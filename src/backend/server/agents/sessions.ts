@@ -17,7 +17,6 @@ import type { ServiceContext, Telemetry } from '../services.ts'
 import {
   noNativeHooks,
   noPublishedPullRequests,
-  noModeLoweringReports,
   noQuotaHoldTracking,
   noSubagentRunTracking,
   noTerminalAgents,
@@ -25,7 +24,6 @@ import {
   noTranscriptFeeds,
   noTranscriptFiles,
   noOtherAccounts,
-  noVersionProbes,
   noConversationProof,
   noPromptCache,
   noTaskResources,
@@ -105,7 +103,7 @@ export function createSessions(
     observeChats: {
       onFileWrite,
       onPublishedPr: noPublishedPullRequests.onPublishedPr,
-      onModeLoweringFailed: noModeLoweringReports,
+      onModeLoweringFailed: (report) => sessionLogger.warn("an agent runs above its organisation's cap", { ...report }),
       onQuotaHoldChange: noQuotaHoldTracking,
       onSubagentRunEnded: noSubagentRunTracking,
     },
@@ -115,7 +113,7 @@ export function createSessions(
     feeds: noTranscriptFeeds,
     transcripts: noTranscriptFiles,
     accounts: noOtherAccounts,
-    agentVersions: noVersionProbes,
+    agentVersions: launching.agentVersions,
     proveConversation: noConversationProof,
     promptCacheOf: noPromptCache,
     listTaskResources: noTaskResources,

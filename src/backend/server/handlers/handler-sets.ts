@@ -4,7 +4,9 @@ import { createAccountHandlers } from './account.ts'
 import { createAnswerHandlers } from './agent/answers.ts'
 import { createAttachmentHandlers } from './agent/attachments.ts'
 import { createHistoryHandlers } from './agent/history.ts'
+import { createAgentCatalogueHandlers } from './agent/catalogue.ts'
 import { createAgentProgramHandlers } from './agent/programs.ts'
+import { createMcpServerHandlers } from './agent/mcp-servers.ts'
 import { createPromptHandlers } from './agent/prompts.ts'
 import { createReviewReplyHandlers } from './agent/review-replies.ts'
 import { createSessionHandlers } from './agent/sessions.ts'
@@ -98,7 +100,9 @@ export const handlerSets: HandlerSets['sets'] = {
     createAttachmentHandlers,
     createHistoryHandlers,
     createTranscriptSearchHandlers,
+    createAgentCatalogueHandlers,
     createAgentProgramHandlers,
+    createMcpServerHandlers,
     createApprovalHandlers,
   ],
   provider: [

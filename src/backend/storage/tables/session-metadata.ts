@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import type { LaunchOverrides } from '#common/session/start-request.ts'
+import type { LaunchOverrides, SessionPreset } from '#common/session/start-request.ts'
 import type { AccountMove, LimitOutcome, ResumeSource } from '#common/session/record.ts'
 import { sessionStates, type SessionState, type SessionStrategy } from '#common/session/state.ts'
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
@@ -87,7 +87,7 @@ export interface SessionMetadata {
   unconfirmedProcess?: ProcessIdentity
 
   overrides?: LaunchOverrides
-  preset?: unknown
+  preset?: SessionPreset
   /** How the session came to be. */
   origin?: string
   /** The session whose conversation this one continues. */
@@ -218,6 +218,8 @@ const overridesSchema = z.object({
   launchConfigOverrides: z.record(z.string(), z.union([z.string(), z.boolean()])).optional(),
   mcpServers: z.record(z.string(), z.boolean()).optional(),
 })
+
+const presetSchema = z.object({ id: z.string(), applied: overridesSchema.catch({}), edited: z.boolean().optional() })
 const notifiedItemsSchema = z.record(z.string(), z.number())
 const processSchema = z.object({ pid: z.int(), startIdentity: z.string() })
 
@@ -258,7 +260,7 @@ const columns: Columns<SessionMetadata> = {
   lastTerminalError: json(readSessionError),
   unconfirmedProcess: json((value) => processSchema.safeParse(value).data),
   overrides: json((value) => overridesSchema.safeParse(value).data),
-  preset: json((value) => value),
+  preset: json((value) => presetSchema.safeParse(value).data),
   origin: text,
   sourceSessionId: text,
   taskContext: flag,

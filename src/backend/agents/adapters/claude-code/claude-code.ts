@@ -7,6 +7,7 @@ import { npmPackageMembers } from '../shared/npm-package.ts'
 import { completeSubagentTask } from '../shared/subagent-tasks.ts'
 import { readClaudeConfig } from './config/config-file.ts'
 import { appliedEffortReport } from './applied-effort.ts'
+import { claudeMcp } from './config/mcp-servers.ts'
 import { forkAtMessage } from './fork.ts'
 import { claudeCodeId as id, claudeConfigDir } from './home.ts'
 import { forwardedMessageMethod, forwardedMessages, readHostNotification } from './host-messages.ts'
@@ -70,10 +71,12 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
       forwardInstruction: (text) => `Send it to that sub-agent with the SendMessage tool, word for word:\n${text}`,
     },
     sessionPlanUsage: { extMethod: claudeBridgeMethods.usage, parse: (answer) => parsePlanUsage(answer, Date.now()) },
+    probesEachModel: true,
     appliedEffortReport,
     commandsCacheMaxAgeMs: 5 * 60_000,
     modeLevels,
     planReview,
+    mcp: claudeMcp,
 
     // A launch is refused only when the program is sure that it is signed out.
     checkAuthenticated: async (env) => (await signInState(env)) !== false,

@@ -17,6 +17,11 @@ export interface CatalogueMembers {
   launchCatalogIdentity?: (env: Environment) => string | null
   /** Answers a new record and leaves the given one as it is. `launchSelectOption` makes a launch-time option. */
   enrichCapabilities?: (capabilities: CapabilityView, launchCatalog: LaunchCatalog | null) => CapabilityView
+  /**
+   * A probe switches to each model to read its options. Only for an agent that keeps such a switch to the conversation:
+   * others save it as the person's default.
+   */
+  probesEachModel?: boolean
   appliedEffortReport?: AppliedEffortReport
   /** Without it, a folder's slash commands are read again only on request. */
   commandsCacheMaxAgeMs?: number

@@ -14,6 +14,8 @@ export interface ChatMembers {
   acpExtensions?: AcpExtensions
   /** Goes into the `_meta` of every request that opens a conversation. */
   acpSessionMeta?: (launch: { settings: unknown; env?: Environment; orgModeCap: PermissionLevel | null }) => JsonMeta
+  /** The agent ignores the MCP servers that a conversation is opened with, so its chats have no workspace tools. */
+  acpIgnoresMcpServers?: boolean
   additionalMcpServers?: (worktreePath: string) => McpServer[]
   /** Whether an internal error of a resume means that the chosen copy of the history cannot be continued. */
   classifyResumeErrorData?: (data: unknown) => boolean

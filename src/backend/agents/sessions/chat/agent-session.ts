@@ -227,9 +227,10 @@ export class AcpAgentSession extends ChatSession {
     return getCapabilitiesSnapshot(this)
   }
 
-  /** Completes when the agent has told its commands, or after this time. */
-  async waitForAvailableCommandsUpdate(ms: number): Promise<void> {
+  /** True when the agent has told its commands; false after this time. */
+  async waitForAvailableCommandsUpdate(ms: number): Promise<boolean> {
     await within(ms, 'available commands', this.commandsReported.passed).catch(() => {})
+    return this.commandsReported.isOpen
   }
 
   getAcpSessionId(): string | undefined {

@@ -1,4 +1,4 @@
-import type { ModeLowering } from '#backend/agents/launch/organisation-caps.ts'
+import type { ModeLowering } from '#backend/agents/launch/caps/lowering.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'

@@ -12,9 +12,10 @@ import type { AgentProcessLaunch } from './session-launch.ts'
 /** What chat sessions work with; one set for all of them. */
 export interface ChatSessionServices extends Pick<
   AgentLaunching,
-  'launchCommands' | 'accounts' | 'signIns' | 'capabilities' | 'organisation' | 'quotaHolds' | 'launchMcp'
+  'launchCommands' | 'accounts' | 'signIns' | 'programVersion' | 'organisation' | 'quotaHolds' | 'launchMcp'
 > {
   programs: Pick<AgentPrograms, 'ready'>
+  capabilities: Pick<AgentLaunching['capabilities'], 'cached' | 'observeSession'>
   logger: ScopedLogger
   database: Pick<
     AppDatabase,

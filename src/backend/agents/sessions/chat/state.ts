@@ -22,6 +22,7 @@ import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { NativeHookRunRecord } from '#backend/terminals/orbiter-host/native-hook-launch.ts'
 import type { OrbiterAgentBinding } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
+import type { SessionObserver } from '#backend/agents/launch/catalogue/session-observer.ts'
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
 import type { AgentRetry } from '#common/agents/retry-notice.ts'
 import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
@@ -263,6 +264,8 @@ export abstract class ChatSession {
   turnStartModelPickGeneration = 0
   turnStartModeId: string | undefined
   agentReportedCapabilities = false
+  /** Undefined for a probe, and for an agent that an earlier back end started: nobody knows from which program. */
+  capabilityObserver: SessionObserver | undefined
 
   /* Work beside the turn */
 

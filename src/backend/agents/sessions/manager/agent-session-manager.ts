@@ -86,6 +86,7 @@ export function managerOf(rooms: ManagerRooms) {
 
     setSessionMode: options.setSessionMode,
     setSessionConfigOption: options.setSessionConfigOption,
+    applySessionPreset: options.applySessionPreset,
     setSessionOverrides: options.setSessionOverrides,
     setSessionMcpServer: options.setSessionMcpServer,
     reapplyChangedMcp: options.reapplyChangedMcp,

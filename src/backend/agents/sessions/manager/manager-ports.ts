@@ -22,7 +22,7 @@ import type { TerminalAgents } from './ports/terminal-agents.ts'
 import type { TranscriptFeeds } from './ports/transcript-feeds.ts'
 import type { TranscriptFiles } from './ports/transcript-files.ts'
 import type { ConversationProof } from './records/stored-conversation.ts'
-import type { AgentVersions } from './start/agent-version.ts'
+import type { AgentVersions } from '#backend/agents/launch/discovery/agent-versions.ts'
 
 /** The services that the manager stands on. */
 export interface ManagerPorts {

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optional, orNull } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
+import { sessionPreset } from './pick-arguments.ts'
 
 /** How a session goes on: with which mode, options, servers, account, and as a chat or in a terminal. */
 export const createSessionSettingHandlers = ({ agent }: Pick<BackendServices, 'agent'>) =>
@@ -12,6 +13,9 @@ export const createSessionSettingHandlers = ({ agent }: Pick<BackendServices, 'a
     ),
     setSessionMcpServer: checked([id, id, z.boolean().nullable()], (sessionId, name, enabled) =>
       agent.setSessionMcpServer(sessionId, name, enabled),
+    ),
+    applySessionPreset: checked([id, sessionPreset], (sessionId, preset) =>
+      agent.applySessionPreset(sessionId, preset),
     ),
     switchSessionStrategy: checked(
       [id, z.enum(['acp', 'terminal']), optional(strategySwitch)],

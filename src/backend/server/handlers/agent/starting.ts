@@ -4,6 +4,7 @@ import { checked, id } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
 import { currentRequestContext } from '#backend/server/request-context.ts'
 import { reportFailure } from './carried-items.ts'
+import { launchOverrides, sessionPreset } from './pick-arguments.ts'
 import { distinctIds, promptAttachments } from './prompt-arguments.ts'
 
 /** New sessions, and conversations that are taken over. */
@@ -35,23 +36,13 @@ export const createStartHandlers = ({ agent, reviewItems }: Pick<BackendServices
     }),
   }) satisfies HandlerSet<'agent'>
 
-const options = z.record(z.string(), z.union([z.string(), z.boolean()]))
-
 /** What a page may ask of a start. Everything else that a request can hold is for the back end alone to say. */
 const startRequest = z.object({
   adapterId: z.string().min(1),
   accountId: z.string().nullish(),
   strategy: z.enum(['acp', 'terminal']).optional(),
-  overrides: z
-    .object({
-      modelId: z.string().optional(),
-      modeId: z.string().optional(),
-      configOverrides: options.optional(),
-      launchConfigOverrides: options.optional(),
-      mcpServers: z.record(z.string(), z.boolean()).optional(),
-    })
-    .optional(),
-  preset: z.string().optional(),
+  overrides: launchOverrides.optional(),
+  preset: sessionPreset.optional(),
   sessionId: z.string().optional(),
   initialPrompt: z.string().optional(),
   initialPromptId: z.string().optional(),

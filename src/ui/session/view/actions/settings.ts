@@ -1,3 +1,4 @@
+import type { SessionPreset } from '#common/session/start-request.ts'
 import { useSessionAction } from './session-action.ts'
 
 interface OfSession {
@@ -23,7 +24,8 @@ export const useSetSessionMode = () =>
 
 export const useApplySessionPreset = () =>
   useSessionAction(
-    (agent, { sessionId, preset }: OfSession & { preset: string }) => agent.applySessionPreset(sessionId, preset),
+    (agent, { sessionId, preset }: OfSession & { preset: SessionPreset }) =>
+      agent.applySessionPreset(sessionId, preset),
     { ...settingFailed, toastId: ({ sessionId }) => `session-preset-failed:${sessionId}` },
   )
 

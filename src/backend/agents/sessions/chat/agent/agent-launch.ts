@@ -21,7 +21,13 @@ export async function prepareAgentLaunch(
   const command = launchCommands.buildLaunchCommand(declared)
   const baseEnv = environmentOf(session, command)
   const env = { ...baseEnv, ...(await services.agentEnvironment(session, baseEnv)) }
-  const cliVersion = session.cliVersion ?? null
+  if (!session.ephemeralProbe) {
+    const { repoId } = session
+    session.capabilityObserver = services.capabilities.observeSession({ adapter: declared, accountId, repoId, cwd })
+  }
+  // Only a launch that depends on the version waits for it.
+  const cliVersion = declared.prepareLaunch ? await services.programVersion(declared) : null
+  session.cliVersion = cliVersion ?? session.cliVersion
   const prepared = await declared.prepareLaunch?.({
     cliVersion,
     resumeHandle,
@@ -33,12 +39,20 @@ export async function prepareAgentLaunch(
   })
   const adapter = prepared ? withLaunchConfig(declared, prepared) : declared
   session.initializedAdapter = adapter
-  session.launchEnv = { ...env, ...prepared?.env }
+  const preparedEnv = { ...env, ...prepared?.env }
+  const mcp = mcpOverlayOf(session, preparedEnv)
+  session.launchEnv = mcp.env?.(preparedEnv) ?? preparedEnv
   if (!command) {
     throw new AgentNotInstalledError(adapterId, adapter.name, `${adapter.name} was not found on this computer.`)
   }
-  const args = buildAcpLaunchArgs(adapter, command, { env: session.launchEnv, overrides })
+  const args = [...buildAcpLaunchArgs(adapter, command, { env: session.launchEnv, overrides }), ...(mcp.args ?? [])]
   return { command: command.command, args, env: session.launchEnv, cwd }
+}
+
+/** What the switches of MCP servers mean to the agent. */
+export function mcpOverlayOf(session: ChatSession, env: Environment) {
+  const { services, initializedAdapter: adapter, accountId, worktreePath: cwd, mcpSwitches: sessionSwitches } = session
+  return services.launchMcp.overlayFor(adapter, 'acp', { accountId, cwd, env, sessionSwitches })
 }
 
 /** What the agent runs with. After a restart the back end has to work it out again, because nobody stores secrets. */

@@ -3,8 +3,9 @@ import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import { lowerAgentPermissionsToOrgCap } from '../options/organisation-cap.ts'
 import { applyCurrentMode, applyConfigState } from '../options/reported-options.ts'
 import { ChatSession } from '../state.ts'
-import { emitUpdate, emitAgentOutput, publishState } from '../stream.ts'
+import { emitUpdate, emitAgentOutput, publishState, runEffect } from '../stream.ts'
 import { noteDeferredWork } from '../work/deferred-work.ts'
+import { reportOptions } from './capabilities-snapshot.ts'
 import { adoptTitle } from './titles.ts'
 
 const turnOutput: ReadonlySet<string> = new Set(['agent_message_chunk', 'agent_thought_chunk', 'tool_call'])
@@ -32,6 +33,7 @@ function followFacts(session: ChatSession, update: AcpSessionUpdate): void {
     case 'available_commands_update':
       session.availableCommands = update.availableCommands
       session.commandsReported.open()
+      runEffect(session, () => session.capabilityObserver?.noteCommands(update.availableCommands))
       break
     case 'current_mode_update':
       applyCurrentMode(session, update.currentModeId)
@@ -39,6 +41,7 @@ function followFacts(session: ChatSession, update: AcpSessionUpdate): void {
     case 'config_option_update': {
       const before = session.configOptions
       applyConfigState(session, update.configOptions)
+      if (session.ready) runEffect(session, () => reportOptions(session))
       lowerAgentPermissionsToOrgCap(session, before)
       break
     }

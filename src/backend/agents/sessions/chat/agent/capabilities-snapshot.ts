@@ -1,6 +1,8 @@
-import type { AdapterCapabilities } from '#backend/storage/tables/adapter-capabilities.ts'
+import { defaultOptionsOf, isLaunchTimeOption } from '#backend/agents/launch/catalogue/config-options.ts'
+import type { ModelCatalog } from '#common/agents/capabilities.ts'
 import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
 import type { AgentMode } from '#common/session/record.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { storeOptions } from '../options/reported-options.ts'
 import type { ChatSession } from '../state.ts'
 
@@ -45,13 +47,31 @@ export function getCapabilitiesSnapshot(session: ChatSession): CapabilitiesSnaps
 }
 
 /** Shows what the agent offered last, until it has told anew. */
-export function seedSpawnCapabilities(session: ChatSession, cached: AdapterCapabilities | undefined): void {
-  if (!cached) return
-  const { configOptionsByModel, defaultModelId, availableModes, currentModeId } = cached
-  const options = configOptionsByModel[defaultModelId ?? ''] ?? Object.values(configOptionsByModel)[0] ?? []
+export function seedSpawnCapabilities(session: ChatSession, cached: ModelCatalog | undefined): void {
+  // A probe would read back what the last one stored.
+  if (!cached || session.ephemeralProbe) return
+  const { availableModes, currentModeId } = cached
+  const options = defaultOptionsOf(cached) ?? []
   if (session.configOptions.length === 0) {
-    storeOptions(session, options.filter(isVisible))
+    storeOptions(
+      session,
+      options.filter((option) => isVisible(option) && !isLaunchTimeOption(option)),
+    )
   }
   if (session.availableModes.length === 0) session.availableModes = availableModes
   session.currentModeId ??= currentModeId ?? undefined
+}
+
+/** Tells the capability cache what the agent has said of its options. */
+export function reportOptions(session: ChatSession): void {
+  if (session.agentReportedCapabilities) session.capabilityObserver?.noteOptions(getCapabilitiesSnapshot(session))
+}
+
+/** Call it before any pick is sent. Only a new conversation of an agent started without picks shows its defaults. */
+export function reportOpenedConversation(session: ChatSession, isFresh: boolean): void {
+  const { initializedAdapter: adapter, launchOverrides, capabilityObserver, agentReportedCapabilities } = session
+  const argsFor = (overrides: LaunchOverrides) => adapter.acpLaunchConfigArgs?.(overrides).join('\0')
+  if (!isFresh || argsFor(launchOverrides) !== argsFor({})) return reportOptions(session)
+  const snapshot = getCapabilitiesSnapshot(session)
+  capabilityObserver?.noteDefaults(agentReportedCapabilities ? snapshot : { ...snapshot, configOptions: [] })
 }

@@ -20,7 +20,7 @@ import type { ChatLaunchOptions } from '../session-launch.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
 import { callAuthenticate, callWithStderr, messageOf } from './agent-calls.ts'
-import { seedSpawnCapabilities } from './capabilities-snapshot.ts'
+import { reportOpenedConversation, seedSpawnCapabilities } from './capabilities-snapshot.ts'
 
 /** Gets to know the agent, and opens a conversation with it or goes on with one. */
 export async function openConversation(session: ChatSession, options: ChatLaunchOptions): Promise<void> {
@@ -50,6 +50,7 @@ export async function openConversation(session: ChatSession, options: ChatLaunch
   applyConfigState(session, configOptions as SessionConfigOption[] | undefined, readLegacyModelState(models))
   rememberAgentDefaults(session)
   const isFresh = opening.label === 'newSession'
+  reportOpenedConversation(session, isFresh)
   if (isFresh && (options.resumeHandle !== undefined || options.unwrittenConversation)) {
     callbacks.onFreshConversation(session.id, options.unwrittenConversation ?? false)
   }
@@ -100,7 +101,8 @@ function takeAgentFacts(session: ChatSession, answer: Partial<InitializeResponse
   session.agentTakesDirectories = Boolean(sessionCapabilities?.additionalDirectories)
   session.agentAdvertisedSteering = Boolean(_meta?.steering ?? offers._meta?.steering)
   session.agentSupportsSteering = session.agentAdvertisedSteering
-  session.cliVersion ??= agentInfo?.version
+  // A bridge tells its own version.
+  if (session.initializedAdapter.bridge === undefined) session.cliVersion ??= agentInfo?.version
 }
 
 interface Opening {

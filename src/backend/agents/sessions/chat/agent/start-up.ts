@@ -116,7 +116,7 @@ async function startInOrbiter(session: ChatSession, options: ChatLaunchOptions):
 async function openWorkspaceMcp(session: ChatSession, token: string): Promise<void> {
   const { services, ephemeralProbe } = session
   session.mcpToken = token
-  if (!services.workspaceMcp || ephemeralProbe) return
+  if (!services.workspaceMcp || ephemeralProbe || session.initializedAdapter.acpIgnoresMcpServers) return
   session.mcpServer = await services.workspaceMcp.open(session, token)
 }
 

@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import { noOrganisation, type OrganisationCaps } from '#backend/agents/launch/organisation-caps.ts'
+import type { OrganisationCaps } from '#backend/agents/launch/caps/organisation-caps.ts'
+import { noOrganisation } from '#backend/agents/launch/testing/quiet-launching.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { promptOf, type ScriptedAgent } from '#test/kit/scripted-agent.ts'

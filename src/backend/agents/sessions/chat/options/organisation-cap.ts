@@ -1,4 +1,4 @@
-import type { ModeLowering } from '#backend/agents/launch/organisation-caps.ts'
+import type { ModeLowering } from '#backend/agents/launch/caps/lowering.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { SessionNotice } from '#common/session/updates.ts'
 import type { ChatSession } from '../state.ts'

@@ -4,7 +4,7 @@ import { rpcCodes } from '#common/json/rpc-codes.ts'
 import { mergeLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
 import { readLegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
 import { requireAgent } from '../agent/agent-calls.ts'
-import { artifactsOptionId } from '../agent/capabilities-snapshot.ts'
+import { artifactsOptionId, reportOptions } from '../agent/capabilities-snapshot.ts'
 import { customRequestSender } from '../queue/steering.ts'
 import type { ChatSession } from '../state.ts'
 import { publishState } from '../stream.ts'
@@ -71,6 +71,7 @@ async function sendConfigOption(session: ChatSession, optionId: string, value: O
     settlePick(session, optionId, pick, true)
   }
   publishOptions(session)
+  if (isModel) reportOptions(session)
   lowerAgentPermissionsToOrgCap(session, previousOptions)
 }
 

@@ -2,9 +2,8 @@ import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { ownLoginsOnly } from '#backend/agents/launch/accounts.ts'
-import { nothingCached } from '#backend/agents/launch/capabilities.ts'
-import { noLaunchMcp } from '#backend/agents/launch/launch-mcp.ts'
-import { noOrganisation } from '#backend/agents/launch/organisation-caps.ts'
+import { createLaunchMcp } from '#backend/agents/launch/launch-mcp.ts'
+import { noOrganisation, nothingCached } from '#backend/agents/launch/testing/quiet-launching.ts'
 import { noQuotaHolds } from '#backend/agents/launch/quota-holds.ts'
 import { createRememberedSignIns } from '#backend/agents/launch/sign-ins.ts'
 import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/testing/recording-logger.ts'
@@ -96,10 +95,11 @@ export function openBackEnd({
     programs: { ready: () => Promise.resolve() },
     accounts: ownLoginsOnly,
     signIns: createRememberedSignIns(),
+    programVersion: async () => null,
     capabilities: nothingCached,
     organisation: noOrganisation,
     quotaHolds: noQuotaHolds,
-    launchMcp: noLaunchMcp,
+    launchMcp: createLaunchMcp(database),
     version: '1.0.0',
     orbiters,
     ...quietChatServices,

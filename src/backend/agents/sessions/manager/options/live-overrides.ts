@@ -4,6 +4,8 @@ import {
   foldModeConfigOverride,
   mergeLaunchOverrides,
 } from '#backend/agents/launch/launch-overrides.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { configOptionToOverride } from '#backend/agents/launch/selection/option-overrides.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { artifactsOptionId } from '#backend/agents/sessions/chat/agent/capabilities-snapshot.ts'
 import { findModelOption, findModeOption } from '#backend/agents/launch/catalogue/config-options.ts'
@@ -11,6 +13,7 @@ import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import { setArtifactsEnabled, withArtifacts } from './artifacts.ts'
 import type { OptionsRoom } from './options-room.ts'
+import { markPresetEdited } from './preset-edits.ts'
 import { switchMode } from './switch-mode.ts'
 
 /** Gives a running chat other overrides: at once where its agent takes them, otherwise with a new agent. */
@@ -84,7 +87,12 @@ export async function setSessionOverrides(room: OptionsRoom, id: string, overrid
 }
 
 export async function setSessionMode(room: OptionsRoom, id: string, modeId: string): Promise<void> {
-  await pick(room, id, { modeId }, (session) => switchMode(session, modeId))
+  await pick(
+    room,
+    id,
+    () => ({ modeId }),
+    (session) => switchMode(session, modeId),
+  )
 }
 
 export async function setSessionConfigOption(
@@ -93,30 +101,38 @@ export async function setSessionConfigOption(
   optionId: string,
   value: string | boolean,
 ): Promise<void> {
-  const overrides = { configOverrides: { [optionId]: value } }
   if (optionId !== artifactsOptionId) {
-    return pick(room, id, overrides, (session) => session.setConfigOption(optionId, value))
+    const { capabilities } = room.launching
+    return pick(
+      room,
+      id,
+      (adapter, accountId) => configOptionToOverride(capabilities, adapter, optionId, value, accountId),
+      (session) => session.setConfigOption(optionId, value),
+    )
   }
+  const overrides = { configOverrides: { [optionId]: value } }
   const stored = room.db.getSessionMetadata(id)?.overrides
   await setArtifactsEnabled(room, id, value === true, mergeLaunchOverrides(stored, overrides) ?? {})
 }
 
 /** The running agent takes it first: what it refuses isn't kept for its next start either. */
 async function pick(
-  { db, launching, live, terminals }: OptionsRoom,
+  room: OptionsRoom,
   id: string,
-  picked: LaunchOverrides,
+  picked: (adapter: AgentAdapter, accountId: string | null) => LaunchOverrides,
   send: (session: AcpAgentSession) => Promise<void>,
 ): Promise<void> {
+  const { db, launching, live, terminals } = room
   const row = db.getSessionMetadata(id)
   const adapter = row && launching.getAdapterMap().get(row.adapterId)
   if (!row || !adapter) throw new SessionNotFoundError(id)
   const terminal = live.terminal.get(id)
-  const merged = mergeLaunchOverrides(terminal?.overrides ?? row.overrides, picked)
+  const merged = mergeLaunchOverrides(terminal?.overrides ?? row.overrides, picked(adapter, row.accountId))
   const overrides = compactLaunchOverrides(foldModeConfigOverride(adapter, merged ?? {}))
   const session = live.acp.get(id)
   launching.organisation.assertAllowed(adapter, session ? 'acp' : (row.strategy ?? 'acp'), overrides)
   if (session) await send(session)
-  else if (terminal) return terminals.applyOverrides(terminal, overrides ?? {})
-  db.updateSessionMetadata(id, { overrides: overrides ?? null })
+  if (terminal) await terminals.applyOverrides(terminal, overrides ?? {})
+  else db.updateSessionMetadata(id, { overrides: overrides ?? null })
+  if (!isDeepStrictEqual(overrides, row.overrides)) markPresetEdited(room, id)
 }

@@ -6,6 +6,7 @@ import { CodedError } from '#common/server/coded-error.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import type { OptionsRoom } from './options-room.ts'
+import { markPresetEdited } from './preset-edits.ts'
 
 /** Null takes the session's own switch away. */
 export async function setSessionMcpServer(
@@ -14,10 +15,11 @@ export async function setSessionMcpServer(
   name: string,
   isOn: boolean | null,
 ): Promise<void> {
-  const { db, launching, live, records, terminals } = room
+  const { db, launching, live, terminals } = room
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionNotFoundError(id)
-  if (!launching.getAdapterMap().get(row.adapterId)?.mcp?.launchState) {
+  const launchState = launching.getAdapterMap().get(row.adapterId)?.mcp?.launchState
+  if (!launchState) {
     throw new CodedError('mcp_switch_unsupported', 'This agent cannot switch MCP servers for one session.', {
       kind: 'conflict',
     })
@@ -27,16 +29,36 @@ export async function setSessionMcpServer(
   const mcpServers = isOn === null ? others : { ...others, [name]: isOn }
   if (terminal) {
     const changed = { ...terminal.overrides, mcpServers }
-    return terminals.applyOverrides(terminal, compactLaunchOverrides(changed) ?? {})
+    await terminals.applyOverrides(terminal, compactLaunchOverrides(changed) ?? {})
+  } else {
+    db.updateSessionMetadata(id, { overrides: compactLaunchOverrides({ ...row.overrides, mcpServers }) ?? null })
   }
-  db.updateSessionMetadata(id, { overrides: compactLaunchOverrides({ ...row.overrides, mcpServers }) ?? null })
+  markPresetEdited(room, id)
   const session = live.acp.get(id)
-  if (!session) return
-  session.setMcpSwitches(mcpServers)
-  records.broadcastSession(id)
+  if (session) handMcpSwitches(room, session, mcpServers)
+}
+
+export function handMcpSwitches(room: OptionsRoom, session: AcpAgentSession, switches: Record<string, boolean>): void {
+  const launchState = session.initializedAdapter.mcp?.launchState
+  if (!launchState) return
+  session.setMcpSwitches(switches)
+  room.records.broadcastSession(session.id)
   const reset = () => void reapplyMcpByReset(room, session)
   // Many agents take changed servers while they run; the others have to be started anew.
-  if (!session.reapplyMcp(reset)) reset()
+  if (!launchState.liveApply || !session.reapplyMcp(reset)) reset()
+}
+
+/** Running chats take a change of their agent's servers, where the agent can without being started anew. */
+export function reapplyChangedMcp(
+  { launching, live }: OptionsRoom,
+  { adapterId, accountId, cwd }: { adapterId: string; accountId: string | null; cwd: string | null },
+): void {
+  if (!launching.getAdapterMap().get(adapterId)?.mcp?.launchState?.liveApply) return
+  for (const session of live.acp.values()) {
+    const isConcerned = session.adapterId === adapterId && session.accountId === accountId
+    // A chat that cannot resume yet takes the change with its next start.
+    if (isConcerned && (cwd === null || session.worktreePath === cwd)) session.reapplyMcp(() => {})
+  }
 }
 
 /** Whatever gives the session another agent gives it the changed servers, too. */

@@ -6,6 +6,7 @@ import type { LimitsPort } from '../upward-ports.ts'
 
 export const promptsGround = [
   'attachmentRootOf',
+  'chat',
   'db',
   'events',
   'inbox',

@@ -17,10 +17,9 @@ export function readsOrvaneReferences(room: PromptsRoom, id: string): boolean {
   const row = db.getSessionMetadata(id)
   const remembered = memory.readsReferences.get(id)
   if (!row) return remembered ?? true
-  const delivery = (strategy: 'acp' | 'terminal') =>
-    launching.capabilities.noteDelivery(row.adapterId, row.accountId, strategy) === 'reference'
-  if (!chat && (live.terminal.has(id) || runsInTerminal(room, row))) return delivery('terminal')
-  return remembered ?? delivery('acp')
+  const adapter = room.chat.workspaceMcp && launching.getAdapterMap().get(row.adapterId)
+  if (!chat && (live.terminal.has(id) || runsInTerminal(room, row))) return Boolean(adapter?.terminalWorkspaceMcp)
+  return remembered ?? (adapter !== undefined && !adapter.acpIgnoresMcpServers)
 }
 
 /** Adds files for what the prompt refers to and the session can't look up. The prompt is sent without them, too. */

@@ -1,22 +1,5 @@
+import type { AgentVersionProbe } from '#backend/agents/launch/discovery/agent-versions.ts'
 import type { StartingRoom } from './starting-room.ts'
-
-/** A running agent whose program's version is to be found out. */
-export interface AgentVersionProbe {
-  sessionId: string
-  adapterId: string
-  strategy: 'acp'
-  /** The same process still runs. */
-  isCurrent(): boolean
-  apply(version: string): void
-}
-
-/** Finds out the versions of agent programs while they run. */
-export interface AgentVersions {
-  stampProcess(probe: AgentVersionProbe): string | null
-  /** The program's host has another one running. */
-  refresh(probe: AgentVersionProbe): void
-  forget(sessionId: string): void
-}
 
 export function stampAgentVersion(
   { agentVersions, live, stream }: StartingRoom,

@@ -4,7 +4,6 @@ import {
   noTranscriptFeeds,
   noTranscriptFiles,
   noOtherAccounts,
-  noVersionProbes,
 } from '#backend/server/stand-ins.ts'
 import type { ManagerPorts } from '../manager-ports.ts'
 import type { SessionInbox } from '../ports/session-inbox.ts'
@@ -33,7 +32,7 @@ export const quietPorts = {
   feeds: noTranscriptFeeds,
   transcripts: noTranscriptFiles,
   accounts: noOtherAccounts,
-  agentVersions: noVersionProbes,
+  agentVersions: { stampProcess: () => null, refresh: ignore, forget: ignore },
   agentTerminals: {
     listTerminals: () => [],
     sendInput: ignore,

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { createAgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import { quietLaunchingOptions } from '#backend/agents/launch/testing/quiet-launching.ts'
 import { quietChatServices } from '#backend/agents/sessions/chat/testing/quiet-services.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger, type RecordedLine } from '#backend/foundation/logging/testing/recording-logger.ts'
@@ -86,7 +87,14 @@ function openBackEnd(machine: Machine, db: AppDatabase, orbiters: ManagerOptions
     ...setup.adapter,
   }
   const cipher = { encrypt: (text: string) => text, decrypt: (text: string) => text }
-  const launching = createAgentLaunching({ db, events, logger, cipher: cipher as never, builtIn: [() => adapter] })
+  const launching = createAgentLaunching({
+    ...quietLaunchingOptions,
+    db,
+    events,
+    logger,
+    cipher: cipher as never,
+    builtIn: [() => adapter],
+  })
   const { ground, rooms } = createManagerParts({
     ...quietPorts,
     db,

@@ -1,0 +1,84 @@
+import { AgentNotInstalledError } from '#backend/agents/launch/launch-errors.ts'
+import type { AdapterHost } from '../adapter-host.ts'
+import type { AgentAdapter, Environment } from '../agent-adapter.ts'
+import { askProgram } from '../shared/ask-program.ts'
+import { npmPackageMembers } from '../shared/npm-package.ts'
+import { observationOf, promptCacheEventOf, spendOf, touchedPathsOf } from './entry-facts.ts'
+import { piAgentDir, piId as id } from './home.ts'
+import { hooks } from './hooks.ts'
+import { mcp } from './mcp.ts'
+import {
+  findExternalSession,
+  listExternalSessions,
+  listExternalSessionsShallow,
+  locateSession,
+} from './stored-conversations.ts'
+import { terminalMembers } from './terminal.ts'
+import { forgetTitles, titleFold } from './titles.ts'
+import { replayTranscript, translateLine } from './translate-line.ts'
+
+const name = 'Pi'
+const packageName = '@earendil-works/pi-coding-agent'
+const listingTimeoutMs = 15_000
+
+/** Pi asks no permission, and the modes of its bridge are thinking levels: it has no `modeLevels`. */
+export function createPiAdapter(host: AdapterHost): AgentAdapter {
+  const findProgram = () => host.resolveProgram(adapter)
+  // Pi has no login of its own: it works when any of its many providers gives it a model.
+  const hasModels = async (env: Environment) =>
+    /^provider\s+model/m.test((await askProgram(findProgram, ['--list-models'], env, listingTimeoutMs)) ?? '')
+
+  const adapter: AgentAdapter = {
+    id,
+    name,
+    command: 'pi',
+    args: [],
+    bridge: id,
+    acpIgnoresMcpServers: true,
+    prepareBridgeEnv() {
+      const program = findProgram()
+      if (program) return { ...program.env, PI_ACP_PI_COMMAND: program.path, PI_ACP_ENABLE_EMBEDDED_CONTEXT: 'true' }
+      const advice = `Install it with "npm install --global ${packageName}", then try again.`
+      throw new AgentNotInstalledError(id, name, `${name} was not found on this computer. ${advice}`)
+    },
+    acpSleepHostProcesses: [{ name: 'pi' }],
+
+    // No preflight: asking takes as long as starting, and the bridge itself refuses a conversation without a model.
+    isAuthenticated: hasModels,
+    checkSignInLanded: hasModels,
+    verifyTerminalLogin: hasModels,
+    describeAuthMethod: ({ type }) =>
+      type === 'terminal'
+        ? { name: 'Sign in with Pi', description: 'Type /login in Pi, and /quit when you are done.' }
+        : null,
+
+    ...npmPackageMembers(packageName),
+    updateArgs: ['update', 'self'],
+
+    homeLayout: {
+      configDir: piAgentDir,
+      envFor: (folder) => ({ PI_CODING_AGENT_DIR: folder }),
+      sharedEntries: [],
+      historyEntries: ['sessions'],
+    },
+    externalTranscripts: {
+      locate: (sessionId, folder) => locateSession(sessionId, folder, host.accountEnv(id, null)),
+      translateLine,
+      title: titleFold,
+      observe: observationOf,
+      observePromptCache: promptCacheEventOf,
+      observeSpend: spendOf,
+      observeTouchedPaths: touchedPathsOf,
+      replay: replayTranscript,
+    },
+    listExternalSessions,
+    listExternalSessionsShallow,
+    findExternalSession,
+    disposeHistory: forgetTitles,
+
+    ...terminalMembers,
+    hooks,
+    mcp,
+  }
+  return adapter
+}

@@ -1,0 +1,18 @@
+import type { AgentLaunchingOptions } from '../agent-launching.ts'
+import { createOrganisationCaps } from '../caps/organisation-caps.ts'
+import type { AdapterCapabilityCache } from '../catalogue/capability-cache.ts'
+
+/** What `createAgentLaunching` asks of higher floors, where a test has nothing to say about it. */
+export const quietLaunchingOptions = {
+  version: '1.0.0',
+  activeOrgPolicy: () => null,
+  isFolderTrusted: () => true,
+} satisfies Partial<AgentLaunchingOptions>
+
+export const noOrganisation = createOrganisationCaps({ activePolicy: () => null, catalogOf: () => undefined })
+
+/** A session learns everything from its own agent. */
+export const nothingCached: Pick<AdapterCapabilityCache, 'cached' | 'observeSession'> = {
+  cached: () => undefined,
+  observeSession: () => ({ noteDefaults() {}, noteOptions() {}, noteCommands() {} }),
+}
