@@ -20,6 +20,8 @@ export interface McpSwitchStore {
   getMcpSessionSwitches(target: McpSwitchTarget): McpSwitches
   setMcpSessionServer(target: McpSwitchTarget, server: string, enabled: boolean): void
   setMcpSessionTool(target: McpSwitchTarget, server: string, tool: string, enabled: boolean): void
+  /** Of a server that was removed, and of its tools. Without a folder, in all folders. */
+  forgetMcpSessionSwitches(target: McpSwitchTarget, server: string): void
 }
 
 export function createMcpSwitchStore({ db }: TableContext): McpSwitchStore {
@@ -29,6 +31,8 @@ export function createMcpSwitchStore({ db }: TableContext): McpSwitchStore {
   const save = db.prepare(`
     INSERT INTO mcp_session_switches (adapter_id, account_key, folder, server, tool, enabled) VALUES (?, ?, ?, ?, ?, ?)
     ON CONFLICT DO UPDATE SET enabled = excluded.enabled`)
+  const forget = db.prepare(`
+    DELETE FROM mcp_session_switches WHERE adapter_id = ? AND account_key = ? AND ? IN ('', folder) AND server = ?`)
 
   const keyOf = ({ adapterId, accountId, cwd }: McpSwitchTarget) =>
     [adapterId, accountId ?? '', cwd === null ? '' : locationKey(cwd)] as const
@@ -45,6 +49,7 @@ export function createMcpSwitchStore({ db }: TableContext): McpSwitchStore {
           .map(({ server, tool }) => ({ server, tool })),
       }
     },
+    forgetMcpSessionSwitches: (target, server) => void forget.run(...keyOf(target), server),
     setMcpSessionServer: (target, server, enabled) => void save.run(...keyOf(target), server, '', enabled ? 1 : 0),
     setMcpSessionTool: (target, server, tool, enabled) =>
       void save.run(...keyOf(target), server, tool, enabled ? 1 : 0),

@@ -36,7 +36,7 @@ export function readJsonObject(path: string): JsonRecord | undefined {
 export const readClaudeConfig = (env: Environment) => readJsonObject(claudeConfigPath(env))
 
 /** The program writes this file too, so it is read again under the program's own lock. `edit` answers what to write. */
-function changeConfig(path: string, edit: (config: JsonRecord) => JsonRecord | undefined): Promise<Change> {
+export function changeConfig(path: string, edit: (config: JsonRecord) => JsonRecord | undefined): Promise<Change> {
   const change = async (): Promise<Change> => {
     let outcome: Change['outcome'] = 'unreadable'
     try {
@@ -79,7 +79,7 @@ export function checkOnboardingNeeded(env: Environment) {
   return { path, outcome: isSignedIn ? 'pending' : 'skipped' } as const
 }
 
-function projectKeyOf(folder: string): string {
+export function projectKeyOf(folder: string): string {
   const path = realPathSoFar(resolve(folder)).normalize()
   return process.platform === 'win32' ? path.replaceAll('\\', '/') : path
 }

@@ -33,7 +33,7 @@ const switches = ['disableSideloadFlags', 'allowManagedHooksOnly', 'disableAllHo
 const policyPlugin = 'sec-default@builtin'
 const registryKeys = ['HKLM', 'HKCU'].map((hive) => `${hive}\\SOFTWARE\\Policies\\ClaudeCode`)
 const readTimeoutMs = 5000
-const managedDirs: Partial<Record<NodeJS.Platform, string>> = {
+export const managedDirs: Partial<Record<NodeJS.Platform, string>> = {
   darwin: '/Library/Application Support/ClaudeCode',
   win32: 'C:\\Program Files\\ClaudeCode',
 }

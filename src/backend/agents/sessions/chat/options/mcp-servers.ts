@@ -3,7 +3,7 @@ import { scriptHostExecutable } from '#backend/agents/launch/script-host.ts'
 import { entryFile } from '#backend/foundation/entries.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { artifactsOptionId } from '../agent/capabilities-snapshot.ts'
-import { rebuildLaunchEnv } from '../agent/agent-launch.ts'
+import { mcpOverlayOf, rebuildLaunchEnv } from '../agent/agent-launch.ts'
 import type { ChatSession } from '../state.ts'
 
 /** Under which agents know the workspace tools. */
@@ -11,11 +11,8 @@ const workspaceServerName = 'orvane'
 
 /** The MCP servers that the agent is given, the workspace's own first. */
 export function getMcpServers(session: ChatSession): McpServer[] {
-  const { initializedAdapter: adapter, services, ephemeralProbe, launchEnv, logger } = session
-  const others = [
-    ...(adapter.additionalMcpServers?.(session.worktreePath) ?? []),
-    ...services.launchMcp.serversFor(adapter, { isProbe: ephemeralProbe, env: launchEnv }),
-  ]
+  const { initializedAdapter: adapter, logger } = session
+  const others = adapter.additionalMcpServers?.(session.worktreePath) ?? []
   if (!session.mcpServer) return others
   const suppression = suppressionOf(session)
   if (!suppression) return [workspaceMcpServer(session), ...others]
@@ -54,21 +51,13 @@ function workspaceMcpServer(session: ChatSession): McpServer {
 export function getSessionMeta(session: ChatSession, extraText?: string): Record<string, unknown> {
   const { initializedAdapter: adapter, services, artifactsOn, artifactsEnv, mcpServer } = session
   const meta = adapter.acpSessionMeta?.({
-    settings: mcpSettingsOf(session),
+    settings: mcpOverlayOf(session, rebuildLaunchEnv(session)).settings,
     ...(artifactsOn && { env: { ...artifactsEnv } }),
     orgModeCap: services.organisation.modeCap(),
   })
   const needsInstructions = mcpServer && !adapter.instructionsReachModel && !suppressionOf(session)
   const append = [needsInstructions && mcpServer.systemPrompt, extraText].filter(Boolean).join('\n\n')
   return { ...meta, ...(append && { systemPrompt: { append } }) }
-}
-
-/** What the session's own MCP switches mean to the agent. */
-function mcpSettingsOf(session: ChatSession): unknown {
-  const { initializedAdapter: adapter, mcpSwitches, worktreePath: cwd } = session
-  const named = (isOn: boolean) => Object.keys(mcpSwitches).filter((name) => mcpSwitches[name] === isOn)
-  const switches = { serversOff: named(false), serversOn: named(true), toolsOff: [] }
-  return adapter.mcp?.overlay?.(switches, 'acp', { cwd, env: rebuildLaunchEnv(session) })?.settings
 }
 
 /** Whether the agent may publish artifacts is settled when it starts. */

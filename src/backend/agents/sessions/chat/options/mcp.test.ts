@@ -4,7 +4,6 @@ import type { IncomingHttpHeaders } from 'node:http'
 import type { McpServerHttp, McpServerStdio } from '@agentclientprotocol/sdk/unstable'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import { noLaunchMcp, type LaunchMcp } from '#backend/agents/launch/launch-mcp.ts'
 import { createMcpListener } from '#backend/server/mcp/mcp-listener.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { WorkspaceMcp } from '../session-services.ts'
@@ -31,12 +30,10 @@ function serveWorkspaceTools() {
 }
 
 const own = { type: 'http' as const, name: 'own', url: 'http://127.0.0.1:1/', headers: [] }
-const launched = { ...own, name: 'launched' }
-const launchMcp: LaunchMcp = { ...noLaunchMcp, serversFor: () => [launched] }
 const adapter: Partial<AgentAdapter> = {
   additionalMcpServers: () => [own],
   acpSessionMeta: (launch) => ({ launch }),
-  mcp: { list: async () => [], overlay: ({ serversOff }) => ({ env: { OFF: serversOff.join() } }) },
+  mcp: { list: async () => [], overlay: ({ serversOff }) => ({ settings: { env: { OFF: serversOff.join() } } }) },
 }
 
 type Opening = { mcpServers: (McpServerHttp & McpServerStdio)[]; _meta: Record<string, unknown> }
@@ -46,13 +43,12 @@ test.each<Road>(['child', 'Orbiter'])(
   async (road) => {
     const { workspaceMcp } = serveWorkspaceTools()
     const { start, agent, lines } = openBackEnd({ road, adapter })
-    const session = await start({ services: { workspaceMcp, launchMcp }, overrides: { mcpServers: { far: false } } })
+    const session = await start({ services: { workspaceMcp }, overrides: { mcpServers: { far: false } } })
     const opened = agent.received('session/new')[0]!.params as Opening
     const authorization = { name: 'Authorization', value: `Bearer ${session.mcpToken}` }
     expect(opened.mcpServers).toEqual([
       { type: 'http', name: 'orvane', url: `http://127.0.0.1:${session.mcpPort}/mcp`, headers: [authorization] },
       own,
-      launched,
     ])
     expect(opened._meta).toEqual({
       launch: { settings: { env: { OFF: 'far' } }, orgModeCap: null },
@@ -101,9 +97,10 @@ test('an agent that speaks MCP over pipes alone gets a program that reaches the 
 
 test('managed settings of the agent keep the workspace tools away from it', async () => {
   const { workspaceMcp } = serveWorkspaceTools()
-  const { start, agent, lines } = openBackEnd()
-  const suppression = () => ({ managedMcpPath: '/etc/managed.json' })
-  await start({ services: { workspaceMcp, launchMcp: { ...launchMcp, suppression } } })
-  expect(agent.received('session/new')[0]!.params).toMatchObject({ mcpServers: [launched], _meta: {} })
+  const { start, agent, lines } = openBackEnd({
+    adapter: { ...adapter, mcp: { list: async () => [], managedConfigPath: () => '/etc/managed.json' } },
+  })
+  await start({ services: { workspaceMcp } })
+  expect(agent.received('session/new')[0]!.params).toMatchObject({ mcpServers: [own], _meta: {} })
   expect(lines).toContainEqual(expect.objectContaining({ message: 'mcp-disabled: managed MCP config present' }))
 })

@@ -1,0 +1,141 @@
+import type { McpScope, McpServerRef, McpServerSpec } from '#common/agents/mcp-servers.ts'
+import type { Environment } from '../agent-adapter.ts'
+import { editTomlFile, readTomlFile } from '../shared/toml/file.ts'
+import { appendTomlLines, formatTomlHeader, isTableUnder, parseTomlTables } from '../shared/toml/tables.ts'
+import { refuseInlineTable, removeTomlTables, setTomlKey, type TomlTable } from '../shared/toml/tables.ts'
+import { formatTomlKey, formatTomlString, formatTomlStrings } from '../shared/toml/values.ts'
+import { tomlBoolean, tomlInlineTable, tomlString, tomlStrings } from '../shared/toml/values.ts'
+import { noSuchServer, serverExists, toggleLevelOf } from './mcp-support.ts'
+import type { McpContext, McpServerRow, McpSupport } from './mcp-support.ts'
+
+/** How an agent keeps its MCP servers as tables `[mcp_servers.NAME]`. */
+export interface TomlMcpDefinition {
+  user: (env: Environment) => string
+  /** The file of the context's project, while the program reads one. */
+  project?: (context: McpContext & { cwd: string }) => string | undefined
+  /** The sub-table of a server's HTTP headers. */
+  headersKey: string
+  /** For programs that sign in to remote servers. */
+  signsIn?: boolean
+}
+
+interface ConfiguredServer {
+  scope: McpScope
+  /** Key to raw value. */
+  entries: Map<string, string>
+  env: Environment
+  headers: Environment
+}
+
+const root = 'mcp_servers'
+const fileModes = { user: 0o600, project: 0o644 }
+
+/** Every change leaves the rest of the file as it is. */
+export function createTomlMcpSupport({ user, project, headersKey, signsIn }: TomlMcpDefinition) {
+  const projectFile = (context: McpContext) => {
+    const path = context.cwd === null ? undefined : project?.({ ...context, cwd: context.cwd })
+    // In the home folder, both are one file.
+    return path === user(context.env) ? undefined : path
+  }
+
+  function edit(context: McpContext, { name, scope }: McpServerRef, change: (text: string) => string) {
+    const path = scope === 'user' ? user(context.env) : projectFile(context)
+    if (path === undefined) throw noSuchServer(name)
+    return editTomlFile(path, fileModes[scope], change)
+  }
+
+  /** A project's keys lie over the user's for a server of the same name. */
+  function readServers(context: McpContext): Map<string, ConfiguredServer> {
+    const servers = new Map<string, ConfiguredServer>()
+    const layers = [
+      ['user', user(context.env)],
+      ['project', projectFile(context)],
+    ] as const
+    for (const [scope, path] of layers) {
+      for (const table of path === undefined ? [] : readTomlFile(path)) {
+        const name = table.path[0] === root ? table.path[1] : undefined
+        if (name === undefined) continue
+        const server = servers.get(name) ?? { scope, entries: new Map(), env: {}, headers: {} }
+        servers.set(name, { ...server, scope })
+        takeTable(server, table)
+      }
+    }
+    return servers
+  }
+
+  function takeTable(server: ConfiguredServer, { path, entries }: TomlTable): void {
+    const mapOf = (key: string | undefined) => (key === 'env' ? server.env : key === headersKey ? server.headers : null)
+    if (path.length === 3) fillStrings(mapOf(path[2]), entries)
+    if (path.length !== 2) return
+    for (const [key, raw] of entries) {
+      if (mapOf(key) && raw.startsWith('{')) fillStrings(mapOf(key), tomlInlineTable(raw))
+      else server.entries.set(key, raw)
+    }
+  }
+
+  function linesOf(name: string, server: McpServerSpec): string[] {
+    const subTable = (key: string, values: Environment) => {
+      const lines = Object.entries(values).map(([entry, text]) => `${formatTomlKey(entry)} = ${formatTomlString(text)}`)
+      return lines.length > 0 ? ['', formatTomlHeader([root, name, key]), ...lines] : []
+    }
+    const header = formatTomlHeader([root, name])
+    if (server.transport !== 'stdio') {
+      return [header, `url = ${formatTomlString(server.url)}`, ...subTable(headersKey, server.headers)]
+    }
+    const args = server.args.length > 0 ? [`args = ${formatTomlStrings(server.args)}`] : []
+    return [header, `command = ${formatTomlString(server.command)}`, ...args, ...subTable('env', server.env)]
+  }
+
+  const support = {
+    transports: ['stdio', 'http'],
+    addScopes: (context) => (projectFile(context) === undefined ? ['user'] : ['user', 'project']),
+    list: async (context) =>
+      [...readServers(context)].map(([name, server]): McpServerRow => {
+        const spec = specOf(server)
+        const enabled = tomlBoolean(server.entries.get('enabled')) !== false
+        const auth = signsIn && spec?.transport === 'http' && { auth: { canLogout: true } }
+        const toggle = { enabled, toggleable: true, toggleLevel: toggleLevelOf(context) }
+        return { server: { name, scope: server.scope, ...toggle, ...auth }, ...(spec && { spec }) }
+      }),
+    add: async (context, ref, server) =>
+      edit(context, ref, (text) => {
+        if (hasServer(text, ref.name)) throw serverExists(ref.name)
+        refuseInlineTable(parseTomlTables(text), [root, ref.name])
+        return appendTomlLines(text, linesOf(ref.name, server))
+      }),
+    remove: async (context, ref) =>
+      edit(context, ref, (text) => removeTomlTables(requireServer(text, ref.name), [root, ref.name])),
+    setEnabled: async (context, ref, enabled) =>
+      edit(context, ref, (text) =>
+        setTomlKey(requireServer(text, ref.name), [root, ref.name], 'enabled', `${enabled}`),
+      ),
+    disabledTools: async (context, { name }) => disabledToolsByServer(context).get(name) ?? [],
+  } satisfies McpSupport
+
+  /** Has every configured server. */
+  const disabledToolsByServer = (context: McpContext) =>
+    new Map([...readServers(context)].map(([name, { entries }]) => [name, tomlStrings(entries.get('disabled_tools'))]))
+
+  return { ...support, disabledToolsByServer }
+}
+
+const hasServer = (text: string, name: string) => parseTomlTables(text).some((one) => isTableUnder(one, [root, name]))
+
+function requireServer(text: string, name: string): string {
+  if (!hasServer(text, name)) throw noSuchServer(name)
+  return text
+}
+
+function fillStrings(target: Environment | null, entries: ReadonlyMap<string, string>): void {
+  for (const [key, raw] of entries) {
+    const value = tomlString(raw)
+    if (target && value !== undefined) target[key] = value
+  }
+}
+
+function specOf({ entries, env, headers }: ConfiguredServer): McpServerSpec | undefined {
+  const [url, command] = [tomlString(entries.get('url')), tomlString(entries.get('command'))]
+  if (url !== undefined) return { transport: 'http', url, headers }
+  if (command !== undefined) return { transport: 'stdio', command, args: tomlStrings(entries.get('args')), env }
+  return undefined
+}

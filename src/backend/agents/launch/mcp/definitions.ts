@@ -1,0 +1,43 @@
+import type { McpServerSpec } from '#common/agents/mcp-servers.ts'
+import { isText } from '#common/json/checks.ts'
+import { isRecord } from '#common/json/read.ts'
+import { invalidRequest } from '#common/server/coded-error.ts'
+import { isSafeServerName } from '#backend/agents/adapters/mcp/mcp-support.ts'
+
+export function validateServerName(name: unknown): string {
+  if (!isText(name) || name === '') throw invalidRequest('MCP server name is required')
+  if (name.length > 64) throw invalidRequest('MCP server name must be at most 64 characters')
+  if (name.startsWith('-')) throw invalidRequest('MCP server name may not begin with "-"')
+  if (!isSafeServerName(name)) {
+    throw invalidRequest('MCP server name may only contain letters, digits, ".", "_" and "-"')
+  }
+  return name
+}
+
+export function validateServerDefinition(definition: unknown): McpServerSpec {
+  if (!isRecord(definition)) throw invalidRequest('MCP server definition is required')
+  const { transport } = definition
+  if (transport === 'stdio') {
+    const command = trimmed(definition.command)
+    const args = definition.args ?? []
+    if (!command) throw invalidRequest('A stdio MCP server needs a command')
+    if (!Array.isArray(args) || !args.every(isText)) throw invalidRequest('MCP server args must be a list of strings')
+    return { transport, command, args, env: textMap(definition.env, 'env') }
+  }
+  if (transport !== 'http' && transport !== 'sse') throw invalidRequest('Unknown MCP server transport')
+  const url = trimmed(definition.url)
+  if (!/^https?:$/.test(URL.parse(url)?.protocol ?? '')) {
+    throw invalidRequest(`An ${transport} MCP server needs an http(s) URL`)
+  }
+  return { transport, url, headers: textMap(definition.headers, 'headers') }
+}
+
+const trimmed = (value: unknown) => (isText(value) ? value.trim() : '')
+
+function textMap(value: unknown, field: string): Record<string, string> {
+  const map = value ?? {}
+  if (isRecord(map) && Object.entries(map).every(([name, text]) => name !== '' && isText(text))) {
+    return map as Record<string, string>
+  }
+  throw invalidRequest(`MCP server ${field} must be a map of strings`)
+}

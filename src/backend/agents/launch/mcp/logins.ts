@@ -1,0 +1,143 @@
+import { randomUUID } from 'node:crypto'
+import { stripVTControlCharacters } from 'node:util'
+import type { McpLogin, McpServerAddress } from '#common/agents/mcp-servers.ts'
+import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
+import type { McpAuthSupport } from '#backend/agents/adapters/mcp/mcp-support.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { Pty } from '#backend/terminals/pty/open-pty.ts'
+import { describeFailure, findErrorLine } from './failures.ts'
+import type { AgentCommand } from './targets.ts'
+
+/** Sign-ins to MCP servers. The agent program carries each out and keeps the token; Orvane only relays. */
+export interface McpLogins {
+  /** Takes the place of a sign-in to the same server that is under way. */
+  start(request: LoginRequest): Promise<McpLogin>
+  /** For a browser on another computer, which cannot reach the address that the program listens at. */
+  submitCallback: (loginId: string, callbackUrl: string) => Promise<void>
+  approveConsent: (loginId: string) => void
+  cancel: (loginId: string) => void
+  cancelAll(): void
+}
+
+export interface LoginRequest {
+  server: Required<McpServerAddress>
+  auth: McpAuthSupport
+  program: AgentCommand
+  onSignedIn(): void
+}
+
+interface RunningLogin extends LoginRequest {
+  state: McpLogin
+  output: string
+  timer: NodeJS.Timeout
+  pty?: Pty
+}
+
+const loginTimeoutMs = 10 * 60_000
+const callbackTimeoutMs = 15_000
+const keptOutputChars = 64 * 1024
+/** Wide enough that no program breaks the address into lines. */
+const screen = { cols: 4000, rows: 50 }
+const loopbackHosts = ['localhost', '127.0.0.1', '[::1]']
+
+export function createMcpLogins({ events }: { events: BackendEventEmitter }): McpLogins {
+  const logins = new Map<string, RunningLogin>()
+
+  function move(login: RunningLogin, change: Pick<McpLogin, 'phase' | 'url' | 'message'>): void {
+    login.state = { ...login.server, loginId: login.state.loginId, ...change }
+    events.emit('mcp-login-changed', login.state)
+  }
+
+  function end(login: RunningLogin, phase: 'succeeded' | 'failed' | 'cancelled', message?: string): void {
+    if (!logins.delete(login.state.loginId)) return
+    clearTimeout(login.timer)
+    login.pty?.kill('SIGKILL')
+    if (phase === 'succeeded') login.onSignedIn()
+    move(login, { phase, ...(message && { message }) })
+  }
+
+  function hear(login: RunningLogin, chunk: string): void {
+    login.output = (login.output + chunk).slice(-keptOutputChars)
+    if (login.state.phase !== 'starting') return
+    const text = stripVTControlCharacters(login.output)
+    const question = login.auth.consent?.question.exec(text)?.[0]
+    // An address is whole only when something follows it.
+    const url = text.match(/https?:\/\/\S+(?=\s)/g)?.find((found) => URL.parse(found)?.searchParams.has('client_id'))
+    if (url) move(login, { phase: 'waiting', url })
+    else if (question) move(login, { phase: 'consent', message: question })
+  }
+
+  function inPhase(loginId: string, phase: McpLogin['phase']): RunningLogin {
+    const login = logins.get(loginId)
+    if (login?.state.phase === phase) return login
+    throw new CodedError('mcp_login_over', 'This sign-in is not waiting for that. Start it again.', {
+      kind: 'conflict',
+    })
+  }
+
+  return {
+    async start(request) {
+      const { openPty } = await import('#backend/terminals/pty/open-pty.ts')
+      for (const other of logins.values()) {
+        const same = (['adapterId', 'accountId', 'name'] as const).every(
+          (key) => other.server[key] === request.server[key],
+        )
+        if (same) end(other, 'cancelled')
+      }
+      const login: RunningLogin = {
+        ...request,
+        state: { ...request.server, loginId: randomUUID(), phase: 'starting' },
+        output: '',
+        timer: setTimeout(() => end(login, 'failed', 'The sign-in took too long.'), loginTimeoutMs).unref(),
+      }
+      logins.set(login.state.loginId, login)
+      move(login, { phase: 'starting' })
+      try {
+        login.pty = openPty(
+          { ...request.program, ...screen },
+          {
+            onData: (chunk) => hear(login, chunk),
+            onExit: (code) =>
+              code === 0
+                ? end(login, 'succeeded')
+                : end(login, 'failed', findErrorLine(login.output) ?? 'Signing in failed'),
+          },
+        )
+      } catch (err) {
+        end(login, 'failed', describeFailure(err))
+      }
+      return login.state
+    },
+
+    async submitCallback(loginId, callbackUrl) {
+      const { state, auth, pty } = inPhase(loginId, 'waiting')
+      const expected = URL.parse(new URL(state.url!).searchParams.get('redirect_uri') ?? '')
+      const pasted = URL.parse(callbackUrl.trim())
+      if (!expected || pasted?.origin !== expected.origin || pasted.pathname !== expected.pathname) {
+        throw invalidRequest('This is not the address that the sign-in ended on. Copy it from the browser again.')
+      }
+      if (auth.readsCallback) return pty!.write(`${pasted.href}\r`)
+      if (!loopbackHosts.includes(pasted.hostname)) throw invalidRequest('This sign-in ends in the browser by itself.')
+      const answer = await fetch(pasted, { redirect: 'manual', signal: AbortSignal.timeout(callbackTimeoutMs) }).catch(
+        () => {
+          throw new CodedError('mcp_login_over', 'The program no longer waits for this sign-in.', { kind: 'conflict' })
+        },
+      )
+      await answer.body?.cancel()
+    },
+
+    approveConsent(loginId) {
+      const login = inPhase(loginId, 'consent')
+      login.output = ''
+      move(login, { phase: 'starting' })
+      login.pty!.write(login.auth.consent!.answer)
+    },
+    cancel(loginId) {
+      const login = logins.get(loginId)
+      if (login) end(login, 'cancelled')
+    },
+    cancelAll() {
+      for (const login of logins.values()) end(login, 'cancelled')
+    },
+  }
+}
