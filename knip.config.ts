@@ -190,7 +190,13 @@ export default {
   project: ['src/**/*.{ts,tsx}!', '!**/testing/**!', '!**/*.test.*!'],
   ignoreExportsUsedInFile: true,
   // Style sheets import the fonts, and `overrides` names the empty package.
-  ignoreDependencies: ['no-program', '@fontsource-variable/inter', '@fontsource-variable/jetbrains-mono'],
+  ignoreDependencies: [
+    'no-program',
+    '@agentclientprotocol/codex-acp',
+    '@modelcontextprotocol/server-everything',
+    '@fontsource-variable/inter',
+    '@fontsource-variable/jetbrains-mono',
+  ],
   // The registry of query keys is also the table of recoveries, under that name.
   exclude: ['duplicates'],
 } satisfies KnipConfig

@@ -1,10 +1,12 @@
 import type { AdapterFactory } from './adapter-host.ts'
 import type { AgentAdapterId } from './agent-adapter.ts'
 import { createClaudeCodeAdapter } from './claude-code/claude-code.ts'
+import { createCodexAdapter } from './codex/codex.ts'
 
 /** The agents that Orvane knows by name, in the order in which they are shown. */
 const builtInAgents: Readonly<Record<AgentAdapterId, AdapterFactory>> = {
   'claude-code': createClaudeCodeAdapter,
+  codex: createCodexAdapter,
 }
 
 /**

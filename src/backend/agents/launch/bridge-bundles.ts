@@ -15,6 +15,7 @@ export interface BridgeSource {
 /** By bridge id. */
 export const bridgeSources: Readonly<Record<string, BridgeSource>> = {
   'claude-code': { module: pathToFileURL(entryFile('claude-bridge')).href, file: 'claude-bridge.js' },
+  codex: { module: '@agentclientprotocol/codex-acp', file: 'codex-acp.js' },
 }
 
 /** Where an installed Orvane keeps the scripts that agents run; a development run has none. */

@@ -12,6 +12,8 @@ import type { Environment } from '../agent-adapter.ts'
 export interface ChatMembers {
   /** What the agent says beyond the protocol; without it, no such method is handled. */
   acpExtensions?: AcpExtensions
+  /** Goes into the `_meta` of the client's capabilities: what the agent says only to a client that asks for it. */
+  acpClientMeta?: JsonMeta
   /** Goes into the `_meta` of every request that opens a conversation. */
   acpSessionMeta?: (launch: { settings: unknown; env?: Environment; orgModeCap: PermissionLevel | null }) => JsonMeta
   /** The agent ignores the MCP servers that a conversation is opened with, so its chats have no workspace tools. */
@@ -42,6 +44,8 @@ export interface ChatMembers {
   /** `pending` is null when the agent cannot tell. */
   scheduledWork?: SessionQuestion<{ pending: number | null }>
   sessionPlanUsage?: SessionQuestion<UsageReading | null>
+  /** The plan's limits as the turn that has just ended left them, for an agent that doesn't send them. */
+  readTurnRateLimits?: (turn: { env: Environment; acpSessionId: string }) => Promise<RateLimitReading[]>
   planReview?: PlanReview
   /** Whether the program itself trusts a folder. */
   terminalFolderTrusted?: (env: Environment, folder: string) => boolean
@@ -76,6 +80,8 @@ export interface AcpExtensions {
   /** Fails on params that it cannot read. */
   notifications: Readonly<Record<string, (params: unknown) => HostBeat[]>>
   requests: Readonly<Record<string, AcpExtensionRequest>>
+  /** Reads the params of a session update. One that gives beats tells of a child session, and is not shown itself. */
+  readChildUpdate?: (params: unknown) => HostBeat[]
 }
 
 /** What an agent's host reports beside the conversation. */

@@ -2,6 +2,7 @@ import type { ResumeSource } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
+import type { RolloutLinkCache } from '#backend/storage/insights/sources/rollout-links.ts'
 import type { TranscriptReader } from '#backend/storage/search/documents/transcript-reader.ts'
 import type { Cost, ObservedSettings } from '#common/session/observed-settings.ts'
 
@@ -45,7 +46,11 @@ export interface ExternalTranscripts {
     emit: (update: SessionUpdate) => void,
     options?: { capBytes?: number; tailBytes?: number },
   ) => Promise<ReplayResult>
-  locateSubagents?: (conversationId: string, transcriptPath: string) => Promise<SubagentTranscript[]>
+  locateSubagents?: (
+    conversationId: string,
+    transcriptPath: string,
+    options?: SubagentLookup,
+  ) => Promise<SubagentTranscript[]>
   /** Whether a question or a request for permission was answered in the program itself. */
   toolCallAnswerState?: (transcript: string, call: AskedToolCall) => 'answered' | 'open' | 'unknown'
 }
@@ -102,12 +107,23 @@ export type PromptCacheEvent =
       lifetimeMaxMinutes?: number
     }
 
+export interface SubagentLookup {
+  /** Spares unpacking compressed transcripts again. */
+  links?: RolloutLinkCache
+  /** False spares reading the parents' transcripts for `spawnedAt` and `parentCallId`. */
+  spawns?: boolean
+}
+
 export interface SubagentTranscript {
   filePath: string
   runKey: string
   type?: string
   parentCallId?: string
   parentRunKey?: string
+  /** Keeps its tool calls apart from those of other threads. */
+  callKeyPrefix?: string
+  /** Milliseconds. */
+  spawnedAt?: number
 }
 
 /** `at` is in milliseconds. */

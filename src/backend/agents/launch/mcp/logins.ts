@@ -10,7 +10,7 @@ import type { AgentCommand } from './targets.ts'
 
 /** Sign-ins to MCP servers. The agent program carries each out and keeps the token; Orvane only relays. */
 export interface McpLogins {
-  /** Takes the place of a sign-in to the same server that is under way. */
+  /** Takes the place of a sign-in to the same server. Answers with the address, unless the program is slow to tell it. */
   start(request: LoginRequest): Promise<McpLogin>
   /** For a browser on another computer, which cannot reach the address that the program listens at. */
   submitCallback: (loginId: string, callbackUrl: string) => Promise<void>
@@ -31,9 +31,11 @@ interface RunningLogin extends LoginRequest {
   output: string
   timer: NodeJS.Timeout
   pty?: Pty
+  began: PromiseWithResolvers<void>
 }
 
 const loginTimeoutMs = 10 * 60_000
+const patienceMs = 10_000
 const callbackTimeoutMs = 15_000
 const keptOutputChars = 64 * 1024
 /** Wide enough that no program breaks the address into lines. */
@@ -46,6 +48,7 @@ export function createMcpLogins({ events }: { events: BackendEventEmitter }): Mc
   function move(login: RunningLogin, change: Pick<McpLogin, 'phase' | 'url' | 'message'>): void {
     login.state = { ...login.server, loginId: login.state.loginId, ...change }
     events.emit('mcp-login-changed', login.state)
+    if (change.phase !== 'starting') login.began.resolve()
   }
 
   function end(login: RunningLogin, phase: 'succeeded' | 'failed' | 'cancelled', message?: string): void {
@@ -88,6 +91,7 @@ export function createMcpLogins({ events }: { events: BackendEventEmitter }): Mc
         ...request,
         state: { ...request.server, loginId: randomUUID(), phase: 'starting' },
         output: '',
+        began: Promise.withResolvers(),
         timer: setTimeout(() => end(login, 'failed', 'The sign-in took too long.'), loginTimeoutMs).unref(),
       }
       logins.set(login.state.loginId, login)
@@ -106,6 +110,8 @@ export function createMcpLogins({ events }: { events: BackendEventEmitter }): Mc
       } catch (err) {
         end(login, 'failed', describeFailure(err))
       }
+      setTimeout(login.began.resolve, patienceMs).unref()
+      await login.began.promise
       return login.state
     },
 

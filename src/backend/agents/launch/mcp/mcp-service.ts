@@ -34,7 +34,7 @@ export interface AgentMcpOptions {
   events: BackendEventEmitter
   logger: ScopedLogger
   /** `cwd` is null when every folder is concerned. */
-  onMcpChanged(change: { adapterId: string; accountId: string | null; cwd: string | null }): void
+  onMcpChanged: (change: { adapterId: string; accountId: string | null; cwd: string | null }) => void
 }
 
 const toolsLifetimeMs = 5 * 60_000

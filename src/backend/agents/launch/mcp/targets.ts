@@ -31,7 +31,7 @@ export interface McpTargets {
   /** Null when the agent is unknown, or has no MCP support here. */
   open(target: McpTarget): Promise<OpenTarget | null>
   /** One of the program's own MCP commands. */
-  commandOf(target: OpenTarget, args: readonly string[]): AgentCommand
+  commandOf: (target: OpenTarget, args: readonly string[]) => AgentCommand
 }
 
 export interface McpTargetOptions {

@@ -39,7 +39,7 @@ const ruleName = (name: string) => name.replace(/[^\w-]/g, '_')
 function settingsOf({ cwd, env }: McpContext): JsonRecord[] {
   const ofProject =
     cwd === null ? [] : ['settings.json', 'settings.local.json'].map((name) => join(cwd, '.claude', name))
-  return [join(claudeConfigDir(env), 'settings.json'), ...ofProject].flatMap((path) => readJsonObject(path) ?? [])
+  return [join(claudeConfigDir(env), 'settings.json'), ...ofProject].map((path) => readJsonObject(path) ?? {})
 }
 
 async function list(context: McpContext): Promise<McpServerRow[]> {

@@ -13,6 +13,7 @@ import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
 import { emitAgentOutput, emitUpdate, isOver } from '../stream.ts'
 import { recordPromptUsage } from './prompt-usage.ts'
+import { observeTurnRateLimits } from './turn-rate-limits.ts'
 import { turnFailureOf } from './turn-failure.ts'
 import { settleFailedTurn, settleUndispatched } from './turn-settlement.ts'
 import { currentHold, settleLimitTurn } from './usage-limits.ts'
@@ -107,6 +108,7 @@ function readPromptResponse(response: unknown, { cancelEpoch }: InFlightPrompt):
 
 function finishTurn(session: ChatSession, turn: InFlightPrompt, response: PromptResponse): void {
   if (session.inFlightPrompt !== turn) return
+  observeTurnRateLimits(session)
   const now = Date.now()
   session.transport.runSettlement(() => {
     endTurn(session)
@@ -146,6 +148,7 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
     })
     return
   }
+  observeTurnRateLimits(session)
   const error = await turnFailureOf(session, err, turn.sentAt)
   if (!isCurrent()) return
   const { entry, producedOutput, sentAt } = turn
