@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { ModeCap } from '#common/agents/mode-cap.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { sendFailureMessage, strategySwitchUnavailableText } from './failure-texts.ts'
@@ -22,12 +23,12 @@ test.each([
 })
 
 test('of a launch, the first choice is named that the organisation does not allow', () => {
-  const orgModeCap = {
+  const orgModeCap: ModeCap = {
     orgName: 'Acme',
     maxLevel: 'ask',
-    allowsMode: (mode: string) => mode === 'careful',
-    allowsOption: (_id: string, value: string) => value !== 'off',
-  } as const
+    allowedModes: { acp: ['careful'], terminal: [] },
+    blockedOptions: { acp: [{ id: 'guard', value: 'off' }], terminal: [] },
+  }
   const check = (selection: LaunchSelection) => orgCapViolation(t, { orgModeCap }, selection)
   const configOptions = [
     { id: 'guard', name: 'Guard', category: null },

@@ -1,3 +1,4 @@
+import type { ModeCap } from '#common/agents/mode-cap.ts'
 import { textOf, type JsonRecord } from '#common/json/read.ts'
 import { parsePermissionLevel, type PermissionLevel } from '#common/records/permission-level.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
@@ -31,14 +32,6 @@ const text = (data: JsonRecord, member: string) => textOf(data[member]) ?? ''
 
 const levelName = (t: Translator, level: PermissionLevel | null) => (level ? t(`session.permissionLevel.${level}`) : '')
 
-/** The most that an organisation lets its members' agents do, as the agent's capabilities tell it. */
-export interface OrgModeCap {
-  orgName: string
-  maxLevel: PermissionLevel
-  allowsMode: (modeId: string, strategy: SessionStrategy) => boolean
-  allowsOption: (optionId: string, value: string, strategy: SessionStrategy) => boolean
-}
-
 export interface LaunchSelection {
   overrides?: Pick<LaunchOverrides, 'modeId' | 'configOverrides'>
   configOptions?: readonly Pick<SessionConfigOption, 'id' | 'name' | 'category'>[]
@@ -49,7 +42,7 @@ export interface LaunchSelection {
 /** The first choice of a launch that the organisation doesn't allow; null when all are. */
 export function orgCapViolation(
   t: Translator,
-  { orgModeCap: cap }: { orgModeCap?: OrgModeCap | null | undefined },
+  { orgModeCap: cap }: { orgModeCap?: ModeCap | null | undefined },
   { overrides = {}, configOptions = [], availableModes = [], strategy = 'acp' }: LaunchSelection,
 ): string | null {
   if (!cap) return null
@@ -58,14 +51,12 @@ export function orgCapViolation(
 
   const modeOption = configOptions.find(({ category }) => category === 'mode')
   const modeId = overrides.modeId ?? textOf(modeOption && configOverrides[modeOption.id])
-  if (modeId !== undefined && !cap.allowsMode(modeId, strategy)) {
+  if (modeId !== undefined && !cap.allowedModes[strategy].includes(modeId)) {
     const mode = availableModes.find(({ id }) => id === modeId)?.name ?? modeId
     return t('agent.error.modeBlockedByOrgTitle', { mode, org, allowed: levelName(t, maxLevel) })
   }
-  const blocked = Object.entries(configOverrides).find(
-    ([id, value]) => typeof value === 'string' && !cap.allowsOption(id, value, strategy),
-  )
+  const blocked = cap.blockedOptions[strategy].find(({ id, value }) => String(configOverrides[id]) === value)
   if (!blocked) return null
-  const option = configOptions.find(({ id }) => id === blocked[0])?.name ?? blocked[0]
+  const option = configOptions.find(({ id }) => id === blocked.id)?.name ?? blocked.id
   return t('agent.error.optionBlockedByOrgTitle', { option, org })
 }
