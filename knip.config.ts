@@ -193,6 +193,7 @@ export default {
   ignoreDependencies: [
     'no-program',
     '@agentclientprotocol/codex-acp',
+    'pi-acp',
     '@modelcontextprotocol/server-everything',
     '@fontsource-variable/inter',
     '@fontsource-variable/jetbrains-mono',

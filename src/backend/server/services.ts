@@ -22,6 +22,7 @@ import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/store
 import { createTerminalService } from '#backend/terminals/service/terminal-service.ts'
 import { createActionJournal } from '#backend/tools/server/action-journal.ts'
 import { createAccountServices } from './accounts/account-services.ts'
+import { createCopilotSignIn } from './agents/copilot-device-auth.ts'
 import { createMcpServers } from './agents/mcp-servers.ts'
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
@@ -90,6 +91,8 @@ export function createServices(context: ServiceContext) {
   const settingsWriter = createSettingsWriter({ db, events })
   onRelease(followMessageLanguage({ db, events, logger }))
 
+  const httpClient = createHttpClient({ env: process.env })
+  onRelease(() => httpClient[Symbol.asyncDispose]())
   const builtIn = listBuiltInAgents(process.env)
   const launching = createAgentLaunching({
     db,
@@ -97,6 +100,7 @@ export function createServices(context: ServiceContext) {
     logger,
     cipher: createSettingsCipher(secrets),
     builtIn,
+    fetch: httpClient.fetch,
     version: context.telemetry.appInfo.version,
     activeOrgPolicy: noOrgPolicy,
     isFolderTrusted: createTrustTest(db).isPathTrusted,
@@ -108,8 +112,6 @@ export function createServices(context: ServiceContext) {
   void launching.programs.ready()
   onRelease(() => launching.installs.dispose())
 
-  const httpClient = createHttpClient({ env: process.env })
-  onRelease(() => httpClient[Symbol.asyncDispose]())
   const accounts = createAccountServices(context, { events, fetch: httpClient.fetch })
 
   const { lib, gitCost } = openGitLibrary(context, { events, launching })
@@ -277,6 +279,7 @@ export function createServices(context: ServiceContext) {
     terminal,
     attachmentFolders: folders,
     mcpServers: createMcpServers(context, { events, launching, onMcpChanged: agent.reapplyChangedMcp }),
+    copilotDeviceAuth: createCopilotSignIn(context, { events, launching, fetch: httpClient.fetch }),
     taskAttachments: createTaskAttachments({ db, folders }),
     reviewItems,
     orbiterInstallation,

@@ -8,6 +8,8 @@ export interface AdapterHost {
   programVersion(adapter: AgentAdapter): Promise<string | null>
   /** The whole environment of an account, which says where its home is. Null is the program's own login. */
   accountEnv(adapterId: AgentAdapterId, accountId: string | null): Environment
+  /** Goes through the person's proxy, where they have one. */
+  fetch: (url: string, init: RequestInit) => Promise<Response>
   /** What starts one of the `bridgeSources`. */
   bridgeStart(bridgeId: string): { command: string; args: string[] }
 }

@@ -2,11 +2,21 @@ import type { AdapterFactory } from './adapter-host.ts'
 import type { AgentAdapterId } from './agent-adapter.ts'
 import { createClaudeCodeAdapter } from './claude-code/claude-code.ts'
 import { createCodexAdapter } from './codex/codex.ts'
+import { createCopilotAdapter } from './copilot/copilot.ts'
+import { createCursorAdapter } from './cursor/cursor.ts'
+import { createGrokAdapter } from './grok/grok.ts'
+import { createOpenCodeAdapter } from './opencode/opencode.ts'
+import { createPiAdapter } from './pi/pi.ts'
 
 /** The agents that Orvane knows by name, in the order in which they are shown. */
 const builtInAgents: Readonly<Record<AgentAdapterId, AdapterFactory>> = {
   'claude-code': createClaudeCodeAdapter,
   codex: createCodexAdapter,
+  copilot: createCopilotAdapter,
+  cursor: createCursorAdapter,
+  grok: createGrokAdapter,
+  opencode: createOpenCodeAdapter,
+  pi: createPiAdapter,
 }
 
 /**

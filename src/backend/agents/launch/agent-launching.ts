@@ -66,6 +66,7 @@ export interface AgentLaunchingOptions {
   version: string
   activeOrgPolicy: () => ActiveOrgPolicy | null
   isFolderTrusted: (folder: string) => boolean
+  fetch: AdapterHost['fetch']
   builtIn?: readonly AdapterFactory[]
   staged?: StagedRuntime
   /** The back end's own environment; that of the user's login shell is folded into it. */
@@ -80,6 +81,7 @@ export function createAgentLaunching({
   version,
   activeOrgPolicy: activePolicy,
   isFolderTrusted,
+  fetch,
   builtIn = [],
   staged,
   env = process.env,
@@ -101,6 +103,7 @@ export function createAgentLaunching({
   const bridges = createBridgeBundles({ staged })
   const accounts = ownLoginsOnly
   const host: AdapterHost = {
+    fetch,
     resolveProgram: (adapter) => programs.resolve(adapter),
     async programVersion(adapter) {
       const { path } = programs.stamp(adapter)

@@ -66,6 +66,7 @@ import type { RepoCommandSignatures } from './signatures/repo-commands.ts'
 import type { ProviderActionSignatures } from './signatures/provider-actions.ts'
 import type { InventorySignatures } from './signatures/inventories.ts'
 import type { ProviderReadSignatures } from './signatures/provider-reads.ts'
+import type { CopilotDeviceAuthSignatures } from './signatures/copilot-device-auth.ts'
 import type { McpServerSignatures } from './signatures/mcp-servers.ts'
 import type { SessionSignatures } from './signatures/sessions.ts'
 import type { TrackedPathSignatures } from './signatures/tracked-paths.ts'
@@ -92,6 +93,7 @@ export interface RequestSignatures
     ProviderActionSignatures,
     TrackedPathSignatures,
     WorktreeSignatures,
+    CopilotDeviceAuthSignatures,
     McpServerSignatures,
     SessionSignatures {
   'agent.startSession': (request: FromPage<StartSessionRequest>) => StartSessionResult

@@ -2,7 +2,19 @@ import { claudeCodeId } from '#backend/agents/adapters/claude-code/home.ts'
 import { claudeTranscriptReader } from '#backend/agents/adapters/claude-code/transcripts/translate-line.ts'
 import { codexId } from '#backend/agents/adapters/codex/home.ts'
 import { codexTranscriptReader } from '#backend/agents/adapters/codex/rollouts/translate-line.ts'
+import { copilotId } from '#backend/agents/adapters/copilot/home.ts'
+import { translateLine as translateCopilotLine } from '#backend/agents/adapters/copilot/translate-line.ts'
+import { grokId } from '#backend/agents/adapters/grok/home.ts'
+import { translateLine as translateGrokLine } from '#backend/agents/adapters/grok/translate-line.ts'
+import { piId } from '#backend/agents/adapters/pi/home.ts'
+import { translateLine as translatePiLine } from '#backend/agents/adapters/pi/translate-line.ts'
 import { runSearchWorker } from '#backend/storage/search/worker/search-worker.ts'
 
 // The thread that searches transcripts, with a reader for the files of each agent program.
-runSearchWorker({ [claudeCodeId]: claudeTranscriptReader, [codexId]: codexTranscriptReader })
+runSearchWorker({
+  [claudeCodeId]: claudeTranscriptReader,
+  [codexId]: codexTranscriptReader,
+  [copilotId]: { translateLine: translateCopilotLine },
+  [grokId]: { translateLine: translateGrokLine },
+  [piId]: { translateLine: translatePiLine },
+})

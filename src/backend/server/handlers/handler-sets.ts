@@ -3,6 +3,7 @@ import type { RequestSignatures } from '#contract/requests/signatures.ts'
 import { createAccountHandlers } from './account.ts'
 import { createAnswerHandlers } from './agent/answers.ts'
 import { createAttachmentHandlers } from './agent/attachments.ts'
+import { createCopilotDeviceAuthHandlers } from './agent/copilot-device-auth.ts'
 import { createHistoryHandlers } from './agent/history.ts'
 import { createAgentCatalogueHandlers } from './agent/catalogue.ts'
 import { createAgentProgramHandlers } from './agent/programs.ts'
@@ -103,6 +104,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createAgentCatalogueHandlers,
     createAgentProgramHandlers,
     createMcpServerHandlers,
+    createCopilotDeviceAuthHandlers,
     createApprovalHandlers,
   ],
   provider: [

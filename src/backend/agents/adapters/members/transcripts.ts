@@ -5,6 +5,7 @@ import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
 import type { RolloutLinkCache } from '#backend/storage/insights/sources/rollout-links.ts'
 import type { TranscriptReader } from '#backend/storage/search/documents/transcript-reader.ts'
 import type { Cost, ObservedSettings } from '#common/session/observed-settings.ts'
+import type { Environment } from '../agent-adapter.ts'
 
 /** The transcript files that the program writes. A `record` is one parsed line. */
 export interface ExternalTranscripts {
@@ -46,6 +47,13 @@ export interface ExternalTranscripts {
     emit: (update: SessionUpdate) => void,
     options?: { capBytes?: number; tailBytes?: number },
   ) => Promise<ReplayResult>
+  /** How far a transcript has grown and, unless `positionOnly`, why its last turn failed. Null when it cannot be read. */
+  readTurnFailure?: (conversation: {
+    sessionId: string
+    env: Environment
+    positionOnly?: boolean
+    transcriptPath?: string
+  }) => Promise<LastTurn | null>
   locateSubagents?: (
     conversationId: string,
     transcriptPath: string,
@@ -53,6 +61,18 @@ export interface ExternalTranscripts {
   ) => Promise<SubagentTranscript[]>
   /** Whether a question or a request for permission was answered in the program itself. */
   toolCallAnswerState?: (transcript: string, call: AskedToolCall) => 'answered' | 'open' | 'unknown'
+}
+
+export interface LastTurn {
+  /** Grows with the transcript; -1 when there is none. */
+  lastStep: number
+  failure: string | null
+  /** Milliseconds. */
+  failureAt: number | null
+  data?: unknown
+  store?: string
+  /** The failure has no time, and is that of the latest turn whenever that was. */
+  latestTurnOnly?: true
 }
 
 export type TranscriptPresence = 'present' | 'absent' | 'unknown'

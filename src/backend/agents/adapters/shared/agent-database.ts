@@ -19,10 +19,13 @@ export function openAgentDatabase(path: string): DatabaseSync {
 }
 
 /** Where the replay of messages with these sizes in bytes begins: of too much, only the end is shown. */
-export function replayWindow(sizes: readonly number[], whole: boolean): { start: number; truncated: boolean } {
+export function replayWindow(
+  sizes: readonly number[],
+  capBytes = standardReplayBytes,
+): { start: number; truncated: boolean } {
   const counted = sizes.map((size) => (size > largestMessageBytes ? 0 : size))
   const total = counted.reduce((sum, size) => sum + size, 0)
-  if (total <= (whole ? wholeReplayBytes : standardReplayBytes)) return { start: 0, truncated: false }
+  if (total <= Math.min(capBytes, wholeReplayBytes)) return { start: 0, truncated: false }
   let start = counted.length - 1
   for (let taken = counted[start]!; start > 0 && taken + counted[start - 1]! <= tailBytes;) taken += counted[--start]!
   return { start, truncated: true }

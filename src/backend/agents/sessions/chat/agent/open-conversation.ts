@@ -25,7 +25,7 @@ import { reportOpenedConversation, seedSpawnCapabilities } from './capabilities-
 /** Gets to know the agent, and opens a conversation with it or goes on with one. */
 export async function openConversation(session: ChatSession, options: ChatLaunchOptions): Promise<void> {
   const { services, adapterId, accountId, callbacks } = session
-  const about = aboutClient(services.version)
+  const about = aboutClient(services.version, session.initializedAdapter.acpClientMeta)
   takeAgentFacts(session, (await startupRequest(session, methods.agent.initialize, about, 'initialize')) ?? {})
   services.signIns.rememberAdvertisedMethods(adapterId, session.authMethods)
   if (options.signIn) await callAuthenticate(session, options.signIn.methodId, options.signIn.meta)
@@ -58,7 +58,7 @@ export async function openConversation(session: ChatSession, options: ChatLaunch
   becomeReady(session, isFresh ? 'initialized' : 'idle')
 }
 
-const aboutClient = (version: string): InitializeRequest => ({
+const aboutClient = (version: string, meta: object | undefined): InitializeRequest => ({
   protocolVersion: PROTOCOL_VERSION,
   clientInfo: { name: 'orvane', title: 'Orvane', version },
   clientCapabilities: {
@@ -70,7 +70,7 @@ const aboutClient = (version: string): InitializeRequest => ({
     subagents: {},
     // Without it, agents that sign in through a terminal offer no way to.
     auth: { terminal: true },
-    _meta: { terminal_output: true },
+    _meta: { terminal_output: true, ...meta },
   },
 })
 

@@ -1,0 +1,115 @@
+import type { AdapterHost } from '../adapter-host.ts'
+import type { AgentAdapter } from '../agent-adapter.ts'
+import { levelsOfModes } from '../shared/mode-levels.ts'
+import { npmPackageMembers } from '../shared/npm-package.ts'
+import { isSafeId, namesIn, statusOf } from '../shared/stored-files.ts'
+import {
+  eventMethod,
+  eventSubscription,
+  observationOf,
+  readChildAgentEvent,
+  readTurnFailure,
+  touchedPathsOf,
+} from './event-facts.ts'
+import { copilotHome, copilotId as id, eventsPath, hasOwnProvider, sessionStateDir } from './home.ts'
+import { mcp } from './mcp.ts'
+import { enrichCapabilities, launchConfigArgs, probeLaunchCatalog } from './options.ts'
+import { copilotName, signInMembers } from './sign-in.ts'
+import {
+  findExternalSession,
+  forgetWorkspaces,
+  listExternalSessions,
+  listExternalSessionsShallow,
+} from './stored-conversations.ts'
+import { hooks, terminalMembers } from './terminal.ts'
+import { tokenVariables } from './token.ts'
+import { replayTranscript, translateLine } from './translate-line.ts'
+import { fetchUsage } from './usage.ts'
+
+const modeId = (name: string) => `https://agentclientprotocol.com/protocol/session-modes#${name}`
+
+const { launchAs, modes } = levelsOfModes([
+  { id: modeId('plan'), level: 'plan' },
+  { id: modeId('agent'), level: 'ask' },
+  // It switches `allow_all` on.
+  { id: modeId('autopilot'), level: 'full' },
+])
+
+export function createCopilotAdapter(host: AdapterHost): AgentAdapter {
+  const envOf = (accountId: string | null) => host.accountEnv(id, accountId)
+
+  const adapter: AgentAdapter = {
+    id,
+    name: copilotName,
+    command: 'copilot',
+    args: ['--acp'],
+    acpLaunchConfigArgs: launchConfigArgs,
+    acpExtensions: { notifications: { [eventMethod]: readChildAgentEvent }, requests: {} },
+    acpClientMeta: eventSubscription,
+    // Its package starts the program itself as a child.
+    acpSleepHostProcesses: [{ name: 'copilot' }],
+    terminalSleepHostProcesses: [{ name: 'copilot' }],
+    modeLevels: {
+      modeConfigOptionId: 'mode',
+      permissionOptions: ['allow_all'],
+      liveModeObservable: { acp: true, terminal: false },
+      refuseUnappliedRestriction: true,
+      launchAs: { ...launchAs, full: { configOption: { id: 'allow_all', value: 'on' } } },
+      modes,
+    },
+    probeLaunchCatalog,
+    launchCatalogIdentity: (env) => (hasOwnProvider(env) ? 'own provider' : 'GitHub'),
+    enrichCapabilities,
+
+    ...signInMembers(host.fetch, () => host.programVersion(adapter)),
+    fetchUsage: (env, request) => fetchUsage(host.fetch, env, request),
+    hasPlanUsage: (env) => !hasOwnProvider(env),
+
+    ...npmPackageMembers('@github/copilot', {
+      darwin: [{ id: 'homebrew', command: 'brew install copilot-cli', shell: 'sh', requires: ['brew'] }],
+      win32: [
+        { id: 'winget', command: 'winget install --exact --id GitHub.Copilot', shell: 'cmd', requires: ['winget'] },
+      ],
+    }),
+    updateArgs: ['update'],
+
+    supportsMultiAccount: true,
+    supportsSharedHistory: true,
+    homeLayout: {
+      configDir: copilotHome,
+      envFor: (folder) => ({ COPILOT_HOME: folder }),
+      sharedEntries: [
+        ...['settings.json', 'mcp-config.json', 'lsp-config.json', 'copilot-instructions.md'].map(
+          (name) => ({ name, kind: 'file' }) as const,
+        ),
+        ...['agents', 'hooks', 'instructions', 'skills'].map((name) => ({ name, kind: 'dir' }) as const),
+      ],
+      historyEntries: ['session-state'],
+      loginVariables: tokenVariables,
+      carriesLoginPointer: true,
+    },
+    accountTranscripts: {
+      listIds: async (accountId) => new Set((await namesIn(sessionStateDir(envOf(accountId)))).filter(isSafeId)),
+    },
+    externalTranscripts: {
+      async locate(sessionId, _folder, accountId) {
+        const path = eventsPath(sessionId, envOf(accountId))
+        return isSafeId(sessionId) && (await statusOf(path)) ? path : undefined
+      },
+      translateLine,
+      observe: observationOf,
+      observeTouchedPaths: touchedPathsOf,
+      replay: replayTranscript,
+      readTurnFailure,
+    },
+    listExternalSessions,
+    listExternalSessionsShallow,
+    findExternalSession,
+    disposeHistory: forgetWorkspaces,
+
+    ...terminalMembers,
+    hooks,
+    mcp,
+  }
+  return adapter
+}

@@ -1,0 +1,24 @@
+import { join } from 'node:path'
+import type { JsonRecord } from '#common/json/read.ts'
+import type { Environment } from '../agent-adapter.ts'
+import { readJsonFile } from '../shared/json-settings-file.ts'
+import { homeOf } from '../shared/stored-files.ts'
+
+export const copilotId = 'copilot'
+
+/** Holds an account's settings and conversations. */
+export const copilotHome = (env: Environment) => env.COPILOT_HOME || join(homeOf(env), '.copilot')
+
+/** What the program remembers by itself; the person's choices are in `settings.json`. */
+export const configPath = (env: Environment) => join(copilotHome(env), 'config.json')
+
+/** The file begins with comments. Fails when it is damaged. */
+export const readCopilotConfig = (env: Environment): Promise<JsonRecord> =>
+  readJsonFile(configPath(env), { jsonc: true })
+
+export const sessionStateDir = (env: Environment) => join(copilotHome(env), 'session-state')
+
+export const eventsPath = (sessionId: string, env: Environment) => join(sessionStateDir(env), sessionId, 'events.jsonl')
+
+/** The program then talks to that provider, and needs no GitHub login. */
+export const hasOwnProvider = (env: Environment) => Boolean(env.COPILOT_PROVIDER_BASE_URL)

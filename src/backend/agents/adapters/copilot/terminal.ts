@@ -1,0 +1,90 @@
+import { dirname, join } from 'node:path'
+import { recordOf, textOf } from '#common/json/read.ts'
+import type { Environment } from '../agent-adapter.ts'
+import { convertHookEvent, hookSignal } from '../hooks/convert-hook-event.ts'
+import type { AgentHooks } from '../members/hooks.ts'
+import type { TerminalMembers } from '../members/terminal.ts'
+import { folderForms } from '../shared/stored-files.ts'
+import { markTrustInJsonFile } from '../shared/trust-marks.ts'
+import { configPath } from './home.ts'
+import { optionArgs, optionFlags } from './options.ts'
+
+const heldEvent = 'PermissionRequest'
+const reportedEvents = [
+  'SessionStart',
+  'UserPromptSubmit',
+  'PreToolUse',
+  heldEvent,
+  'PostToolUse',
+  'PostToolUseFailure',
+  'ErrorOccurred',
+  'Stop',
+  'SessionEnd',
+]
+const workspaceConfig = 'workspace-server.json'
+
+export const terminalMembers: TerminalMembers = {
+  terminalCommand: 'copilot',
+  // The ids of modes are addresses that end in the mode's name.
+  terminalModeArgs: (modeId) => [`--mode=${modeId.replace(/^.*#/, '').replace(/^agent$/, 'interactive')}`],
+  terminalModelArgs: (modelId) => [`--model=${modelId}`],
+  terminalConfigArgs: (optionId, value) =>
+    optionId === 'allow_all' && value === 'on' ? ['--allow-all'] : optionArgs(optionId, value),
+  terminalConfigOptionIds: ['allow_all', ...Object.keys(optionFlags)],
+  terminalLaunchModelOptionId: 'model',
+  terminalPromptArgs: (prompt) => [`--interactive=${prompt}`],
+  terminalWakeRoutes: ['typed'],
+  terminalDialogPattern: /Do you trust the files|❯ \d\. /,
+  terminalSessionIdArgs: (id) => [`--session-id=${id}`],
+  terminalResumeArgs: (id) => [`--resume=${id}`],
+  terminalInteractiveResumeArgs: () => ['--resume'],
+  terminalAddDirArgs: (folders) => folders.map((folder) => `--add-dir=${folder}`),
+  terminalWorkspaceMcp: {
+    route: 'file',
+    launch({ name, url, token }, { dir }) {
+      const server = { type: 'http', url, headers: { Authorization: `Bearer ${token}` }, tools: ['*'] }
+      const files = { [workspaceConfig]: JSON.stringify({ mcpServers: { [name]: server } }) }
+      return { args: [`--additional-mcp-config=@${join(dir, workspaceConfig)}`], files }
+    },
+  },
+  markFolderTrusted,
+}
+
+function markFolderTrusted(env: Environment, folder: string) {
+  const [path] = folderForms(folder)
+  return markTrustInJsonFile(configPath(env), ({ trustedFolders }) => {
+    const trusted: unknown[] = Array.isArray(trustedFolders) ? trustedFolders : []
+    return trusted.includes(path) ? undefined : { path: ['trustedFolders'], value: [...trusted, path] }
+  })
+}
+
+export const hooks: AgentHooks = {
+  nativeHooks({ relay }) {
+    const entryOf = (event: string) => ({
+      type: 'command',
+      bash: relay.command(event),
+      // PowerShell takes a quoted program for a text unless it is called.
+      powershell: `& ${relay.command(event)}`,
+      ...(event === heldEvent && { timeoutSec: relay.heldTimeoutSeconds }),
+    })
+    const entries = Object.fromEntries(reportedEvents.map((event) => [event, [entryOf(event)]]))
+    relay.stageFile('plugin/hooks.json', JSON.stringify({ version: 1, hooks: entries }))
+    const manifest = { name: 'orvane', version: '1.0.0', hooks: 'hooks.json' }
+    return { args: [`--plugin-dir=${dirname(relay.stageFile('plugin/plugin.json', JSON.stringify(manifest)))}`] }
+  },
+  parseNativeHookPayload(event) {
+    if (event.event !== 'ErrorOccurred' || !event.sessionId || event.hookInput.recoverable === true)
+      return convertHookEvent(event)
+    const { name, message } = recordOf(event.hookInput.error) ?? {}
+    const hostCode = textOf(name) ?? 'unknown'
+    return hookSignal(event, {
+      type: 'turn_failure_noted',
+      failure: { hostCode, message: textOf(message) ?? hostCode },
+    })
+  },
+  firstHookWithFirstPrompt: true,
+  heldResponses: {
+    hidesDialog: true,
+    permissionAnswer: (behavior, { message }) => ({ behavior, ...(message && { message }) }),
+  },
+}

@@ -1,0 +1,94 @@
+import { join } from 'node:path'
+import type { AdapterHost } from '../adapter-host.ts'
+import type { AgentAdapter } from '../agent-adapter.ts'
+import { createTomlMcpSupport } from '../mcp/toml-mcp-support.ts'
+import { levelsOfModes } from '../shared/mode-levels.ts'
+import { npmPackageMembers } from '../shared/npm-package.ts'
+import { markFolderTrusted, readFolderTrust } from './folder-trust.ts'
+import { configPath, grokHome, grokId as id } from './home.ts'
+import { requests } from './requests.ts'
+import { signInMembers } from './sign-in.ts'
+import {
+  findExternalSession,
+  listExternalSessions,
+  listExternalSessionsShallow,
+  locateSession,
+} from './stored-conversations.ts'
+import { replayTranscript, stopReasonOf, timeOf, touchedPathsOf, translateLine } from './translate-line.ts'
+
+const terminalModes = [
+  { id: 'default', name: 'Ask', level: 'ask' },
+  { id: 'acceptEdits', name: 'Accept edits', level: 'edit' },
+  { id: 'auto', name: 'Auto', level: 'auto' },
+  { id: 'bypassPermissions', name: 'Always approve', level: 'full' },
+] as const
+
+/** Grok takes hooks and MCP servers only from its home or the project: a terminal follows its output, and has no workspace tools. */
+export function createGrokAdapter(host: AdapterHost): AgentAdapter {
+  const adapter: AgentAdapter = {
+    id,
+    name: 'Grok',
+    command: 'grok',
+    args: ['agent', 'stdio'],
+    acpExtensions: { notifications: {}, requests },
+    acpClientMeta: { 'x.ai/folderTrust': { interactive: true } },
+    // A chat offers no modes.
+    modeLevels: { launchAs: {}, modes: {}, terminal: levelsOfModes(terminalModes) },
+
+    ...signInMembers(() => host.resolveProgram(adapter)),
+    ...npmPackageMembers('@xai-official/grok'),
+    updateArgs: ['update'],
+
+    supportsMultiAccount: true,
+    supportsSharedHistory: true,
+    homeLayout: {
+      configDir: grokHome,
+      envFor: (folder) => ({ GROK_HOME: folder }),
+      sharedEntries: [
+        { name: 'config.toml', kind: 'file' },
+        { name: 'AGENTS.md', kind: 'file' },
+        ...['agents', 'hooks', 'rules', 'skills'].map((name) => ({ name, kind: 'dir' }) as const),
+      ],
+      historyEntries: ['sessions'],
+      loginVariables: ['XAI_API_KEY'],
+    },
+    externalTranscripts: {
+      locate: (sessionId, folder, accountId) => locateSession(sessionId, host.accountEnv(id, accountId), folder),
+      translateLine,
+      stopReasonOf,
+      timeOf,
+      observeTouchedPaths: touchedPathsOf,
+      replay: replayTranscript,
+    },
+    listExternalSessions,
+    listExternalSessionsShallow,
+    findExternalSession,
+
+    terminalCommand: 'grok',
+    terminalCatalog: { availableModes: terminalModes.map(({ id, name }) => ({ id, name })), currentModeId: null },
+    terminalModeArgs: (modeId) => [`--permission-mode=${modeId}`],
+    terminalModelArgs: (modelId) => [`--model=${modelId}`],
+    terminalConfigArgs: (optionId, value) => (optionId === 'reasoning_effort' ? [`--reasoning-effort=${value}`] : []),
+    terminalConfigOptionIds: ['reasoning_effort'],
+    terminalLaunchModelOptionId: 'model',
+    terminalPromptArgs: (prompt) => ['--', prompt],
+    // Enter in its question for a permission would choose "always approve".
+    terminalDialogPattern: /\d \([●○]\) |\d\/\d:select|Do you trust/,
+    terminalSessionIdArgs: (sessionId) => ['--session-id', sessionId],
+    terminalResumeArgs: (sessionId) => ['--resume', sessionId],
+    terminalForkArgs: (sessionId, newId) => [
+      '--resume',
+      sessionId,
+      '--fork-session',
+      ...(newId ? ['--session-id', newId] : []),
+    ],
+    terminalFolderTrusted: (env, folder) => readFolderTrust(env, folder) === true,
+    markFolderTrusted,
+    mcp: createTomlMcpSupport({
+      user: configPath,
+      project: ({ cwd }) => join(cwd, '.grok', 'config.toml'),
+      headersKey: 'headers',
+    }),
+  }
+  return adapter
+}

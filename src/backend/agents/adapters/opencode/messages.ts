@@ -1,0 +1,108 @@
+import { parseJson, recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { ExternalTranscripts, ReplayResult } from '../members/transcripts.ts'
+import { largestMessageBytes, replayWindow } from '../shared/agent-database.ts'
+import { readStore, type Store } from './store.ts'
+import { translateMessage, translatePart } from './translate.ts'
+
+const refusalStatus = 401
+/** Their logins are OpenCode's own, so that their refusal is no matter of a key that the person entered. */
+const ownProviders: unknown[] = ['opencode', 'opencode-go']
+
+/** The two ways in which versions of OpenCode keep a conversation; a database may have the tables of both. */
+const layouts = [
+  {
+    isIn: (store: Store) => store.has('session_message', 'session_id', 'seq', 'type', 'data'),
+    type: 'type',
+    data: 'data',
+    rows: 'FROM session_message WHERE session_id = ? ORDER BY seq',
+    translate: translateMessage,
+  },
+  {
+    isIn: (store: Store) =>
+      store.has('message', 'id', 'session_id', 'time_created', 'data') && store.has('part', 'id', 'message_id', 'data'),
+    type: `CASE WHEN json_valid(message.data) THEN message.data ->> '$.role' END`,
+    data: 'part.data',
+    rows: `FROM message JOIN part ON part.message_id = message.id WHERE message.session_id = ?
+      ORDER BY message.time_created, message.id, part.id`,
+    translate: translatePart,
+  },
+]
+
+const dataOf = (row: JsonRecord | undefined) => recordOf(parseJson(textOf(row?.data) ?? '')) ?? {}
+
+type Replay = Omit<ReplayResult, 'count'> & { updates: SessionUpdate[] }
+
+function readConversation(store: Store, sessionId: string, capBytes: number | undefined): Replay | undefined {
+  const present = layouts.filter(({ isIn }) => isIn(store))
+  if (present.length === 0) return undefined
+  let nothing: Replay | undefined
+  for (const { type, data, rows, translate } of present) {
+    const sizes = store.all(`SELECT octet_length(${data}) AS size ${rows}`, sessionId).map(({ size }) => Number(size))
+    if (sizes.length === 0) continue
+    const { start, truncated } = replayWindow(sizes, capBytes)
+    const read = `SELECT ${type} AS type, CASE WHEN octet_length(${data}) <= ? THEN ${data} END AS data ${rows} LIMIT -1 OFFSET ?`
+    const updates = store
+      .all(read, largestMessageBytes, sessionId, start)
+      .flatMap((row) => translate(row.type, dataOf(row)))
+    // `session_message` may hold only notes, such as a change of the model, while the other tables hold the messages.
+    if (updates.length > 0) return { status: 'ok', updates, truncated }
+    nothing = { status: 'ok', updates, truncated }
+  }
+  const isListedIn = (table: string) =>
+    store.has(table, 'id') && store.all(`SELECT 1 FROM ${table} WHERE id = ?`, sessionId).length > 0
+  return (
+    nothing ?? {
+      status: ['session_v2', 'session'].some(isListedIn) ? 'ok' : 'not-found',
+      updates: [],
+      truncated: false,
+    }
+  )
+}
+
+export const replayTranscript: NonNullable<ExternalTranscripts['replay']> = async (
+  path,
+  sessionId,
+  logger,
+  emit,
+  options,
+) => {
+  const replay = readStore(path, (store) => readConversation(store, sessionId, options?.capBytes))
+  if (!replay) {
+    logger.warn('opencode session replay unreadable', { sessionId })
+    return { status: 'unreadable', count: 0, truncated: false }
+  }
+  for (const update of replay.updates) emit(update)
+  return { status: replay.status, count: replay.updates.length, truncated: replay.truncated }
+}
+
+/** What the provider said when it refused the session's last turn, if that ended at `sinceMs` or later. */
+export function readSignInFailure(path: string, sessionId: string, sinceMs: number): string | null {
+  const refusal = readStore(path, (store) => {
+    const found = readIdleFailure(store, sessionId, sinceMs) ?? readMessageFailure(store, sessionId, sinceMs)
+    return found?.status === refusalStatus && ownProviders.includes(found.provider) ? textOf(found.message) : undefined
+  })
+  return refusal?.trim() ? refusal : null
+}
+
+function readIdleFailure(store: Store, sessionId: string, sinceMs: number) {
+  if (!store.has('session_message', 'session_id', 'seq', 'type', 'time_created', 'data')) return undefined
+  const newest = `SELECT seq, time_created, data FROM session_message
+    WHERE session_id = ? AND type = ? AND seq < ? ORDER BY seq DESC LIMIT 1`
+  const [idle] = store.all(newest, sessionId, 'idle', Number.MAX_SAFE_INTEGER)
+  if (typeof idle?.seq !== 'number' || typeof idle.time_created !== 'number' || idle.time_created < sinceMs)
+    return undefined
+  const { outcome, error } = dataOf(idle)
+  const { type, status, message } = recordOf(error) ?? {}
+  if (outcome !== 'failed' || type !== 'provider.auth') return undefined
+  const { model } = dataOf(store.all(newest, sessionId, 'assistant', idle.seq)[0])
+  return { status, message, provider: recordOf(model)?.providerID }
+}
+
+function readMessageFailure(store: Store, sessionId: string, sinceMs: number) {
+  if (!store.has('message', 'id', 'session_id', 'time_created', 'data')) return undefined
+  const newest = `SELECT data FROM message WHERE session_id = ? AND time_created >= ? ORDER BY time_created DESC, id DESC LIMIT 1`
+  const { error, providerID } = dataOf(store.all(newest, sessionId, sinceMs)[0])
+  const { statusCode, message } = recordOf(recordOf(error)?.data) ?? {}
+  return { status: statusCode, message, provider: providerID }
+}

@@ -1,0 +1,11 @@
+/** Signing GitHub Copilot in by a code that the person enters at GitHub. */
+export interface CopilotDeviceAuthSignatures {
+  /** `expiresIn` is in seconds. `copilot-device-auth-state` tells how the flow ends. */
+  'agent.startCopilotDeviceAuth': (accountId?: string | null) => {
+    flowId: string
+    verificationUrl: string
+    userCode: string
+    expiresIn: number
+  }
+  'agent.cancelCopilotDeviceAuth': (flowId: string) => void
+}

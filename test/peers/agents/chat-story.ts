@@ -1,0 +1,85 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { AdapterFactory, AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { completionsDialect } from './completions.ts'
+import { installPinned, type PinnedProgram } from './install.ts'
+import { closingSentence, startModel, writeWord, writtenText } from './model.ts'
+import { startOrvaneWith } from './orvane.ts'
+
+/** An agent program that takes its model from `/v1/chat/completions`. */
+export interface CompletionsAgent extends PinnedProgram {
+  id: string
+  createAdapter: AdapterFactory
+  asksPermission: boolean
+  /** Points it at the model. `files` are by path in the home. */
+  setUp(baseUrl: string): { env: Record<string, string>; files?: Record<string, string> }
+}
+
+export const chatStory = 'a chat, resumed, and its stored conversation'
+
+export async function runChatStory(peer: CompletionsAgent): Promise<void> {
+  const { id } = peer
+  const program = installPinned(peer)
+  using repository = await createRepository()
+  const file = join(repository.path, 'hello.txt')
+  await using model = await startModel(file, { '/v1/chat/completions': completionsDialect })
+  const { env, files = {} } = peer.setUp(`${model.address}/v1`)
+  await using orvane = await startOrvaneWith({ id, program, env })
+  const { agent, app } = orvane.client
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(orvane.server.home, name)), { recursive: true })
+    writeFileSync(join(orvane.server.home, name), content)
+  }
+
+  assert.partialDeepStrictEqual(await agent.listAdapters(), [{ id, installed: true }])
+  await app.addTrustedFolder(repository.path)
+  const initialPrompt = `${writeWord} the file`
+  const { sessionId } = await agent.startSession({ adapterId: id, worktreePath: repository.path, initialPrompt })
+  if (peer.asksPermission) {
+    const { requestId, options } = await orvane.waitForUpdate(sessionId, 'permission_request')
+    assert(!existsSync(file))
+    const { optionId } = options.find(({ kind }) => kind === 'allow_once')!
+    await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId })
+  }
+  await orvane.waitForUpdate(sessionId, 'turn_complete')
+  assert.equal(readFileSync(file, 'utf8'), writtenText)
+  assert(JSON.stringify(await orvane.updatesOf(sessionId)).includes(closingSentence))
+  console.log('  chats, and writes its file')
+
+  await agent.stopSession(sessionId, { force: true })
+  await orvane.server.restart()
+  await agent.reconnectSession(sessionId)
+  await agent.sendPrompt(sessionId, 'Second question')
+  await orvane.waitForUpdate(sessionId, 'turn_complete', 2)
+  const sent = model.requests.map(({ body }) => JSON.stringify(body.messages ?? ''))
+  assert(sent.some((messages) => messages.includes('Second question') && messages.includes(writeWord)))
+  console.log('  resumes')
+
+  // The program still runs, and has its store open.
+  const home = { HOME: orvane.server.home }
+  const adapter = peer.createAdapter({ accountEnv: () => home } as unknown as AdapterHost)
+  const stores = [{ accountId: null, env: home }]
+  const listed = await adapter.listExternalSessions!(repository.path, stores)
+  const stored = listed.find(({ title }) => title)
+  assert(stored, JSON.stringify(listed))
+  const same = { sessionId: stored.sessionId, cwd: repository.path }
+  assert.partialDeepStrictEqual(await adapter.listExternalSessionsShallow!(stores, { sinceMs: 0, cap: 5 }), [same])
+  assert.partialDeepStrictEqual(await adapter.findExternalSession!(stored.sessionId, stores), same)
+  const { locate, replay } = adapter.externalTranscripts!
+  const replayed: SessionUpdate[] = []
+  const path = await locate!(stored.sessionId, repository.path, null)
+  await replay!(path!, stored.sessionId, createRecordingLogger().logger, (update) => replayed.push(update))
+  assert.partialDeepStrictEqual(replayed, [
+    { update: { sessionUpdate: 'user_message_chunk' } },
+    { update: { content: [{ type: 'diff', newText: writtenText }] } },
+    { update: { status: 'completed' } },
+    { update: { content: { text: closingSentence } } },
+    { update: { sessionUpdate: 'user_message_chunk' } },
+  ])
+  adapter.disposeHistory?.()
+  console.log('  its conversation is listed, titled and replayed while the program runs')
+}
