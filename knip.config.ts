@@ -29,6 +29,12 @@ const waiting = [
   'src/common/repositories/root-template.ts',
   'src/backend/repos/signing/signing-guard.ts',
   'src/backend/repos/worktrees/pull-request-branch.ts',
+  // For automations, and for the tools with which agents start agents.
+  'src/backend/agents/launch/caps/{starter,target-effort,target-mode}.ts',
+  'src/backend/agents/launch/selection/{launch-account,launch-options,resolve-selection}.ts',
+  // For the pickers, and for agents in terminals.
+  'src/backend/agents/launch/selection/{agent-selection,catalog-for-account,option-overrides}.ts',
+  'src/backend/agents/launch/selection/{resolve-config-options,terminal-overrides}.ts',
   // For branch sync and commit composition.
   'src/backend/repos/{facade/landed-branch,facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
   // For tasks, which find their issues and pull requests by their repositories' remotes.
@@ -178,6 +184,8 @@ const waiting = [
 const programs = [
   ...Object.values(entries).map((file) => `src/${file}`),
   'src/ui/{start.tsx,public/*.js}',
+  // Found by their names: see `pages.ts`, `slots.ts` and `event-slots.ts`.
+  'src/ui/**/*.{page.tsx,search.ts,top-bar.tsx,host.tsx,provider.tsx,events.ts}',
   'src/bridge/host/host-script.ts',
   'scripts/{run.js,commands/*.ts,build/*.ts}',
   // They print `boot-theme.js` and `palette.css`.

@@ -1,3 +1,4 @@
+import { capLaunchPicks } from '#backend/agents/launch/caps/org-policy.ts'
 import { mergeLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { findModelOption, findModeOption } from '#backend/agents/launch/catalogue/config-options.ts'
@@ -38,9 +39,18 @@ export async function stopChat(room: StoppingRoom, session: AcpAgentSession, sto
 }
 
 /** What the user set while the agent ran holds for the next one. */
-function keepPicks({ db }: StoppingRoom, session: AcpAgentSession): void {
+function keepPicks({ db, launching }: StoppingRoom, session: AcpAgentSession): void {
   const stored = db.getSessionMetadata(session.id)?.overrides
-  const overrides = mergeLaunchOverrides(stored, picksOf(session))
+  const active = launching.organisation.activePolicy()
+  // A mode above the cap, once stored, would refuse the next start.
+  const picks = capLaunchPicks({
+    adapter: session.initializedAdapter,
+    strategy: 'acp',
+    picks: picksOf(session),
+    stored,
+    active,
+  })
+  const overrides = mergeLaunchOverrides(stored, picks)
   if (overrides) db.updateSessionMetadata(session.id, { overrides })
 }
 
