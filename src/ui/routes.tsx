@@ -1,22 +1,86 @@
-import { createHashHistory, createRoute, createRouter } from '@tanstack/react-router'
-import { rootRoute, type PageContext } from './shell/root-layout.tsx'
+import {
+  createHashHistory,
+  createRoute,
+  createRouter,
+  Navigate,
+  redirect,
+  type RouterHistory,
+} from '@tanstack/react-router'
+import type { JsonRecord } from '#common/json/read.ts'
+import type { PageContext } from './foundation/routes/page-context.ts'
+import type { PageName } from './foundation/routes/page-names.ts'
+import { pickTexts, readTaskPageSearch } from './foundation/routes/page-searches.ts'
+import { followPlaces } from './foundation/routes/to-place.ts'
 import { BootFallback } from './foundation/start/boot-fallback.tsx'
-import { NewSessionPage } from './start/new-session-page.tsx'
-import { SessionPage } from './start/session-page.tsx'
-import { StartLayout } from './start/start-layout.tsx'
+import { createPageRootRoute } from './shell/root-layout.tsx'
+import { buildSettingsPageRoutes } from './shell/routes/settings-routes.tsx'
 
-const startRoute = createRoute({ getParentRoute: () => rootRoute, id: 'start', component: StartLayout })
+/**
+ * Every route of the interface; its address follows the `#`. No page is imported here: `pages.ts` finds them by their
+ * file names, and the address of a page that this build lacks leads to the dashboard.
+ */
+export function createPageRouter(context: PageContext, history: RouterHistory = createHashHistory()) {
+  const { pages } = context
+  const root = createPageRootRoute()
+  const getParentRoute = () => root
+  const toDashboard = (search = '') => redirect({ href: `/dashboard${search}`, replace: true })
 
-/** Every page of the interface stands here; its address follows the `#`. */
-const routeTree = rootRoute.addChildren([
-  startRoute.addChildren([
-    createRoute({ getParentRoute: () => startRoute, path: '/', component: NewSessionPage }),
-    createRoute({ getParentRoute: () => startRoute, path: '/session/$sessionId', component: SessionPage }),
-  ]),
-])
+  const page = (name: PageName) => {
+    const component = pages.find(name)
+    return {
+      getParentRoute,
+      ...(component && { component }),
+      beforeLoad() {
+        if (!component) throw toDashboard()
+      },
+    }
+  }
+  const searchOf =
+    <Name extends PageName>(name: Name) =>
+    (raw: JsonRecord) =>
+      pages.readSearch(name, raw)
 
-export const createPageRouter = (context: PageContext) =>
-  createRouter({ routeTree, context, history: createHashHistory(), defaultPendingComponent: BootFallback })
+  const routeTree = root.addChildren([
+    createRoute({
+      getParentRoute,
+      path: '/',
+      beforeLoad() {
+        throw toDashboard()
+      },
+    }),
+    // The frame keeps the dashboard alive beside the other pages, so its routes draw nothing.
+    createRoute({ getParentRoute, path: '/dashboard', validateSearch: searchOf('dashboard') }),
+    createRoute({ getParentRoute, path: '/agent-graph' }),
+    createRoute({ ...page('get-started'), path: '/get-started' }),
+    createRoute({ ...page('task-detail'), path: '/task-detail/$taskId', validateSearch: readTaskPageSearch }),
+    createRoute({ ...page('changes'), path: '/changes/$taskId', validateSearch: searchOf('changes') }),
+    createRoute({
+      ...page('settings-window'),
+      path: '/settings-window',
+      validateSearch: (raw: JsonRecord) => pickTexts(raw, 'route'),
+    }),
+    createRoute({ ...page('file-window'), path: '/file-window', validateSearch: searchOf('file-window') }),
+    buildSettingsPageRoutes(root, pages),
+    // Windows of earlier versions remember such addresses.
+    createRoute({
+      getParentRoute,
+      path: '/session/$sessionId',
+      beforeLoad({ params }) {
+        throw toDashboard(`?session=${encodeURIComponent(params.sessionId)}`)
+      },
+    }),
+  ])
+
+  const router = createRouter({
+    routeTree,
+    context,
+    history,
+    defaultPendingComponent: BootFallback,
+    defaultNotFoundComponent: () => <Navigate to="/dashboard" replace />,
+  })
+  followPlaces(router)
+  return router
+}
 
 declare module '@tanstack/react-router' {
   interface Register {

@@ -4,6 +4,7 @@
  */
 import type { ConnectSite } from './foundation/client/connect-site.ts'
 import type { OutsideApps } from './foundation/outside-apps.ts'
+import type { DashboardPlaces } from './foundation/routes/show-task.ts'
 
 /** The back end opens no files in editors or other applications yet, so file names are no links. */
 export const noOutsideApps: OutsideApps | null = null
@@ -27,3 +28,10 @@ export const noSenderPage = undefined
 
 /** Pasted links and long texts stay in the prompt: no task takes them as resources. */
 export const noTaskResources = undefined
+
+/** The dashboard has no views and no panel, so every task opens on its own page. */
+export const noDashboardPanel: DashboardPlaces = {
+  readTaskFacts: () => ({ compact: false, taskIsListed: true, openTarget: 'task-page', showsTasksInPanel: false }),
+  showTaskInDashboardPanel: () => false,
+  openView: (router) => void router.navigate({ to: '/dashboard' }),
+}

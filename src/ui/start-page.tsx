@@ -1,8 +1,9 @@
 import type { QueryClient } from '@tanstack/react-query'
-import { RouterProvider, type AnyRouter } from '@tanstack/react-router'
+import { RouterProvider } from '@tanstack/react-router'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
-import { noConnectSite, noOutsideApps, noRemoteBinding } from './stand-ins.ts'
+import { pages } from './pages.ts'
+import { noConnectSite, noDashboardPanel, noOutsideApps, noRemoteBinding } from './stand-ins.ts'
 import { createPageQueryClient } from './foundation/cache/query-client.ts'
 import type { BackendClient } from './foundation/client/backend-client.ts'
 import { redirectToConnectSite } from './foundation/client/connect-site.ts'
@@ -10,37 +11,37 @@ import { selectBackendTransport, stampStartCalls } from './foundation/client/sel
 import { exchangeUrlAuthParams } from './foundation/client/session-token.ts'
 import { captureComponentError } from './foundation/diagnostics/component-errors.ts'
 import { installWindowErrorLogging, sendErrorRecordsTo } from './foundation/diagnostics/error-records.ts'
-import { pageLog } from './foundation/diagnostics/page-log.ts'
+import { logFailure, pageLog } from './foundation/diagnostics/page-log.ts'
 import { installQueryLog } from './foundation/diagnostics/query-log.ts'
 import { logStartupResourceSummary, navigationTimingSummary } from './foundation/diagnostics/timings.ts'
 import { installUpdateLoopSampling } from './foundation/diagnostics/update-loops.ts'
-import type { PageContext } from './shell/root-layout.tsx'
+import type { PageContext } from './foundation/routes/page-context.ts'
+import { preloadCurrentRouteModule } from './foundation/routes/preload.ts'
 import { loadAuthenticatedModule } from './foundation/start/authenticated-module.ts'
 import { followServerBuild } from './foundation/start/build-mismatch.tsx'
 import { refreshAccountAtStart } from './foundation/start/first-reads.ts'
 import { installStalePageReload } from './foundation/start/stale-page.ts'
 
-/** The module that holds the pages themselves. */
-export interface PagesModule {
-  createPageRouter: (context: PageContext) => AnyRouter
-}
-
 export interface StartPageOptions {
   element: Element
   appVersion: string
-  loadPages: () => Promise<PagesModule>
 }
 
 /** Joins the page to its back end, then shows what its address names. Until then the entry document's picture stays. */
-export async function startPage({ element, appVersion, loadPages }: StartPageOptions): Promise<void> {
+export async function startPage({ element, appVersion }: StartPageOptions): Promise<void> {
   installWindowErrorLogging()
   installUpdateLoopSampling()
   installStalePageReload()
   pageLog('startup', 'renderer navigation timing', navigationTimingSummary)
 
-  const pages = loadAuthenticatedModule('page', 'route', { label: 'routes', load: loadPages })
+  const load = () => Promise.all([import('./routes.tsx'), import('./slots.ts')])
+  const routes = loadAuthenticatedModule('page', 'route', { label: 'routes', load })
   // It is awaited below, after steps that may take longer than it does to fail.
-  pages.catch(() => {})
+  routes.catch(() => {})
+  logFailure(
+    'preloading the first page',
+    preloadCurrentRouteModule(pages, location.hash.length > 2 ? location.hash : '#/dashboard'),
+  )
   await exchangeUrlAuthParams()
   if (await redirectToConnectSite(noConnectSite)) return
 
@@ -51,13 +52,22 @@ export async function startPage({ element, appVersion, loadPages }: StartPageOpt
   if (client.connection) followServerBuild(client.connection)
 
   // What is read before the bridge stands would miss its changes.
-  const [{ createPageRouter }] = await Promise.all([pages, startPageEventBridge(client, queryClient)])
+  const [[{ createPageRouter }, { slots }]] = await Promise.all([routes, startPageEventBridge(client, queryClient)])
   refreshAccountAtStart({ client, queryClient })
 
+  const context: PageContext = {
+    client,
+    queryClient,
+    appVersion,
+    outsideApps: noOutsideApps,
+    pages,
+    slots,
+    dashboard: noDashboardPanel,
+  }
   const root = createRoot(element, { onCaughtError: captureError, onUncaughtError: captureError })
   root.render(
     <StrictMode>
-      <RouterProvider router={createPageRouter({ client, queryClient, appVersion, outsideApps: noOutsideApps })} />
+      <RouterProvider router={createPageRouter(context)} />
     </StrictMode>,
   )
   requestIdleCallback(logStartupResourceSummary)
@@ -74,12 +84,13 @@ async function startPageEventBridge(client: BackendClient, queryClient: QueryCli
   if (isBridgeStarted) return
   isBridgeStarted = true
   try {
-    const [{ startEventBridge }, { sessionStreams }] = await Promise.all([
+    const [{ startEventBridge }, { eventSlots }, { sessionStreams }] = await Promise.all([
       import('./foundation/events/event-bridge.ts'),
+      import('./event-slots.ts'),
       import('#ui/session/transcript/stream/session-streams.ts'),
     ])
     pageLog('startup', 'renderer event bridge start')
-    startEventBridge({ client, queryClient, streams: sessionStreams })
+    startEventBridge({ client, queryClient, streams: sessionStreams, slots: eventSlots })
     pageLog('startup', 'renderer event bridge ready')
   } catch (err) {
     // The page can do without it for a while, but the failure must not go unseen.

@@ -5,4 +5,4 @@ import './shell/theme/base.css'
 
 const element = document.querySelector('#root')
 if (!element) throw new Error('The page has no element to draw in')
-await startPage({ element, appVersion: version, loadPages: () => import('./routes.tsx') })
+await startPage({ element, appVersion: version })

@@ -1,5 +1,4 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { useSearch } from '@tanstack/react-router'
 import { Plus } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
@@ -21,6 +20,7 @@ import styles from './new-session-page.module.css'
 import { useSessions } from './sessions.ts'
 import { StartProblem } from './start-problem.tsx'
 import { useSessionStart } from './starting-session.ts'
+import { useDashboardSearch } from './use-dashboard-search.ts'
 
 const draft = sessionDrafts.draftOf('new-session')
 const maxRecentFolders = 8
@@ -30,7 +30,7 @@ export function NewSessionPage() {
   const id = useId()
   const client = useBackendClient()
   const queryClient = useQueryClient()
-  const { from } = useSearch({ strict: false }) as { from?: string }
+  const { from } = useDashboardSearch()
   const { data: sessions = [] } = useSessions()
   const { data: agents } = useAgents()
   const start = useSessionStart()

@@ -43,11 +43,7 @@ function SessionRow({ session }: { session: SessionRecord }) {
   const tone = toneOf(session)
   const state = needsUser(session) ? sessionWaitText(sessionWaitReason(session), t) : agentStateLabel(t, session, now)
   return (
-    <Link
-      to="/session/$sessionId"
-      params={{ sessionId: id }}
-      className={mergeClassNames(styles.row, tone && styles[tone])}
-    >
+    <Link to="/dashboard" search={{ session: id }} className={mergeClassNames(styles.row, tone && styles[tone])}>
       <span className={styles.title}>{label}</span>
       <span className={styles.age}>{unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })}</span>
       <span className={styles.about}>

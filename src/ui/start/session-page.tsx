@@ -1,4 +1,4 @@
-import { Link, useNavigate, useParams } from '@tanstack/react-router'
+import { Link, useNavigate } from '@tanstack/react-router'
 import { Archive, Ellipsis, Square, Trash2 } from 'lucide-react'
 import { useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
@@ -25,14 +25,13 @@ import styles from './session-page.module.css'
 import { useSessions } from './sessions.ts'
 import { useSessionStart } from './starting-session.ts'
 
-export function SessionPage() {
+export function SessionPage({ sessionId }: { sessionId: string }) {
   const t = useTranslation()
   const navigate = useNavigate()
-  const { sessionId } = useParams({ strict: false })
   const { data: sessions, isPending } = useSessions()
   const start = useSessionStart()
   const pane = useMemo<SessionPane>(
-    () => ({ onNewSessionFromSource: ({ id }) => void navigate({ to: '/', search: { from: id } }) }),
+    () => ({ onNewSessionFromSource: ({ id }) => void navigate({ to: '/dashboard', search: { from: id } }) }),
     [navigate],
   )
   const session = sessions?.find(({ id }) => id === sessionId)
@@ -40,7 +39,7 @@ export function SessionPage() {
     if (isPending || start.isPending) return <LoadingStatus label={t('common.loading')} />
     return (
       <ConversationEmptyState title={t('session.gone')} description={t('start.gone')}>
-        <Link to="/">{t('start.new')}</Link>
+        <Link to="/dashboard">{t('start.new')}</Link>
       </ConversationEmptyState>
     )
   }
@@ -52,7 +51,7 @@ export function SessionPage() {
           {...noSignInOrTask}
           session={session}
           active
-          onOpenSession={({ id }) => void navigate({ to: '/session/$sessionId', params: { sessionId: id } })}
+          onOpenSession={({ id }) => void navigate({ to: '/dashboard', search: { session: id } })}
         />
       </div>
     </SessionPaneContext>

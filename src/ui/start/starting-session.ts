@@ -13,7 +13,7 @@ export const StartingSessionContext = createContext<StartingSession | null>(null
 
 export function useSessionStart(): StartingSession {
   const start = use(StartingSessionContext)
-  if (!start) throw new Error('Sessions are started inside of StartLayout')
+  if (!start) throw new Error('Sessions are started inside of the dashboard')
   return start
 }
 
@@ -26,13 +26,13 @@ export function useStartingSession(): StartingSession {
   const navigate = useNavigate()
   const start = useMutation({
     mutationFn: (request: StartRequest) => agent.startSession(request),
-    onError: () => navigate({ to: '/' }),
+    onError: () => navigate({ to: '/dashboard' }),
   })
   const { data: sessions } = useSessions()
   const startedId = start.isIdle || start.isError ? undefined : start.variables?.sessionId
   const isThere = sessions?.some(({ id }) => id === startedId) ?? false
   useEffect(() => {
-    if (startedId && isThere) void navigate({ to: '/session/$sessionId', params: { sessionId: startedId } })
+    if (startedId && isThere) void navigate({ to: '/dashboard', search: { session: startedId } })
   }, [startedId, isThere, navigate])
   return start
 }

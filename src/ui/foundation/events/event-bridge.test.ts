@@ -30,6 +30,7 @@ function startPage({ receiving = [] as string[], visible = true } = {}) {
   }
   const client = fakeClient({ events, sessionStreams: {} })
   startEventBridge({
+    slots: [],
     client,
     queryClient,
     streams,

@@ -25,11 +25,25 @@ import { followTranscriptSearch } from './transcript-search.ts'
 
 type Handlers = { [Name in EventName]?: (payload: BackendEventPayloads[Name]) => void }
 
-interface BridgeParts {
+export interface BridgeParts {
+  client: BackendClient
   queryClient: QueryClient
   invalidateOrDefer: InvalidateOrDefer
   /** Does what a lost event would need. */
   readAgain: (steps: readonly FamilyRecovery[], isMeant?: (query: Query) => boolean) => void
+}
+
+/** `NAME.events.ts`: what a folder's events do to the cache. Each event has one handler in the whole page. */
+export type EventSlot = (parts: BridgeParts) => Handlers
+
+function joinHandlers(slots: readonly EventSlot[], parts: BridgeParts): Handlers {
+  const joined: Handlers = {}
+  for (const handlers of slots.map((slot) => slot(parts))) {
+    const doubled = Object.keys(handlers).find((name) => name in joined)
+    if (doubled) throw new Error(`The event ${doubled} has two handlers.`)
+    Object.assign(joined, handlers)
+  }
+  return joined
 }
 
 /** The events that bring a new value along, or concern less than what the catalogue names for them. */
@@ -95,6 +109,7 @@ function createHandlers({ queryClient, invalidateOrDefer, readAgain }: BridgePar
 export interface EventBridgeOptions {
   client: BackendClient
   queryClient: QueryClient
+  slots: readonly EventSlot[]
   /** Absent in pages that show no transcripts. */
   streams?: SessionStreams
   visibility?: PageVisibility
@@ -105,7 +120,7 @@ export interface EventBridgeOptions {
  * its own makes the page read again what the catalogue names for it.
  */
 export function startEventBridge(options: EventBridgeOptions): void {
-  const { client, queryClient, streams, visibility = pageVisibility } = options
+  const { client, queryClient, slots, streams, visibility = pageVisibility } = options
   const { events } = client
   const invalidateOrDefer = refetchWhenVisible(queryClient, visibility)
 
@@ -121,7 +136,7 @@ export function startEventBridge(options: EventBridgeOptions): void {
     }
   }
 
-  const handlers = createHandlers({ queryClient, invalidateOrDefer, readAgain })
+  const handlers = joinHandlers([createHandlers, ...slots], { client, queryClient, invalidateOrDefer, readAgain })
   for (const name of eventNames) hearEvent(events, name, handlers[name] ?? (() => readAgain(recoveryOf(name))))
   if (streams) {
     wireSessionStreamEvents(client, queryClient, streams)

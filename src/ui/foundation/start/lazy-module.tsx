@@ -29,7 +29,9 @@ const forgetFailureAfterMs = 1000
 /** `trackLazyResidency(() => import('./session-view.tsx'), 'SessionView')` */
 export function trackLazyResidency<Name extends string, Props extends object>(
   importModule: () => Promise<{ [Export in Name]: ComponentType<Props> }>,
-  name: Name,
+  exportName: Name,
+  /** In the log. */
+  name: string = exportName,
 ): LazyModule<Props> {
   const changes = new ListenerSet<void>((err) =>
     pageLog('startup', 'lazy residency listener failed', { name, message: describeValue(err) }, 'warn'),
@@ -50,7 +52,7 @@ export function trackLazyResidency<Name extends string, Props extends object>(
     wasWaitedFor ||= waiting
     const startedAt = performance.now()
     try {
-      const loaded = (await importModule())[name]
+      const loaded = (await importModule())[exportName]
       if (!component) {
         const durMs = Math.round((performance.now() - startedAt) * 10) / 10
         pageLog('startup', 'lazy chunk loaded', { name, preloaded: !wasWaitedFor, waited: wasWaitedFor, durMs })

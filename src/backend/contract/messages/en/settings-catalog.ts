@@ -1,6 +1,7 @@
 import type { MessageCatalog } from '../catalog.ts'
 
 export const settingsCatalog = {
+  'settings.pagePending': 'Loading settings…',
   'settings.title': 'Settings',
   'settings.account': 'Account',
   'settings.locale': 'Language',

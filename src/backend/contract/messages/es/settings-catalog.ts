@@ -2,6 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { settingsCatalog as english } from '../en/settings-catalog.ts'
 
 export const settingsCatalog: TranslationOf<typeof english> = {
+  'settings.pagePending': 'Cargando ajustes…',
   'settings.title': 'Ajustes',
   'settings.account': 'Cuenta',
   'settings.locale': 'Idioma',

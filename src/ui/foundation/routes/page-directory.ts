@@ -1,0 +1,53 @@
+import { createContext, createElement, use, type ComponentType } from 'react'
+import type { JsonRecord } from '#common/json/read.ts'
+import { filesByName } from '../slots/found-files.ts'
+import { trackLazyResidency, type LazyModule } from '../start/lazy-module.tsx'
+import { pageNames, type PageName } from './page-names.ts'
+
+/** Takes from the search of an address what the page knows, and never throws. */
+export type SearchValidator = (raw: JsonRecord) => object
+
+/** By page. Each `NAME.search.ts` adds its own, so that links to its page are checked. */
+// oxlint-disable-next-line typescript/no-empty-object-type
+export interface PageSearches {}
+export type SearchOf<Name extends PageName> = Name extends keyof PageSearches ? PageSearches[Name] : object
+
+/** The pages that this build has. Nothing may lead to one that it lacks. */
+export interface PageDirectory {
+  has(name: PageName): boolean
+  /** Its code is loaded when it is first shown, or by its `preload`. */
+  find(name: PageName): LazyModule<object> | undefined
+  /** A page without a validator takes nothing. */
+  readSearch<Name extends PageName>(name: Name, raw: JsonRecord): SearchOf<Name>
+}
+
+export function createPageDirectory(files: {
+  pages: Record<string, () => Promise<{ default: ComponentType }>>
+  searches: Record<string, { default: SearchValidator }>
+}): PageDirectory {
+  const searches = filesByName(files.searches)
+  const pages = new Map(
+    [...filesByName(files.pages)].map(([name, load]) => [name, trackLazyResidency(load, 'default', name)]),
+  )
+  const stray = [...pages.keys(), ...searches.keys()].find((name) => !(pageNames as readonly string[]).includes(name))
+  if (stray) throw new Error(`No route leads to a page named ${stray}.`)
+  return {
+    has: (name) => pages.has(name),
+    find: (name) => pages.get(name),
+    readSearch: (name, raw) => (searches.get(name)?.default(raw) ?? {}) as never,
+  }
+}
+
+export const PageDirectoryContext = createContext<PageDirectory | null>(null)
+
+export function usePages(): PageDirectory {
+  const pages = use(PageDirectoryContext)
+  if (!pages) throw new Error('usePages needs a PageDirectoryContext around it')
+  return pages
+}
+
+/** Draws a page outside its route; nothing when the build lacks it. */
+export function NamedPage({ name }: { name: PageName }) {
+  const page = usePages().find(name)
+  return page ? createElement(page) : null
+}

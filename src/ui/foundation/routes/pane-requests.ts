@@ -1,0 +1,43 @@
+import { useEffect, useEffectEvent, useSyncExternalStore, type DependencyList } from 'react'
+import { ListenerSet } from '../client/event-hub.ts'
+
+export interface ShownNote {
+  noteId: string
+  section?: string
+  comment?: string
+}
+
+/** What a pane of a task that is on screen can be asked to show. */
+interface PaneRequests {
+  session: { sessionId: string; requestId?: string; approvalId?: string }
+  terminal: { terminalId: string }
+  note: ShownNote
+}
+
+export type PaneKey<Kind extends keyof PaneRequests> = `${Kind}:${string}`
+type PaneRequest<Kind extends keyof PaneRequests> = PaneRequests[Kind] & { focus: 'stay' | 'leave' }
+
+const pending = new Map<string, unknown>()
+const changes = new ListenerSet<void>(reportError)
+
+/** The key is the kind and the task's id. The request waits until a pane takes it, or a newer one its place. */
+export function requestInPane<Kind extends keyof PaneRequests>(key: PaneKey<Kind>, request: PaneRequest<Kind>): void {
+  pending.set(key, request)
+  changes.call()
+}
+
+/** A handler that answers false is not ready yet, and is asked again when `deps` change. */
+export function usePendingPaneRequest<Kind extends keyof PaneRequests>(
+  key: PaneKey<Kind>,
+  deps: DependencyList,
+  handler: (request: PaneRequest<Kind>) => boolean | void,
+): void {
+  const request = useSyncExternalStore(changes.add, () => pending.get(key)) as PaneRequest<Kind> | undefined
+  const take = useEffectEvent(handler)
+  useEffect(() => {
+    if (!request || pending.get(key) !== request || take(request) === false) return
+    if (pending.get(key) === request) pending.delete(key)
+    changes.call()
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the caller says when it may have become ready
+  }, [key, request, ...deps])
+}

@@ -1,0 +1,11 @@
+import type { JsonRecord } from '#common/json/read.ts'
+import { pickTexts } from '#ui/foundation/routes/page-searches.ts'
+
+declare module '#ui/foundation/routes/page-directory.ts' {
+  interface PageSearches {
+    /** `from`: the session whose agent and folder the form begins with. */
+    dashboard: { session?: string; from?: string }
+  }
+}
+
+export default (raw: JsonRecord) => pickTexts(raw, 'session', 'from')
