@@ -1,3 +1,7 @@
+import type { ListedAgentAccount } from '#common/agents/accounts.ts'
+import type { AdapterUpdateStatus } from '#common/agents/installs.ts'
+import type { AdapterAuthChange, SignInAddress, SignInFlowIdentity, SignInFlowOutcome } from '#common/agents/sign-in.ts'
+import type { UsageResult } from '#common/agents/usage.ts'
 import type { CapabilityWireRecord } from '#common/agents/capabilities.ts'
 import type { McpLogin } from '#common/agents/mcp-servers.ts'
 import type { ObservedWarnings, ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
@@ -17,6 +21,11 @@ import type { ApprovalChange } from '#common/approvals/approval.ts'
 import type { FsResourceRecord, RepoRecord, TrustedFolder } from '#common/repositories/catalog.ts'
 import type { CommandsExecutedEvent, StartedCommandRun } from '#common/repositories/commands.ts'
 import type { SessionEventPayloads } from '#common/session/events.ts'
+import type { CleanupFailure } from '#common/tasks/cleanup.ts'
+import type { TaskLaunchPhaseEvent, TaskSpawnFailedEvent } from '#common/tasks/launch.ts'
+import type { DashboardView, Project, TaskGroup, TaskOrderKeys } from '#common/tasks/organising.ts'
+import type { StoredTaskStage } from '#common/tasks/task-stages.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { ProgramStatusSummary } from '#common/terminal/program-status.ts'
 import type { TerminalRecord } from '#common/terminal/records.ts'
@@ -59,23 +68,23 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'browser-request': unknown
   'worktrees-changed': { repoPath: string; worktrees: readonly WorktreeEntry[] }
   'worktree-inventory-inspected': WorktreeInspection
-  'projects-changed': unknown
-  'dashboard-views-changed': unknown
-  'task-groups-changed': unknown
-  'dashboard-view-task-order-changed': { viewId: string; keys: unknown }
-  'tasks-changed': readonly unknown[]
-  'task-rows-changed': readonly unknown[]
-  'task-stages-changed': unknown
-  'task-context-changed': unknown
+  'projects-changed': readonly Project[]
+  'dashboard-views-changed': readonly DashboardView[]
+  'task-groups-changed': readonly TaskGroup[]
+  'dashboard-view-task-order-changed': { viewId: string; keys: TaskOrderKeys }
+  'tasks-changed': readonly TaskSummary[]
+  'task-rows-changed': readonly TaskSummary[]
+  'task-stages-changed': readonly StoredTaskStage[]
+  'task-context-changed': { taskId: string }
   'review-items-changed': { taskId: string }
   'task-context-pending-changed': { taskId: string }
-  'task-start-failures-changed': unknown
+  'task-start-failures-changed': { taskId: string }
   'task-resources-changed': { taskId: string }
   'task-name-generating': { taskId: string; active: boolean }
-  'task-cleanup-failed': { taskName: string; failures: readonly unknown[] }
+  'task-cleanup-failed': { taskName: string; failures: readonly CleanupFailure[] }
   'worktree-delete-failed': WorktreeDeleteFailedEvent
   'terminal-override-blocked': unknown
-  'pr-branch-diverted': unknown
+  'pr-branch-diverted': { repoId: string; repoPath: string; branch: string; divertedTo: string }
   'session-archive-failed': { sessionId: string; message: string }
   'notice-dismissed': { noticeId: string }
   'terminal-submission-recovery-changed': { sessionId: string; attempts: readonly unknown[] }
@@ -86,7 +95,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'agent-defaults-changed': { adapterId: string }
   'repo-commands-changed': { adapterId: string; cwd: string }
   'adapters-changed': unknown
-  'claude-accounts-changed': unknown
+  'claude-accounts-changed': ListedAgentAccount[]
   'git-changed': GitChangedEvent
   'worktree-signals-changed': { worktreePath: string; signals: WorktreeSignals }
   'worktree-gone': { worktreePath: string }
@@ -145,28 +154,28 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   /** Null: the shell waits for a command. */
   'terminal-foreground-changed': { terminalId: string; foreground: string | null }
   'agent-install-started': { adapterId: string; methodId: string }
-  'agent-install-output': unknown
+  'agent-install-output': { adapterId: string; chunk: string }
   'agent-install-complete': { adapterId: string; methodId: string; exitCode: number }
   'agent-install-failed': { adapterId: string; methodId: string; message: string; cancelled?: true }
   'agent-upgrade-started': { adapterId: string }
-  'agent-upgrade-complete': { adapterId: string }
-  'agent-upgrade-failed': { adapterId: string }
-  'adapter-auth-changed': unknown
+  'agent-upgrade-complete': { adapterId: string; exitCode: number }
+  'agent-upgrade-failed': { adapterId: string; message: string; cancelled?: true }
+  'adapter-auth-changed': AdapterAuthChange
   'mcp-servers-changed': { adapterId: string; cwd: string | null; accountId: string | null }
   'mcp-login-changed': McpLogin
-  'task-session-spawn-failed': unknown
-  'task-launch-phase': unknown
-  'task-sign-in-wait-cancelled': unknown
+  'task-session-spawn-failed': TaskSpawnFailedEvent
+  'task-launch-phase': TaskLaunchPhaseEvent
+  'task-sign-in-wait-cancelled': { taskId: string }
   'copilot-device-auth-state': {
     flowId: string
     state: 'pending' | 'success' | 'failed'
     failureReason?: string
   }
-  'adapter-sign-in-url': unknown
-  'adapter-sign-in-complete': unknown
-  'adapter-updates-changed': unknown
+  'adapter-sign-in-url': SignInAddress
+  'adapter-sign-in-complete': SignInFlowIdentity & SignInFlowOutcome
+  'adapter-updates-changed': AdapterUpdateStatus[]
   'notification-clicked': unknown
-  'agent-usage-updated': { adapterId: string; accountId: string | null; result: unknown }
+  'agent-usage-updated': { adapterId: string; accountId: string | null; result: UsageResult }
   'tunnel-state-changed': unknown
   'tunnel-devices-changed': Signal
   'sync-progress': unknown

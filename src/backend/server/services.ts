@@ -4,6 +4,7 @@ import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
 import { createApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import { createArtifactPreview } from '#backend/agents/sessions/artifacts/artifact-preview.ts'
 import { createInboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
+import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import { createTerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
 import { listBuiltInAgents } from '#backend/agents/adapters/built-in.ts'
 import { createTrustTest } from '#backend/repos/library/trust.ts'
@@ -16,7 +17,6 @@ import { createRequestQuota } from '#backend/providers/data/backend/quota.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createSettingsWriter } from '#backend/storage/settings-writer.ts'
 import { attachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
-import { createTaskAttachments } from '#backend/tasks/attachments/task-attachments.ts'
 import { createReviewItems } from '#backend/tasks/review-items/review-items.ts'
 import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
 import { createTerminalService } from '#backend/terminals/service/terminal-service.ts'
@@ -24,8 +24,10 @@ import { createActionJournal } from '#backend/tools/server/action-journal.ts'
 import { createAccountServices } from './accounts/account-services.ts'
 import { createCopilotSignIn } from './agents/copilot-device-auth.ts'
 import { createMcpServers } from './agents/mcp-servers.ts'
+import { createAgentAccountServices, endingUsageSubscriptions } from './agents/agent-accounts.ts'
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
+import { trackTerminalAgentProcesses } from './agents/terminal-processes.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
 import { createSessionAttribution, stopWhatRunsIn } from './git/agents-in-worktrees.ts'
 import { createCatalogServices } from './git/catalog.ts'
@@ -48,8 +50,10 @@ import {
   noOrgPolicy,
   noPushWatcher,
   noTelemetry,
-  noTerminalAgentProcesses,
 } from './stand-ins.ts'
+import { createLinkGround } from './tasks/link-ground.ts'
+import { createModelServices } from './tasks/model-services.ts'
+import { createTaskGround, createTaskServices } from './tasks/task-services.ts'
 import { createWorkspaceTools, type WorkspaceTools } from './tools/workspace-tools.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
@@ -95,6 +99,7 @@ export function createServices(context: ServiceContext) {
   onRelease(() => httpClient[Symbol.asyncDispose]())
   const builtIn = listBuiltInAgents(process.env)
   const launching = createAgentLaunching({
+    dataDir,
     db,
     events,
     logger,
@@ -169,7 +174,7 @@ export function createServices(context: ServiceContext) {
   onRelease(() => approvals.dispose())
   const tools: WorkspaceTools = createWorkspaceTools(context, { approvals, services: () => services })
   const { workspaceMcp, mcpRestartDrain } = tools
-  const folders = attachmentFolders(dataDir)
+  const folders = attachmentFolders(dataDir, db)
   const reviewItems = createReviewItems({ db, events })
   onRelease(sweepReviewItemAttachments(events, db, reviewItems, logger.child('review-items')))
   const terminal = createTerminalService({
@@ -179,7 +184,7 @@ export function createServices(context: ServiceContext) {
     orbiters: orbiterInstallation,
     profileId: context.orbiterRuntime.installId,
     places: createStoredPlaces(db),
-    localProcesses: noTerminalAgentProcesses,
+    localProcesses: trackTerminalAgentProcesses(db, logger.child('terminals')),
     track: (event, data) => telemetry.track(event, data),
   })
   onRelease(() => terminal.disposeTerminals())
@@ -190,12 +195,21 @@ export function createServices(context: ServiceContext) {
     dataDir,
   })
   const followReviewSends = followReviewItemSends(reviewItems)
-  const agent = createSessions(context, {
+  const agentAccounts = createAgentAccountServices(context, {
+    events,
+    launching,
+    terminal,
+    insights,
+    sessions: (): AgentSessionManager => agent,
+  })
+  const agent: AgentSessionManager = createSessions(context, {
+    ...agentAccounts.forSessions,
     folders,
     submissions,
     observeUpdate(sessionId, update, at) {
       writeAttribution.noteUpdate(sessionId, update, at)
       followReviewSends(sessionId, update)
+      agentAccounts.noteUpdate(sessionId, update)
     },
     onFileWrite,
     catchUpWorktree: createSessionCatchUp(git, (): SessionRecord[] => agent.listSessions()),
@@ -238,6 +252,28 @@ export function createServices(context: ServiceContext) {
     pushWatcher: noPushWatcher,
     lastProviderServedAt: providerData.lastServedAt,
   })
+  const usage = agentAccounts.startUsage()
+  const linkGround = createLinkGround(context, events, providerData.reads)
+  const modelEndpoints = createModelServices(context, { events, accounts, fetch: httpClient.fetch })
+  const taskServices = createTaskServices(context, {
+    events,
+    git,
+    agent,
+    terminal,
+    launching,
+    insights,
+    telemetry,
+    folders,
+    modelEndpoints,
+    catalog: repositories.catalog,
+    runCreatedWorktreeCommands: repositories.repoCommands.runCreatedWorktreeCommands,
+    branches: inventories.branchInventory,
+    pullRequests: noPullRequestFacts,
+    provider: providerData.reads,
+    listProviders: () => providerData.reads.listProviders(),
+    linkSnapshots: linkGround.snapshots,
+    holds: linkGround.holds,
+  })
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
 
@@ -255,11 +291,13 @@ export function createServices(context: ServiceContext) {
     mcpRestartDrain,
     artifactPreview: createArtifactPreview((sessionId) => agent.readWholeTranscript(sessionId)),
     /** What pages attach views to and type into, whichever road they come by. */
-    terminalChannel: terminal.channel as TerminalChannelService,
+    terminalChannel: endingUsageSubscriptions(terminal.channel as TerminalChannelService, usage),
     db,
     events,
     settingsWriter,
     launching,
+    agentAccounts,
+    usage,
     lib,
     git,
     remoteAccess,
@@ -280,7 +318,9 @@ export function createServices(context: ServiceContext) {
     attachmentFolders: folders,
     mcpServers: createMcpServers(context, { events, launching, onMcpChanged: agent.reapplyChangedMcp }),
     copilotDeviceAuth: createCopilotSignIn(context, { events, launching, fetch: httpClient.fetch }),
-    taskAttachments: createTaskAttachments({ db, folders }),
+    ...taskServices,
+    listTaskResources: taskGround.listTaskResources,
+    modelEndpoints,
     reviewItems,
     orbiterInstallation,
     orbiterRecovery: { stop: () => agent.beginShutdown(), settled: () => recovered },

@@ -6,7 +6,6 @@ import { AdapterLaunchError } from '#backend/agents/launch/launch-errors.ts'
 import type { NativeHooks } from '#backend/agents/sessions/chat/session-services.ts'
 import type { ManagerPorts, ChatObservers } from '#backend/agents/sessions/manager/manager-ports.ts'
 import type { ObservedConversations } from '#backend/agents/sessions/manager/ports/observed-conversations.ts'
-import type { SelectableAccounts } from '#backend/agents/sessions/manager/ports/selectable-accounts.ts'
 import type { TerminalAgents } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
 import type { TranscriptFeeds } from '#backend/agents/sessions/manager/ports/transcript-feeds.ts'
 import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/transcript-files.ts'
@@ -83,7 +82,9 @@ export const noTerminalAgents: TerminalAgents = {
   recordPromptCache: () => {},
   noteTranscriptContinuation: () => {},
   settleOpenPrompts: () => {},
-  quiesceLabelTimers: () => {},
+  answerRequest: () => 'already-decided',
+  relaunchBlocker: () => undefined,
+  forgetSession: () => {},
   markSessionsForShutdown: () => {},
 }
 
@@ -116,9 +117,6 @@ export const noTranscriptFeeds: TranscriptFeeds = {
   noteSnapshotRead: () => {},
 }
 
-/** Agents have only their own login, so no session can move. */
-export const noOtherAccounts: SelectableAccounts = { list: () => [] }
-
 /** Sessions take no history from the transcripts that agents write themselves. */
 export const noTranscriptFiles: TranscriptFiles = {
   read: async () => ({ epoch: null, log: [], transcriptStatus: 'unreadable', transcriptTruncated: false }),
@@ -126,26 +124,14 @@ export const noTranscriptFiles: TranscriptFiles = {
   readWhole: (source) => noTranscriptFiles.read(source),
 }
 
-/** Nobody can find out to which account a conversation belongs. */
-export const noConversationProof: ManagerPorts['proveConversation'] = async () => undefined
-
 /** Nothing is known of the prompt caches of accounts. */
 export const noPromptCache: ManagerPorts['promptCacheOf'] = () => undefined
 
 /** Chats are launched without hooks. */
 export const noNativeHooks: NativeHooks | undefined = undefined
 
-/** Tasks list no places, files or links for their agents. */
-export const noTaskResources: ManagerPorts['listTaskResources'] = () => []
-
 /** Nobody tells tasks of the pushes from their worktrees. */
 export const noPushWatcher: PushWatcher = { onGitChanged() {}, dispose() {} }
-
-/** Tasks don't follow what becomes of their sessions. */
-export const noTaskFollowUps: Pick<ManagerPorts, 'noteSeen' | 'onTasksArchived'> = {
-  noteSeen() {},
-  onTasksArchived() {},
-}
 
 /** Nobody links the pull requests that agents publish to their tasks. */
 export const noPublishedPullRequests = { parseCodeChangePublished: () => undefined, onPublishedPr: () => {} }
@@ -153,14 +139,8 @@ export const noPublishedPullRequests = { parseCodeChangePublished: () => undefin
 /** Only the account service knows of organisations, and it sends no rules for agents. */
 export const noOrgPolicy = (): null => null
 
-/** Nobody watches the usage of accounts, and so nobody tracks the prompts that wait for it. */
-export const noQuotaHoldTracking: ChatObservers['onQuotaHoldChange'] = () => {}
-
 /** Nobody follows the agent programs that an agent starts. */
 export const noSubagentRunTracking: ChatObservers['onSubagentRunEnded'] = () => {}
-
-/** No agent runs in a terminal, so no terminal's process needs a record. */
-export const noTerminalAgentProcesses = { onSpawned() {}, onTerminated() {} }
 
 /** Nobody follows the transcripts of agent programs. */
 export const noTailedTranscript = (): undefined => undefined

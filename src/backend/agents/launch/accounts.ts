@@ -23,14 +23,7 @@ export interface AgentAccounts {
 export const accountSlotOf = (adapterId: AgentAdapterId, accountId: string | null) =>
   `${accountId ?? 'own'}/${adapterId}`
 
-/** For agents that have no accounts beside the login of their own program. */
-export const ownLoginsOnly: AgentAccounts = {
-  owned: () => undefined,
-  row: () => undefined,
-  effectiveAccount: () => null,
-  spawnEnv: () => ({}),
-  awaitReady: async () => {},
-  conversationScope: () => undefined,
-  sharesHistory: () => false,
-  holdsConversation: () => false,
+export function scopeOfSlot(accountSlot: string): { adapterId: AgentAdapterId; accountId: string | null } {
+  const [account = '', ...adapter] = accountSlot.split('/')
+  return { adapterId: adapter.join('/'), accountId: account === 'own' ? null : account }
 }

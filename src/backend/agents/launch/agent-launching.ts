@@ -1,10 +1,10 @@
 import type { AdapterFactory, AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
-import type { AgentAdapter, Environment, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AgentAdapter, GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
 import { createAgentRegistry } from '#backend/agents/adapters/registry.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { ownLoginsOnly, type AgentAccounts } from './accounts.ts'
+import { createAccountPlaces, type AccountPlaces } from './accounts/account-places.ts'
 import { readAgentSettings } from './agent-settings.ts'
 import { withChosenStrategy } from './chosen-strategy.ts'
 import { createAgentAuthEnvStore, type AgentAuthEnvStore } from './auth-environment.ts'
@@ -26,10 +26,10 @@ import { createLaunchCommands, type LaunchCommands } from './launch-command.ts'
 import { createLaunchMcp, type LaunchMcp } from './launch-mcp.ts'
 import { createMcpLogins, type McpLogins } from './mcp/logins.ts'
 import { createPrepareAgent, type PrepareAgent } from './prepare-agent.ts'
-import { noQuotaHolds, type QuotaHolds } from './quota-holds.ts'
 import { scriptHostExecutable } from './script-host.ts'
 import type { SettingsCipher } from './settings-cipher.ts'
-import { createRememberedSignIns, type AgentSignIns } from './sign-ins.ts'
+import { createAdapterAuthService, type AdapterAuthService } from './sign-in/auth-service.ts'
+import { createPlanUsage, type PlanUsage } from './usage/plan-usage.ts'
 
 /** Everything between the settings and a started agent program. */
 export interface AgentLaunching {
@@ -42,8 +42,8 @@ export interface AgentLaunching {
   launchCommands: LaunchCommands
   preflight: AuthPreflight
   installs: AdapterInstallService
-  signIns: AgentSignIns
-  accounts: AgentAccounts
+  signIns: AdapterAuthService
+  accounts: AccountPlaces
   programVersion: AdapterHost['programVersion']
   agentVersions: AgentVersions
   probes: ProbeRunner
@@ -51,13 +51,15 @@ export interface AgentLaunching {
   /** Ends the probes that run, and starts no more. */
   endProbes(): Promise<void>
   organisation: OrganisationCaps
-  quotaHolds: QuotaHolds
+  quotaHolds: PlanUsage
   launchMcp: LaunchMcp
   mcpLogins: McpLogins
   prepareAgent: PrepareAgent
 }
 
 export interface AgentLaunchingOptions {
+  /** Holds the homes of named accounts. */
+  dataDir: string
   db: AppDatabase
   events: BackendEventEmitter
   logger: ScopedLogger
@@ -74,6 +76,7 @@ export interface AgentLaunchingOptions {
 }
 
 export function createAgentLaunching({
+  dataDir,
   db,
   events,
   logger,
@@ -101,7 +104,14 @@ export function createAgentLaunching({
   })
   const versions = createProgramVersions()
   const bridges = createBridgeBundles({ staged })
-  const accounts = ownLoginsOnly
+  const accounts: AccountPlaces = createAccountPlaces({
+    dataDir,
+    db,
+    getAdapterMap: () => getAdapterMap(),
+    authEnv,
+    env,
+    logger: logger.child('agent-accounts'),
+  })
   const host: AdapterHost = {
     fetch,
     resolveProgram: (adapter) => programs.resolve(adapter),
@@ -109,11 +119,7 @@ export function createAgentLaunching({
       const { path } = programs.stamp(adapter)
       return path === null ? null : versions.probeProgramVersion(path)
     },
-    accountEnv: (adapterId, accountId) => ({
-      ...(env as Environment),
-      ...authEnv.get(adapterId, accountId),
-      ...accounts.spawnEnv(adapterId, accountId),
-    }),
+    accountEnv: accounts.envOf,
     bridgeStart: (id) => ({ command: scriptHostExecutable(), args: [bridges.resolveBridgeBundlePath(id)] }),
   }
   const { getAdapterMap } = createAgentRegistry({
@@ -121,9 +127,23 @@ export function createAgentLaunching({
     listCustomAgents: () => customAgents.list(),
     isInstalled: (command) => programs.find(command) !== null,
   })
-  const launchCommands = createLaunchCommands({ programs, bridges, authEnv, env })
+  const launchCommands = createLaunchCommands({
+    programs,
+    bridges,
+    authEnv: { get: (id, accountId) => authEnv.get(id, accounts.scopes.scope(id, accountId)) },
+    env,
+  })
   const preflight = createAuthPreflight({ programs, launchCommands })
-  const signIns = createRememberedSignIns()
+  const signIns = createAdapterAuthService({
+    getAdapterMap,
+    accounts,
+    authEnv,
+    programs,
+    launchCommands,
+    preflight,
+    events,
+    logger: logger.child('sign-in'),
+  })
   const programVersion = (adapter: AgentAdapter) => host.programVersion(adapter)
   const probes = createProbeRunner({ launching: () => launching, database: db, logger, version })
   const suspension = suspendProbesDuringInstalls(events, () => capabilities.resumeProbing())
@@ -135,7 +155,8 @@ export function createAgentLaunching({
     programs,
     accounts,
     accountEnv: (adapterId, accountId) => host.accountEnv(adapterId, accountId),
-    isAccountUsable: (adapterId, accountId) => accounts.owned(adapterId, accountId) !== undefined,
+    isAccountUsable: (adapterId, accountId) =>
+      accounts.owned(adapterId, accountId) !== undefined && !accounts.scopes.isFenced(accountId),
     signIns,
     preflight,
     probes,
@@ -155,6 +176,8 @@ export function createAgentLaunching({
     launchCommands,
     preflight,
     installs: createAdapterInstallService({
+      env,
+      fetch,
       getAdapterMap,
       programs,
       versions,
@@ -173,7 +196,7 @@ export function createAgentLaunching({
       return probes.dispose()
     },
     organisation,
-    quotaHolds: noQuotaHolds,
+    quotaHolds: createPlanUsage({ db, events, logger: logger.child('usage'), getAdapterMap, accounts, signIns }),
     launchMcp: createLaunchMcp(db),
     mcpLogins: createMcpLogins({ events }),
     prepareAgent: createPrepareAgent({ getAdapterMap, accounts, organisation }),

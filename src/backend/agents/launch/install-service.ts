@@ -5,18 +5,25 @@ import {
   requireAdapter,
   type AgentAdapter,
   type AgentAdapterId,
+  type Environment,
   type GetAdapterMap,
 } from '#backend/agents/adapters/agent-adapter.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { readAgentSettings } from './agent-settings.ts'
-import type { AgentPrograms } from './discovery/program-lookup.ts'
+import { joinPath, type AgentPrograms } from './discovery/program-lookup.ts'
 import type { ProgramVersions } from './discovery/program-versions.ts'
+import { createAdapterMutations, type AdapterMutations } from './install/adapter-mutations.ts'
+import { createAdapterUpdates, type AdapterUpdates } from './install/adapter-updates.ts'
+import { createPackageRegistry, type PackageRegistry } from './install/package-registry.ts'
+import { createUsableInstallers } from './install/usable-installers.ts'
 import { describeTerminalSupport } from './terminal-support.ts'
 
-/** Knows which agents there are and which of their programs are installed. */
-export interface AdapterInstallService {
+/** Knows which agents there are and which of their programs are installed; installs and upgrades them. */
+export interface AdapterInstallService
+  extends AdapterMutations, Pick<AdapterUpdates, 'listAdapterUpdates' | 'dismissAdapterUpdateNotice'> {
+  registry: PackageRegistry
   listAdapters(): Promise<AgentListEntry[]>
   /** Looks for the agent's program afresh, after a start found none. */
   redetectAdapter(adapterId: AgentAdapterId): Promise<void>
@@ -29,7 +36,9 @@ export interface AdapterInstallServiceOptions {
   getAdapterMap: GetAdapterMap
   programs: AgentPrograms
   versions: ProgramVersions
-  db: Pick<AppDatabase, 'getSetting'>
+  db: Pick<AppDatabase, 'getSetting' | 'getSettingParsed' | 'setSetting'>
+  env: NodeJS.ProcessEnv
+  fetch: (url: string, init: RequestInit) => Promise<Response>
   events: BackendEventEmitter
   logger: ScopedLogger
   hooksActive?: (adapterId: AgentAdapterId) => boolean
@@ -41,11 +50,19 @@ export function createAdapterInstallService({
   programs,
   versions,
   db,
+  env,
+  fetch,
   events,
   logger,
   hooksActive = () => false,
 }: AdapterInstallServiceOptions): AdapterInstallService {
   let announced: string | undefined
+  // Installers find a package manager wherever Orvane would.
+  const envOf = () =>
+    ({ ...env, [env.Path === undefined ? 'PATH' : 'Path']: joinPath(programs.searchedFolders()) }) as Environment
+  const installers = createUsableInstallers(envOf)
+  const registry = createPackageRegistry({ findNpm: () => programs.find('npm'), envOf, fetch })
+  const updates = createAdapterUpdates({ getAdapterMap, programs, versions, registry, db, events, logger })
 
   async function describe(adapter: AgentAdapter): Promise<AgentListEntry> {
     const { id, name, planReview } = adapter
@@ -58,6 +75,7 @@ export function createAdapterInstallService({
       name,
       enabled: readAgentSettings(db, id).enabled,
       installed: programs.isInstalled(adapter),
+      ...(await installers.describe(adapter)),
       ...(terminal && { terminal }),
       supportsMultiAccount: adapter.supportsMultiAccount === true,
       supportsSharedHistory: adapter.supportsSharedHistory === true,
@@ -90,6 +108,7 @@ export function createAdapterInstallService({
   async function detectAdapters() {
     await programs.refresh()
     versions.forget()
+    installers.forget()
     return announceChange()
   }
 
@@ -99,13 +118,26 @@ export function createAdapterInstallService({
   }
   events.on('settings-changed', onSettings)
 
+  async function rediscover() {
+    // Also when the list reads the same: the program behind it is another one.
+    announced = undefined
+    await detectAdapters()
+  }
+
   return {
+    ...createAdapterMutations({ getAdapterMap, programs, updates, db, events, logger, envOf, rediscover }),
+    listAdapterUpdates: updates.listAdapterUpdates,
+    dismissAdapterUpdateNotice: updates.dismissAdapterUpdateNotice,
+    registry,
     listAdapters,
     detectAdapters,
     async redetectAdapter(adapterId) {
       requireAdapter(getAdapterMap(), adapterId)
       await detectAdapters()
     },
-    dispose: () => void events.off('settings-changed', onSettings),
+    dispose() {
+      events.off('settings-changed', onSettings)
+      updates.dispose()
+    },
   }
 }

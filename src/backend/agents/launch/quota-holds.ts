@@ -8,19 +8,15 @@ export interface QuotaHolds {
   holdFor(adapterId: AgentAdapterId, accountSlot: string): QuotaHold | null
   /** Lets go of the prompts of one session; `reason` such as `account_moved`. */
   releaseSession(sessionId: string, reason: string): Promise<void>
-  /** Limits that an agent reported while it worked. */
+  /** Limits that an agent reported while it worked: at `at`, else now. Repeats of one `producer` count once. */
   ingestObservedRateLimits(
     adapterId: AgentAdapterId,
     accountId: string | null,
     windows: readonly RateLimitReading[],
+    at?: number,
+    producer?: string,
   ): void
+  /** A turn met a limit: settles when a hold would be known, or soon. `strong`: the agent said that it is the plan's. */
+  refreshForLimit(adapterId: AgentAdapterId, accountId: string | null, strong: boolean): Promise<void>
   dispose(): void
-}
-
-/** No plan is watched, so no account is ever held. */
-export const noQuotaHolds: QuotaHolds = {
-  holdFor: () => null,
-  releaseSession: async () => {},
-  ingestObservedRateLimits: () => {},
-  dispose: () => {},
 }

@@ -1,5 +1,5 @@
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
-import type { AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AgentAdapter, AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
 
 /** What is known of accounts' sign-ins, and the sign-ins that are under way. */
 export interface AgentSignIns {
@@ -8,21 +8,14 @@ export interface AgentSignIns {
   rememberAdvertisedMethods(adapterId: AgentAdapterId, methods: readonly AdvertisedAuthMethod[]): void
   /** Rises with every sign-in and sign-out, so that a failure of an older launch is told from one of the present login. */
   generation(accountSlot: string): number
+  /** A look at the account's login found one. That doesn't end a refusal: the login was there then, too. */
   recordSignedIn(accountSlot: string): void
-  recordNeedsSignIn(accountSlot: string): void
+  /** With `refusal`, the agent has refused to work and said so; without, a look at the login found none. */
+  recordNeedsSignIn(accountSlot: string, refusal?: string): void
+  /** The agent has done a turn's work under the account. */
+  recordAccepted(accountSlot: string): void
+  /** The preflight of a launch. Fails with `AdapterAuthRequiredError`, or with what the agent's check has to say. */
+  assertSignedIn(adapter: AgentAdapter, accountId: string | null): Promise<void>
   /** Ends the sign-ins that this back end started. */
   shutdown(): Promise<void>
-}
-
-/** Remembers what sessions learn; signing in is the agent programs' own matter. */
-export function createRememberedSignIns(): AgentSignIns {
-  const methods = new Map<AgentAdapterId, readonly AdvertisedAuthMethod[]>()
-  return {
-    advertisedMethods: (adapterId) => methods.get(adapterId),
-    rememberAdvertisedMethods: (adapterId, advertised) => void methods.set(adapterId, advertised),
-    generation: () => 0,
-    recordSignedIn: () => {},
-    recordNeedsSignIn: () => {},
-    shutdown: async () => {},
-  }
 }

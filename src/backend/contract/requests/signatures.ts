@@ -60,6 +60,7 @@ import type { CatalogSignatures } from './signatures/catalog.ts'
 import type { ChangesSignatures } from './signatures/changes.ts'
 import type { FileWatchSignatures } from './signatures/file-watch.ts'
 import type { GitWriteSignatures } from './signatures/git-writes.ts'
+import type { AgentAccountSignatures } from './signatures/agent-accounts.ts'
 import type { AccountSignatures } from './signatures/account.ts'
 import type { AgentCatalogueSignatures } from './signatures/agent-catalogue.ts'
 import type { RepoCommandSignatures } from './signatures/repo-commands.ts'
@@ -69,6 +70,8 @@ import type { ProviderReadSignatures } from './signatures/provider-reads.ts'
 import type { CopilotDeviceAuthSignatures } from './signatures/copilot-device-auth.ts'
 import type { McpServerSignatures } from './signatures/mcp-servers.ts'
 import type { SessionSignatures } from './signatures/sessions.ts'
+import type { TerminalAgentSignatures } from './signatures/terminal-agents.ts'
+import type { TaskSignatures } from './signatures/tasks.ts'
 import type { TrackedPathSignatures } from './signatures/tracked-paths.ts'
 import type { WorktreeSignatures } from './signatures/worktrees.ts'
 
@@ -82,6 +85,7 @@ import type { WorktreeSignatures } from './signatures/worktrees.ts'
 export interface RequestSignatures
   extends
     AccountSignatures,
+    AgentAccountSignatures,
     ProviderReadSignatures,
     CatalogSignatures,
     AgentCatalogueSignatures,
@@ -91,10 +95,12 @@ export interface RequestSignatures
     GitWriteSignatures,
     InventorySignatures,
     ProviderActionSignatures,
+    TaskSignatures,
     TrackedPathSignatures,
     WorktreeSignatures,
     CopilotDeviceAuthSignatures,
     McpServerSignatures,
+    TerminalAgentSignatures,
     SessionSignatures {
   'agent.startSession': (request: FromPage<StartSessionRequest>) => StartSessionResult
   'agent.startPanelSession': (request: StartSessionRequest & { location?: unknown }) => StartSessionResult
@@ -170,7 +176,6 @@ export interface RequestSignatures
   ) => PromptAttachment
   'agent.uploadAttachmentFromPath': (input: AttachmentUpload & { path: string }) => PromptAttachment
 
-  'app.getSessionsForWorktree': (worktreePath: string, taskId?: string | null) => unknown
   'app.readFile': (path: string, range: FileRange) => FileWindow
   'app.readFileForPreview': (path: string, range: FileRange) => FileWindow
   'app.repairHooks': (adapterId?: string) => unknown

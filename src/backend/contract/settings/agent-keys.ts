@@ -5,6 +5,8 @@ export type AgentSettingName =
   | 'homePath'
   | 'binaryPath'
   | 'installMethod'
+  /** Account ids, in the order in which sessions go over to them at a usage limit. */
+  | 'limitFallbackAccounts'
   | 'artifactsByDefault'
   | 'artifactCommentTurns'
 

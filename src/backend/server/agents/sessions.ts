@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { proveConversationAccount } from '#backend/agents/launch/accounts/conversation-proof.ts'
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import { createArtifactObserver } from '#backend/agents/sessions/artifacts/observe-artifact-result.ts'
 import { createFolderPreTrust } from '#backend/agents/sessions/chat/places/folder-pre-trust.ts'
@@ -17,17 +18,12 @@ import type { ServiceContext, Telemetry } from '../services.ts'
 import {
   noNativeHooks,
   noPublishedPullRequests,
-  noQuotaHoldTracking,
   noSubagentRunTracking,
   noTerminalAgents,
   nothingObserved,
   noTranscriptFeeds,
   noTranscriptFiles,
-  noOtherAccounts,
-  noConversationProof,
   noPromptCache,
-  noTaskResources,
-  noTaskFollowUps,
 } from '../stand-ins.ts'
 
 /** The agent sessions of this data folder. */
@@ -35,11 +31,15 @@ export function createSessions(
   { dataDir, db, logger, onRelease, telemetry: { appInfo } }: ServiceContext,
   neighbours: Pick<
     ManagerPorts,
+    | 'accounts'
     | 'agentTerminals'
     | 'catchUpWorktree'
     | 'events'
     | 'observeUpdate'
     | 'launching'
+    | 'listTaskResources'
+    | 'noteSeen'
+    | 'onTasksArchived'
     | 'orbiters'
     | 'search'
     | 'submissions'
@@ -52,9 +52,11 @@ export function createSessions(
     folders: AttachmentFolders
     sessionHooks: SessionGitHooks
     onFileWrite: ChatObservers['onFileWrite']
+    onQuotaHoldChange: ChatObservers['onQuotaHoldChange']
   },
 ): AgentSessionManager {
-  const { telemetry, inboxService, approvals, folders, sessionHooks, onFileWrite, ...services } = neighbours
+  const { telemetry, inboxService, approvals, folders, sessionHooks, onFileWrite, onQuotaHoldChange, ...services } =
+    neighbours
   const { events, launching, orbiters } = services
   const { inbox } = inboxService
   const sessionLogger = logger.child('sessions')
@@ -104,7 +106,7 @@ export function createSessions(
       onFileWrite,
       onPublishedPr: noPublishedPullRequests.onPublishedPr,
       onModeLoweringFailed: (report) => sessionLogger.warn("an agent runs above its organisation's cap", { ...report }),
-      onQuotaHoldChange: noQuotaHoldTracking,
+      onQuotaHoldChange,
       onSubagentRunEnded: noSubagentRunTracking,
     },
     places: createStoredPlaces(db),
@@ -112,12 +114,10 @@ export function createSessions(
     observed: nothingObserved,
     feeds: noTranscriptFeeds,
     transcripts: noTranscriptFiles,
-    accounts: noOtherAccounts,
     agentVersions: launching.agentVersions,
-    proveConversation: noConversationProof,
+    proveConversation: (id, conversationId) =>
+      proveConversationAccount(launching, db.getSessionMetadata(id), conversationId),
     promptCacheOf: noPromptCache,
-    listTaskResources: noTaskResources,
-    ...noTaskFollowUps,
     panelChats,
     attachmentRootOf: folders.ofTask,
     track: (event, data) => telemetry?.track(event, data),

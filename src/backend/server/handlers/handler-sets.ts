@@ -1,6 +1,10 @@
 import type { RequestGroupName, RequestHandlers } from '#contract/requests/calls.ts'
 import type { RequestSignatures } from '#contract/requests/signatures.ts'
 import { createAccountHandlers } from './account.ts'
+import { createAgentAccountHandlers } from './agent/accounts.ts'
+import { createInstallHandlers } from './agent/installs.ts'
+import { createAgentSignInHandlers } from './agent/sign-ins.ts'
+import { createUsageHandlers } from './agent/usage.ts'
 import { createAnswerHandlers } from './agent/answers.ts'
 import { createAttachmentHandlers } from './agent/attachments.ts'
 import { createCopilotDeviceAuthHandlers } from './agent/copilot-device-auth.ts'
@@ -40,6 +44,11 @@ import { createReviewItemHandlers } from './review-items.ts'
 import { createSettingsHandlers } from './settings.ts'
 import { createSignInHandlers } from './sign-in.ts'
 import { createTaskDraftHandlers } from './task-drafts.ts'
+import { createLaunchHandlers } from './tasks/launch.ts'
+import { createTaskHandlers } from './tasks/lifecycle.ts'
+import { createOrganisingHandlers } from './tasks/organising.ts'
+import { createTaskPlaceHandlers } from './tasks/places.ts'
+import { createSessionMetadataHandlers } from './tasks/session-metadata.ts'
 import { createTerminalHandlers } from './terminals.ts'
 
 /** Some methods of one group of the request contract. A method without a signature can't be served. */
@@ -70,6 +79,11 @@ export const handlerSets: HandlerSets['sets'] = {
     createPageStartHandlers,
     createEditorDraftHandlers,
     createTaskDraftHandlers,
+    createTaskHandlers,
+    createLaunchHandlers,
+    createTaskPlaceHandlers,
+    createOrganisingHandlers,
+    createSessionMetadataHandlers,
     createLogAndNoticeHandlers,
     createReviewItemHandlers,
     createFileWatchHandlers,
@@ -103,6 +117,10 @@ export const handlerSets: HandlerSets['sets'] = {
     createTranscriptSearchHandlers,
     createAgentCatalogueHandlers,
     createAgentProgramHandlers,
+    createInstallHandlers,
+    createAgentAccountHandlers,
+    createAgentSignInHandlers,
+    createUsageHandlers,
     createMcpServerHandlers,
     createCopilotDeviceAuthHandlers,
     createApprovalHandlers,

@@ -6,6 +6,7 @@ import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
 import { completeSubagentTask } from '../shared/subagent-tasks.ts'
 import { readClaudeConfig } from './config/config-file.ts'
+import { homeLayout } from './account-home.ts'
 import { appliedEffortReport } from './applied-effort.ts'
 import { claudeMcp } from './config/mcp-servers.ts'
 import { forkAtMessage } from './fork.ts'
@@ -14,7 +15,8 @@ import { forwardedMessageMethod, forwardedMessages, readHostNotification } from 
 import { fitSettingsToCap, modeLevels, planReview } from './modes.ts'
 import { readClaudeSignInStatus } from './program.ts'
 import { buildSignInEnvironment, readSignInFields } from './sign-in/form.ts'
-import { detectModelRoute, hasSignInVariables, signInEntries } from './sign-in/methods.ts'
+import { loginMembers } from './sign-in/members.ts'
+import { detectModelRoute, hasSignInVariables } from './sign-in/methods.ts'
 import { terminalMembers } from './terminal/members.ts'
 import { toolCallAnswerState } from './transcripts/checks.ts'
 import { listStoredSessionIds, locateInRoot, locateSubagentTranscripts, probeTranscript } from './transcripts/locate.ts'
@@ -27,6 +29,7 @@ import {
 import { ClaudeTitleFold, forgetTitles } from './transcripts/titles.ts'
 import { replayTranscript, translateLine } from './transcripts/translate-line.ts'
 import { observationOf, turnFactsOf } from './transcripts/turn-facts.ts'
+import { usageMembers } from './usage/members.ts'
 import { parsePlanUsage } from './usage/plan-usage.ts'
 
 const name = 'Claude Code'
@@ -84,7 +87,7 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
     isAuthenticated: isSignedIn,
     verifyTerminalLogin: isSignedIn,
     readIdentity,
-    filterAuthMethods: (methods) => [...methods, ...signInEntries.map(({ method }) => method)],
+    ...loginMembers,
     signInForm: { build: buildSignInEnvironment, read: readSignInFields },
     detectModelRoute,
 
@@ -101,6 +104,14 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
     }),
     updateArgs: ['update'],
 
+    ...usageMembers({
+      // It isn't published, and tokens go there: no page can set it.
+      serviceAddress: process.env.ORVANE_CLAUDE_ACCOUNT_URL?.replace(/\/+$/, '') ?? '',
+      resolveVersion: () => host.programVersion(adapter),
+      fetchFn: (url, init) => host.fetch(url, init),
+    }),
+
+    homeLayout,
     supportsMultiAccount: true,
     supportsSharedHistory: true,
     accountTranscripts: { listIds: (accountId) => listStoredSessionIds(rootOf(accountId)) ?? undefined },

@@ -30,4 +30,6 @@ export interface UsageRequest extends AccountOfCheck {
 export interface FetchedUsage extends Partial<Omit<UsageReading, 'snapshot'>> {
   snapshot: UsageSnapshot | null
   error: UsageError | null
+  /** Only a session can tell, through `sessionPlanUsage`. No live one did, so one is started for it. */
+  askSession?: true
 }

@@ -66,11 +66,11 @@ export function createProbeRunner({
   })
 
   const callbacks: ChatSessionCallbacks = {
-    onAuthFailure(adapterId, accountId, _message, generation) {
+    onAuthFailure(adapterId, accountId, message, generation) {
       const { signIns } = launching()
       const slot = accountSlotOf(adapterId, accountId)
       // An agent from before the last sign-in says nothing about that one.
-      if (signIns.generation(slot) === generation) signIns.recordNeedsSignIn(slot)
+      if (signIns.generation(slot) === generation) signIns.recordNeedsSignIn(slot, message)
     },
     onStateChange: ignore,
     onUpdate: ignore,

@@ -4,6 +4,8 @@ import type { AdapterCapabilityCache } from '../catalogue/capability-cache.ts'
 
 /** What `createAgentLaunching` asks of higher floors, where a test has nothing to say about it. */
 export const quietLaunchingOptions = {
+  // A test that makes accounts gives a folder of its own.
+  dataDir: '/nonexistent',
   fetch: () => Promise.reject(new Error('Tests reach no service')),
   version: '1.0.0',
   activeOrgPolicy: () => null,

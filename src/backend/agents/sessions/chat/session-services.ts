@@ -1,3 +1,6 @@
+import type { AgentAccounts } from '#backend/agents/launch/accounts.ts'
+import type { QuotaHolds } from '#backend/agents/launch/quota-holds.ts'
+import type { AgentSignIns } from '#backend/agents/launch/sign-ins.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { AgentPrograms } from '#backend/agents/launch/discovery/program-lookup.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -12,8 +15,11 @@ import type { AgentProcessLaunch } from './session-launch.ts'
 /** What chat sessions work with; one set for all of them. */
 export interface ChatSessionServices extends Pick<
   AgentLaunching,
-  'launchCommands' | 'accounts' | 'signIns' | 'programVersion' | 'organisation' | 'quotaHolds' | 'launchMcp'
+  'launchCommands' | 'programVersion' | 'organisation' | 'launchMcp'
 > {
+  accounts: AgentAccounts
+  signIns: AgentSignIns
+  quotaHolds: QuotaHolds
   programs: Pick<AgentPrograms, 'ready'>
   capabilities: Pick<AgentLaunching['capabilities'], 'cached' | 'observeSession'>
   logger: ScopedLogger

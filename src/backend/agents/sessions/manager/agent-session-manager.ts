@@ -11,6 +11,7 @@ import type { Removal } from './removal/removal.ts'
 import type { Starting } from './start/starting.ts'
 import type { Stopping } from './stopping/stopping.ts'
 import type { Stream } from './stream/stream.ts'
+import { createTerminalSessionReports } from './terminal-reports.ts'
 
 /** The services that the manager is made of, lowest first. Each has a folder, and a `…-room.ts` that says what it takes. */
 export interface ManagerRooms {
@@ -66,6 +67,7 @@ export function managerOf(rooms: ManagerRooms) {
     confirmHeldPromptRestore: prompts.confirmHeldPromptRestore,
     sendToSubagent: delivery.sendToSubagent,
     stopSubagent: delivery.stopSubagent,
+    stopBackgroundTask: delivery.stopBackgroundTask,
     probeSession: stream.probeSession,
     submitStagedTerminalPrompt: delivery.submitStagedTerminalPrompt,
     pasteReference: prompts.pasteReference,
@@ -82,7 +84,6 @@ export function managerOf(rooms: ManagerRooms) {
     restartSession: reconnecting.restartSession,
     rewindSession: reconnecting.rewindSession,
     switchSessionStrategy: reconnecting.switchSessionStrategy,
-    relaunchOnBackgroundWorker: reconnecting.relaunchOnBackgroundWorker,
 
     setSessionMode: options.setSessionMode,
     setSessionConfigOption: options.setSessionConfigOption,
@@ -99,7 +100,7 @@ export function managerOf(rooms: ManagerRooms) {
     keepRetryingTurn: limits.keepRetryingTurn,
     stopTurnRetry: limits.stopTurnRetry,
     createQuotaHoldPort: limits.createQuotaHoldPort,
-    createTerminalTurnReports: limits.createTerminalTurnReports,
+    terminalReports: createTerminalSessionReports(rooms),
     readAccountPlanUsage: limits.readAccountPlanUsage,
 
     stopSession: removal.stopSession,
@@ -111,6 +112,7 @@ export function managerOf(rooms: ManagerRooms) {
     discardImportedSession: removal.discardImportedSession,
     removeRepositorySessions: removal.removeRepositorySessions,
     closeUntrackedAgentTerminals: removal.closeUntrackedAgentTerminals,
+    hasRunningSessions: removal.hasRunningSessions,
     accountRemovalImpact: removal.accountRemovalImpact,
     removeAccountSessions: removal.removeAccountSessions,
 

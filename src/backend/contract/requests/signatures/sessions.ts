@@ -1,7 +1,6 @@
 import type { AvailableCommand } from '#common/session/acp.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type {
-  AccountRemovalImpact,
   ComposerDraft,
   HeldPrompts,
   NewSubmissionAttempt,
@@ -26,7 +25,6 @@ export interface SessionSignatures {
   'agent.closeSession': (sessionId: string) => void
   'agent.restoreSession': (sessionId: string) => void
   'agent.deleteSession': (sessionId: string) => void
-  'agent.getClaudeAccountRemovalImpact': (accountId: string) => AccountRemovalImpact
   /** A location that can't be read is passed over. */
   'agent.setPanelLocation': (sessionId: string, location: unknown) => void
   'agent.continueConversation': (input: unknown) => unknown

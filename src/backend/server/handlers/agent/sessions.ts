@@ -34,7 +34,6 @@ export const createSessionHandlers = ({ agent, db }: Pick<BackendServices, 'agen
     listArchivedForTask: checked([id], (taskId) => agent.listArchivedSessions(db.getSessionsForTask(taskId))),
     listArchivedPanelChats: () =>
       agent.listArchivedSessions(db.getAllSessionMetadata().filter(({ scope }) => scope === 'panel')),
-    getClaudeAccountRemovalImpact: checked([id], (accountId) => agent.accountRemovalImpact(accountId)),
   }) satisfies HandlerSet<'agent'>
 
 const orEmpty = (options: unknown) => options ?? {}

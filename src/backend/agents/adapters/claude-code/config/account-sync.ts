@@ -3,7 +3,8 @@ import { dirname, join, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { recordOf, type JsonRecord } from '#common/json/read.ts'
 import { listOf } from '../transcripts/records.ts'
-import { readJsonObject } from './config-file.ts'
+import { replaceFile } from '#backend/agents/adapters/shared/write-if-changed.ts'
+import { changeConfig, readJsonObject } from './config-file.ts'
 
 const projectFields = [
   'enabledMcpjsonServers',
@@ -54,4 +55,17 @@ export function syncAccountConfig(sharedPath: string, accountPath: string) {
   }
   const recordChanged = !isDeepStrictEqual(nextRecord, previous)
   return { config, configChanged: JSON.stringify(config) !== before, recordPath, nextRecord, recordChanged }
+}
+
+/** Writes it. The account's file is read for that under its lock, since its program may be running. */
+export async function carrySharedConfig(sharedPath: string, accountPath: string): Promise<void> {
+  let sync = syncAccountConfig(sharedPath, accountPath)
+  if (sync?.configChanged) {
+    const { outcome } = await changeConfig(accountPath, () => {
+      sync = syncAccountConfig(sharedPath, accountPath)
+      return sync?.configChanged ? sync.config : undefined
+    })
+    if (outcome === 'write-failed' || outcome === 'unreadable') throw new Error(`${accountPath}: ${outcome}`)
+  }
+  if (sync?.recordChanged) await replaceFile(sync.recordPath, JSON.stringify(sync.nextRecord), 0o600)
 }

@@ -9,7 +9,7 @@ export interface RedeemOptions {
   /** Where the account service keeps its organisations. It is not published, so it comes from a setting. */
   serviceAddress: string
   resolveVersion(): Promise<string | null>
-  fetchFn: typeof fetch
+  fetchFn: (url: string, init: RequestInit) => Promise<Response>
   now?: number
   timeoutMs?: number
 }

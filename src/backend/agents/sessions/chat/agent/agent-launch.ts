@@ -10,12 +10,15 @@ import type { ChatSession } from '../state.ts'
 /** Puts together how the agent is started for this session and account. */
 export async function prepareAgentLaunch(
   session: ChatSession,
-  { resumeHandle, resumeSource }: ChatLaunchOptions,
+  { resumeHandle, resumeSource, signIn }: ChatLaunchOptions,
 ): Promise<AgentProcessLaunch> {
   const { services, adapterId, accountId, worktreePath: cwd, launchOverrides: overrides } = session
   const { accounts, launchCommands, programs, signIns } = services
   await Promise.all([programs.ready(), accounts.awaitReady(adapterId, accountId)])
-  session.launchedAtGeneration = signIns.generation(accountSlotOf(adapterId, accountId))
+  // A probe has had its own preflight, and a launch that signs in needs none.
+  if (!session.ephemeralProbe && !signIn) await signIns.assertSignedIn(session.initializedAdapter, accountId)
+  const slot = accountSlotOf(adapterId, accounts.effectiveAccount(adapterId, accountId))
+  session.launchedAtGeneration = signIns.generation(slot)
 
   const declared = session.initializedAdapter
   const command = launchCommands.buildLaunchCommand(declared)

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { noQuotaHolds } from '#backend/agents/launch/quota-holds.ts'
+import { noQuotaHolds } from '#backend/agents/launch/testing/quiet-accounts.ts'
 import type { QuotaHold } from '#common/session/pending-prompts.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'

@@ -150,6 +150,12 @@ async function failTurn(session: ChatSession, turn: InFlightPrompt, err: unknown
   }
   observeTurnRateLimits(session)
   const error = await turnFailureOf(session, err, turn.sentAt)
+  if (error.code === 'quota_exhausted' || error.code === 'rate_limited') {
+    // What becomes of the turn depends on whether its account is used up, and until when.
+    const { services, adapterId, accountId } = session
+    if (!currentHold(session))
+      await services.quotaHolds.refreshForLimit(adapterId, accountId, error.code === 'quota_exhausted')
+  }
   if (!isCurrent()) return
   const { entry, producedOutput, sentAt } = turn
   if (session.orbiterStopTask) {

@@ -77,6 +77,8 @@ export function releaseQuotaHold(session: ChatSession, { onReset = false, reason
   session.quotaHoldState = null
   const released = parked.filter(({ quotaHold }) => quotaHold)
   for (const entry of released) entry.quotaHold = undefined
+  // The person wants them sent although the account is still held, so they are not checked again.
+  if (reason === 'manual') for (const entry of parked) entry.awaitingOwnQuotaCheck = false
   if (released.length > 0) {
     session.transport.persistRecovery()
     const cause = reason ?? (onReset ? 'reset' : 'manual')

@@ -29,7 +29,9 @@ export function applyHostBeat(
     case 'rate-limits': {
       const { windows } = beat
       session.hostPushesRateLimits = true
-      return runEffect(session, () => services.quotaHolds.ingestObservedRateLimits(adapterId, accountId, windows))
+      return runEffect(session, () =>
+        services.quotaHolds.ingestObservedRateLimits(adapterId, accountId, windows, Date.now(), session.id),
+      )
     }
     case 'host-turn-level':
       if (session.initializedAdapter.reportsHostTurnState && !suppressLoadReplay) {

@@ -1,25 +1,12 @@
-import type { QuotaHold } from '#common/session/pending-prompts.ts'
-import type { SessionState } from '#common/session/state.ts'
+import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
+import type { QuotaHoldPort } from '#backend/agents/launch/usage/session-releases.ts'
+import { isResumable } from '../records/resumable.ts'
 import { later } from '../registry/ownership.ts'
 import type { LimitsRoom } from './limits-room.ts'
-
-/** How whoever watches the usage of accounts holds back the prompts of chats. */
-export interface QuotaHoldPort {
-  /** Undefined when no chat is live under the id. */
-  getSession(id: string): QuotaHoldSession | undefined
-}
-
-export interface QuotaHoldSession {
-  readonly state: SessionState
-  readonly hasExitedOrbiterAgent: boolean
-  hasParkedPrompts(): boolean
-  applyQuotaHold(hold: QuotaHold): void
-  /** `reset`: the account's usage has. Every other reason is somebody's decision. */
-  releaseQuotaHold(reason: 'reset' | (string & {}), detail?: string): void
-}
+import { deliverContinuationsAfterReset } from './reset-waits.ts'
 
 export function createQuotaHoldPort(room: LimitsRoom): QuotaHoldPort {
-  const { inbox, live } = room
+  const { db, inbox, launching, live, reconnecting } = room
   return {
     getSession(id) {
       const session = live.acp.get(id)
@@ -40,5 +27,25 @@ export function createQuotaHoldPort(room: LimitsRoom): QuotaHoldPort {
         },
       }
     },
+    listWaitingChats: () =>
+      [...live.acp.values()].filter((chat) => chat.quotaHoldState ?? chat.hasParkedPrompts()).map(({ id }) => id),
+    isResumableDormant(id) {
+      const row = live.has(id) ? undefined : db.getSessionMetadata(id)
+      return row !== undefined && isResumable(room, row) && db.getSessionPendingPrompts(id).length > 0
+    },
+    reconnectSession: (id) => reconnecting.requestReconnect(id),
+    sessionScope(id) {
+      const session = live.get(id)?.session ?? db.getSessionMetadata(id)
+      if (!session) return null
+      const { adapterId, accountId } = session
+      return { adapterId, accountId: launching.accounts.effectiveAccount(adapterId, accountId) }
+    },
+    getQuotaHeldSessions: () => db.getQuotaHeldSessions(),
+    listResetWaits: () =>
+      db
+        .getSessionResetWaits()
+        .flatMap(({ sessionId, cutoff: { continueAtReset: hold } }) => (hold ? [{ sessionId, ...hold }] : [])),
+    continueResetWaits: ({ adapterId, accountId }) =>
+      deliverContinuationsAfterReset(room, adapterId, accountSlotOf(adapterId, accountId)),
   }
 }

@@ -5,7 +5,7 @@ import { deleteSession } from './delete-session.ts'
 import { discardImportedSession } from './discard-import.ts'
 import { stopSession, terminate, stopTaskAgents } from './end-session.ts'
 import type { RemovalRoom } from './removal-room.ts'
-import { accountRemovalImpact, removeAccountSessions } from './remove-account.ts'
+import { accountRemovalImpact, hasRunningSessions, removeAccountSessions } from './remove-account.ts'
 import { removeRepositorySessions, closeUntrackedAgentTerminals } from './remove-repository.ts'
 import { restoreSession } from './restore-session.ts'
 import { deleteStoredSession } from './stored-session.ts'
@@ -20,6 +20,7 @@ const operations = {
   terminate,
   stopTaskAgents,
   accountRemovalImpact,
+  hasRunningSessions,
   removeAccountSessions,
   removeRepositorySessions,
   closeUntrackedAgentTerminals,

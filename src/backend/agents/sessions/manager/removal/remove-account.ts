@@ -30,6 +30,8 @@ export async function accountRemovalImpact(room: RemovalRoom, accountId: string)
 const liveOf = ({ live }: RemovalRoom, accountId: string) =>
   live.values().filter((session) => session.accountId === accountId)
 
+export const hasRunningSessions = (room: RemovalRoom, accountId: string) => liveOf(room, accountId).length > 0
+
 /** The account's list of conversations is read once for each agent. */
 function createKeepTest({ launching, logger }: RemovalRoom, accountId: string) {
   const { accounts, getAdapterMap } = launching

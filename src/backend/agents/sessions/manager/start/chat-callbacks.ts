@@ -15,10 +15,10 @@ export function createChatCallbacks(room: StartingRoom): ChatSessionCallbacks {
     onStateChange: (session) => stream.handleChatState(ownSession(session)),
     onUpdate: (id, update, stamp) => stream.handleChatUpdate(id, update, stamp),
     onFreshConversation: (id, isUnwritten) => stream.handleFreshConversation(id, isUnwritten),
-    onAuthFailure(adapterId, accountId, _message, generation) {
+    onAuthFailure(adapterId, accountId, message, generation) {
       const slot = accountSlotOf(adapterId, launching.accounts.effectiveAccount(adapterId, accountId))
       // An agent from before the last sign-in says nothing about that one.
-      if (launching.signIns.generation(slot) === generation) launching.signIns.recordNeedsSignIn(slot)
+      if (launching.signIns.generation(slot) === generation) launching.signIns.recordNeedsSignIn(slot, message)
     },
     onHostProcessStarted(id) {
       db.markSessionHostStarted(id, true)

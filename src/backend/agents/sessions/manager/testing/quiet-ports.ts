@@ -1,10 +1,4 @@
-import {
-  noTerminalAgents,
-  nothingObserved,
-  noTranscriptFeeds,
-  noTranscriptFiles,
-  noOtherAccounts,
-} from '#backend/server/stand-ins.ts'
+import { noTerminalAgents, nothingObserved, noTranscriptFeeds, noTranscriptFiles } from '#backend/server/stand-ins.ts'
 import type { ManagerPorts } from '../manager-ports.ts'
 import type { SessionInbox } from '../ports/session-inbox.ts'
 
@@ -31,7 +25,7 @@ export const quietPorts = {
   observed: nothingObserved,
   feeds: noTranscriptFeeds,
   transcripts: noTranscriptFiles,
-  accounts: noOtherAccounts,
+  accounts: { list: () => [] },
   agentVersions: { stampProcess: () => null, refresh: ignore, forget: ignore },
   agentTerminals: {
     listTerminals: () => [],

@@ -1,0 +1,34 @@
+import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
+import { runAgentProgram } from '#backend/agents/launch/discovery/agent-program.ts'
+import type { SignInMembers } from '#backend/agents/adapters/members/sign-in.ts'
+import { signInEntries } from './methods.ts'
+
+const logoutTimeoutMs = 15_000
+const subscriptionArgs = ['auth', 'login', '--claudeai']
+const pastedCodeMethodId = 'claude-remote-login'
+
+/** In place of the bridge's, which depend on where it believes that it runs and need it to be started. */
+const logins: AdvertisedAuthMethod[] = [
+  { id: 'claude-ai-login', name: 'Claude subscription', type: 'terminal', args: subscriptionArgs },
+  { id: pastedCodeMethodId, name: 'Claude subscription', type: 'terminal', args: subscriptionArgs },
+  { id: 'console-login', name: 'Anthropic Console', type: 'terminal', args: ['auth', 'login', '--console'] },
+]
+
+export const loginMembers: SignInMembers = {
+  filterAuthMethods: () => [...logins, ...signInEntries.map(({ method }) => method)],
+  describeAuthMethod({ id, type }) {
+    if (id === pastedCodeMethodId) return { cancellable: true, bindings: ['remote'], flow: 'remote-code' }
+    return type === 'terminal' ? { cancellable: true, ...(id === 'claude-ai-login' && { bindings: ['local'] }) } : null
+  },
+  signInSpecs: {
+    [pastedCodeMethodId]: {
+      kind: 'typed-code',
+      args: subscriptionArgs,
+      invalidCodePattern: /doesn't look like the full code|invalid code/i,
+    },
+  },
+  async logout(env, programPath) {
+    const path = programPath()
+    if (path) await runAgentProgram(path, ['auth', 'logout'], { env, timeoutMs: logoutTimeoutMs })
+  },
+}

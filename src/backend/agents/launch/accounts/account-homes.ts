@@ -1,0 +1,106 @@
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ConfigDrift, HistoryMode } from '#common/agents/accounts.ts'
+import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
+import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import type { HomeLayout } from '#backend/agents/adapters/members/account-homes.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { applyHistoryMode } from './history-links.ts'
+import { writeLoginPointer } from './login-pointer.ts'
+import { backupPathOf, entryAt, hasDrifted, linkSharedEntry, type HomePair } from './shared-entries.ts'
+
+/** The homes of one agent's named accounts. */
+export interface AccountHomes {
+  readonly sharedHistoryInPlace: boolean
+  accountConfigDirFor(accountId: string): string
+  /** What points the program at the home; with null, at the one that is set for its own login, if any. */
+  accountSpawnEnv(accountId: string | null): Environment
+  /** Creates the home and its links, or mends them. `onDrift` runs once when an entry begins to differ. */
+  materializeAccountSandbox(accountId: string, mode: HistoryMode, onDrift: () => void): Promise<void>
+  /** Answers whether every entry followed. */
+  setHistoryMode(accountId: string, mode: HistoryMode): Promise<boolean>
+  /** The account's own copy stays beside the link, as a backup. */
+  relinkSharedConfig(accountId: string, name: string): Promise<void>
+  sharedConfigDrift(accountId: string): Promise<ConfigDrift[]>
+  historyFolders(accountId: string): string[]
+  removeHome(accountId: string): Promise<void>
+}
+
+export interface AccountHomesOptions {
+  layout: HomeLayout
+  /** Holds one folder for each account. */
+  root: string
+  /** The home that is set for the program's own login. */
+  chosenHome: () => string | null | undefined
+  /** The whole environment of an account. */
+  envOf: (accountId: string | null) => Environment
+  logger: ScopedLogger
+}
+
+export function createAccountHomes({ layout, root, chosenHome, envOf, logger }: AccountHomesOptions): AccountHomes {
+  /** By path of an account's own copy: whether it was known to differ. */
+  const ownCopies = new Map<string, boolean>()
+
+  const accountConfigDirFor = (accountId: string) => join(root, accountId)
+  const homesOf = (accountId: string): HomePair => ({
+    own: layout.configDir({ ...envOf(null), ...layout.envFor(accountConfigDirFor(accountId)) }),
+    normal: layout.configDir(envOf(null)),
+  })
+  const setHistoryMode = (accountId: string, mode: HistoryMode) =>
+    applyHistoryMode(homesOf(accountId), layout.historyEntries, mode, logger)
+
+  async function noteOwnCopy(homes: HomePair, name: string, onDrift: () => void) {
+    const path = join(homes.own, name)
+    const before = ownCopies.get(path)
+    if (before === undefined) logger.warn('sandbox: shared entry is a real file, not relinking', { entry: name })
+    const differs = await hasDrifted(homes, name)
+    ownCopies.set(path, differs)
+    if (differs && !before) onDrift()
+  }
+
+  return {
+    sharedHistoryInPlace: layout.sharedHistoryInPlace === true,
+    accountConfigDirFor,
+    accountSpawnEnv(accountId) {
+      const home = accountId === null ? chosenHome() : accountConfigDirFor(accountId)
+      return home ? layout.envFor(home) : {}
+    },
+    async materializeAccountSandbox(accountId, mode, onDrift) {
+      const homes = homesOf(accountId)
+      await mkdir(homes.own, { recursive: true, mode: 0o700 })
+      for (const entry of layout.sharedEntries) {
+        const path = join(homes.own, entry.name)
+        if ((await linkSharedEntry(homes, entry, logger)) === 'own-copy') await noteOwnCopy(homes, entry.name, onDrift)
+        else if (ownCopies.has(path)) ownCopies.set(path, false)
+      }
+      await setHistoryMode(accountId, mode)
+      if (layout.carriesLoginPointer) await writeLoginPointer(homes, logger)
+      await layout
+        .prepareHome?.({ normalEnv: envOf(null), accountEnv: envOf(accountId), logger })
+        .catch((err: unknown) => logger.warn('sandbox: home not prepared', { accountId, err }))
+    },
+    setHistoryMode,
+    async relinkSharedConfig(accountId, name) {
+      // The name comes from a page, and must not lead to a login or out of the home.
+      const entry = layout.sharedEntries.find((shared) => shared.name === name)
+      if (!entry) throw invalidRequest(`"${name}" is not part of the shared configuration`)
+      const homes = homesOf(accountId)
+      const own = join(homes.own, name)
+      const backup = (await entryAt(own))?.isSymbolicLink() === false ? backupPathOf(own) : undefined
+      if (backup) await rename(own, backup)
+      if ((await linkSharedEntry(homes, entry, logger)) === 'linked') return
+      if (backup) await rename(backup, own)
+      throw new CodedError('relink_failed', `"${name}" could not be linked to the shared one`, { kind: 'conflict' })
+    },
+    async sharedConfigDrift(accountId) {
+      const homes = homesOf(accountId)
+      const drift = layout.sharedEntries.map(async ({ name }) =>
+        (await hasDrifted(homes, name)) ? [{ name, sharedPath: join(homes.normal, name) }] : [],
+      )
+      return (await Promise.all(drift)).flat()
+    },
+    historyFolders: (accountId) => layout.historyEntries.map((name) => join(homesOf(accountId).own, name)),
+    // Links are removed, never followed: the shared history and configuration stay.
+    removeHome: (accountId) => rm(accountConfigDirFor(accountId), { recursive: true, force: true, maxRetries: 3 }),
+  }
+}

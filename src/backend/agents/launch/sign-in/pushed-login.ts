@@ -1,0 +1,33 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { parseJson } from '#common/json/read.ts'
+import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+
+/** Some file systems keep times in steps of two seconds. */
+const allowedSkewMs = 2000
+
+export const readLoginMtime = async (path: string) => (await unlessMissing(stat(path)))?.mtimeMs ?? null
+
+/** Writes a login that comes from another computer, unless the one here was renewed after `expectedMtime`. */
+export async function writePushedLogin(path: string, json: string, expectedMtime?: number): Promise<void> {
+  if (parseJson(json) === undefined) throw invalidRequest('The login is not valid JSON')
+  const currentMtime = await readLoginMtime(path)
+  if (expectedMtime !== undefined && currentMtime !== null && currentMtime > expectedMtime + allowedSkewMs) {
+    throw new CodedError('remote-cache-newer', 'Remote Codex auth cache is newer than expected', {
+      kind: 'conflict',
+      data: { currentMtime, expectedMtime },
+    })
+  }
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 })
+  const partial = join(dirname(path), `.${basename(path)}.${process.pid}.${randomUUID()}.tmp`)
+  try {
+    await writeFile(partial, json, { mode: 0o600, flag: 'wx' })
+    // Over the old login: if that were removed first, a failure here would leave none.
+    await rename(partial, path)
+  } catch (err) {
+    await rm(partial, { force: true })
+    throw err
+  }
+}

@@ -1,0 +1,42 @@
+export interface MutationResult {
+  exitCode: number
+  stopped?: 'cancelled' | 'timed-out'
+}
+
+export interface RecentUpgrade {
+  fromVersion: string | null
+  toVersion: string | null
+  /** Milliseconds. */
+  at: number
+}
+
+export interface AdapterUpdateStatus {
+  adapterId: string
+  installedVersion: string | null
+  upgradeSupported: boolean
+  upgrading: boolean
+  advisories?: { id: string; version: string }[]
+  latestVersion: string | null
+  updateAvailable: boolean
+  /** An update is available, and the user has not dismissed the notice of this version. */
+  noticePending: boolean
+  recentUpgrade?: RecentUpgrade
+  reason?:
+    | 'managed-by-desktop-app'
+    | 'upgrade-failed'
+    | 'installed-version-unknown'
+    | 'install-method-unsupported'
+    | 'not-installed'
+}
+
+/** The copies of an agent's program on this computer; the first is taken unless one is chosen. */
+export interface AdapterBinaries {
+  candidates: { path: string; version: string | null }[]
+  selectedPath: string | null
+  /** Of the program that is started now. */
+  resolvedVersion: string | null
+}
+
+export type BinaryPathVerdict =
+  | { valid: true }
+  | { valid: false; reason: 'not-found' | 'not-a-file' | 'not-executable' }
