@@ -17,6 +17,7 @@ import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
 import type { WorktreeInspection } from '#common/git/worktree-inventory.ts'
 import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
 import type { WorktreeDeleteFailedEvent, WorktreeEntry } from '#common/git/worktrees.ts'
+import type { SettingApplyRequest, UiRequest } from '#common/page-requests/page-requests.ts'
 import type { ApprovalChange } from '#common/approvals/approval.ts'
 import type { FsResourceRecord, RepoRecord, TrustedFolder } from '#common/repositories/catalog.ts'
 import type { CommandsExecutedEvent, StartedCommandRun } from '#common/repositories/commands.ts'
@@ -63,8 +64,8 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'fs-resources-changed': readonly FsResourceRecord[]
   'trusted-folders-changed': readonly TrustedFolder[]
   'settings-changed': readonly { key: string; value: string }[]
-  'setting-apply-request': unknown
-  'ui-request': unknown
+  'setting-apply-request': SettingApplyRequest
+  'ui-request': UiRequest
   'browser-request': unknown
   'worktrees-changed': { repoPath: string; worktrees: readonly WorktreeEntry[] }
   'worktree-inventory-inspected': WorktreeInspection
@@ -193,7 +194,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
     /** A `git-changed` was announced for the same write. */
     gitAnnounced: boolean
   }
-  'user-themes-changed': unknown
+  'user-themes-changed': Signal
   'insights-changed': Signal
   'transcript-search-changed': TranscriptSearchStatus
   'catalog-remotes-changed': Signal
