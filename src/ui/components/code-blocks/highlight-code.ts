@@ -1,5 +1,5 @@
 import type { GrammarState, HighlighterCore, ThemedToken, ThemeRegistration } from 'shiki/core'
-import { syntaxSlots, syntaxSlotScopes } from './slots.ts'
+import { syntaxSlots, syntaxSlotScopes } from '#common/themes/syntax/slots.ts'
 
 /** A piece of a line and the slot that styles it. */
 export interface CodeToken {

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useState, type CSSProperties } from 'react'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { createCodeHighlighter, loadLanguage, toPlainLines, type CodeLine } from './highlight-code.ts'
 import type { SlotFonts } from './slot-fonts.ts'
-import { syntaxVariablePrefix, toVariableName } from './slots.ts'
+import { syntaxVariablePrefix, toVariableName } from '#common/themes/syntax/slots.ts'
 
 /**
  * The lines of some code, for any view that draws it: plain until the highlighter knows the language, and for good

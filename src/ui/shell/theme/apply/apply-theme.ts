@@ -1,6 +1,6 @@
-import { isPaletteToken } from '../colors/palettes.ts'
-import { syntaxVariablePrefix } from '#ui/components/code-blocks/slots.ts'
-import { defaultSyntaxVariables } from '../syntax/syntax-table.ts'
+import { isPaletteToken } from '#common/themes/colors/palettes.ts'
+import { syntaxVariablePrefix } from '#common/themes/syntax/slots.ts'
+import { defaultSyntaxVariables } from '#common/themes/syntax/syntax-table.ts'
 import { bootVariables, type BootColors } from './boot-blob.ts'
 
 /** All that a theme writes on the root of a page. */

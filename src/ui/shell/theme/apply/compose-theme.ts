@@ -1,7 +1,7 @@
-import { formatOpacity } from '../colors/color-values.ts'
-import { builtInPalettes, type BuiltInThemeId, type Palette } from '../colors/palettes.ts'
-import type { ListedTheme } from '../files/listed-theme.ts'
-import { toSyntaxVariables, type SyntaxTable } from '../syntax/syntax-table.ts'
+import { formatOpacity } from '#common/themes/colors/color-values.ts'
+import { builtInPalettes, type BuiltInThemeId, type Palette } from '#common/themes/colors/palettes.ts'
+import type { ListedTheme } from '#common/themes/files/listed-theme.ts'
+import { toSyntaxVariables, type SyntaxTable } from '#common/themes/syntax/syntax-table.ts'
 import type { AppliedTheme } from './apply-theme.ts'
 import type { BootThemeBlob } from './boot-blob.ts'
 

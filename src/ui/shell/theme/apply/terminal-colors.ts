@@ -1,7 +1,7 @@
 import { probeColour } from '#ui/components/primitives/probe-colour.ts'
-import { findTokenColor, formatHexColor, toTokenMap } from '../colors/color-values.ts'
-import type { Palette } from '../colors/palettes.ts'
-import type { TerminalColors } from '../files/theme-sections.ts'
+import { findTokenColor, formatHexColor, toTokenMap } from '#common/themes/colors/color-values.ts'
+import type { Palette } from '#common/themes/colors/palettes.ts'
+import type { TerminalColors } from '#common/themes/files/theme-sections.ts'
 
 /** The colours that a terminal cannot read from style variables, as the screen shows them. */
 export type ProbedPalette = Record<keyof typeof probedTokens, string>

@@ -1,5 +1,5 @@
 import { isThemeId } from '#contract/settings/texts.ts'
-import type { Polarity } from '../files/listed-theme.ts'
+import type { Polarity } from '#common/themes/files/listed-theme.ts'
 
 /** As they are stored. `themeMode` is `system`, `dark` or `light`; earlier builds also stored a theme's id there. */
 export interface ThemeSettings {

@@ -1,5 +1,5 @@
-import { defaultSyntaxVariables } from '../syntax/syntax-table.ts'
-import { bootColors, builtInPalettes, type BuiltInThemeId } from './palettes.ts'
+import { defaultSyntaxVariables } from '#common/themes/syntax/syntax-table.ts'
+import { bootColors, builtInPalettes, type BuiltInThemeId } from '#common/themes/colors/palettes.ts'
 
 const selectors: Readonly<Record<BuiltInThemeId, string>> = { midnight: ':root', dark: '.dark', light: '.light' }
 

@@ -6,8 +6,8 @@ import {
   syntaxSlotScopes,
   syntaxVariablePrefix,
   toVariableName,
-} from '#ui/components/code-blocks/slots.ts'
-import { readSyntaxTokens, type SyntaxLayer } from './syntax-layer.ts'
+} from '#common/themes/syntax/slots.ts'
+import { readSyntaxTokens, type SyntaxLayer } from '#common/themes/syntax/syntax-layer.ts'
 
 /** The look of one of the highlighter's named themes, in the words of our slots. */
 export interface HighlightStyle {

@@ -1,5 +1,5 @@
-import { syntaxSlots, syntaxVariablePrefix, toVariableName } from '#ui/components/code-blocks/slots.ts'
-import { regularWeight, type SyntaxTable } from './syntax-table.ts'
+import { syntaxSlots, syntaxVariablePrefix, toVariableName } from '#common/themes/syntax/slots.ts'
+import { regularWeight, type SyntaxTable } from '#common/themes/syntax/syntax-table.ts'
 
 interface VariableStyle {
   /** The name of a style variable, without the theme's prefix. */

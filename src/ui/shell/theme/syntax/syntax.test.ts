@@ -3,9 +3,9 @@ import { defaultSyntaxColors } from '#contract/syntax-colours/default-syntax-col
 import { createCodeHighlighter, loadLanguage, type CodeLine } from '#ui/components/code-blocks/highlight-code.ts'
 import { highlightStyleDeclarations, loadBaseSyntax, onBaseSyntaxLoaded } from './highlight-themes.ts'
 import { buildHighlighterTheme } from './highlighter-theme.ts'
-import { syntaxSlotOwners } from './slot-owners.ts'
-import { readSyntaxTokens } from './syntax-layer.ts'
-import { buildSyntaxTable, composeSyntaxTable } from './syntax-table.ts'
+import { syntaxSlotOwners } from '#common/themes/syntax/slot-owners.ts'
+import { readSyntaxTokens } from '#common/themes/syntax/syntax-layer.ts'
+import { buildSyntaxTable, composeSyntaxTable } from '#common/themes/syntax/syntax-table.ts'
 
 test('code that a theme does not colour has the colours of the finest name that is known', () => {
   const dark = composeSyntaxTable({ polarity: 'dark' })

@@ -1,6 +1,6 @@
 import { isRecord } from '#common/json/read.ts'
 import { parseColorLiteral } from '../colors/color-values.ts'
-import { isSyntaxSlot } from '#ui/components/code-blocks/slots.ts'
+import { isSyntaxSlot } from './slots.ts'
 
 export interface SyntaxStyle {
   color?: string

@@ -4,8 +4,8 @@ import {
   oklchToSrgbBytes,
   srgbBytesToOklch,
   type SrgbBytes,
-} from '#ui/shell/theme/colors/color-space.ts'
-import { isPaletteToken, type Palette } from '#ui/shell/theme/colors/palettes.ts'
+} from './color-space.ts'
+import { isPaletteToken, type Palette } from './palettes.ts'
 
 /** A colour as the screen shows it. */
 export interface ResolvedColor {

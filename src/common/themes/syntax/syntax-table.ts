@@ -1,12 +1,6 @@
 import { defaultSyntaxColors } from '#contract/syntax-colours/default-syntax-colors.ts'
 import { readSyntaxTokens, type SyntaxLayer, type SyntaxStyle } from './syntax-layer.ts'
-import {
-  listSlotChain,
-  syntaxSlots,
-  syntaxVariablePrefix,
-  toVariableName,
-  type SyntaxSlot,
-} from '#ui/components/code-blocks/slots.ts'
+import { listSlotChain, syntaxSlots, syntaxVariablePrefix, toVariableName, type SyntaxSlot } from './slots.ts'
 
 /** Every slot with all that it needs to be drawn. */
 export type SyntaxTable = Readonly<Record<SyntaxSlot, Required<SyntaxStyle>>>

@@ -1,5 +1,5 @@
 import { isRecord } from '#common/json/read.ts'
-import { listSlotChain } from '#ui/components/code-blocks/slots.ts'
+import { listSlotChain } from './slots.ts'
 
 /** The layers of code colours, highest first. */
 const owners = ['own', 'base', 'orvane'] as const
