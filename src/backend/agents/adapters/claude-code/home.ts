@@ -1,10 +1,8 @@
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { Environment } from '../agent-adapter.ts'
+import { homeOf } from '../shared/stored-files.ts'
 
 export const claudeCodeId = 'claude-code'
-
-const homeOf = (env: Environment) => (process.platform === 'win32' ? env.USERPROFILE : env.HOME) || homedir()
 
 /** Holds an account's transcripts, settings, plugins and login. */
 export const claudeConfigDir = (env: Environment) => env.CLAUDE_CONFIG_DIR || join(homeOf(env), '.claude')

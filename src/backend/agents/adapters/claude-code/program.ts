@@ -1,13 +1,10 @@
 import { isText } from '#common/json/checks.ts'
 import { finiteNumberOf, parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
-import { runAgentProgram } from '#backend/agents/launch/discovery/agent-program.ts'
 import type { Environment } from '../agent-adapter.ts'
 import type { LiveSession, LiveSessionVerdict } from '../members/terminal.ts'
+import { askProgram, type FindProgram } from '../shared/ask-program.ts'
 import { recordsOf, stringOf } from './transcripts/records.ts'
-
-/** The person's own Claude Code. May fail, as `AdapterHost.resolveProgram` does. */
-export type FindProgram = () => { path: string; env: Environment } | null
 
 export type SignInStatus =
   | { loggedIn: true; authMethod?: string; apiKeySource?: string }
@@ -16,19 +13,8 @@ export type SignInStatus =
 const statusTimeoutMs = 3000
 const listingTimeoutMs = 10_000
 
-/** What the program printed; undefined when it is missing or didn't end by itself. */
-async function ask(find: FindProgram, args: string[], env: Environment, timeoutMs: number) {
-  try {
-    const program = find()
-    const run = program && (await runAgentProgram(program.path, args, { timeoutMs, env: { ...env, ...program.env } }))
-    return run && !run.timedOut && !run.noExitStatus ? run.stdout : undefined
-  } catch {
-    return undefined
-  }
-}
-
 export async function readClaudeSignInStatus(find: FindProgram, env: Environment): Promise<SignInStatus> {
-  return parseSignInStatus((await ask(find, ['auth', 'status', '--json'], env, statusTimeoutMs)) ?? '')
+  return parseSignInStatus((await askProgram(find, ['auth', 'status', '--json'], env, statusTimeoutMs)) ?? '')
 }
 
 export function parseSignInStatus(output: string): SignInStatus {
@@ -65,7 +51,7 @@ export function parseLiveSessionList(output: string) {
 }
 
 const readLiveSessions = async (find: FindProgram, env: Environment) =>
-  parseLiveSessionList((await ask(find, ['agents', '--json'], env, listingTimeoutMs)) ?? '')
+  parseLiveSessionList((await askProgram(find, ['agents', '--json'], env, listingTimeoutMs)) ?? '')
 
 export async function findLiveSession(find: FindProgram, id: string, env: Environment): Promise<LiveSessionVerdict> {
   const list = await readLiveSessions(find, env)

@@ -37,13 +37,9 @@ export function signInMembers(fetch: GithubFetch, installedVersion: () => Promis
     async checkAuthenticated(env, account) {
       const version = await installedVersion()
       if (version && compareVersions(version.split('-')[0]!, minimumVersion) < 0) {
-        const need = `ACP support requires v${minimumVersion}.0 or newer.`
+        const tooOld = `Copilot CLI ${version} is too old. ACP support requires v${minimumVersion}.0 or newer.`
         const hint = 'Update it with "npm install --global @github/copilot".'
-        throw new AgentRuntimeUnsupportedError(
-          copilotId,
-          copilotName,
-          `Copilot CLI ${version} is too old. ${need} ${hint}`,
-        )
+        throw new AgentRuntimeUnsupportedError(copilotId, copilotName, `${tooOld} ${hint}`)
       }
       // Of the GitHub CLI's logins, only that for the public host is looked for.
       const usesOtherHost = account.accountId === null && Boolean(env.COPILOT_GH_HOST || env.GH_HOST)

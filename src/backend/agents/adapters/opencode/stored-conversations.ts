@@ -96,13 +96,12 @@ export function checkResume(resume: {
   if (found.status === 'unknown') {
     throw new Error("Unable to read OpenCode's saved conversations reliably. Try resuming again.")
   }
-  const missing = (where: string) =>
-    new LaunchConversationMissingError(
-      `OpenCode session was not found in the ${isSelected ? 'selected source' : where}`,
-    )
-  if (found.status !== 'found') throw missing('runtime database')
+  const missing = (message: string) =>
+    new LaunchConversationMissingError(isSelected ? 'OpenCode session was not found in the selected source' : message)
+  if (found.status !== 'found') throw missing('OpenCode session was not found in the runtime database')
   const { directory, time_archived, parent_id } = found.value
-  if (!folderForms(resume.cwd).includes(resolve(directory))) throw missing('selected workspace')
+  if (!folderForms(resume.cwd).includes(resolve(directory)))
+    throw missing('OpenCode session was not found in the selected workspace')
   if (time_archived !== null) throw new LaunchConversationMissingError('OpenCode session is archived')
   if (parent_id !== null) {
     throw new LaunchConversationMissingError('OpenCode subagent sessions cannot be resumed directly')

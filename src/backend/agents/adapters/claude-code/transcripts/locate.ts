@@ -5,6 +5,7 @@ import { textOf } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
 import type { SubagentTranscript, TranscriptPresence } from '#backend/agents/adapters/members/transcripts.ts'
+import { namesIn, statusOf } from '#backend/agents/adapters/shared/stored-files.ts'
 import { parseRecord } from './records.ts'
 
 const candidatesAtOnce = 32
@@ -14,9 +15,6 @@ export const isConversationId = (id: string) => /^[a-z0-9][\w-]{0,127}$/i.test(i
 
 /** The program shortens very long names in a way of its own; such transcripts are found by their id. */
 export const projectFolder = (root: string, cwd: string) => join(root, 'projects', cwd.replace(/[^a-z0-9]/gi, '-'))
-
-export const statusOf = (path: string) => stat(path).catch(() => undefined)
-export const namesIn = (folder: string) => readdir(folder).catch((): string[] => [])
 
 async function listCandidateBatches(id: string, root: string): Promise<string[][]> {
   const projects = join(root, 'projects')

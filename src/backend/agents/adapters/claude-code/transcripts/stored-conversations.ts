@@ -6,8 +6,9 @@ import type {
   RecentTranscript,
   StoredConversation,
 } from '#backend/agents/adapters/members/history.ts'
+import { namesIn, statusOf } from '#backend/agents/adapters/shared/stored-files.ts'
 import { claudeCodeId as adapterId, claudeConfigDir } from '../home.ts'
-import { idOfFile, locateInRoot, namesIn, projectFolder, statusOf } from './locate.ts'
+import { idOfFile, locateInRoot, projectFolder } from './locate.ts'
 import { isUserPrompt, parseRecord } from './records.ts'
 import { readTranscriptTitle } from './titles.ts'
 

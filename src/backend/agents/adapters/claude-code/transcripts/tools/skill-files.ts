@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { readOutsideFile } from '#backend/foundation/files/outside-files.ts'
-import { namesIn, statusOf } from '../locate.ts'
+import { namesIn, statusOf } from '#backend/agents/adapters/shared/stored-files.ts'
 
 const largestSkillBytes = 1_048_576
 
