@@ -25,6 +25,7 @@ import { createAccountServices } from './accounts/account-services.ts'
 import { createCopilotSignIn } from './agents/copilot-device-auth.ts'
 import { createMcpServers } from './agents/mcp-servers.ts'
 import { createAgentAccountServices, endingUsageSubscriptions } from './agents/agent-accounts.ts'
+import { createObserving, type Observing } from './agents/observing.ts'
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
 import { createSessions } from './agents/sessions.ts'
 import { trackTerminalAgentProcesses } from './agents/terminal-processes.ts'
@@ -43,15 +44,10 @@ import { createProviderActions, createVisibilityServices } from './providers/pro
 import { createProviderData, type ProviderData } from './providers/provider-data.ts'
 import { createProviderServices } from './providers/provider-services.ts'
 import { followMessageLanguage } from './providers/message-language.ts'
-import {
-  noBranchSync,
-  noLinkSnapshots,
-  noPullRequestFacts,
-  noOrgPolicy,
-  noPushWatcher,
-  noTelemetry,
-} from './stand-ins.ts'
-import { createLinkGround } from './tasks/link-ground.ts'
+import { noBranchSync, noOrgPolicy, noTelemetry } from './stand-ins.ts'
+import { createLinkRefreshers } from './refreshers/link-refreshers.ts'
+import { createContentServices } from './tasks/content-services.ts'
+import { createLinkServices, createLinkSnapshots } from './tasks/link-services.ts'
 import { createModelServices } from './tasks/model-services.ts'
 import { createTaskGround, createTaskServices } from './tasks/task-services.ts'
 import { createWorkspaceTools, type WorkspaceTools } from './tools/workspace-tools.ts'
@@ -142,11 +138,12 @@ export function createServices(context: ServiceContext) {
     hiddenScopes,
     invalidateAutolinks: (providerIds) => providerActions.autolinks.invalidateAutolinks(providerIds),
   })
+  const linkSnapshots = createLinkSnapshots(context, { events, provider: providerData.reads })
   const providerActions = createProviderActions(context, {
     ...connected,
     http: providerHttp,
     reads: providerData.forActions,
-    links: noLinkSnapshots,
+    links: linkSnapshots.afterWrites,
   })
   const { git, remoteAccess, fileSearch, folderFiles } = createGitServices(context, {
     lib,
@@ -165,7 +162,8 @@ export function createServices(context: ServiceContext) {
   const egress: { results: GroupResultHooks } = { results: {} }
 
   const orbiterInstallation = createOrbiters(context)
-  const { search, insights } = createTranscriptServices(context, { events, launching })
+  const observing: Observing = createObserving(context, { events, settingsWriter, launching, manager: () => agent })
+  const { search, insights } = createTranscriptServices(context, { events, launching, observing })
   const inboxService = createInboxService({ database: db, events, logger: logger.child('inbox'), started })
   onRelease(() => inboxService.dispose())
   const { inbox } = inboxService
@@ -202,7 +200,19 @@ export function createServices(context: ServiceContext) {
     insights,
     sessions: (): AgentSessionManager => agent,
   })
+  const linkServices = createLinkServices(context, {
+    ...connected,
+    ...linkSnapshots,
+    git,
+    inbox,
+    resolveRepository: (request) => providerActions.resolveRepository(request),
+  })
+  const { links, holds } = linkServices
+  const taskGround = createTaskGround(context, { events, git })
   const agent: AgentSessionManager = createSessions(context, {
+    observing,
+    ...taskGround,
+    onTasksArchived: (taskIds): void => taskIds.forEach((id) => taskServices.launcher.reconcileLaunchSessions(id)),
     ...agentAccounts.forSessions,
     folders,
     submissions,
@@ -212,6 +222,7 @@ export function createServices(context: ServiceContext) {
       agentAccounts.noteUpdate(sessionId, update)
     },
     onFileWrite,
+    onPublishedPr: (session, notice) => void links.onPublishedPr(session, notice),
     catchUpWorktree: createSessionCatchUp(git, (): SessionRecord[] => agent.listSessions()),
     sessionHooks,
     events,
@@ -236,8 +247,16 @@ export function createServices(context: ServiceContext) {
     events,
     remoteAccess,
     agent,
-    pullRequests: noPullRequestFacts,
+    pullRequests: links.pullRequestFacts,
     sync: noBranchSync,
+  })
+  const { refresher, pushWatcher } = createLinkRefreshers(context, {
+    ...connected,
+    ...linkServices,
+    providerData,
+    git,
+    agent,
+    insights,
   })
   const repositories = createCatalogServices(context, {
     lib,
@@ -249,11 +268,10 @@ export function createServices(context: ServiceContext) {
     terminal,
     launching,
     breadcrumbDir: sessionHooks.acpWorktreeHooks.breadcrumbDir,
-    pushWatcher: noPushWatcher,
+    pushWatcher,
     lastProviderServedAt: providerData.lastServedAt,
   })
   const usage = agentAccounts.startUsage()
-  const linkGround = createLinkGround(context, events, providerData.reads)
   const modelEndpoints = createModelServices(context, { events, accounts, fetch: httpClient.fetch })
   const taskServices = createTaskServices(context, {
     events,
@@ -266,16 +284,25 @@ export function createServices(context: ServiceContext) {
     folders,
     modelEndpoints,
     catalog: repositories.catalog,
-    runCreatedWorktreeCommands: repositories.repoCommands.runCreatedWorktreeCommands,
+    runCreatedWorktreeCommands: (...args) => repositories.repoCommands.runCreatedWorktreeCommands(...args),
     branches: inventories.branchInventory,
-    pullRequests: noPullRequestFacts,
+    pullRequests: links.pullRequestFacts,
     provider: providerData.reads,
     listProviders: () => providerData.reads.listProviders(),
-    linkSnapshots: linkGround.snapshots,
-    holds: linkGround.holds,
+    linkSnapshots: links.snapshots,
+    holds,
+  })
+  const taskContent = createContentServices(context, {
+    ...linkSnapshots,
+    ...taskGround,
+    ...taskServices,
+    events,
+    telemetry,
+    folders,
   })
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
+  observing.start(recovered)
 
   const services = {
     dataDir,
@@ -310,6 +337,7 @@ export function createServices(context: ServiceContext) {
     fileWatch,
     search,
     insights,
+    observing,
     inbox,
     approvals,
     agent,
@@ -319,6 +347,9 @@ export function createServices(context: ServiceContext) {
     mcpServers: createMcpServers(context, { events, launching, onMcpChanged: agent.reapplyChangedMcp }),
     copilotDeviceAuth: createCopilotSignIn(context, { events, launching, fetch: httpClient.fetch }),
     ...taskServices,
+    ...taskContent,
+    ...linkServices,
+    refresher,
     listTaskResources: taskGround.listTaskResources,
     modelEndpoints,
     reviewItems,

@@ -3,6 +3,9 @@ import type { TableContext } from './table-context.ts'
 
 export type SettingRow = { key: string; value: string }
 
+/** Runs of native hooks are kept among the settings. Their values open sealed requests, so no list of settings has them. */
+export const nativeHookRunPrefix = 'hooks.nativeRun.'
+
 /** The profile's settings as texts. What keys exist and what their values mean, the settings catalogue says. */
 export interface SettingsStore {
   getSettings(): SettingRow[]
@@ -35,7 +38,7 @@ export function createSettingsStore({ db }: TableContext): SettingsStore {
   const getSetting = (key: string) => selectOne.get(key)?.value
 
   return {
-    getSettings: () => selectAll.all(),
+    getSettings: () => selectAll.all().filter(({ key }) => !key.startsWith(nativeHookRunPrefix)),
     getSetting,
     getSettingParsed(key) {
       try {

@@ -93,7 +93,7 @@ export async function awaitAnswer(path: string, value: Json, keepsAlive = true):
   const [parent, deadline] = [process.ppid, Date.now() + longestWaitMs]
   while (process.ppid === parent && Date.now() < deadline) {
     const { status, body } = await exchange(path, value, keepsAlive)
-    if (body || status === 204) return body
+    if (body || ![0, 200, 503].includes(status)) return body
     await new Promise((resolve) => setTimeout(resolve, retryAfterMs)[keepsAlive ? 'ref' : 'unref']())
   }
   return undefined

@@ -41,7 +41,6 @@ export interface AdapterInstallServiceOptions {
   fetch: (url: string, init: RequestInit) => Promise<Response>
   events: BackendEventEmitter
   logger: ScopedLogger
-  hooksActive?: (adapterId: AgentAdapterId) => boolean
 }
 
 /** Announces `adapters-changed` with the whole list whenever it is another one. */
@@ -54,7 +53,6 @@ export function createAdapterInstallService({
   fetch,
   events,
   logger,
-  hooksActive = () => false,
 }: AdapterInstallServiceOptions): AdapterInstallService {
   let announced: string | undefined
   // Installers find a package manager wherever Orvane would.
@@ -68,7 +66,7 @@ export function createAdapterInstallService({
     const { id, name, planReview } = adapter
     const terminal = describeTerminalSupport(adapter, {
       version: await terminalVersion(adapter),
-      hooksActive: hooksActive(id),
+      hooksActive: adapter.hooks?.nativeHooks !== undefined,
     })
     return {
       id,

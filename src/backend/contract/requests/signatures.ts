@@ -20,7 +20,7 @@ import type { ConnectionRole } from '#common/server/access.ts'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { PendingRequestDetail } from '#common/session/pending-request-detail.ts'
-import type { ResumeSource, SessionRecord } from '#common/session/record.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type {
   SessionHistoryAround,
@@ -58,6 +58,7 @@ import type { DirectoryListing, PathFacts } from './directories.ts'
 import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
 import type { CatalogSignatures } from './signatures/catalog.ts'
 import type { ChangesSignatures } from './signatures/changes.ts'
+import type { DiscoverySignatures } from './signatures/discovery.ts'
 import type { FileWatchSignatures } from './signatures/file-watch.ts'
 import type { GitWriteSignatures } from './signatures/git-writes.ts'
 import type { AgentAccountSignatures } from './signatures/agent-accounts.ts'
@@ -72,6 +73,7 @@ import type { McpServerSignatures } from './signatures/mcp-servers.ts'
 import type { SessionSignatures } from './signatures/sessions.ts'
 import type { TerminalAgentSignatures } from './signatures/terminal-agents.ts'
 import type { TaskSignatures } from './signatures/tasks.ts'
+import type { TaskContentSignatures } from './signatures/task-content.ts'
 import type { TrackedPathSignatures } from './signatures/tracked-paths.ts'
 import type { WorktreeSignatures } from './signatures/worktrees.ts'
 
@@ -91,11 +93,13 @@ export interface RequestSignatures
     AgentCatalogueSignatures,
     RepoCommandSignatures,
     ChangesSignatures,
+    DiscoverySignatures,
     FileWatchSignatures,
     GitWriteSignatures,
     InventorySignatures,
     ProviderActionSignatures,
     TaskSignatures,
+    TaskContentSignatures,
     TrackedPathSignatures,
     WorktreeSignatures,
     CopilotDeviceAuthSignatures,
@@ -127,7 +131,6 @@ export interface RequestSignatures
     accountId: string | null,
     options?: { stopLiveWork?: boolean; resumeWork?: boolean; trigger?: string },
   ) => { releasedHeldPrompts: number }
-  'agent.adoptExternalSession': (input: ExternalSessionMove) => SessionRecord
   'agent.discardImportedSession': (sessionId: string) => { deletedTaskId?: string } | undefined
   'agent.stopBackgroundTask': (sessionId: string, taskId: string) => boolean
   'agent.listPendingApprovals': () => PendingApproval[]
@@ -163,13 +166,6 @@ export interface RequestSignatures
   'agent.transcriptSearchOpened': () => TranscriptSearchStatus
   'agent.transcriptSearchStatus': () => TranscriptSearchStatus
   'agent.searchSessionTranscript': (sessionId: string, query: string) => InSessionMatches
-  'agent.listDiscoveredSessions': (
-    cwd: string | null,
-    includeSpawnScanners?: boolean,
-    forSessionId?: string,
-  ) => { sessions: unknown[] }
-  'agent.getDiscoveredSessionHistory': (identity: DiscoveredConversation) => unknown
-  'agent.getQualifiedDiscoveredSessionHistory': (identity: DiscoveredConversation) => unknown
   'agent.uploadAttachment': (
     input: AttachmentUploadInput,
     options?: { onProgress?: (fraction: number) => void },
@@ -178,7 +174,6 @@ export interface RequestSignatures
 
   'app.readFile': (path: string, range: FileRange) => FileWindow
   'app.readFileForPreview': (path: string, range: FileRange) => FileWindow
-  'app.repairHooks': (adapterId?: string) => unknown
   'app.showSystemNotification': (input: SystemNotification) => { shown: boolean }
   'app.listUserThemes': () => unknown
   'app.getThemeGallery': (options?: ForceRefresh) => unknown
@@ -345,20 +340,6 @@ type PromptArguments = [
   reviewItemIds?: string[],
 ]
 
-/** Takes a conversation over that an agent program runs outside of Orvane. */
-export interface ExternalSessionMove {
-  sessionId: string
-  taskId: string
-  worktreeId: string
-  repoId: string
-  /** `fork` leaves the conversation where it is and goes on with a copy. */
-  mode: 'continue-here' | 'fork'
-  /** The program was at work when the person asked. */
-  whileActive: boolean
-  /** Absent: the account that it runs on. */
-  accountId?: string | null
-}
-
 export interface ReviewReplyInput {
   taskId: string
   itemId: string
@@ -383,17 +364,6 @@ interface HistoryBudget {
 
 interface ForceRefresh {
   forceRefresh?: boolean
-}
-
-/** A conversation in an agent program's own store. */
-export interface DiscoveredConversation {
-  adapterId: string
-  sessionId: string
-  cwd: string
-  /** Null: the agent's default account. */
-  accountId?: string | null
-  conversationScope?: string
-  resumeSource?: ResumeSource
 }
 
 interface SystemNotification {

@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs'
+import type { DataFolderHookTarget } from '#backend/agents/terminal/hooks/qm/hook-registrar.ts'
 
 /** Agents whose hooks lie in their data folder, which a profile of Orvane may have of its own. */
 export interface HookedAdapter {
@@ -15,18 +16,11 @@ export interface HookedAdapter {
   hooks?: { platform?: unknown }
 }
 
-export interface HookTarget {
-  client: string
-  env: Record<string, string>
-  /** Installs the hooks even where they seem to be in place. */
-  force: boolean
-}
-
 export function dataFolderHookTargets(
   adapters: readonly HookedAdapter[],
   folderOf: (adapterId: string) => string | null,
   everyAdapter: boolean,
-): HookTarget[] {
+): DataFolderHookTarget[] {
   return adapters.flatMap(({ id, qmClientId, dataFolderHooks }) => {
     if (!dataFolderHooks || !(everyAdapter || dataFolderHooks.terminalsUseItInDefaultProfile)) return []
     const folder = folderOf(id)

@@ -13,18 +13,12 @@ import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/store
 import type { SessionGitHooks } from '#backend/repos/session-hooks/session-git-hooks.ts'
 import type { AttachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
 import { needsYouItems, needsYouSummary } from '#backend/tools/text/needs-you.ts'
+import { parseCodeChangePublished } from '#backend/tasks/links/snapshots/code-change-notice.ts'
 import { readArtifactCall } from '#common/agents/artifact-result.ts'
+import { parseDiscoveredResume } from '#backend/agents/terminal/transcripts/discovery/conversation-schemas.ts'
 import type { ServiceContext, Telemetry } from '../services.ts'
-import {
-  noNativeHooks,
-  noPublishedPullRequests,
-  noSubagentRunTracking,
-  noTerminalAgents,
-  nothingObserved,
-  noTranscriptFeeds,
-  noTranscriptFiles,
-  noPromptCache,
-} from '../stand-ins.ts'
+import { noTerminalAgents } from '../stand-ins.ts'
+import type { Observing } from './observing.ts'
 
 /** The agent sessions of this data folder. */
 export function createSessions(
@@ -48,15 +42,26 @@ export function createSessions(
     telemetry: Telemetry | undefined
     inboxService: InboxService
     approvals: ApprovalQueue
+    observing: Observing
     workspaceMcp: WorkspaceMcp
     folders: AttachmentFolders
     sessionHooks: SessionGitHooks
     onFileWrite: ChatObservers['onFileWrite']
+    onPublishedPr: ChatObservers['onPublishedPr']
     onQuotaHoldChange: ChatObservers['onQuotaHoldChange']
   },
 ): AgentSessionManager {
-  const { telemetry, inboxService, approvals, folders, sessionHooks, onFileWrite, onQuotaHoldChange, ...services } =
-    neighbours
+  const {
+    observing,
+    telemetry,
+    inboxService,
+    approvals,
+    folders,
+    sessionHooks,
+    onFileWrite,
+    onQuotaHoldChange,
+    ...services
+  } = neighbours
   const { events, launching, orbiters } = services
   const { inbox } = inboxService
   const sessionLogger = logger.child('sessions')
@@ -87,8 +92,8 @@ export function createSessions(
       agentEnvironment: ({ id: sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv) =>
         sessionHooks.terminalWorktreeHookEnv({ sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv),
       workspaceMcp: neighbours.workspaceMcp,
-      nativeHooks: noNativeHooks,
-      parseCodeChangePublished: noPublishedPullRequests.parseCodeChangePublished,
+      nativeHooks: observing.chatHooks,
+      parseCodeChangePublished,
       preTrusts: (path) => folderTrust.preTrusts(path),
       inboxTold: (id, throughId) => inbox.told(id, throughId),
       panelLocationBlock(id) {
@@ -104,20 +109,22 @@ export function createSessions(
     },
     observeChats: {
       onFileWrite,
-      onPublishedPr: noPublishedPullRequests.onPublishedPr,
+      onPublishedPr: neighbours.onPublishedPr,
       onModeLoweringFailed: (report) => sessionLogger.warn("an agent runs above its organisation's cap", { ...report }),
       onQuotaHoldChange,
-      onSubagentRunEnded: noSubagentRunTracking,
+      onSubagentRunEnded: ({ id }, { adapterId, conversationId }) =>
+        observing.childRuns.ended(id, adapterId, conversationId),
     },
     places: createStoredPlaces(db),
     terminals: noTerminalAgents,
-    observed: nothingObserved,
-    feeds: noTranscriptFeeds,
-    transcripts: noTranscriptFiles,
+    observed: observing.external,
+    resumeDiscoveredSession: (input) => observing.takeOver.resumeDiscoveredSession(parseDiscoveredResume(input)),
+    feeds: observing.feeds,
+    transcripts: observing.files,
     agentVersions: launching.agentVersions,
     proveConversation: (id, conversationId) =>
       proveConversationAccount(launching, db.getSessionMetadata(id), conversationId),
-    promptCacheOf: noPromptCache,
+    promptCacheOf: (record) => observing.feeds.promptCacheOf(record),
     panelChats,
     attachmentRootOf: folders.ofTask,
     track: (event, data) => telemetry?.track(event, data),

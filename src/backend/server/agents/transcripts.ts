@@ -5,15 +5,24 @@ import type { BackendEventEmitter } from '#backend/foundation/events/backend-eve
 import { openInsights, type Insights } from '#backend/storage/insights/insights.ts'
 import { createTranscriptSearchService } from '#backend/storage/search/search-service.ts'
 import type { TranscriptSearch } from '#backend/storage/search/transcript-search.ts'
+import {
+  createSubagentReader,
+  createTerminalSessionListing,
+} from '#backend/agents/terminal/transcripts/insights-sources.ts'
+import { createRolloutLinkCache } from '#backend/storage/insights/sources/rollout-links.ts'
 import type { ServiceContext } from '../services.ts'
-import { noTailedTranscript, noTerminalInsights } from '../stand-ins.ts'
+import type { Observing } from './observing.ts'
 
 const retention = settings['insights.retention-days']
 
 /** What is kept of all conversations beside their own logs: an index of what was said, and figures of what was done. */
 export function createTranscriptServices(
   { background, dataDir, db, logger, onRelease, started }: ServiceContext,
-  { events, launching }: { events: BackendEventEmitter; launching: AgentLaunching },
+  {
+    events,
+    launching,
+    observing: { feeds, files },
+  }: { events: BackendEventEmitter; launching: AgentLaunching; observing: Observing },
 ): { search: TranscriptSearch; insights: Insights } {
   const shared = { dataFolder: dataDir, appDatabasePath: join(dataDir, 'app.db'), database: db, events }
   const search = createTranscriptSearchService({
@@ -23,13 +32,21 @@ export function createTranscriptServices(
       const locate = launching.getAdapterMap().get(adapterId)?.externalTranscripts?.locate
       return locate && { locate }
     },
-    tailedPath: noTailedTranscript,
+    tailedPath: (sessionId, conversationId) =>
+      feeds.feedPlatformIdOf(sessionId) === conversationId ? feeds.feedOf(sessionId)?.transcriptPath : undefined,
   })
   onRelease(() => search.close())
-  const insights = openInsights({
+  const ofAgents = { db, logger: logger.child('insights'), getAdapterMap: launching.getAdapterMap }
+  const insights: Insights = openInsights({
     ...shared,
     logger: logger.child('insights'),
-    ...noTerminalInsights,
+    terminals: createTerminalSessionListing(ofAgents),
+    readSubagents: createSubagentReader({
+      ...ofAgents,
+      files,
+      links: createRolloutLinkCache(() => insights.openDatabase()),
+    }),
+    agentConfigDir: (adapterId) => launching.accounts.configDirOf(adapterId, null),
     retentionDays: () => Number(db.getSettingParsed(retention.key) ?? retention.defaultValue),
   })
   onRelease(() => insights.close())

@@ -37,6 +37,7 @@ import { createInsightsHandlers } from './insights.ts'
 import { createLogAndNoticeHandlers } from './log-and-notices.ts'
 import { createPageStartHandlers } from './page-start.ts'
 import { createProviderConnectionHandlers } from './provider/connections.ts'
+import { createCorrelationHandlers } from './provider/correlations.ts'
 import { createProviderReadHandlers } from './provider/reads.ts'
 import { createProviderTextHandlers } from './provider/texts.ts'
 import { createProviderWriteHandlers } from './provider/writes.ts'
@@ -49,7 +50,9 @@ import { createTaskHandlers } from './tasks/lifecycle.ts'
 import { createOrganisingHandlers } from './tasks/organising.ts'
 import { createTaskPlaceHandlers } from './tasks/places.ts'
 import { createSessionMetadataHandlers } from './tasks/session-metadata.ts'
+import { createTaskContentHandlers } from './tasks/content.ts'
 import { createTerminalHandlers } from './terminals.ts'
+import { createDiscoveryHandlers, createHookRepairHandlers } from './agent/discovery.ts'
 
 /** Some methods of one group of the request contract. A method without a signature can't be served. */
 export type HandlerSet<Group extends RequestGroupName> = {
@@ -79,6 +82,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createPageStartHandlers,
     createEditorDraftHandlers,
     createTaskDraftHandlers,
+    createTaskContentHandlers,
     createTaskHandlers,
     createLaunchHandlers,
     createTaskPlaceHandlers,
@@ -92,6 +96,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createCatalogHandlers,
     createRepoCommandHandlers,
     createAttendanceHandlers,
+    createHookRepairHandlers,
   ],
   git: [
     createInventoryHandlers,
@@ -105,6 +110,7 @@ export const handlerSets: HandlerSets['sets'] = {
   ],
   agent: [
     createStartHandlers,
+    createDiscoveryHandlers,
     createSessionHandlers,
     createSessionSettingHandlers,
     createPromptHandlers,
@@ -130,6 +136,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createProviderReadHandlers,
     createProviderWriteHandlers,
     createProviderTextHandlers,
+    createCorrelationHandlers,
   ],
   account: [createAccountHandlers],
   aiTriggers: [],
@@ -146,7 +153,6 @@ export const handlerSets: HandlerSets['sets'] = {
 export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGroupName>([
   'app',
   'agent',
-  'provider',
   'aiTriggers',
   'tunnel',
   'sync',

@@ -52,6 +52,7 @@ export async function startBackendServer(options: BackendServerOptions): Promise
     buildId,
     handlers,
     terminals: root.terminalChannel,
+    streamWatchers: root.observing.streamWatchers,
   })
   const serveContract = createContractRoute({ db, logger, handlers, connectedSessionIds: sockets.connectedSessionIds })
 

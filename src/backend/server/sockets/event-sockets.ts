@@ -14,6 +14,7 @@ import { FanOutFrame } from './fan-out-frame.ts'
 import type { SocketLinkHolders } from './link-holders.ts'
 import { PageSocket, type Loss, type SocketConnection } from './page-socket.ts'
 import { createSocketTerminals } from './socket-terminals.ts'
+import type { StreamWatchers } from './stream-watchers.ts'
 
 /** A page is asked for a sign of life this often, and its session looked at. */
 const checkEveryMs = 20_000
@@ -41,6 +42,7 @@ export interface EventSocketsOptions {
   /** Absent: this server has no terminals. */
   terminals?: TerminalChannelService
   linkHolders?: SocketLinkHolders
+  streamWatchers: Pick<StreamWatchers, 'add'>
 }
 
 export function createEventSockets(options: EventSocketsOptions): EventSockets {
@@ -71,8 +73,15 @@ export function createEventSockets(options: EventSocketsOptions): EventSockets {
     .map((name) => {
       const listener = (payload: unknown) => broadcast(name, payload)
       events.on(name, listener)
-      return () => events.off(name, listener)
+      return (): void => void events.off(name, listener)
     })
+
+  unsubscribe.push(
+    options.streamWatchers.add((sessionId) => {
+      if (sockets.values().some(({ sessionStreams }) => sessionStreams.has(sessionId))) return 'watched'
+      return sockets.values().some(({ connection }) => !connection.scopesSessionStreams) ? 'legacy' : 'unwatched'
+    }),
+  )
 
   function checkSessions() {
     if (db.isClosed()) return

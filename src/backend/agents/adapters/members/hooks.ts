@@ -28,6 +28,8 @@ export interface AgentHooks {
   heldResponses?: HeldResponses
   /** The program's name for the `qm` tool, when that tool can install hooks for it. */
   qmClientId?: string
+  /** The `qm` tool puts the program's hooks into its data folder, which `envVar` names. */
+  dataFolderHooks?: { envVar: string; terminalsUseItInDefaultProfile?: boolean; hooked: (folder: string) => boolean }
 }
 
 export interface HeldResponses {

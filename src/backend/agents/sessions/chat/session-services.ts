@@ -5,7 +5,7 @@ import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { AgentPrograms } from '#backend/agents/launch/discovery/program-lookup.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
+import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { NativeHookLaunch, NativeHookRunRecord } from '#backend/terminals/orbiter-host/native-hook-launch.ts'
 import type { ChatLimits } from './limits.ts'
 import type { OrbiterLifecycle } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
@@ -75,9 +75,28 @@ export interface WorkspaceMcpServer {
 /** The runs that agent programs report on through their hooks. */
 export interface NativeHooks {
   /** Tells apart where the agent keeps its conversations under this environment. */
-  conversationScope(adapterId: string, env: Environment): string | undefined
-  prepare(session: AgentPlace & { adapterId: string }, launch: AgentProcessLaunch): PreparedNativeHookLaunch | undefined
+  conversationScope(session: { adapterId: string; accountId: string | null }, env: Environment): string | undefined
+  /** The environment to start with, and the run when the program can send sealed events. */
+  prepare(
+    session: HookedChat,
+    launch: AgentProcessLaunch,
+  ): Promise<{ env: Environment; launch?: PreparedNativeHookLaunch }>
+  /** Ties the run to the process that it was prepared for. Never fails. */
+  attach(
+    sessionId: string,
+    run: NativeHookRunRecord,
+    process: { pid: number; startIdentity?: string; incarnationId?: string },
+    isReattach: boolean,
+  ): Promise<void>
   retire(runId: string): void
+}
+
+export interface HookedChat {
+  id: string
+  adapterId: string
+  accountId: string | null
+  originRunId: string
+  initializedAdapter: AgentAdapter
 }
 
 export interface PreparedNativeHookLaunch extends NativeHookLaunch {

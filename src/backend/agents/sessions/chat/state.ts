@@ -31,6 +31,7 @@ import type { AgentMode } from '#common/session/record.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { SessionState } from '#common/session/state.ts'
 import type { PromptCacheReading } from '#common/session/prompt-cache.ts'
+import { SubagentLinkRegistry } from '#backend/agents/terminal/transcripts/children/subagent-links.ts'
 import type { AgentProcess } from './agent/agent-process.ts'
 import { Gate } from './gate.ts'
 import { defaultChatLimits, type ChatLimits } from './limits.ts'
@@ -45,7 +46,6 @@ import type { RestoredSession, SessionLaunchDescriptor, SourceSession } from './
 import type { ChatSessionServices, PreparedNativeHookLaunch, WorkspaceMcpServer } from './session-services.ts'
 import { publishState } from './stream.ts'
 import type { PromptUsage } from './turn/prompt-usage.ts'
-import { noSubagentLinks, type SubagentLinks } from './work/subagent-links.ts'
 
 export interface ChatSessionOptions {
   /** A fresh one when absent. */
@@ -280,7 +280,7 @@ export abstract class ChatSession {
   /** By tool call id. */
   readonly subagentLastSeenAt = new Map<string, number>()
   unprobableWorkReported = false
-  subagentLinks: SubagentLinks = noSubagentLinks
+  subagentLinks: SubagentLinkRegistry
 
   /* Questions to the user */
 
@@ -329,6 +329,7 @@ export abstract class ChatSession {
     this.services = services
     this.callbacks = callbacks
     this.logger = services.logger.child('chat')
+    this.subagentLinks = new SubagentLinkRegistry(this.logger, { standardSubagents: true })
     this.ephemeralProbe = ephemeralProbe
     this.limits = { ...defaultChatLimits, ...services.limits }
     this.adapterId = descriptor.adapterId

@@ -56,6 +56,10 @@ export function managerOf(rooms: ManagerRooms) {
     panelLocationBlock: naming.panelLocationBlock,
     unattendedSignInBlock: naming.unattendedSignInBlock,
     continueConversation: naming.continueConversation,
+    ownedHookEvents: naming.ownedHookEvents,
+    drives: naming.drives,
+    announceSessions: naming.announceSessions,
+    announceSession: records.broadcastSession,
     bindTerminalConversation: stream.bindTerminalConversation,
     noteSignInRecovered: reconnecting.noteSignInRecovered,
 

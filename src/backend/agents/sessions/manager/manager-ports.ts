@@ -46,6 +46,8 @@ export interface ManagerPorts {
   terminals: TerminalAgents
   agentTerminals: AgentTerminals
   observed: ObservedConversations
+  /** Makes a session of a conversation that an agent program stored; checks what it is given. */
+  resumeDiscoveredSession: (conversation: Record<string, unknown>) => Promise<unknown>
   feeds: TranscriptFeeds
   transcripts: TranscriptFiles
   inbox: SessionInbox

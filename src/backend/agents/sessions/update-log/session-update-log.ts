@@ -2,12 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { slimClaudeToolResponse } from '#common/agents/claude-tool-response.ts'
 import type { SequencedUpdate } from '#common/session/stream.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import {
-  coalescibleChunk,
-  withChunkText,
-  type CoalescibleChunk,
-  type LogEntry,
-} from '#backend/storage/session-log/message-chunks.ts'
+import { coalescibleChunk, withChunkText, type CoalescibleChunk } from '#backend/storage/session-log/message-chunks.ts'
 
 /** Streamed text is shown at most this late, and makes at most one entry in this time. */
 export const chunkWindowMs = 40
@@ -35,7 +30,7 @@ export interface SessionUpdateLog {
   /** For text that was joined before, so that what is stored and what is numbered stay the same. */
   emitVerbatim(update: SessionUpdate, at: string): void
   /** Takes over what is stored already, without telling anyone. */
-  seed(entries: readonly LogEntry[]): void
+  seed(entries: readonly Omit<SequencedUpdate, 'seq'>[]): void
   /** Emits the text that is still gathered. */
   flush(): void
   currentEpoch(): string
@@ -62,7 +57,7 @@ export function createSessionUpdateLog(
   /** Milliseconds of the monotonic clock. */
   let lastChunkAt = -Infinity
 
-  function append(update: SessionUpdate, at: string): SequencedUpdate {
+  function append(update: SessionUpdate, at: string | null): SequencedUpdate {
     const entry = { seq: log.length + 1, update: slimClaudeToolResponse(update), at }
     log.push(entry)
     return entry

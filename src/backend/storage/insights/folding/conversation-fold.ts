@@ -301,7 +301,7 @@ export function createConversationFold(options: ConversationFoldOptions): Conver
   }
 }
 
-function sumUsage(usages: TokenUsage[]): TokenUsage {
+export function sumUsage(usages: TokenUsage[]): TokenUsage {
   const sum = (member: keyof TokenUsage) => usages.reduce((total, usage) => total + (usage[member] ?? 0), 0)
   const thought = usages.some((usage) => usage.thought !== undefined) ? { thought: sum('thought') } : {}
   return {

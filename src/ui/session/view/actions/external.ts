@@ -1,4 +1,4 @@
-import type { ExternalSessionMove } from '#contract/requests/signatures.ts'
+import type { ExternalSessionMove } from '#common/agents/discovered-conversation.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'

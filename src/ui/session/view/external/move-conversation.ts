@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { AccountChoice } from '#common/agents/account-switch.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import type { ExternalSessionMove } from '#contract/requests/signatures.ts'
+import type { ExternalSessionMove } from '#common/agents/discovered-conversation.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'

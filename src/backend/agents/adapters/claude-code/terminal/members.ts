@@ -1,5 +1,7 @@
+import { join } from 'node:path'
 import { recordOf } from '#common/json/read.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { readStatusLine } from '#backend/agents/adapters/hooks/status-line.ts'
 import {
   checkOnboardingNeeded,
   isFolderTrusted,
@@ -8,9 +10,11 @@ import {
 } from '../config/config-file.ts'
 import { readSideLoadPolicy } from '../config/managed-settings.ts'
 import { claudeConfigDir } from '../home.ts'
-import { findLiveSession, listLiveSessions, type FindProgram } from '../program.ts'
+import type { FindProgram } from '#backend/agents/adapters/shared/ask-program.ts'
+import { findLiveSession, listLiveSessions } from '../program.ts'
 import { reporterOf } from '../transcripts/tools/reporters.ts'
 import { terminalSettingsArgs } from './settings.ts'
+import { nativeHooks } from './hooks.ts'
 
 export const terminalMembers = (find: FindProgram) =>
   ({
@@ -29,6 +33,24 @@ export const terminalMembers = (find: FindProgram) =>
     terminalAddDirArgs: (folders) => folders.flatMap((folder) => ['--add-dir', folder]),
     terminalSystemPromptFileArgs: (path) => ['--append-system-prompt-file', path],
     terminalSettingsArgs,
+    terminalInitialPrompt: {
+      route: 'argv',
+      qualification: 'verified',
+      fallback: { route: 'typed', qualification: 'verified' },
+    },
+    terminalKnownDefaults: { model: true, mode: true, config: true },
+    terminalStatusLineTellsReady: true,
+    terminalWakeRoutes: ['helper', 'typed'],
+    // Its pickers and questions that come before any hook or status.
+    terminalDialogPattern: /\bEnter to (confirm|select|continue)\b/,
+    terminalWorkspaceMcp: {
+      route: 'file',
+      launch({ name, url, token }, { dir }) {
+        const server = { type: 'http', url, headers: { Authorization: `Bearer ${token}` } }
+        const files = { 'servers.json': JSON.stringify({ mcpServers: { [name]: server } }) }
+        return { args: ['--mcp-config', join(dir, 'servers.json')], files }
+      },
+    },
     async prepareTerminalEnv(env, logger) {
       if (checkOnboardingNeeded(env).outcome !== 'pending') return undefined
       const written = await markOnboardingComplete(env)
@@ -44,6 +66,9 @@ export const terminalMembers = (find: FindProgram) =>
       attachArgs: (handle) => ['attach', handle],
     },
     hooks: {
+      nativeHooks,
+      readStatusLine,
+      qmClientId: 'claude-code',
       heldResponses: {
         planProposal: {
           approveModes: [
@@ -58,6 +83,7 @@ export const terminalMembers = (find: FindProgram) =>
           return { title, kind, ...(locations && { locations }) }
         },
         settledInTranscript: true,
+        programStatusEndsDialog: true,
       },
     },
   }) satisfies Partial<AgentAdapter>

@@ -57,11 +57,10 @@ export function terminalSettingsArgs(launch: TerminalSettingsLaunch): string[] {
   const { statusLineCommand, inboxWaitCommand, orgModeCap, cwd, env } = launch
   let settings = fitSettingsToCap(launch.settings, orgModeCap)
   if (statusLineCommand) {
-    settings.statusLine = {
-      ...mergeStatusLineSettings(claudeConfigDir(env), cwd),
-      type: 'command',
-      command: statusLineCommand,
-    }
+    const own = mergeStatusLineSettings(claudeConfigDir(env), cwd)
+    // The forwarder runs the person's own command, which no shell may read on the way.
+    const command = [statusLineCommand, Buffer.from(own?.command ?? '').toString('base64url')].join(' ').trim()
+    settings.statusLine = { ...own, type: 'command', command }
   }
   if (inboxWaitCommand) settings = buildInboxRewakeHook(settings, inboxWaitCommand)
   return Object.keys(settings).length > 0 ? ['--settings', JSON.stringify(settings)] : []

@@ -80,7 +80,7 @@ function environmentOf(session: ChatSession, command: LaunchCommand | null): Env
 export function assertLaunchCurrent(session: ChatSession, launch: AgentProcessLaunch, isResume: boolean): void {
   const { initializedAdapter: adapter, services, retainedConversationScope, nativeHookLaunch } = session
   adapter.assertLaunchCurrent?.(launch.env)
-  const scope = services.nativeHooks?.conversationScope(adapter.id, launch.env)
+  const scope = services.nativeHooks?.conversationScope(session, launch.env)
   // A resume must run under the account store that holds the conversation.
   if (isResume && adapter.conversationStore && (!retainedConversationScope || scope !== retainedConversationScope)) {
     throw new SessionAccountUnknownError()

@@ -12,13 +12,20 @@ import type { ChatSession } from '../state.ts'
 import { afterCommit, runEffect } from '../stream.ts'
 import { handleExtensionRequest } from '../work/extensions.ts'
 import { handleSessionUpdate, handleExtensionNotification } from './session-updates.ts'
+import { takeSessionUpdate } from './apply-update.ts'
 
 /** What the agent may ask of Orvane, and tell it. */
 export function createClient(session: ChatSession): AcpClientHandlers {
   const { logger } = session
   return {
     sessionUpdate: (params) => handleSessionUpdate(session, params),
-    requestPermission: (params) => requestPermission(session, params),
+    requestPermission(request) {
+      const { before, params } = session.subagentLinks.ingestPermission(request, {
+        rootSessionId: session.acpSessionId,
+      })
+      for (const update of before) takeSessionUpdate(session, update, Date.now())
+      return requestPermission(session, params)
+    },
     async createElicitation(params) {
       if (params.mode === 'form' && isRecord(params.requestedSchema)) return askElicitation(session, params)
       return declineUnshown(session, params.mode === 'form' ? 'invalid form payload' : 'unsupported mode')

@@ -10,6 +10,13 @@ import { adoptTitle } from './titles.ts'
 
 const turnOutput: ReadonlySet<string> = new Set(['agent_message_chunk', 'agent_thought_chunk', 'tool_call'])
 
+/** While a prompt is being steered into the turn, updates wait until it is known on which side of it they belong. */
+export function takeSessionUpdate(session: ChatSession, update: AcpSessionUpdate, at: number): void {
+  if (!session.steeringUpdateBuffer || session.suppressLoadReplay) return applySessionUpdate(session, update, at)
+  session.steeringUpdateBuffer.push({ update, at })
+  session.transport.persistRecovery()
+}
+
 export function applySessionUpdate(session: ChatSession, update: AcpSessionUpdate, at: number): void {
   if (session.suppressLoadReplay) {
     // The agent repeats the conversation. Where nothing is stored of it, that is how its history becomes known.

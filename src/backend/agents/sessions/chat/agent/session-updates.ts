@@ -1,10 +1,12 @@
 import { sanitizeSessionUpdate } from '#backend/agents/sessions/content/sanitize-update.ts'
 import { isRecord, textOf, recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
+import type { HostBeat } from '#backend/agents/adapters/members/chat.ts'
+import { parseSessionAnnouncement } from '#backend/agents/sessions/acp/session-announcement.ts'
 import type { ChatSession } from '../state.ts'
-import { handleChildSessionUpdate, readHostBeats } from '../work/extensions.ts'
+import { readHostBeats } from '../work/extensions.ts'
 import { applyHostBeat } from '../work/host-beats.ts'
-import { applySessionUpdate } from './apply-update.ts'
+import { takeSessionUpdate } from './apply-update.ts'
 
 /** Takes a `session/update` as the agent sent it. */
 export function handleSessionUpdate(session: ChatSession, params: JsonRecord): void {
@@ -16,21 +18,23 @@ export function handleSessionUpdate(session: ChatSession, params: JsonRecord): v
     return
   }
   const at = Date.now()
-  const known = update as unknown as AcpSessionUpdate
-  if (session.acpSessionId !== undefined && sessionId !== session.acpSessionId) {
-    handleChildSessionUpdate(session, String(sessionId), known, at)
-  } else if (session.steeringUpdateBuffer && !session.suppressLoadReplay) {
-    session.steeringUpdateBuffer.push({ update: known, at })
-    session.transport.persistRecovery()
-  } else {
-    applySessionUpdate(session, known, at)
-  }
+  const announced = update.sessionUpdate === 'subagent_update' ? parseSessionAnnouncement(params) : undefined
+  const beats = announced ?? session.acpExtensions.readChildUpdate?.(params) ?? []
+  if (announced || beats.length > 0) return applyHostBeats(session, beats, at)
+  const { before, update: own } = session.subagentLinks.ingest(
+    { sessionId: String(sessionId), update: update as unknown as AcpSessionUpdate },
+    { rootSessionId: session.acpSessionId },
+  )
+  for (const linked of own ? [...before, own] : before) takeSessionUpdate(session, linked, at)
 }
 
 /** Takes a notification beyond the protocol, which may carry updates too. */
 export function handleExtensionNotification(session: ChatSession, method: string, params: JsonRecord): void {
-  const at = Date.now()
-  for (const beat of readHostBeats(session, method, params)) {
+  applyHostBeats(session, readHostBeats(session, method, params), Date.now())
+}
+
+function applyHostBeats(session: ChatSession, beats: HostBeat[], at: number): void {
+  for (const beat of beats) {
     if (beat.type === 'session-update') handleSessionUpdate(session, recordOf(beat.notification) ?? {})
     else applyHostBeat(session, beat, at)
   }

@@ -19,6 +19,7 @@ import { createClient } from './agent-requests.ts'
 import { openConversation } from './open-conversation.ts'
 import { trackRunningProcess } from './running-process.ts'
 import { stderrLines } from './stderr.ts'
+import type { NativeHooks } from '../session-services.ts'
 
 /** Starts the agent, or takes up one that still runs, and opens its conversation. */
 export async function initializeSession(
@@ -56,9 +57,21 @@ async function startAgent(session: ChatSession, options: ChatLaunchOptions): Pro
 
 async function prepareLaunch(session: ChatSession, options: ChatLaunchOptions): Promise<AgentProcessLaunch> {
   const launch = await prepareAgentLaunch(session, options)
-  if (!session.ephemeralProbe) session.nativeHookLaunch = session.services.nativeHooks?.prepare(session, launch)
-  session.nativeHookRun = session.nativeHookLaunch?.run
-  return launch
+  const hooked = session.ephemeralProbe ? undefined : await session.services.nativeHooks?.prepare(session, launch)
+  if (!hooked) return launch
+  session.nativeHookLaunch = hooked.launch
+  session.nativeHookRun = hooked.launch?.run
+  session.launchEnv = hooked.env
+  return { ...launch, env: hooked.env }
+}
+
+function attachNativeHooks(
+  session: ChatSession,
+  process: Parameters<NativeHooks['attach']>[2],
+  isReattach = false,
+): void {
+  const { id, nativeHookRun, services } = session
+  if (nativeHookRun) void services.nativeHooks?.attach(id, nativeHookRun, process, isReattach)
 }
 
 async function startAsChild(session: ChatSession, options: ChatLaunchOptions): Promise<void> {
@@ -77,6 +90,7 @@ async function startAsChild(session: ChatSession, options: ChatLaunchOptions): P
   }
   session.nativeHookLaunch?.observe({ status: 'spawned' })
   session.agentProcess = agent
+  attachNativeHooks(session, { pid: agent.pid })
   void trackRunningProcess(session, agent)
   agent.onStderr(stderrLines(session))
   assertNotStopped(session)
@@ -108,8 +122,10 @@ async function startInOrbiter(session: ChatSession, options: ChatLaunchOptions):
   if (session.mcpServer) await pointReattachedMcpUpstream(session, binding, session.mcpServer.port)
   const link = createOrbiterTransport(session)
   const snapshot = options.orbiterReattach && readRecoverySnapshot(binding.record.recovery.state)
+  if (snapshot) restoreSession(session, snapshot)
+  const { agent } = binding.record
+  if (agent) attachNativeHooks(session, { ...agent, incarnationId: binding.scope.incarnationId }, Boolean(snapshot))
   if (!snapshot) return link.attach()
-  restoreSession(session, snapshot)
   await resumeRunningAgent(session, link)
 }
 

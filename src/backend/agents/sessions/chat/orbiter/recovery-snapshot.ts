@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import type { BackgroundToolCall } from '#backend/agents/sessions/tracking/background-tool-calls.ts'
 import type { BackgroundWorkSnapshot } from '#backend/agents/sessions/tracking/background-work.ts'
+import { SubagentLinkRegistry } from '#backend/agents/terminal/transcripts/children/subagent-links.ts'
 import type { InFlightPrompt, QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
 import { newTurn } from '../turn/turns.ts'
@@ -72,6 +73,7 @@ interface RecoverySnapshot extends Partial<Pick<ChatSession, (typeof keptFields)
   backgroundWork: [string, BackgroundToolCall][]
   heldSubagentTasks: [string, string][]
   work: BackgroundWorkSnapshot
+  subagentLinks: unknown
 }
 
 type StoredTurn = Pick<InFlightPrompt, 'cancelRequested' | 'cancelEpoch' | 'sentAt' | 'producedOutput' | 'rpcId'> & {
@@ -90,6 +92,7 @@ export function recoverySnapshotOf(session: ChatSession): RecoverySnapshot {
     backgroundWork: [...session.backgroundWork],
     heldSubagentTasks: [...session.heldSubagentTasks],
     work: session.tracker.snapshot(),
+    subagentLinks: session.subagentLinks.toState(),
   }
 }
 
@@ -123,6 +126,9 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
   for (const [toolCallId, title] of snapshot.toolCallsInFlight) session.toolCallsInFlight.set(toolCallId, title)
   for (const [toolCallId, work] of snapshot.backgroundWork) session.backgroundWork.set(toolCallId, work)
   for (const [taskId, toolCallId] of snapshot.heldSubagentTasks) session.heldSubagentTasks.set(taskId, toolCallId)
+  session.subagentLinks = SubagentLinkRegistry.restore(snapshot.subagentLinks, session.logger, {
+    standardSubagents: true,
+  })
   restoreBackgroundTasks(session, snapshot.work)
 }
 

@@ -1,7 +1,6 @@
 import { RequestError } from '@agentclientprotocol/sdk/unstable'
 import type { HostBeat } from '#backend/agents/adapters/members/chat.ts'
 import type { JsonRecord } from '#common/json/read.ts'
-import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import { askElicitation } from '../questions/elicitations.ts'
 import { holdPlanReview } from '../questions/plan-reviews.ts'
 import type { ChatSession } from '../state.ts'
@@ -56,13 +55,3 @@ export async function handleExtensionRequest(
 /** Methods are named by the agent, so those of every object don't count. */
 const ownMember = <Value>(table: Readonly<Record<string, Value>>, name: string): Value | undefined =>
   Object.hasOwn(table, name) ? table[name] : undefined
-
-/** An update of a session that the agent started beside this one. */
-export function handleChildSessionUpdate(
-  session: ChatSession,
-  childSessionId: string,
-  _update: AcpSessionUpdate,
-  _at: number,
-): void {
-  session.logger.debug('update of an unknown session ignored', { childSessionId })
-}

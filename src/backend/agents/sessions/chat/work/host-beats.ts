@@ -1,7 +1,7 @@
 import type { HostBeat } from '#backend/agents/adapters/members/chat.ts'
 import type { BackgroundWorkEntry } from '#backend/agents/sessions/tracking/background-work.ts'
 import { isRecord, textOf } from '#common/json/read.ts'
-import { applySessionUpdate } from '../agent/apply-update.ts'
+import { takeSessionUpdate } from '../agent/apply-update.ts'
 import { flushSteeringWindow } from '../queue/steering-window.ts'
 import { setState } from '../state-changes.ts'
 import type { ChatSession } from '../state.ts'
@@ -24,7 +24,8 @@ export function applyHostBeat(
   const { services, adapterId, accountId, suppressLoadReplay } = session
   switch (beat.type) {
     case 'subagent-link':
-      for (const update of session.subagentLinks.link(beat.signal)) applySessionUpdate(session, update, at)
+      for (const update of session.subagentLinks.link(beat.signal)) takeSessionUpdate(session, update, at)
+      session.transport.persistRecovery()
       return
     case 'rate-limits': {
       const { windows } = beat

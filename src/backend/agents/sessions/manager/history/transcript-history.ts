@@ -12,11 +12,10 @@ import { isPlatformSessionId, transcriptSourceOf } from './transcript-source.ts'
 
 /** A conversation that runs outside of Orvane. */
 export async function readOutsideTranscript(room: HistoryRoom, id: string): Promise<SessionHistoryPage | undefined> {
-  const { db, feeds, launching, observed, transcripts } = room
+  const { db, launching, observed, transcripts } = room
   const outside = observed.getSessionByOrvaneId(id)
   const adapter = outside && launching.getAdapterMap().get(outside.adapterId)
   if (!outside || !adapter?.externalTranscripts) return undefined
-  feeds.noteSnapshotRead(id)
   const { adapterId, platformSessionId, cwd, accountId, transcriptPath, retainedConversationScope } = outside
   const row = db.getSessionMetadata(id)
   const isOfRow = row?.adapterId === adapterId && row.resumeHandle === platformSessionId

@@ -6,7 +6,7 @@ import type { NamingRoom } from './naming-room.ts'
 
 /** Goes on with a conversation that was begun in an agent program: one that runs there now, or a stored one. */
 export async function continueConversation(
-  { db, launching, observed, terminals }: NamingRoom,
+  { db, launching, observed, resumeDiscoveredSession }: NamingRoom,
   input: unknown,
 ): Promise<unknown> {
   const { taskId, target, worktreeId, repoId, startedFrom } = isRecord(input) ? input : {}
@@ -29,5 +29,5 @@ export async function continueConversation(
   if (!isWhole) throw invalidRequest('The selected stored conversation is incomplete. Refresh the session list.')
   const hasStore = launching.getAdapterMap().get(adapterId as string)?.conversationStore !== undefined
   if (hasStore && !textOf(conversationScope)) throw new SessionAccountUnknownError()
-  return terminals.resumeDiscoveredSession({ ...session, taskId, worktreeId, repoId, startedFrom })
+  return resumeDiscoveredSession({ ...session, taskId, worktreeId, repoId, startedFrom })
 }

@@ -11,7 +11,10 @@ export const namingGround = [
   'live',
   'logger',
   'observed',
+  'operations',
   'panelChats',
+  'resumeDiscoveredSession',
+  'roster',
   'states',
   'terminals',
 ] as const

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
-import { noTerminalAgents } from '#backend/server/stand-ins.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import { writeFiles } from '#test/kit/folders.ts'
@@ -58,7 +57,7 @@ describe('going on with a conversation of an agent program', () => {
 
   test('it is resumed with all that is known of it', async () => {
     const resumeDiscoveredSession = vi.fn<() => Promise<string>>(async () => 'resumed')
-    const { manager } = openTestManager({ options: { terminals: { ...noTerminalAgents, resumeDiscoveredSession } } })
+    const { manager } = openTestManager({ options: { resumeDiscoveredSession } })
     const target = { kind: 'stored', session }
     expect(await manager.continueConversation({ taskId: null, target, repoId: 'r' })).toBe('resumed')
     expect(resumeDiscoveredSession).toHaveBeenCalledWith({ ...session, taskId: null, repoId: 'r' })

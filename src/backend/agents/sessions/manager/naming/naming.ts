@@ -4,8 +4,12 @@ import { createNamingMemory, type NamingNeighbours, type NamingRoom } from './na
 import { startPanelSession, unattendedSignInBlock } from './panel-chats.ts'
 import { setPanelLocation, panelLocationBlock } from './panel-locations.ts'
 import { renameSession } from './rename-session.ts'
+import { announceSessions, drives, ownedHookEvents } from './owned-hooks.ts'
 
 const operations = {
+  announceSessions,
+  drives,
+  ownedHookEvents,
   continueConversation,
   startPanelSession,
   unattendedSignInBlock,

@@ -1,3 +1,7 @@
+import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import type { FeedObservation } from '#backend/agents/adapters/members/transcripts.ts'
+import type { PromptCacheReading } from '#common/session/prompt-cache.ts'
+import type { TranscriptPass } from './transcript-feeds.ts'
 import type { SessionFailure } from '#backend/agents/sessions/chat/session-callbacks.ts'
 import type { ProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
@@ -47,6 +51,8 @@ export interface TerminalAgentSession {
   markRead(): void
   markUnread(): void
   wakeForInbox(): Promise<string>
+  /** `terminal`: it can't be woken as it runs now. */
+  inboxWakeStatus(): 'idle' | 'busy' | 'terminal'
   inboxWakeInFlight(): boolean
   /** What is typed until the result is called is not taken for the person's. */
   suppressInputObserver(): () => void
@@ -77,6 +83,7 @@ export interface TerminalLaunch {
   resumeHandle?: string
   attachHandle?: string
   overrides?: LaunchOverrides
+  /** Goes on the command line where it can, and is staged otherwise. */
   firstPrompt?: OutgoingPrompt
   /** What a background worker is doing, until it tells itself. */
   seedState?: SessionState
@@ -98,6 +105,11 @@ export interface TerminalSendOptions {
   reviewItems?: readonly string[]
 }
 
+export type TerminalRequestAnswer =
+  | { kind: 'permission'; optionId: string }
+  | { kind: 'question'; decision: Parameters<AcpAgentSession['resolveElicitation']>[1] }
+  | { kind: 'plan'; decision: Parameters<AcpAgentSession['resolvePlanReview']>[1] }
+
 /** Agent programs that run in terminals. */
 export interface TerminalAgents {
   launch(launch: TerminalLaunch): Promise<TerminalAgentSession>
@@ -113,6 +125,11 @@ export interface TerminalAgents {
   /** The person has begun to write something in the program's input line. */
   isInputOccupied(session: TerminalAgentSession): boolean
   interrupt(session: TerminalAgentSession): Promise<void>
+  answerRequest(
+    session: TerminalAgentSession,
+    requestId: string,
+    answer: TerminalRequestAnswer,
+  ): 'answered' | 'already-decided'
   stagedPromptAhead(session: TerminalAgentSession): 'none' | 'blocking' | (string & {})
   stagesUnattendedPrompt(session: TerminalAgentSession): boolean
   deliveryPending(session: TerminalAgentSession): boolean
@@ -131,16 +148,18 @@ export interface TerminalAgents {
     session: TerminalAgentSession,
     conversationId: string,
   ): Promise<{ attachHandle: string } | undefined>
+  /** What would be lost if its program ended now. */
+  relaunchBlocker(session: TerminalAgentSession): string | undefined
   hasPlatformSession(adapterId: string, conversationId: string): boolean
-  resumeDiscoveredSession(conversation: Record<string, unknown>): Promise<unknown>
 
   /* What is read in the transcript that the program writes */
-  recordObservation(sessionId: string, observation: unknown): void
+  recordObservation(sessionId: string, observation: FeedObservation): void
   recordTranscriptTitle(sessionId: string, title: string): void
-  recordPromptCache(sessionId: string, reading: unknown): void
-  noteTranscriptContinuation(sessionId: string, continuation: unknown): void
-  settleOpenPrompts(sessionId: string, pass: unknown): void
+  recordPromptCache(sessionId: string, reading: PromptCacheReading | undefined): void
+  noteTranscriptContinuation(sessionId: string, conversationId: string): void
+  settleOpenPrompts(sessionId: string, pass: TranscriptPass): void
 
-  quiesceLabelTimers(): void
+  /** Lets go of all that is kept of a session; of its files too, once its row is gone. */
+  forgetSession(sessionId: string): void
   markSessionsForShutdown(): void
 }

@@ -2,6 +2,7 @@ import type { ObservedSettings } from '#common/session/observed-settings.ts'
 import type { PromptCacheReading } from '#common/session/prompt-cache.ts'
 import type { SessionState } from '#common/session/state.ts'
 import type { SequencedUpdate } from '#common/session/stream.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
 
 export interface TranscriptFeed {
   transcriptPath?: string
@@ -34,6 +35,9 @@ export interface TranscriptFeedStart {
     /** The conversation goes on under this id. */
     onContinuation(conversationId: string): void
     onOpenPrompts(pass: TranscriptPass): void
+    /** What the program writes while it is followed. */
+    onLiveUpdate(update: SessionUpdate, at: string): void
+    onTouchedPaths(paths: string[]): void
   }
   /** To what continuations belong that are older than this start. */
   continuationsBeforeAttach: 'history' | 'current'
@@ -55,6 +59,6 @@ export interface TranscriptFeeds {
   isOutsidePreview(sessionId: string): boolean
   feedOf(sessionId: string): TranscriptFeed | undefined
   feedPlatformIdOf(sessionId: string): string | undefined
+  /** A conversation that runs outside is followed from the moment its history is asked for. */
   settlePreviewStart(sessionId: string): Promise<void>
-  noteSnapshotRead(sessionId: string): void
 }

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { nothingObserved } from '#backend/server/stand-ins.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
@@ -7,6 +6,7 @@ import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted } from '../testing/test-manager.ts'
 import { refuseResumeOnlyPrompt } from './resume-only.ts'
 import { createSessionProjection, type SessionProjectionLookups } from './session-projection.ts'
+import { nothingObserved } from '../testing/quiet-ports.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 const row = { adapterId: scripted, createdAt: at, lastActiveAt: at, worktreePath: '/' }

@@ -34,7 +34,7 @@ export interface ComposeContext {
   row?: SessionMetadata
   live?: true
   starter?: SessionStarter
-  promptCache?: unknown
+  promptCache?: SessionRecord['promptCache']
   lastUsage?: unknown
   resumeCopy: { selectable: boolean; switchable: boolean }
   adapterMap?: AdapterMap

@@ -1,12 +1,12 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { nothingObserved } from '#backend/server/stand-ins.ts'
 import type { SessionMetadataWrite } from '#backend/storage/tables/session-metadata.ts'
 import { OrbiterHostError } from '#backend/terminals/orbiter-host/errors.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import type { ObservedConversation } from '../ports/observed-conversations.ts'
 import { openTestManager, scripted, type TestManagerSetup } from '../testing/test-manager.ts'
+import { nothingObserved } from '../testing/quiet-ports.ts'
 
 const at = '2026-01-01T00:00:00.000Z'
 

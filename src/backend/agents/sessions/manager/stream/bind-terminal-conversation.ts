@@ -16,7 +16,7 @@ export interface TerminalConversationFacts {
 
 /** Lets the search find the conversation, and the session follow what its program writes of it. */
 export function bindTerminalConversation(
-  { feeds, logger, search, terminals }: StreamRoom,
+  { feeds, live, logger, observeUpdate, search, terminals, touchedWorktrees }: StreamRoom,
   facts: TerminalConversationFacts,
 ): void {
   const { id: sessionId, adapterId, conversationId, worktreePath: cwd, accountId, state: phase, newProcess } = facts
@@ -39,6 +39,15 @@ export function bindTerminalConversation(
       onPromptCache: (reading) => terminals.recordPromptCache(sessionId, reading),
       onContinuation: (continuation) => terminals.noteTranscriptContinuation(sessionId, continuation),
       onOpenPrompts: (pass) => terminals.settleOpenPrompts(sessionId, pass),
+      onLiveUpdate(update, at) {
+        const session = live.terminal.get(sessionId)
+        if (session) touchedWorktrees.observe(session, update)
+        observeUpdate(sessionId, update, at)
+      },
+      onTouchedPaths(paths) {
+        const session = live.terminal.get(sessionId)
+        if (session) touchedWorktrees.observePaths(session, paths)
+      },
     },
     continuationsBeforeAttach: facts.resumedByFreshLaunch ? 'history' : 'current',
   })

@@ -4,9 +4,12 @@ import type { ChatSession } from '#backend/agents/sessions/chat/state.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { ManagerGround } from '../manager-ground.ts'
 
-/** Knows which worktrees beside its own a chat has read or changed. */
+type WorkingSession = Pick<ChatSession, 'id' | 'state' | 'worktreeId' | 'worktreePath'>
+
+/** Knows which worktrees beside its own a session has read or changed. */
 export interface TouchedWorktrees extends Disposable {
-  observe(session: ChatSession, update: SessionUpdate): void
+  observe(session: WorkingSession, update: SessionUpdate): void
+  observePaths(session: WorkingSession, paths: readonly string[]): void
   /** Undefined for a session that did nothing since the back end started. */
   of(sessionId: string): string[] | undefined
   forget(sessionId: string): void
@@ -33,19 +36,22 @@ export function createTouchedWorktrees({
   const onWorktrees = () => lookup.invalidate()
   events.on('worktrees-changed', onWorktrees)
 
+  function observePaths(session: WorkingSession, paths: readonly string[]): void {
+    const found = paths
+      .map((path) => lookup.resolve(path, session.worktreePath))
+      .filter((id) => id !== null && id !== session.worktreeId)
+    if (found.length === 0) return
+    const known = touched.get(session.id) ?? new Set(db.getSessionMetadata(session.id)?.touchedWorktreeIds)
+    const before = known.size
+    for (const id of found) known.add(id!)
+    touched.set(session.id, known)
+    const added = known.size > before
+    publisher.note(session.id, [...known], { changed: added, added }, session.state !== 'spawning')
+  }
+
   return {
-    observe(session, update) {
-      const found = pathsOf(update)
-        .map((path) => lookup.resolve(path, session.worktreePath))
-        .filter((id) => id !== null && id !== session.worktreeId)
-      if (found.length === 0) return
-      const known = touched.get(session.id) ?? new Set(db.getSessionMetadata(session.id)?.touchedWorktreeIds)
-      const before = known.size
-      for (const id of found) known.add(id!)
-      touched.set(session.id, known)
-      const added = known.size > before
-      publisher.note(session.id, [...known], { changed: added, added }, session.state !== 'spawning')
-    },
+    observe: (session, update) => observePaths(session, pathsOf(update)),
+    observePaths,
     of: (id) => (touched.has(id) ? [...touched.get(id)!] : undefined),
     forget: (id) => publisher.forget(id),
     [Symbol.dispose]() {

@@ -1,6 +1,10 @@
-import { noTerminalAgents, nothingObserved, noTranscriptFeeds, noTranscriptFiles } from '#backend/server/stand-ins.ts'
+import { noTerminalAgents } from '#backend/server/stand-ins.ts'
 import type { ManagerPorts } from '../manager-ports.ts'
 import type { SessionInbox } from '../ports/session-inbox.ts'
+import type { ObservedConversations } from '../ports/observed-conversations.ts'
+import type { TranscriptFeeds } from '../ports/transcript-feeds.ts'
+import type { TranscriptFiles } from '../ports/transcript-files.ts'
+import { SessionNotFoundError } from '../session-errors.ts'
 
 export const noInbox: SessionInbox = {
   bindAgent: () => {},
@@ -16,6 +20,41 @@ export const noInbox: SessionInbox = {
   tellSender: async () => {},
 }
 
+/** No hooks report conversations that were begun outside. */
+export const nothingObserved: ObservedConversations = {
+  getSessionByOrvaneId: () => undefined,
+  listSessions: () => [],
+  claimSession: () => {},
+  releaseToAgent: () => false,
+  suppress: () => () => {},
+  markRead: () => {},
+  markUnread: () => {},
+  async adopt(sessionId) {
+    throw new SessionNotFoundError(sessionId)
+  },
+}
+
+/** Nobody reads along in the transcripts of agent programs. */
+export const noTranscriptFeeds: TranscriptFeeds = {
+  start: () => {},
+  stop: () => {},
+  poke: () => {},
+  endProcess: () => {},
+  continuationSource: () => undefined,
+  readTitle: async () => ({ title: null, available: false }),
+  isOutsidePreview: () => false,
+  feedOf: () => undefined,
+  feedPlatformIdOf: () => undefined,
+  settlePreviewStart: async () => {},
+}
+
+/** Sessions take no history from the transcripts that agents write themselves. */
+export const noTranscriptFiles: TranscriptFiles = {
+  read: async () => ({ epoch: null, log: [], transcriptStatus: 'unreadable', transcriptTruncated: false }),
+  locate: async () => undefined,
+  readWhole: (source) => noTranscriptFiles.read(source),
+}
+
 const ignore = () => {}
 
 /** The ports of a manager whose neighbours have nothing to say. A test replaces those that it is about. */
@@ -23,6 +62,7 @@ export const quietPorts = {
   inbox: noInbox,
   terminals: noTerminalAgents,
   observed: nothingObserved,
+  resumeDiscoveredSession: async () => undefined,
   feeds: noTranscriptFeeds,
   transcripts: noTranscriptFiles,
   accounts: { list: () => [] },

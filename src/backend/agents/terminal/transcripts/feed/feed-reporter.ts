@@ -1,0 +1,98 @@
+import { parseJson } from '#common/json/read.ts'
+import type { Reading } from './checkpoints.ts'
+import type { FeedSetting } from './feed-options.ts'
+
+const longestLoggedSetting = 200
+
+/** Tells a feed's owner what has changed in its folds. A callback that fails stops nothing. */
+export class FeedReporter {
+  readonly #feed: FeedSetting
+  title: string | null = null
+  #previewedAt = -1
+  #promptCache: string | undefined
+  #promptCacheAt = -Infinity
+
+  constructor(feed: FeedSetting) {
+    this.#feed = feed
+  }
+
+  guard(failure: string, report: () => void): void {
+    try {
+      report()
+    } catch (err) {
+      this.#feed.logger.warn(failure, { sessionId: this.#feed.sessionId, err })
+    }
+  }
+
+  /** The file is read from its start again. */
+  rewind(): void {
+    this.#previewedAt = -1
+  }
+
+  reportFolds(reading: Reading, isRunning: boolean): void {
+    const { onContinuation, onObservation, onTouchedPaths } = this.#feed
+    const { folds } = reading
+    this.#reportPromptCache(reading, isRunning)
+
+    const cost = folds.spend?.snapshot()
+    const { cost: known } = folds.observed
+    if (cost && (cost.amount !== known?.amount || cost.currency !== known.currency)) folds.observe({ cost })
+    const { news, continuation } = folds
+    folds.news = undefined
+    if (news) this.guard('external transcript observation failed', () => onObservation?.(news))
+
+    const paths = [...folds.touchedPaths]
+    folds.touchedPaths.clear()
+    if (paths.length > 0) this.guard('external transcript observation failed', () => onTouchedPaths?.(paths))
+
+    if (folds.title && reading.follower.cursor.position !== this.#previewedAt)
+      this.reportTitle(this.#previewTitle(reading))
+
+    const { pending } = continuation
+    if (pending === null || pending === continuation.reported) return
+    continuation.reported = pending
+    this.guard('external transcript continuation report failed', () => onContinuation?.(pending))
+  }
+
+  reportTitle(title: string | null): void {
+    if (title === this.title) return
+    this.title = title
+    if (title !== null) this.guard('external transcript title observation failed', () => this.#feed.onTitle?.(title))
+  }
+
+  /** A last line without its line end counts too, but only for a copy: the fold gets it when it is finished. */
+  #previewTitle({ folds: { title }, follower: { cursor } }: Reading): string | null {
+    const factory = this.#feed.transcripts.title
+    this.#previewedAt = cursor.position
+    const mayCount =
+      cursor.partial.endsWith('}') && !title?.complete?.() && factory?.mayContainTitle?.(cursor.partial) !== false
+    const record = mayCount ? parseJson(cursor.partial) : undefined
+    const copy = record === undefined ? undefined : factory?.fromState(title?.toState())
+    copy?.accept(record)
+    return (copy ?? title)?.value() ?? null
+  }
+
+  #reportPromptCache({ folds: { promptCache: fold } }: Reading, isRunning: boolean): void {
+    const { onPromptCache, onPromptCacheObservations, limits, logger, now, sessionId } = this.#feed
+    if (!fold || !onPromptCache) return
+    const observations = fold.drainObservations()
+    if (observations.length > 0) {
+      this.guard('external transcript prompt cache observations failed', () =>
+        onPromptCacheObservations?.(observations),
+      )
+    }
+    const cut = (text: string) => text.slice(0, longestLoggedSetting)
+    for (const { at, changed: all, ...facts } of fold.drainCacheBreaks()) {
+      if (now() - at > limits.cacheBreakHorizonMs) continue
+      const changed = all?.map(({ name, before, after }) => ({ name, before: cut(before), after: cut(after) }))
+      logger.info('prompt cache rewritten inside its lifetime', { sessionId, ...facts, changed })
+    }
+    const reading = fold.snapshot()
+    const text = JSON.stringify(reading)
+    if (text === this.#promptCache) return
+    if (isRunning && reading && now() - this.#promptCacheAt < limits.promptCacheReportMs) return
+    this.#promptCache = text
+    this.#promptCacheAt = now()
+    this.guard('external transcript prompt cache report failed', () => onPromptCache(reading))
+  }
+}

@@ -1,0 +1,125 @@
+import { z } from 'zod'
+import { recordOf } from '#common/json/read.ts'
+import type { ObservedSettings } from '#common/session/observed-settings.ts'
+import type {
+  ExternalTranscripts,
+  FeedObservation,
+  TranscriptFold,
+} from '#backend/agents/adapters/members/transcripts.ts'
+import { PromptCacheFold } from './prompt-cache-fold.ts'
+import { SpendFold } from './spend-fold.ts'
+
+const amount = z.number().min(0)
+const observedSchema = z.object({
+  modelId: z.string().optional(),
+  modeId: z.string().optional(),
+  effortId: z.string().optional(),
+  collaborationModeId: z.string().optional(),
+  contextWindow: z.object({ usedTokens: amount, sizeTokens: amount, usedPercentage: amount }).optional(),
+  cost: z.object({ amount, currency: z.string() }).optional(),
+  rateLimits: z
+    .array(z.object({ window: z.string(), usedPercentage: z.number(), resetsAt: z.number().nullable() }))
+    .optional(),
+  rateLimitsObservedAt: amount.optional(),
+  settingsObservedAt: amount.optional(),
+})
+
+/** For an observation that comes back from storage: all of it or nothing. */
+export const parseObservedSettings = (value: unknown): ObservedSettings | null =>
+  observedSchema.safeParse(value).data ?? null
+
+const continuationSchema = z.object({
+  pending: z.string().nullable(),
+  reported: z.string().nullable(),
+  baseline: z.int().min(0),
+})
+
+export interface ContinuationFold {
+  /** The id under which the conversation goes on. */
+  pending: string | null
+  reported: string | null
+  /** Continuations before this offset are history. Undefined until the file was first looked at. */
+  baseline: number | undefined
+}
+
+/** All that is made of a transcript's records beside its updates. A fold is absent when the agent has nothing for it. */
+export class TranscriptFolds {
+  readonly #rules: ExternalTranscripts
+  title: TranscriptFold<string | null> | undefined
+  promptCache: PromptCacheFold | undefined
+  spend: SpendFold | undefined
+  observed: FeedObservation = {}
+  /** What was observed since it was last taken. */
+  news: FeedObservation | undefined
+  readonly touchedPaths = new Set<string>()
+  continuation: ContinuationFold
+  /** The title fold was restored, and has seen the file up to here. */
+  titlePrefixEnd = 0
+
+  constructor(rules: ExternalTranscripts, baseline: number | undefined) {
+    this.#rules = rules
+    this.title = rules.title?.create()
+    this.promptCache = rules.observePromptCache && new PromptCacheFold()
+    this.spend = rules.observeSpend && new SpendFold()
+    this.continuation = { pending: null, reported: null, baseline }
+  }
+
+  /** Null unless every part that the agent uses reads back. */
+  static fromState(rules: ExternalTranscripts, value: unknown): TranscriptFolds | null {
+    const state = recordOf(value)
+    if (state?.v !== 1) return null
+    const isSameObserver = state.observationVersion === (rules.observationVersion ?? 0)
+    const title = rules.title?.fromState(state.title)
+    const promptCache = rules.observePromptCache && PromptCacheFold.fromState(state.fold)
+    const spend = rules.observeSpend && SpendFold.fromState(state.spend)
+    const observed = rules.observe && (isSameObserver ? parseObservedSettings(state.observation) : null)
+    const continuation = rules.continuation && (continuationSchema.safeParse(state.continuation).data ?? null)
+    if (title === null || promptCache === null || spend === null || observed === null || continuation === null)
+      return null
+    const folds = Object.assign(new TranscriptFolds(rules, 0), { title, promptCache, spend })
+    // The session that this feed reports to may not have heard of it.
+    if (continuation) folds.continuation = { ...continuation, reported: null }
+    if (observed && Object.keys(observed).length > 0) folds.observe(observed)
+    return folds
+  }
+
+  get isEmpty(): boolean {
+    const { title, observe, observeTouchedPaths, observePromptCache, observeSpend, continuation } = this.#rules
+    return !(title ?? observe ?? observeTouchedPaths ?? observePromptCache ?? observeSpend ?? continuation)
+  }
+
+  /** `offset` lies on the same side of the title prefix and the baseline as the record. */
+  accept(record: unknown, offset: number): void {
+    const { title, continuation } = this
+    const rules = this.#rules
+    if (title && offset >= this.titlePrefixEnd && !title.complete?.()) title.accept(record)
+    if (rules.continuation && offset >= (continuation.baseline ?? Infinity)) {
+      continuation.pending = rules.continuation(record) ?? continuation.pending
+    }
+    const observation = rules.observe?.(record)
+    if (observation) this.observe(observation)
+    for (const path of rules.observeTouchedPaths?.(record) ?? []) this.touchedPaths.add(path)
+    const cacheEvent = rules.observePromptCache?.(record)
+    if (cacheEvent) this.promptCache?.accept(cacheEvent)
+    const spent = rules.observeSpend?.(record)
+    if (spent) this.spend?.apply(spent)
+  }
+
+  observe(observation: FeedObservation): void {
+    Object.assign(this.observed, observation)
+    this.news = Object.assign(this.news ?? {}, observation)
+  }
+
+  toState() {
+    const rules = this.#rules
+    return {
+      v: 1,
+      fold: this.promptCache?.toState() ?? null,
+      spend: this.spend?.toState() ?? null,
+      observation: rules.observe ? { ...this.observed } : null,
+      observationVersion: rules.observationVersion ?? 0,
+      title: this.title?.toState() ?? null,
+      continuation: rules.continuation ? { ...this.continuation } : null,
+    }
+  }
+}

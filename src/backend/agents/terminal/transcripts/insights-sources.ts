@@ -1,0 +1,157 @@
+import { stat } from 'node:fs/promises'
+import { LruMap } from '#common/collections/lru-map.ts'
+import { recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import type { GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
+import { classifyToolError } from '#backend/agents/adapters/claude-code/transcripts/tools/tool-errors.ts'
+import type { ExternalTranscripts, SubagentTranscript } from '#backend/agents/adapters/members/transcripts.ts'
+import { kindOf } from '#backend/agents/adapters/shared/turn-boundaries.ts'
+import { resumeHandleOf } from '#backend/agents/sessions/manager/records/stored-conversation.ts'
+import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/transcript-files.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { sumUsage } from '#backend/storage/insights/folding/conversation-fold.ts'
+import type { InsightsEvent, SubagentRunEvent } from '#backend/storage/insights/folding/events.ts'
+import { createModelRequestCollector } from '#backend/storage/insights/folding/model-requests.ts'
+import type { TurnFacts } from '#backend/storage/insights/folding/turn-facts.ts'
+import type { SubagentReader } from '#backend/storage/insights/service/session-collector.ts'
+import type { RolloutLinkCache } from '#backend/storage/insights/sources/rollout-links.ts'
+import type { TerminalSessions } from '#backend/storage/insights/sources/terminal-source.ts'
+import { replayTranscript } from './transcript-files.ts'
+
+/** What the insights learn from the transcripts that agent programs write. */
+
+interface Neighbours {
+  db: AppDatabase
+  logger: ScopedLogger
+  getAdapterMap: GetAdapterMap
+}
+
+const millisecondsOf = (at: string | null) => (at === null ? null : Date.parse(at) || null)
+
+export function createTerminalSessionListing({ db, logger, getAdapterMap }: Neighbours): TerminalSessions {
+  return {
+    sessions(sessionId) {
+      const rows = db.listSearchTerminalSessions().filter(({ id }) => sessionId === undefined || id === sessionId)
+      return rows.map(({ id, adapterId, accountId, resumeHandle, platformSessionId }) => {
+        const key = { adapterId, accountId, platformSessionId: resumeHandle || platformSessionId! }
+        return {
+          sessionId: id,
+          filePath: db.getTranscriptFeedCheckpoint(key)?.filePath ?? db.getTranscriptPath(key) ?? undefined,
+        }
+      })
+    },
+    stat: (path) => stat(path).catch(() => undefined),
+    hookSpan(sessionId) {
+      const row = db.getSessionMetadata(sessionId)
+      return row?.hasMessages ? { first: Date.parse(row.createdAt), last: Date.parse(row.lastActiveAt) } : undefined
+    },
+    async replay({ sessionId, filePath }, onUpdate, onFacts) {
+      const row = db.getSessionMetadata(sessionId)
+      const transcripts = row && getAdapterMap().get(row.adapterId)?.externalTranscripts
+      if (!transcripts || filePath === undefined) return { status: 'not-found', truncated: false }
+      return replayTranscript(
+        filePath,
+        transcripts,
+        resumeHandleOf(row) ?? '',
+        logger,
+        (update, at) => onUpdate(update, millisecondsOf(at)),
+        {
+          onFacts: (facts, at) => onFacts(facts, millisecondsOf(at)),
+        },
+      )
+    },
+    toolErrorKind,
+  }
+}
+
+/** A call that the person refused or stopped has not failed. */
+function toolErrorKind({ rawOutput }: JsonRecord): string | undefined {
+  const kind = classifyToolError(textOf(rawOutput) ?? textOf(recordOf(rawOutput)?.error) ?? '')
+  return kind === 'rejected' ? kind : kind === 'interrupted' ? 'cancelled' : undefined
+}
+
+const cachedRuns = 256
+/** A longer pause is waiting, not work. */
+const longestActiveGapMs = 5 * 60_000
+
+export function createSubagentReader(
+  neighbours: Neighbours & { files: Pick<TranscriptFiles, 'locate'>; links: RolloutLinkCache },
+): SubagentReader {
+  const { db, getAdapterMap, files, links } = neighbours
+  /** The reader is asked after every turn, and the runs of earlier turns have not changed. */
+  const cache = new LruMap<string, InsightsEvent[]>(cachedRuns)
+
+  return async (sessionId) => {
+    const row = db.getSessionMetadata(sessionId)
+    const platformSessionId = row && resumeHandleOf(row)
+    const transcripts = row && getAdapterMap().get(row.adapterId)?.externalTranscripts
+    if (!platformSessionId || !transcripts?.locateSubagents) return []
+    const path = await files.locate({ ...row, platformSessionId, cwd: row.worktreePath })
+    const events: InsightsEvent[][] = []
+    for (const run of path ? await transcripts.locateSubagents(platformSessionId, path, { links }) : []) {
+      const status = await stat(run.filePath).catch(() => undefined)
+      if (!status) continue
+      const key = JSON.stringify([sessionId, run, status.size, status.mtimeMs])
+      const ofRun = cache.get(key) ?? (await readRun(sessionId, transcripts, run, neighbours.logger))
+      cache.set(key, ofRun)
+      events.push(ofRun)
+    }
+    return events.flat()
+  }
+}
+
+async function readRun(
+  sessionId: string,
+  transcripts: ExternalTranscripts,
+  found: SubagentTranscript,
+  logger: ScopedLogger,
+) {
+  const {
+    filePath,
+    runKey,
+    parentRunKey,
+    parentCallId: parentCallKey,
+    type: subagentType,
+    spawnedAt,
+    callKeyPrefix,
+  } = found
+  const base = { sessionId, runKey, parentCallKey, fromFile: true } as const
+  const requests = createModelRequestCollector({ base, callKeyPrefix })
+  const times = { startedAt: null, endedAt: null, activeMs: null }
+  const run: SubagentRunEvent = { ...base, type: 'subagent_run', parentRunKey, subagentType, spawnedAt, ...times }
+  let toolCalls = 0
+
+  function noteTime(time: string | null) {
+    const at = millisecondsOf(time)
+    if (at === null) return
+    const gapMs = at - (run.endedAt ?? at)
+    run.activeMs = (run.activeMs ?? 0) + (gapMs > 0 && gapMs <= longestActiveGapMs ? gapMs : 0)
+    run.startedAt ??= at
+    run.endedAt = Math.max(at, run.endedAt ?? at)
+  }
+
+  function onFacts(facts: TurnFacts, at: string | null) {
+    run.modelId = facts.model?.id ?? run.modelId
+    requests.add(facts, millisecondsOf(at))
+  }
+
+  // Readers pass over a side chain, which is all that a sub-agent's own file holds.
+  const own: ExternalTranscripts = {
+    ...transcripts,
+    observeTurnFacts: (record) => transcripts.observeTurnFacts?.({ ...recordOf(record), isSidechain: false }) ?? null,
+  }
+  const { status } = await replayTranscript(
+    filePath,
+    own,
+    runKey,
+    logger,
+    (update, at) => {
+      noteTime(at)
+      if (kindOf(update) === 'tool_call') toolCalls++
+    },
+    { onFacts },
+  )
+  if (status !== 'ok') return []
+  const made = requests.events()
+  return [{ ...run, toolCalls, requests: made.length, usage: sumUsage(made.map(({ usage }) => usage)) }, ...made]
+}

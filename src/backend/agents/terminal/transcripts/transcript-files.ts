@@ -1,0 +1,93 @@
+import { hash } from 'node:crypto'
+import type { SequencedUpdate } from '#common/session/stream.ts'
+import { slimClaudeToolResponse } from '#common/agents/claude-tool-response.ts'
+import type { GetAdapterMap } from '#backend/agents/adapters/agent-adapter.ts'
+import type { ExternalTranscripts, ReplayResult } from '#backend/agents/adapters/members/transcripts.ts'
+import { replayTimedTranscript, type TimedReplayOptions } from '#backend/agents/adapters/shared/timed-replay.ts'
+import { TurnBoundaries, type EmitTimed } from '#backend/agents/adapters/shared/turn-boundaries.ts'
+import { isPlatformSessionId } from '#backend/agents/sessions/manager/history/transcript-source.ts'
+import type {
+  TranscriptFiles,
+  TranscriptRead,
+  TranscriptSource,
+} from '#backend/agents/sessions/manager/ports/transcript-files.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { feedLimits } from './feed/feed-options.ts'
+
+/** Only these grow by appending; a database, a document or a compressed file has to be read whole. */
+export const isFileOfLines = ({ translateLine }: ExternalTranscripts, path: string) =>
+  translateLine !== undefined && path.endsWith('.jsonl')
+
+/** Reads a transcript of any kind once. */
+export async function replayTranscript(
+  path: string,
+  transcripts: ExternalTranscripts,
+  conversationId: string,
+  logger: ScopedLogger,
+  emit: EmitTimed,
+  options: TimedReplayOptions = {},
+): Promise<ReplayResult> {
+  const { translateLine, replay } = transcripts
+  if (!replay || (translateLine && /\.jsonl(\.zst)?$/.test(path))) {
+    return replayTimedTranscript(path, transcripts, conversationId, logger, emit, options)
+  }
+  const turns = new TurnBoundaries(emit)
+  return replay(
+    path,
+    conversationId,
+    logger,
+    (update) => turns.pass([update], null),
+    options.limits ?? { capBytes: Infinity },
+  )
+}
+
+const unread = (transcriptStatus: string): TranscriptRead => ({
+  epoch: null,
+  log: [],
+  transcriptStatus,
+  transcriptTruncated: false,
+})
+
+export function createTranscriptFiles({
+  getAdapterMap,
+  conversationScope,
+  logger,
+}: {
+  getAdapterMap: GetAdapterMap
+  conversationScope: (adapterId: string, accountId: string | null) => string | undefined
+  logger: ScopedLogger
+}): TranscriptFiles {
+  async function locate(source: TranscriptSource): Promise<string | undefined> {
+    const { adapterId, platformSessionId, cwd, accountId, resumeSource, conversationScope: scope } = source
+    const adapter = getAdapterMap().get(adapterId)
+    if (!isPlatformSessionId(platformSessionId)) return undefined
+    // The account's store is another one now, and the same id there is another conversation.
+    if (adapter?.conversationStore && scope && scope !== conversationScope(adapterId, accountId)) return undefined
+    return (
+      source.transcriptPath ?? adapter?.externalTranscripts?.locate?.(platformSessionId, cwd, accountId, resumeSource)
+    )
+  }
+
+  async function read({ adapterId, platformSessionId }: TranscriptSource, path: string, options: TimedReplayOptions) {
+    const transcripts = getAdapterMap().get(adapterId)?.externalTranscripts
+    if (!transcripts) return unread('unreadable')
+    const log: SequencedUpdate[] = []
+    const emit: EmitTimed = (update, at) =>
+      void log.push({ seq: log.length + 1, update: slimClaudeToolResponse(update), at })
+    const { status, truncated } = await replayTranscript(path, transcripts, platformSessionId, logger, emit, options)
+    if (status !== 'ok') return unread(status)
+    // No stream continues it, so the epoch only says that two reads gave the same.
+    const epoch = `transcript:${hash('sha256', JSON.stringify([path, log.length, log[0], log.at(-1)])).slice(0, 24)}`
+    return { epoch, log, transcriptStatus: status, transcriptTruncated: truncated }
+  }
+
+  const limits = { capBytes: feedLimits.historyLimitBytes, tailBytes: feedLimits.historyWindowBytes }
+  return {
+    locate,
+    async read(source) {
+      const path = await locate(source)
+      return path === undefined ? unread('not-found') : read(source, path, { limits })
+    },
+    readWhole: (source, path) => read(source, path, {}),
+  }
+}

@@ -1,0 +1,176 @@
+import { once } from '#common/collections/once.ts'
+import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
+import type { ExternalSession } from '#backend/agents/terminal/hooks/external/external-session.ts'
+import { ExternalSessions } from '#backend/agents/terminal/hooks/external/external-sessions.ts'
+import { createHookServer, type HookServer } from '#backend/agents/terminal/hooks/hook-server.ts'
+import { createChatNativeHooks } from '#backend/agents/terminal/hooks/native-runs/chat-hooks.ts'
+import { McpCliInstaller } from '#backend/agents/terminal/hooks/qm/mcp-cli-installer.ts'
+import { createChildRunRecorder, type ChildRunRecorder } from '#backend/agents/terminal/transcripts/child-runs.ts'
+import { createFolderPlaces } from '#backend/agents/terminal/transcripts/discovery/folder-places.ts'
+import { createConversationDiscovery } from '#backend/agents/terminal/transcripts/discovery/conversation-discovery.ts'
+import { createConversationTakeOver } from '#backend/agents/terminal/transcripts/discovery/take-over.ts'
+import { createTranscriptFeedManager } from '#backend/agents/terminal/transcripts/feed/feed-manager.ts'
+import { createTranscriptFiles } from '#backend/agents/terminal/transcripts/transcript-files.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { SettingsWriter } from '#backend/storage/settings-writer.ts'
+import type { ServiceContext } from '../services.ts'
+import { createStreamWatchers } from '../sockets/stream-watchers.ts'
+import { dataFolderHookTargets } from './hook-targets.ts'
+
+export type Observing = ReturnType<typeof createObserving>
+
+/**
+ * What Orvane learns of agent programs by watching them: their hooks, their transcripts, and the conversations in their
+ * stores. The session manager stands on all of it, and is asked only once it is built.
+ */
+export function createObserving(
+  {
+    background,
+    dataDir,
+    db,
+    onRelease,
+    started,
+    qmBinaryPath,
+    qmAlpha = false,
+    qmEnv = {},
+    ...context
+  }: ServiceContext,
+  neighbours: {
+    events: BackendEventEmitter
+    settingsWriter: SettingsWriter
+    launching: AgentLaunching
+    manager: () => AgentSessionManager
+  },
+) {
+  const { events, settingsWriter, launching, manager } = neighbours
+  const { getAdapterMap, accounts } = launching
+  const logger = context.logger.child('hooks')
+  const ofTranscripts = { db, events, getAdapterMap, logger: context.logger.child('transcripts') }
+  const qm = qmBinaryPath ? { path: qmBinaryPath, alpha: qmAlpha, env: qmEnv } : undefined
+  const conversationScope = (adapterId: string, accountId: string | null) =>
+    accounts.conversationScope(adapterId, accountId)
+  const sessions = {
+    drives: (sessionId: string) => manager().drives(sessionId),
+    announceSessions: () => manager().announceSessions(),
+    findSessionRecord: (sessionId: string) => manager().findSessionRecord(sessionId),
+    reconnectSession: (sessionId: string) => manager().reconnectSession(sessionId),
+  }
+  const places = createFolderPlaces(db, (folder) => !background.aborted && external.placeAgain(folder))
+  const { placeOf } = places
+  events.on('repos-changed', places.forgetNegatives)
+  const streamWatchers = createStreamWatchers()
+  let isRecovering = true
+
+  const external: ExternalSessions = new ExternalSessions({
+    ...sessions,
+    db,
+    events,
+    logger,
+    getAdapterMap,
+    placeOf,
+    conversationScope,
+    onCreated: (session) =>
+      void proveOutsideAccount(session).catch((err: unknown) => logger.debug('account not proven', { err })),
+    onChanged: (session) => feeds.onOutsideChanged(session),
+    onGone: (sessionId) => feeds.stopOutside(sessionId),
+  })
+  const hooks: HookServer = createHookServer({
+    dataDir,
+    db,
+    settingsWriter,
+    logger,
+    getAdapterMap,
+    external,
+    qm,
+    chats: once(() =>
+      manager().ownedHookEvents({
+        liveReceiptRun: (event) => hooks.ownedNativeHooks.liveReceiptRun(event),
+        subagentRuns: childRuns,
+      }),
+    ),
+    dataFolderTargets() {
+      const adapters = [...getAdapterMap().values()].map(({ id, hooks: own }) => ({ id, ...own }))
+      return dataFolderHookTargets(adapters, (adapterId) => accounts.configDirOf(adapterId, null), false)
+    },
+    isRecovering: () => isRecovering,
+  })
+  const childRuns: ChildRunRecorder = createChildRunRecorder({ db, hooks, logger })
+
+  const files = createTranscriptFiles({ ...ofTranscripts, conversationScope })
+  const discovery = createConversationDiscovery({
+    ...ofTranscripts,
+    files,
+    storesOf: (adapterId) => accounts.storesOf(adapterId),
+    isFollowed: (adapterId, conversationId) => hooks.hasExternalSession(adapterId, conversationId),
+  })
+  const takeOver = createConversationTakeOver({ ...ofTranscripts, discovery, external, placeOf, sessions })
+  const feeds = createTranscriptFeedManager({
+    ...ofTranscripts,
+    files,
+    outside: external,
+    watchKind: (sessionId) => streamWatchers.kindOf(sessionId),
+    async lookUpTitle({ adapterId, conversationId, cwd: folder, accountId }) {
+      return (await discovery.findStoredConversation(adapterId, conversationId, { folder, accountId }))?.title ?? null
+    },
+    announceSession: (sessionId) => manager().announceSession(sessionId),
+    onChatRateLimits: ({ adapterId, accountId }, windows, at) =>
+      launching.quotaHolds.ingestObservedRateLimits(adapterId, accountId, windows, at),
+  })
+  events.on('state-changed', feeds.onChatChanged)
+  events.on('sessions-changed', feeds.onSessionsChanged)
+
+  /** The program lists what runs under each account. */
+  async function proveOutsideAccount(session: ExternalSession): Promise<void> {
+    const stores = accounts.storesOf(session.adapterId)
+    if (session.accountProven || stores.length < 2) return
+    const running = await getAdapterMap().get(session.adapterId)?.backgroundAttach?.list(stores)
+    const proof = running?.find(({ sessionId }) => sessionId === session.platformSessionId)
+    if (proof && !background.aborted && external.getSessionByOrvaneId(session.id)) external.proveAccount(session, proof)
+  }
+
+  onRelease(() => {
+    feeds.dispose()
+    return hooks.stop()
+  })
+
+  return {
+    hooks,
+    feeds,
+    files,
+    childRuns,
+    discovery,
+    takeOver,
+    external,
+    streamWatchers,
+    chatHooks: createChatNativeHooks({
+      hooks,
+      logger,
+      conversationScope: (...scope) => accounts.conversationScopeOf(...scope),
+    }),
+
+    /** `recovered` settles when the sessions that outlived the last back end were found again. */
+    start(recovered: Promise<unknown>): void {
+      const endRecovery = () => void (isRecovering = false)
+      recovered.then(endRecovery, endRecovery)
+      if (qm) external.restore()
+      if (
+        getAdapterMap()
+          .values()
+          .some((adapter) => adapter.hooks)
+      ) {
+        hooks
+          .startHookServer({ atBoot: true })
+          .catch((err: unknown) => logger.warn('hook server did not start', { err }))
+      }
+      void started.then(() => {
+        if (background.aborted) return
+        db.pruneTranscriptFeedCheckpoints()
+        void takeOver.reconcileResumeCopies(background)
+        const installer = qm && new McpCliInstaller({ qm, events, settings: db, logger: context.logger })
+        installer?.start()
+        background.addEventListener('abort', () => installer?.shutdown())
+      })
+    },
+  }
+}
