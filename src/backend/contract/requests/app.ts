@@ -39,6 +39,8 @@ export const appRequests = defineRequestGroup('app', {
   updateTask: { path: '/api/task-update', lane: 'interactive', body: namedBody(['id', 'updates']) },
   suggestTaskName: { path: '/api/task-suggest-name', lane: 'interactive', body: namedBody(['id']) },
   suggestBranchName: { path: '/api/branch-suggest-name', lane: 'interactive', body: namedBody(['input']) },
+  setModelKey: { path: '/api/model-key', lane: 'interactive', body: namedBody(['key']) },
+  getModelStatus: { get: true, path: '/api/model-status', lane: 'interactive' },
   checkBranchPrefix: { path: '/api/branch-prefix-check', lane: 'interactive', body: namedBody(['prefix', 'repoId']) },
   dismissArchiveSuggestion: {
     path: '/api/task-dismiss-archive-suggestion',

@@ -454,6 +454,22 @@ export const workSettings = {
     descriptionKey: 'settings.features.compose.description',
     synonymsKey: 'settings.search.synonyms.agentTools',
   },
+  'agents.model-endpoint': {
+    key: 'agents.modelEndpoint',
+    type: { kind: 'string', maxLength: 2048 },
+    risk: 'ask',
+    sectionId: 'agent-git-tools',
+    labelKey: 'settings.modelEndpoint.label',
+    descriptionKey: 'settings.modelEndpoint.help',
+  },
+  'agents.model-id': {
+    key: 'agents.modelId',
+    type: { kind: 'string', maxLength: 256 },
+    risk: 'ask',
+    sectionId: 'agent-git-tools',
+    labelKey: 'settings.modelId.label',
+    descriptionKey: 'settings.modelId.help',
+  },
   'agents.browser': {
     key: 'agents.browser',
     type: { kind: 'boolean' },

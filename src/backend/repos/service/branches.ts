@@ -7,6 +7,7 @@ import { commandFailed } from '../errors/git-command-error.ts'
 import { readCurrentHead } from '../facade/current-head.ts'
 import { toBranchRecord } from '../facade/records.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
+import { runGit } from '../facade/run-git.ts'
 import type { GitServiceParts } from './parts.ts'
 
 function toRepoRemote({ name, urls, url: pushUrl, domain, path, provider }: _GitRemote): RepoRemote {
@@ -64,6 +65,12 @@ export const createBranchOperations = ({ lib }: Pick<GitServiceParts, 'lib'>) =>
   storeBranchBase: repositoryOperation(lib, (repo, branch: string, base: string) =>
     repo.branches.storeBaseBranchName(branch, base),
   ),
+
+  /** Where the branch is published. A remote that the repository doesn't have changes nothing. */
+  storePushRemote: repositoryOperation(lib, async (repo, branch: string, remote: string) => {
+    if ((await repo.remotes.getRemoteNames()).includes(remote))
+      await runGit(lib, repo.path, ['config', `branch.${branch}.pushRemote`, remote])
+  }),
 
   getLocalDefaultBranch: repositoryOperation(lib, (repo) => repo.branches.getLocalDefaultBranchName()),
 

@@ -1,16 +1,17 @@
 import { hash } from 'node:crypto'
 import { LruCache } from '#common/collections/lru-cache.ts'
 import type { FetchIntent } from '#common/git/network.ts'
-import type { HeadRepository, PrLaunchInput, PrLaunchState } from '#common/git/worktrees.ts'
+import type { HeadRepository, PrLaunchInput, PrLaunchState, WorktreeEntry } from '#common/git/worktrees.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 import { isValidRefName } from '#backend/git/process/classify.ts'
 import { statusFileCode } from '#backend/git/records/status.ts'
+import { runGit } from '../facade/run-git.ts'
 import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
 import type { RepositoryHandle } from '../library/repository-handle.ts'
 import type { GitServiceParts } from '../service/parts.ts'
 import type { WorktreeLifecycle } from './lifecycle.ts'
-import { resolveForkRemote, resolveLocalPrBranchName } from './pull-request-branch.ts'
+import { readTrackingRefReflog, resolveForkRemote, resolveLocalPrBranchName } from './pull-request-branch.ts'
 
 const fetchValidMs = 30_000
 
@@ -24,6 +25,18 @@ class StateChangedSinceSnapshotError extends GitCommandError {
       { data: { expected, current } },
     )
   }
+}
+
+/** The local branch for a pull request, and what is still to be done to have it in a worktree. */
+export interface PullRequestBranch {
+  branch: string
+  fetched: 'fast-forwarded' | 'already-up-to-date' | 'fallback-local'
+  /** It has the branch checked out already. */
+  worktree?: WorktreeEntry
+  /** A branch is still to be created from this ref. */
+  createFrom?: string
+  /** `branch` holds other work, and was left alone: the new branch needs another name. */
+  diverged?: true
 }
 
 function createPrFetchCache(now = Date.now) {
@@ -131,6 +144,46 @@ export function createPullRequestCheckout(
     /** Null when no worktree has the pull request's branch checked out. */
     getPrLaunchState: (input: PrLaunchInput, options: { fetch?: 'cached' | 'fresh' } = {}) =>
       readLaunchState(input.repoPath, input, options.fetch === 'fresh'),
+
+    /** Fetches a pull request's head, and moves its local branch there where that loses no commit of the person's. */
+    preparePullRequestBranch: repositoryOperation(
+      lib,
+      async (
+        repo,
+        repoId: string,
+        headBranch: string,
+        headRepo: HeadRepository | null | undefined,
+        intent: FetchIntent,
+      ): Promise<PullRequestBranch> => {
+        refuseInvalidBranch(headBranch)
+        const remote = headRepo ? await resolveForkRemote(parts, repo, headRepo, { addIfMissing: true }) : 'origin'
+        if (!remote) throw commandFailed(`The fork of ${headRepo?.owner} has no address to fetch from.`)
+        const branch = await resolveLocalPrBranchName(repo, headBranch, remote, headRepo)
+        const [localRef, remoteRef] = [`refs/heads/${branch}`, `refs/remotes/${remote}/${headBranch}`]
+        const tipOf = (ref: string) => repo.refs.validateReference(ref, { force: true })
+        const [local, before] = await Promise.all([tipOf(localRef), tipOf(remoteRef)])
+        const isFetched = await fetchBranch(repo, repoId, remote, headBranch, intent).then(
+          () => true,
+          (err: unknown) => (local || before ? false : Promise.reject(err)),
+        )
+        const head = await tipOf(remoteRef)
+        const fetched = isFetched ? 'fast-forwarded' : 'fallback-local'
+        if (!local) return { branch, fetched, createFrom: remoteRef }
+
+        const worktree = (await worktreeDiscover(repo.path, repoId, { fresh: true })).find((at) => at.branch === branch)
+        const hasHead = head && (await repo.commits.isAncestorOf(head, local))
+        if (worktree || !head || hasHead)
+          return { branch, worktree, fetched: isFetched && hasHead ? 'already-up-to-date' : 'fallback-local' }
+
+        // After a forced push the branch has only what an earlier fetch brought.
+        const earlier = await readTrackingRefReflog(repo, logger, remoteRef, before)
+        const wasFetched = earlier.fetched.has(local) || earlier.clonedCandidate === local
+        if (!wasFetched && !(await repo.commits.isAncestorOf(local, head)))
+          return { branch, fetched, createFrom: remoteRef, diverged: true }
+        await runGit(lib, repo.path, ['update-ref', '-m', 'follow the pull request', localRef, head, local])
+        return { branch, fetched }
+      },
+    ),
 
     /** Destroys the worktree's own commits and changes, but only while it is as the person saw it. */
     hardResetToRemote: repositoryOperation(

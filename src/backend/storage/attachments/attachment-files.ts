@@ -210,7 +210,7 @@ export async function removeStagedUpload(stagingRoot: string, path: string): Pro
  * The path is only read, never followed: a picked file is staged as a link, and behind the link lies the user's own
  * folder, which must not be taken for the upload's.
  */
-function stagedUploadAt(stagingRoot: string, path: string) {
+export function stagedUploadAt(stagingRoot: string, path: string) {
   const resolved = resolve(path)
   const [folderName, fileName, ...deeper] = relative(resolve(stagingRoot), resolved).split(sep)
   const isStaged = isAbsolute(path) && folderName && isPlainFolderName(folderName) && fileName && deeper.length === 0

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
 
 /** Where files lie that people hand to tasks and sessions. */
 export interface AttachmentFolders {
@@ -8,7 +9,14 @@ export interface AttachmentFolders {
   ofTask: (taskId: string | null) => string
 }
 
-export const attachmentFolders = (dataDir: string): AttachmentFolders => ({
+/** For a task whose own folder could not be made. */
+export const folderlessAttachments = (dataDir: string, taskId: string | null): string =>
+  join(dataDir, 'attachments', taskId ?? 'without-task')
+
+export const attachmentFolders = (dataDir: string, db: Pick<AppDatabase, 'getTaskSummary'>): AttachmentFolders => ({
   staging: join(dataDir, 'uploads'),
-  ofTask: (taskId) => join(dataDir, 'attachments', taskId ?? 'without-task'),
+  ofTask(taskId) {
+    const folderPath = taskId && db.getTaskSummary(taskId)?.folderPath
+    return folderPath ? join(folderPath, 'attachments') : folderlessAttachments(dataDir, taskId)
+  },
 })

@@ -1,3 +1,4 @@
+import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import { folderIdOfWorktreeId } from '#common/terminal/calls.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { DiscoveredWorktree } from '#backend/repos/discovery/task-binding.ts'
@@ -19,3 +20,12 @@ export function recordWorktreeInRegistry(
     logger.warn('failed to record worktree in registry', { repoId, worktreeId, err })
   }
 }
+
+export const toPlace = (entry: WorktreeEntry, base: string | null = null): DiscoveredWorktree => ({
+  worktreePath: entry.path,
+  worktreeId: entry.id,
+  branch: entry.branch,
+  head: entry.head || null,
+  isMainWorktree: entry.isMainWorktree,
+  base,
+})

@@ -18,6 +18,11 @@ export class TaskContextItemInvalidError extends CodedError {
   }
 }
 
+export function noteVersionConflict(version: number): CodedError {
+  const message = `The note was changed meanwhile, and is at version ${version} now. Read it again.`
+  return new CodedError('version_conflict', message, { kind: 'conflict', data: { version } })
+}
+
 /** The notes of tasks, among them the one that repeats the prompt. It announces nothing. */
 export interface TaskContextStore {
   addItem(
@@ -92,11 +97,7 @@ export function createTaskContextStore(db: AppDatabase): TaskContextStore {
         if (written.status === 'missing') {
           throw new CodedError('task_context_item_not_found', `The task has no note ${itemId}.`, { kind: 'not-found' })
         }
-        if (written.status === 'conflict') {
-          const { version } = written.current
-          const message = `The note was changed meanwhile, and is at version ${version} now. Read it again.`
-          throw new CodedError('version_conflict', message, { kind: 'conflict', data: { version } })
-        }
+        if (written.status === 'conflict') throw noteVersionConflict(written.current.version)
         if (written.note.origin === 'prompt' && content !== undefined) db.updateTask(taskId, { prompt: content })
         return toTaskContextItemRecord(find(taskId, ({ id }) => id === itemId)!)
       }),

@@ -156,6 +156,11 @@ export const settingsCatalog = {
   'settings.features.compose.title': 'Let agents tidy up commits',
   'settings.features.compose.description':
     'Agents get tools that regroup changes into clear commits. You can undo each rewrite.',
+  'settings.modelEndpoint.label': 'Model endpoint',
+  'settings.modelEndpoint.help':
+    'The base address of a chat-completions service. Your code and your task prompts are sent to this address.',
+  'settings.modelId.label': 'Model',
+  'settings.modelId.help': 'The id by which the endpoint knows the model. Nothing is sent without one.',
   'settings.features.browser.title': 'Let agents use the built-in browser',
   'settings.features.browser.description': 'Agents can open pages beside the task and try out what they build.',
   'settings.askOrvane.defaultAgent.lead': 'Start new Ask Orvane chats with',

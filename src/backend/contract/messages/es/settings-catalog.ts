@@ -166,6 +166,11 @@ export const settingsCatalog: TranslationOf<typeof english> = {
   'settings.features.compose.title': 'Permitir que los agentes ordenen los commits',
   'settings.features.compose.description':
     'Los agentes reciben herramientas que reagrupan los cambios en commits claros. Puedes deshacer cada reescritura.',
+  'settings.modelEndpoint.label': 'Dirección del modelo',
+  'settings.modelEndpoint.help':
+    'La dirección base de un servicio de chat completions. Tu código y las instrucciones de tus tareas se envían a esta dirección.',
+  'settings.modelId.label': 'Modelo',
+  'settings.modelId.help': 'El id con el que el servicio conoce el modelo. Sin él no se envía nada.',
   'settings.features.browser.title': 'Permitir que los agentes usen el navegador integrado',
   'settings.features.browser.description':
     'Los agentes pueden abrir páginas junto a la tarea y probar lo que construyen.',

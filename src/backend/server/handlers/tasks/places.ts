@@ -1,0 +1,56 @@
+import { mkdir } from 'node:fs/promises'
+import { z } from 'zod'
+import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { renameOwnedFile } from '#backend/tasks/resources/owned-file-rename.ts'
+import { requireTask, TaskRequestRefusal } from '#backend/tasks/service/task-errors.ts'
+import type { BackendServices } from '#backend/server/services.ts'
+import { checked, id, optional } from '../checked.ts'
+import type { HandlerSet } from '../handler-sets.ts'
+import { repoConfig } from './launch-schemas.ts'
+
+type PlaceServices = Pick<
+  BackendServices,
+  'bindTaskDirectory' | 'db' | 'events' | 'listTaskResources' | 'logger' | 'tasks'
+>
+
+/** The worktrees, folders and files of tasks. */
+export const createTaskPlaceHandlers = (services: PlaceServices) => {
+  const { db, events, tasks } = services
+  return {
+    listTaskResources: checked([id], services.listTaskResources),
+    addTaskWorktree: checked([id, id, id], (...args) => tasks.addTaskWorktree(...args)),
+    removeTaskWorktree: checked([id, id], (...args) => tasks.removeTaskWorktree(...args)),
+    createTaskWorktree: checked([id, repoConfig], async (taskId, config) => {
+      const { newWorktreeSetup: _setup, ...place } = await tasks.createTaskWorktree(taskId, config)
+      return { repoId: config.repoId, ...place }
+    }),
+    removeTaskPlannedPlace: checked([id, id], (...args) => tasks.removeTaskPlannedPlace(...args)),
+    inspectTaskWorktrees: checked([id], (taskId) => tasks.inspectTaskWorktrees(taskId)),
+    inspectTasksWorktrees: checked([z.array(id)], async (taskIds) => {
+      const guards = new Map<string, WorktreeDeletionGuard[]>()
+      for (const taskId of new Set(taskIds)) guards.set(taskId, await tasks.inspectTaskWorktrees(taskId))
+      return Object.fromEntries(guards)
+    }),
+    listTasksForWorktree: checked([id], (worktreeId) => db.getTasksForWorktree(worktreeId)),
+
+    bindTaskFsResource: checked([id, id], (...args) => tasks.bindTaskFsResource(...args)),
+    unbindTaskFsResource: checked([id, id, optional(z.object({ deleteOwned: z.boolean().optional() }))], (...args) =>
+      tasks.unbindTaskFsResource(...args),
+    ),
+    attachFolderToTask: checked([z.object({ taskId: id, cwd: id })], services.bindTaskDirectory),
+    recreateTaskFolder: checked([id, id], async (taskId, resourceId) => {
+      const folder = db.getFsResource(resourceId)
+      if (!requireTask(db, taskId).fsResourceIds.includes(resourceId) || folder?.kind !== 'folder') {
+        throw new TaskRequestRefusal('The task has no such folder.')
+      }
+      await mkdir(folder.path, { recursive: true }).catch((err: unknown) => {
+        throw new TaskRequestRefusal(`The folder could not be made again: ${errorMessage(err)}`)
+      })
+      for (const holder of db.getTaskIdsForFsResource(resourceId))
+        events.emit('task-resources-changed', { taskId: holder })
+      return folder
+    }),
+    renameOwnedFile: checked([id, id, z.string()], (...args) => renameOwnedFile(services, ...args)),
+  } satisfies HandlerSet<'app'>
+}

@@ -1,0 +1,149 @@
+import { basename } from 'node:path'
+import { listLosses, type WorktreeDeletionGuard, type WorktreeLoss } from '#common/git/deletion-guard.ts'
+import { recordOf } from '#common/json/read.ts'
+import type { ArchiveOptions, KeptReason, WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { findWorktree } from '../service/task-bindings.ts'
+import { findRepo, withRepoWorktreeLock, type TaskParts } from '../service/task-parts.ts'
+import type { CleanupPlan, CleanupTarget } from './cleanup-plan.ts'
+import { planRemoteBranchDeletion, reportRemoteBranchDeletion } from './remote-branch.ts'
+
+export interface CleanupOptions extends ArchiveOptions {
+  /** Names the logger's scope. */
+  origin: 'archiveTask' | 'deleteTask' | 'automationRetention'
+  deleteMergedBranchesOnly?: boolean
+  /** A task that stays open, and whose binding and lock are no reason to keep a worktree. */
+  ownerTaskId?: string
+  /** False: agents that still run in a worktree are ended. */
+  keepIfInUse?: boolean
+  announceKept?: boolean
+  announceFailures?: boolean
+  /** Settles when the sessions of the worktree's tasks have ended. When it fails, the worktree stays. */
+  awaitTeardown?: (worktreeId: string) => Promise<void>
+}
+
+type CleanupParts = Pick<
+  TaskParts,
+  'agent' | 'branches' | 'db' | 'events' | 'git' | 'logger' | 'pullRequests' | 'repoQueue'
+>
+
+const keptReasonOfLoss: Record<WorktreeLoss['kind'], KeptReason> = {
+  uncommitted: 'uncommitted',
+  branchLoss: 'unpushed',
+  branchUnpublished: 'unpushed',
+  detached: 'detached',
+  statusUnavailable: 'unavailable',
+}
+
+const keptTexts: Record<KeptReason, string> = {
+  uncommitted: 'it has uncommitted changes',
+  unpushed: 'its branch has commits that were never pushed',
+  detached: 'it has commits that are on no branch',
+  unavailable: 'its status could not be read',
+  shared: 'another task works in it',
+  locked: 'it is locked',
+  'in-use': 'an agent still works in it',
+}
+
+/**
+ * Removes the worktrees of a plan, each behind a deletion guard that is read at the last moment. A confirmation passes
+ * the loss of the task's own work, never another task, a stranger's lock or a running agent. Never fails.
+ */
+export async function runWorktreeCleanup(
+  parts: CleanupParts,
+  plan: CleanupPlan,
+  options: CleanupOptions,
+): Promise<WorktreeCleanupResult> {
+  const { announceKept = true, announceFailures = true, keepWorktreeIds = [] } = options
+  const result: WorktreeCleanupResult = { deleted: [], kept: [], failures: [] }
+  for (const target of plan.targets) {
+    if (target.registered?.isMainWorktree || keepWorktreeIds.includes(target.worktreeId)) continue
+    await cleanUp(parts, target, options, result)
+  }
+  const failures = [...(announceFailures ? result.failures : []), ...(announceKept ? result.kept : [])]
+  if (failures.length > 0) parts.events.emit('task-cleanup-failed', { taskName: plan.taskName, failures })
+  return result
+}
+
+async function cleanUp(
+  parts: CleanupParts,
+  target: CleanupTarget,
+  options: CleanupOptions,
+  { deleted, kept, failures }: WorktreeCleanupResult,
+): Promise<void> {
+  const { db, git, branches, logger } = parts
+  const { repoPath, repoId, worktreeId, registered } = target
+  const worktreeName = registered?.branch ?? basename(registered?.path ?? worktreeId)
+  const named = { repoPath, worktreeId, worktreeName }
+  let stage: 'sessions' | 'worktree' | 'branch' = 'sessions'
+  try {
+    await options.awaitTeardown?.(worktreeId)
+    stage = 'worktree'
+    const repo = findRepo(db, repoId)
+    const path = repo && (registered?.path ?? (await findWorktree(parts, repo, worktreeId))?.path)
+    if (!path) return
+
+    // One after another: a branch may be safe to delete only because the next one holds the same commits.
+    const remotePlan = await withRepoWorktreeLock(parts, repoPath, async () => {
+      const { guard, reasons } = await inspect(parts, target, path, options)
+      if (guard.isMainWorktree) return undefined
+      if (reasons.length > 0) {
+        const error = `The worktree was kept, because ${reasons.map((reason) => keptTexts[reason]).join(' and ')}.`
+        return void kept.push({ ...named, stage, kept: reasons, error })
+      }
+      const remotePlan = options.deleteRemoteBranches ? await planRemoteBranchDeletion(parts, target, guard) : undefined
+      await git.worktreeDelete(repoPath, repoId, path, { force: options.confirmed, unlock: true, reclaim: true })
+      const entry = { ...named, branchDeleted: false }
+      deleted.push(entry)
+      stage = 'branch'
+      entry.branchDeleted = await deleteBranch(parts, repoId, guard, options)
+      return remotePlan
+    })
+
+    const report = remotePlan && (await reportRemoteBranchDeletion(branches, repoId, remotePlan))
+    if (report) failures.push({ ...named, stage: 'remote-branch', remoteReason: report.reason, error: report.message })
+  } catch (err) {
+    logger.child(options.origin).warn('failed to clean up a worktree', { worktreeId, stage, err })
+    failures.push({ ...named, stage, error: errorMessage(err) })
+  }
+}
+
+async function inspect(
+  { agent, db, git, pullRequests }: CleanupParts,
+  { repoPath, repoId, worktreeId }: CleanupTarget,
+  path: string,
+  { confirmed, ownerTaskId, keepIfInUse = true }: CleanupOptions,
+): Promise<{ guard: WorktreeDeletionGuard; reasons: KeptReason[] }> {
+  const read = await git.worktreeInspectDeletion(repoPath, repoId, path, ownerTaskId)
+  const [guard = read] = await pullRequests.withBranchPullRequests([read])
+  const isInUse = keepIfInUse && (await agent.sessionsStillInWorktree(worktreeId, path)).length > 0
+  // After the last wait: the task may have been unarchived meanwhile, and counts like any other then.
+  const isShared = db.getTasksForWorktree(worktreeId).some(({ taskId }) => taskId !== ownerTaskId)
+  const isLocked = guard.lock?.kind === 'foreign' || (guard.lock?.kind === 'task' && !isShared)
+  // Commits that exist only here count even when the branch is to stay: nobody has looked at them.
+  const losses = confirmed ? [] : listLosses(guard, { deleteBranch: true })
+  const reasons = losses.map(({ kind }) => keptReasonOfLoss[kind])
+  if (isShared) reasons.push('shared')
+  if (isLocked) reasons.push('locked')
+  if (isInUse) reasons.push('in-use')
+  return { guard, reasons }
+}
+
+/** Only while it is at the commit that was inspected. False when it is to stay. */
+async function deleteBranch(
+  { branches }: CleanupParts,
+  repoId: string,
+  { branch, headSha, mergedPullRequest }: WorktreeDeletionGuard,
+  { deleteBranches, deleteMergedBranchesOnly }: CleanupOptions,
+): Promise<boolean> {
+  if (!branch || !headSha || !(deleteBranches || deleteMergedBranchesOnly)) return false
+  const requireLanded = deleteMergedBranchesOnly && !mergedPullRequest
+  try {
+    await branches.deleteLocalBranch(repoId, branch, { force: true, expected: headSha, requireLanded })
+    return true
+  } catch (err) {
+    const code = recordOf(err)?.code
+    if (code === 'not-landed' || code === 'base-branch') return false
+    throw err
+  }
+}

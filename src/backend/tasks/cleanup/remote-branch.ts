@@ -1,0 +1,53 @@
+import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import { recordOf } from '#common/json/read.ts'
+import type { RemoteBranchKeptReason } from '#common/tasks/cleanup.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { TaskParts } from '../service/task-parts.ts'
+import type { CleanupTarget } from './cleanup-plan.ts'
+
+/** `not-published`: there is nothing to delete, and nothing to say. */
+export type RemoteBranchPlan =
+  | { kind: 'delete'; remote: string; branch: string; expected: string }
+  | { kind: 'skip'; reason: RemoteBranchKeptReason | 'not-published' }
+  | { kind: 'failed'; message: string }
+
+/** Made while the local branch still tells its upstream. Only what is the same here and there is deleted. */
+export async function planRemoteBranchDeletion(
+  { git, pullRequests }: Pick<TaskParts, 'git' | 'pullRequests'>,
+  { repoPath, repoId }: CleanupTarget,
+  guard: WorktreeDeletionGuard,
+): Promise<RemoteBranchPlan> {
+  // A branch that merely tracks its base has no counts.
+  if (guard.unpushed.kind !== 'counts' || !guard.headSha) return { kind: 'skip', reason: 'not-published' }
+  try {
+    const local = (await git.branchList(repoPath)).find(({ name, remote }) => !remote && name === guard.branch)
+    const { upstreamRemote: remote, upstreamBranch: branch } = local ?? {}
+    if (!local || !remote || !branch || local.upstreamMissing) return { kind: 'skip', reason: 'not-published' }
+    if (guard.openPullRequest) return { kind: 'skip', reason: 'open-pull-request' }
+    if (guard.unpushed.aheadBy !== 0) return { kind: 'skip', reason: 'unpushed' }
+    if (local.behind > 0) return { kind: 'skip', reason: 'remote-ahead' }
+    // Deleting its branch would close an open pull request.
+    const isKnown = await pullRequests.listBranchPullRequests(repoId).then(Boolean, () => false)
+    if (!isKnown) return { kind: 'skip', reason: 'pull-requests-unknown' }
+    return { kind: 'delete', remote, branch, expected: guard.headSha }
+  } catch (err) {
+    return { kind: 'failed', message: errorMessage(err) }
+  }
+}
+
+/** Carries the plan out. Null when there is nothing to tell the person. */
+export async function reportRemoteBranchDeletion(
+  branches: Pick<TaskParts['branches'], 'deleteRemoteBranch'>,
+  repoId: string,
+  plan: RemoteBranchPlan,
+): Promise<{ reason: RemoteBranchKeptReason; message: string } | null> {
+  if (plan.kind === 'failed') return { reason: 'error', message: plan.message }
+  if (plan.kind === 'skip') return plan.reason === 'not-published' ? null : { reason: plan.reason, message: '' }
+  try {
+    await branches.deleteRemoteBranch(repoId, plan.branch, plan.remote, { expected: plan.expected })
+    return null
+  } catch (err) {
+    if (recordOf(err)?.code === 'moved') return { reason: 'moved', message: '' }
+    return { reason: 'error', message: errorMessage(err) }
+  }
+}

@@ -1,0 +1,120 @@
+import { CodedError } from '#common/server/coded-error.ts'
+import {
+  waitsForPullRequest,
+  wokeNoticeKind,
+  type PullRequestWakeCondition,
+  type TaskHold,
+  type WakeCondition,
+  type WakeReason,
+} from '#common/tasks/wake.ts'
+import { isOpenPullRequest } from '#common/tasks/link-status.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { TaskLinkBinding } from '#backend/storage/tables/task-links.ts'
+import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
+import type { LinkReader } from '../links/refresh/link-reader.ts'
+import { requireTask, TaskRequestRefusal } from '../service/task-errors.ts'
+import { buildWakeContext } from './wake-context.ts'
+import { currentBaseline } from './wake-evaluation.ts'
+import { validateWakeCondition } from './wake-validation.ts'
+
+/** Sets tasks aside and brings them back. Their rows announce it. */
+export interface HoldService {
+  /** A condition that cannot fire is refused, and nothing is stored. */
+  setAside(taskId: string, hold: { disposition: TaskHold['kind']; wake?: WakeCondition }, provenance?: Provenance): void
+  /** False when the task was not set aside. */
+  takeBack(taskId: string): boolean
+  /** Fails with the sentence that says why the condition cannot fire, going by what is stored. */
+  checkWake(taskId: string, wake: WakeCondition): void
+  /** Reads the condition's pull requests again. Who has just pushed needs that before `checkWake`. It never fails. */
+  refreshEvidence(taskId: string, wake: WakeCondition): Promise<void>
+  wake(taskId: string, reason: WakeReason, url: string): void
+  /** The reviews that were there when the hold was set have not been read yet. */
+  awaitsReviewBaseline(taskId: string): boolean
+  readReviewBaseline(taskId: string): Promise<void>
+}
+
+/** The open pull requests that a condition is about. */
+export const listWakeBindings = (db: AppDatabase, taskId: string, wake: PullRequestWakeCondition): TaskLinkBinding[] =>
+  db
+    .listTaskLinks(taskId)
+    .filter(({ link, bindingState }) => link.kind === 'pr' && bindingState !== 'archived' && isOpenPullRequest(link))
+    .filter(({ link }) => wake.anyPr || link.url === wake.prUrl)
+
+export function createHoldService({
+  db,
+  reader,
+  logger,
+}: {
+  db: AppDatabase
+  reader: Pick<LinkReader, 'refreshLinks'>
+  logger: ScopedLogger
+}): HoldService {
+  function checkWake(taskId: string, wake: WakeCondition): void {
+    const refusal = validateWakeCondition(wake, buildWakeContext(db, taskId, wake, Date.now()))
+    if (refusal) throw new CodedError(refusal.code, refusal.message, { kind: 'invalid' })
+  }
+
+  /** Whether the host answered for at least one of the condition's pull requests, and failed for none. */
+  async function readEvidence(taskId: string, wake: WakeCondition): Promise<boolean> {
+    if (!waitsForPullRequest(wake)) return false
+    try {
+      const links = listWakeBindings(db, taskId, wake).map(({ link }) => link)
+      const { readLinkIds, failedLinkIds, rateLimitedProviderIds } = await reader.refreshLinks(links, 'full')
+      return readLinkIds.length > 0 && failedLinkIds.length + rateLimitedProviderIds.length === 0
+    } catch (err) {
+      logger.warn('failed to read the pull requests of a held task', { taskId, err })
+      return false
+    }
+  }
+
+  function findUnreadReviewHold(taskId: string) {
+    const hold = db.isClosed() ? null : db.getTaskHold(taskId)
+    return hold?.wake?.on === 'review' && !hold.reviewsSeen && !hold.prsSeen ? { ...hold, wake: hold.wake } : undefined
+  }
+
+  /** The stored reviews may be old, and one that came before the hold must not wake the task. */
+  async function readReviewBaseline(taskId: string): Promise<void> {
+    const hold = findUnreadReviewHold(taskId)
+    if (!hold || !(await readEvidence(taskId, hold.wake))) return
+    if (findUnreadReviewHold(taskId)?.setAt !== hold.setAt) return
+    const { wake } = hold
+    const prsSeen = currentBaseline('review', buildWakeContext(db, taskId, wake, Date.now()).links)
+    db.setTaskHoldWake(taskId, wake, wake.anyPr ? { prsSeen } : { reviewsSeen: prsSeen[wake.prUrl] })
+  }
+
+  function takeBack(taskId: string): boolean {
+    return db.getTaskHold(taskId) !== null && db.setTaskStatus(taskId, 'active') !== undefined
+  }
+
+  return {
+    checkWake,
+    takeBack,
+    readReviewBaseline,
+    awaitsReviewBaseline: (taskId) => findUnreadReviewHold(taskId) !== undefined,
+    async refreshEvidence(taskId, wake) {
+      await readEvidence(taskId, wake)
+    },
+
+    setAside(taskId, { disposition: kind, wake }, { addedBy: source = 'user', sessionId = null } = {}) {
+      if (requireTask(db, taskId).status === 'archived') {
+        throw new TaskRequestRefusal('An archived task cannot be set aside. Restore it first.')
+      }
+      if (wake && kind !== 'on-hold') throw new TaskRequestRefusal('A wake condition needs the On hold stage.')
+      if (wake) checkWake(taskId, wake)
+      db.transaction(() => {
+        const hold = { source, sessionId, kind, setAt: new Date().toISOString(), ...(wake && { wake }) }
+        db.setTaskStatus(taskId, 'on-hold', hold)
+        db.clearTaskNotices(taskId)
+      })
+      if (wake?.on === 'review') void readReviewBaseline(taskId)
+    },
+
+    wake(taskId, reason, url) {
+      db.transaction(() => {
+        if (!takeBack(taskId)) return
+        db.raiseTaskNotice(taskId, { kind: wokeNoticeKind, linkUrl: url, detail: reason }, new Date().toISOString())
+      })
+    },
+  }
+}

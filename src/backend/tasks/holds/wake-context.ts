@@ -1,0 +1,51 @@
+import { effectiveStage } from '#common/tasks/completion/effective-stage.ts'
+import type { ChecksState } from '#common/tasks/link-facts.ts'
+import { isOpenStatus, pullRequestStatus, type PullRequestStatus } from '#common/tasks/link-status.ts'
+import type { WakeCondition } from '#common/tasks/wake.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { currentChecks, knownReviews } from '../links/snapshots/link-readings.ts'
+
+export interface WakeLink {
+  url: string
+  /** Its binding is not set aside. */
+  live: boolean
+  /** Its removal can still be undone. */
+  removing?: true
+  status: PullRequestStatus
+  /** Null when unknown, as is `reviewsBy`. */
+  checks: ChecksState | null
+  reviewsBy: string[] | null
+}
+
+/** What a wake condition is judged by; only what its kind needs is filled in. */
+export interface WakeContext {
+  now: number
+  selfTaskId: string
+  links: WakeLink[]
+  tasks: ReadonlyMap<string, { archived: boolean; done: boolean }>
+}
+
+export const isOpenLink = ({ live, status }: WakeLink): boolean => live && isOpenStatus(status)
+
+export function buildWakeContext(db: AppDatabase, taskId: string, wake: WakeCondition, now: number): WakeContext {
+  const context: WakeContext = { now, selfTaskId: taskId, links: [], tasks: new Map() }
+  if (wake.on === 'time') return context
+  if (wake.on === 'task-done') {
+    const target = db.getTaskSummary(wake.taskId)
+    if (!target) return context
+    const done = effectiveStage(db.getTaskStage(target.id)) === 'done'
+    return { ...context, tasks: new Map([[target.id, { archived: target.status === 'archived', done }]]) }
+  }
+  const links = db
+    .listTaskLinks(taskId)
+    .filter(({ link }) => link.kind === 'pr')
+    .map(({ link, bindingState }): WakeLink => ({
+      url: link.url,
+      live: bindingState !== 'archived',
+      ...(bindingState === 'removing' && { removing: true }),
+      status: pullRequestStatus(link),
+      checks: currentChecks(link),
+      reviewsBy: knownReviews(link),
+    }))
+  return { ...context, links }
+}

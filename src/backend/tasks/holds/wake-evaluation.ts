@@ -1,0 +1,84 @@
+import type { PullRequestWakeCondition, WakeCondition, WakeReason } from '#common/tasks/wake.ts'
+import { newReviews, reviewReason } from '../links/snapshots/reviews.ts'
+import { isOpenLink, type WakeContext, type WakeLink } from './wake-context.ts'
+import { parseWakeTime } from './wake-validation.ts'
+
+type PrsSeen = Record<string, string[]>
+type Wake = { reason: WakeReason; url: string }
+type Event = PullRequestWakeCondition['on']
+
+/** Null: keep waiting. A baseline is to be stored with the hold, which goes on. */
+export type WakeVerdict = Wake | { baseline: string[] | PrsSeen } | null
+
+const wakeFor = (reason: WakeReason, url = ''): Wake => ({ reason, url })
+
+export function evaluateWakeCondition(
+  wake: WakeCondition,
+  reviewsSeen: string[] | null,
+  { now, links, tasks }: WakeContext,
+  prsSeen: PrsSeen | null,
+): WakeVerdict {
+  if (wake.on === 'time') {
+    const at = parseWakeTime(wake.at)
+    return Number.isNaN(at) ? wakeFor('gone') : now >= at ? wakeFor('time') : null
+  }
+  if (wake.on === 'task-done') {
+    const target = tasks.get(wake.taskId)
+    return target?.done ? wakeFor('task-done') : !target || target.archived ? wakeFor('gone') : null
+  }
+  return wake.anyPr ? evaluateAny(wake.on, links, prsSeen) : evaluateOne(wake.on, wake.prUrl, links, reviewsSeen)
+}
+
+function wakeForReviews({ reviewsBy, url }: WakeLink, seen: readonly string[]): Wake | null {
+  const reason = reviewReason(newReviews(reviewsBy ?? [], seen))
+  return reason ? wakeFor(reason, url) : null
+}
+
+function evaluateOne(on: Event, url: string, links: WakeLink[], reviewsSeen: string[] | null): WakeVerdict {
+  const link = links.find((one) => one.url === url && one.live)
+  if (!link) return wakeFor('gone', url)
+  if (link.status === 'merged' || link.status === 'closed') return wakeFor(link.status, url)
+  if (on === 'ci') {
+    const reason = ({ success: 'ci-passed', failure: 'ci-failed', none: 'gone', pending: null } as const)[
+      link.checks ?? 'pending'
+    ]
+    return reason && wakeFor(reason, url)
+  }
+  if (on === 'pr-closed' || !link.reviewsBy) return null
+  return reviewsSeen ? wakeForReviews(link, reviewsSeen) : { baseline: link.reviewsBy }
+}
+
+/** The open pull requests with their reviews. For a review, one that was never read is not followed yet. */
+export const currentBaseline = (on: Event, links: readonly WakeLink[]): PrsSeen =>
+  Object.fromEntries(
+    links
+      .filter((link) => isOpenLink(link) && (on !== 'review' || link.reviewsBy))
+      .map(({ url, reviewsBy }) => [url, reviewsBy ?? []]),
+  )
+
+function evaluateAny(on: Event, links: WakeLink[], prsSeen: PrsSeen | null): WakeVerdict {
+  const isSeen = ({ url }: Pick<WakeLink, 'url'>) => prsSeen !== null && Object.hasOwn(prsSeen, url)
+  const ended = (status: 'merged' | 'closed') => {
+    const link = links.find((one) => one.live && isSeen(one) && one.status === status)
+    return link && wakeFor(status, link.url)
+  }
+  const closed = ended('merged') ?? ended('closed') ?? null
+  const open = links.filter(isOpenLink)
+  if (open.length === 0) return closed ?? wakeFor('gone')
+  const current = currentBaseline(on, links)
+  if (!prsSeen) return Object.keys(current).length > 0 ? { baseline: current } : null
+
+  const followed = open.filter(isSeen)
+  function wakeForChecks(): Wake | null {
+    const failed = followed.find(({ checks }) => checks === 'failure')
+    if (failed) return wakeFor('ci-failed', failed.url)
+    if (open.some(({ checks }) => checks === 'pending') || followed.some(({ checks }) => checks === null)) return null
+    const passed = followed.find(({ checks }) => checks === 'success')
+    if (followed.length > 0) return passed ? wakeFor('ci-passed', passed.url) : wakeFor('gone')
+    return Object.keys(prsSeen!).length > 0 ? (closed ?? wakeFor('gone')) : null
+  }
+  const reviewed = () => followed.map((link) => wakeForReviews(link, prsSeen[link.url]!)).find(Boolean)
+  const fired = on === 'pr-closed' ? closed : on === 'review' ? reviewed() : wakeForChecks()
+  if (fired) return fired
+  return Object.keys(current).every((url) => isSeen({ url })) ? null : { baseline: { ...current, ...prsSeen } }
+}

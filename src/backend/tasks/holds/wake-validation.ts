@@ -1,0 +1,52 @@
+import type { WakeCondition } from '#common/tasks/wake.ts'
+import { isOpenLink, type WakeContext } from './wake-context.ts'
+
+const refusals = {
+  'ci-not-pending': 'CI is not running on that pull request, so it cannot finish.',
+  'no-open-pr': 'That pull request is not linked to this task or is no longer open, so the condition cannot fire.',
+  'self-target': 'A task cannot wait for itself to be done.',
+  'task-unavailable': 'That task is missing, archived or already done, so it cannot become done later.',
+  'bad-time': 'That is not a valid ISO 8601 date and time.',
+  'time-past': 'That time has already passed, so it cannot arrive.',
+  'time-too-far': 'That time is more than a year away; pick a nearer one.',
+}
+
+type RefusalCode = keyof typeof refusals
+
+const anyPullRequestRefusals: Partial<typeof refusals> = {
+  'ci-not-pending': 'CI is not running on any open pull request of this task, so it cannot finish.',
+  'no-open-pr': 'This task has no open pull request, so the condition cannot fire.',
+}
+
+const longestWaitMs = 31_622_400_000
+
+/** `Date.parse` alone finds a date in nearly any text. NaN for what is not ISO 8601. */
+export const parseWakeTime = (at: string): number =>
+  /^\d{4}-\d\d-\d\d(?:$|[T ]\d\d:)/i.test(at) ? Date.parse(at) : NaN
+
+/** Null for a condition that can fire. */
+export function validateWakeCondition(
+  wake: WakeCondition,
+  context: WakeContext,
+): { code: RefusalCode; message: string } | null {
+  const code = findRefusal(wake, context)
+  if (!code) return null
+  const isOfAny = 'anyPr' in wake && wake.anyPr
+  return { code, message: (isOfAny && anyPullRequestRefusals[code]) || refusals[code] }
+}
+
+function findRefusal(wake: WakeCondition, { now, selfTaskId, links, tasks }: WakeContext): RefusalCode | undefined {
+  if (wake.on === 'time') {
+    const wait = parseWakeTime(wake.at) - now
+    if (Number.isNaN(wait)) return 'bad-time'
+    return wait <= 0 ? 'time-past' : wait > longestWaitMs ? 'time-too-far' : undefined
+  }
+  if (wake.on === 'task-done') {
+    if (wake.taskId === selfTaskId) return 'self-target'
+    const target = tasks.get(wake.taskId)
+    return !target || target.archived || target.done ? 'task-unavailable' : undefined
+  }
+  const open = links.filter((link) => isOpenLink(link) && !link.removing && (wake.anyPr || link.url === wake.prUrl))
+  if (open.length === 0) return 'no-open-pr'
+  return wake.on === 'ci' && !open.some(({ checks }) => checks === 'pending') ? 'ci-not-pending' : undefined
+}

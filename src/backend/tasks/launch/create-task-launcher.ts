@@ -1,0 +1,265 @@
+import { randomUUID } from 'node:crypto'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { LaunchTaskInput, TaskLaunchPhaseEvent } from '#common/tasks/launch.ts'
+import type { RepoConfig } from '#common/tasks/repo-config.ts'
+import { validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
+import { nameFromPrompt, placeholderTaskName } from '../naming/prompt-name.ts'
+import { collectResourceLabels } from '../naming/resource-labels.ts'
+import { checkBranchNames } from '../places/branch-names.ts'
+import { homeOf, listTaskPlaces, type SessionHome } from '../places/task-places.ts'
+import { bindFsResource } from '../service/task-bindings.ts'
+import { insertTask } from '../service/task-edits.ts'
+import { requireTask, TaskRequestRefusal } from '../service/task-errors.ts'
+import { toTaskSummary } from '../service/task-summary.ts'
+import { readIssuesForLaunch } from './issue-notes.ts'
+import { attachLaunchLinks, resolveLaunchLinks, storeIssueReads, type ResolvedLink } from './launch-links.ts'
+import type { LaunchParts } from './launch-parts.ts'
+import { keepFailedPlaces, listPlannedConfigs, prepareLaunchPlaces, toAggregateError } from './launch-places.ts'
+import { reportTaskLaunched } from './launch-report.ts'
+import { createSessionStarts, type TaskSessionRequest } from './session-starts.ts'
+import { adoptStagedUploads, withCopies } from './staged-uploads.ts'
+import type { Launch, LaunchOptions, TaskLauncher } from './task-launcher.ts'
+
+/** A launch that has passed its checks. */
+interface LaunchPlan {
+  taskId: string
+  launchKey: string
+  input: LaunchTaskInput
+  links: ResolvedLink[]
+  options: LaunchOptions
+}
+
+/**
+ * The order is what keeps a prompt safe: check everything; store the task with its prompt; copy its uploads; prepare the
+ * places; only then give up the uploads, answer, and start the agent. What fails before the answer takes a new task
+ * with it, and leaves the caller all that it needs to send the same launch again.
+ */
+export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { dispose(): void } {
+  const parts = { ...launchParts, logger: launchParts.logger.child('launchTask') }
+  const { db, events, logger, naming, taskAttachments, tasks } = parts
+  const starts = createSessionStarts(parts)
+  /** A page that got no answer sends the same launch again, and must not get a second session. */
+  const preparing = new Map<string, { asked: string; launch: Promise<Launch> }>()
+  const marks = new Set<{ taskId: string }>()
+  const isLaunching = (taskId: string) => marks.values().some((mark) => mark.taskId === taskId)
+
+  /** The task shows as launching until the last of its launches has called the result. */
+  function markLaunching(taskId: string): () => void {
+    const mark = { taskId }
+    marks.add(mark)
+    db.updateTask(taskId, { hasLaunchSession: true })
+    return () => {
+      marks.delete(mark)
+      if (!isLaunching(taskId) && !db.isClosed()) db.clearTaskLaunchSession(taskId)
+    }
+  }
+
+  const reportPhase = ({ taskId, launchKey }: LaunchPlan, phase: TaskLaunchPhaseEvent['phase']) =>
+    events.emit('task-launch-phase', { taskId, phase, launchKey })
+
+  function checkInput(input: LaunchTaskInput): void {
+    const { adapterId, repos, fileResourceIds = [] } = input
+    repos.forEach(checkBranchNames)
+    if (adapterId && !parts.getAdapterMap().has(adapterId)) {
+      throw new CodedError('unknown_adapter', `Orvane knows no agent ${adapterId}. Pick another.`, {
+        kind: 'not-found',
+      })
+    }
+    const missing = fileResourceIds.find((id) => !db.getFsResource(id))
+    if (missing) throw new TaskRequestRefusal(`No fs resource: ${missing}`)
+  }
+
+  async function run(plan: LaunchPlan): Promise<Launch> {
+    const { taskId, input, links } = plan
+    const isNew = db.getTaskName(taskId) === undefined
+    const { held, unmark } = db.transaction(() => {
+      const { prompt = '', projectId } = input
+      if (isNew) insertTask(parts, { id: taskId, name: nameOf(input, links), prompt, projectId })
+      const held = tasks.holdTask(taskId)
+      if (!held) throw new TaskRequestRefusal('The task is archived. Unarchive it, or start a new task.')
+      return { held, unmark: input.adapterId ? markLaunching(taskId) : () => {} }
+    })
+    reportPhase(plan, 'preparing')
+
+    let prepared: Awaited<ReturnType<typeof prepare>>
+    try {
+      using _held = held
+      prepared = await prepare(plan, isNew)
+    } catch (err) {
+      unmark()
+      if (isNew && !db.isClosed()) await tasks.deleteTasks([taskId])
+      reportPhase(plan, 'failed')
+      throw err
+    }
+
+    const { request, ...answer } = prepared
+    if (isNew && !input.taskName?.trim()) scheduleName(plan)
+    if (!request) reportPhase(plan, 'prepared')
+    const task = toTaskSummary(requireTask(db, taskId))
+    return {
+      result: { task, ...answer, ...(request && { sessionId: request.sessionId }) },
+      session: request ? starts.start(request).finally(unmark) : Promise.resolve({ kind: 'no-agent' }),
+    }
+  }
+
+  async function prepare(plan: LaunchPlan, isNew: boolean) {
+    const { taskId, input, links, options } = plan
+    const { provenance = {}, fetchIntent = 'user', launchedBy = 'user' } = options
+    const { attachments: carried = [], draftAttachments = [], stagedFiles = [], fileResourceIds = [] } = input
+    const clock = startClock()
+    const issueReads = readIssuesForLaunch(parts, links)
+
+    await tasks
+      .ensureTaskFolder(taskId)
+      .catch((err: unknown) => logger.error('ensureTaskFolder failed', { taskId, err }))
+    attachLaunchLinks(parts, taskId, links, provenance)
+    for (const resourceId of fileResourceIds) bindFsResource(parts, taskId, resourceId, provenance)
+    const uploads = await adoptStagedUploads(parts, taskId, carried, [...stagedFiles, ...draftAttachments])
+    validateAttachments(uploads.attachments)
+    clock.lap('taskMs')
+
+    const repos = input.repos.length > 0 || !input.adapterId ? input.repos : listPlannedConfigs(db, taskId)
+    const { outcomes, ...places } = await prepareLaunchPlaces(parts, taskId, repos, { fetchIntent }, provenance)
+    const { worktrees, errors } = places
+    const hasFailed = errors.length > 0 && worktrees.length === 0
+    if (errors.length > 0 && !(hasFailed && isNew)) keepFailedPlaces(db, taskId, repos, errors)
+    if (hasFailed && (input.repos.length > 0 || !findHome(taskId))) throw toAggregateError(errors)
+    clock.lap('placesMs')
+
+    storeIssueReads(parts, taskId, await issueReads)
+    clock.lap('issuesMs')
+
+    const request = await toSessionRequest(plan, worktrees[0], uploads.attachments)
+    keepDraft(plan, withCopies([...draftAttachments, ...(request ? [] : carried)], uploads.copies), isNew)
+    for (const path of uploads.copies.keys()) await taskAttachments.discardStaged(path).catch(() => {})
+
+    const timings = clock.stop()
+    reportTaskLaunched(parts, { taskId, ...places, timings, outcomes }, { ...input, repos }, launchedBy)
+    const { stagedMissing } = uploads
+    return { request, ...places, timings, ...(stagedMissing.length > 0 && { stagedMissing }) }
+  }
+
+  const findHome = (taskId: string) => listTaskPlaces(db, taskId).map(homeOf).find(Boolean)
+
+  async function toSessionRequest(
+    { taskId, launchKey, input, options }: LaunchPlan,
+    firstPlace: SessionHome | undefined,
+    attachments: PromptAttachment[],
+  ): Promise<TaskSessionRequest | undefined> {
+    const { adapterId, accountId, strategy, overrides, preset, prompt = '', source, startedFrom } = input
+    if (!adapterId) return undefined
+    const place = input.homeMode === 'task-folder' ? undefined : (firstPlace ?? findHome(taskId))
+    const { repoId = '', worktreeId = '', worktreePath = await tasks.ensureTaskFolder(taskId) } = place ?? {}
+    return {
+      taskId,
+      sessionId: randomUUID(),
+      launchKey,
+      adapterId,
+      accountId,
+      strategy,
+      overrides,
+      preset,
+      repoId,
+      worktreeId,
+      worktreePath,
+      initialPrompt: prompt,
+      initialPromptOrigin: options.promptOrigin,
+      composerFirstTurn: !options.promptOrigin,
+      attachments,
+      origin: source ? 'from-session' : 'task-launch',
+      sourceSessionId: source?.sessionId,
+      startedFrom,
+    }
+  }
+
+  /** What was typed and is sent to no agent waits in the task's composer. */
+  function keepDraft({ taskId, input }: LaunchPlan, attachments: PromptAttachment[], isNew: boolean): void {
+    const text = input.draftPrompt ?? ((!input.adapterId && !isNew && input.prompt) || '')
+    if (text === '' && attachments.length === 0) return
+    const draftId = db.getTaskDraft(taskId, '') ? randomUUID() : ''
+    db.putTaskDraft(taskId, draftId, { text, metadata: {}, attachments }, null)
+    events.emit('task-draft-changed', { taskId, draftId })
+  }
+
+  function scheduleName({ taskId, input, links }: LaunchPlan): void {
+    const { text, resourceLabels = [] } = input.taskNameContext ?? {}
+    const [first, ...others] = links
+    const labels = input.issueLink
+      ? collectResourceLabels(db, input.repos, first, others)
+      : collectResourceLabels(db, input.repos, undefined, links)
+    const prompt = text || input.prompt || input.draftPrompt || ''
+    naming.scheduleSmartName({ taskId, prompt, resourceLabels: [...new Set([...labels, ...resourceLabels])] })
+  }
+
+  const launch: TaskLauncher['launch'] = async (given, options = {}) => {
+    const { connectionTransport: _transport, ...asked } = given
+    const input = { ...asked, repos: withoutRepeats(asked.repos) }
+    const links = resolveLaunchLinks(input)
+    checkInput(input)
+    const { taskId = randomUUID() } = input
+    const key = JSON.stringify(input)
+    // Another launch into the task may still be rolled back, task and all.
+    for (let other = preparing.get(taskId); other; other = preparing.get(taskId)) {
+      if (other.asked === key) return other.launch
+      await other.launch.catch(() => {})
+    }
+    const plan = { taskId, launchKey: options.launchKey ?? randomUUID(), input, links, options }
+    const launched = run(plan).finally(() => preparing.delete(taskId))
+    preparing.set(taskId, { asked: key, launch: launched })
+    return launched
+  }
+
+  return {
+    launch,
+    async expand({ repoConfig, ...input }, options) {
+      requireTask(db, input.taskId)
+      return launch({ ...input, repos: [repoConfig] }, options)
+    },
+    listStartFailures: starts.listStartFailures,
+    retry: (taskId, failureId, launchKey = randomUUID()) =>
+      starts.retry(taskId, failureId, launchKey, (request) => {
+        const unmark = markLaunching(taskId)
+        return starts.start(request).finally(unmark)
+      }),
+    cancelSignInWait: starts.cancelSignInWait,
+    reconcileLaunchSessions(only) {
+      try {
+        starts.prune()
+        for (const taskId of db.listTaskIdsWithLaunchSession()) {
+          if ((only ?? taskId) === taskId && !isLaunching(taskId)) db.clearTaskLaunchSession(taskId)
+        }
+      } catch (err) {
+        logger.warn('reconciling launch sessions failed', { err })
+      }
+    },
+    dispose: starts.dispose,
+  }
+}
+
+/** A prompt that is only an address says less than the title of what is there. */
+function nameOf({ taskName, taskNameContext, prompt, draftPrompt }: LaunchTaskInput, links: ResolvedLink[]): string {
+  const text = taskNameContext?.text || prompt || draftPrompt || ''
+  const [{ title, identifier } = {}] = links.filter(({ kind }) => kind === 'issue' || kind === 'pr')
+  const ofLink = nameFromPrompt(title ?? '')
+  const ofPrompt = nameFromPrompt(text.replace(/https?:\/\/\S+/g, ''))
+  return taskName?.trim() || ofLink || ofPrompt || identifier || nameFromPrompt(text) || placeholderTaskName
+}
+
+const withoutRepeats = (repos: readonly RepoConfig[]) => [
+  ...new Map(repos.map((config) => [JSON.stringify(config), config])).values(),
+]
+
+function startClock() {
+  const timings: Record<string, number> = {}
+  const startedAt = performance.now()
+  let last = startedAt
+  return {
+    lap(step: string) {
+      const now = performance.now()
+      timings[step] = Math.round(now - last)
+      last = now
+    },
+    stop: () => ({ ...timings, totalMs: Math.round(performance.now() - startedAt) }),
+  }
+}

@@ -1,0 +1,181 @@
+import { randomUUID } from 'node:crypto'
+import { CancellationError, isCancellation } from '#common/async/cancellation.ts'
+import { isCodedError } from '#common/server/coded-error.ts'
+import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
+import type { RetryLaunchAnswer, TaskLaunchPhaseEvent, TaskStartFailure } from '#common/tasks/launch.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
+import { listen } from '#backend/foundation/events/listen.ts'
+import type { LaunchParts } from './launch-parts.ts'
+import { waitForSignIn } from './sign-in-wait.ts'
+import type { SessionStartOutcome } from './task-launcher.ts'
+
+export type TaskSessionRequest = StartSessionRequest & { taskId: string; sessionId: string; launchKey: string }
+
+interface KeptFailure {
+  failure: TaskStartFailure
+  request: TaskSessionRequest
+}
+
+type StartParts = Pick<LaunchParts, 'agent' | 'background' | 'db' | 'events' | 'isSignedIn' | 'logger'>
+
+/** Starts the sessions of launches. One that can't start yet waits for its sign-in; one that fails is kept for a retry. */
+export function createSessionStarts(parts: StartParts) {
+  const { agent, background, db, events, logger } = parts
+  const failures = new Map<string, KeptFailure>()
+  const waits = new Set<{ taskId: string; stop: AbortController }>()
+
+  const isAlive = (taskId: string) =>
+    !background.aborted && !db.isClosed() && (db.getTaskSummary(taskId)?.status ?? 'archived') !== 'archived'
+
+  const reportPhase = ({ taskId, launchKey, sessionId }: TaskSessionRequest, phase: TaskLaunchPhaseEvent['phase']) =>
+    events.emit('task-launch-phase', { taskId, phase, launchKey, sessionId })
+
+  function reportFailure(request: TaskSessionRequest, error: TaskStartFailure['error'], awaitingSignIn: boolean) {
+    const { taskId, adapterId, accountId = null, worktreeId = '' } = request
+    events.emit('task-session-spawn-failed', { taskId, adapterId, accountId, worktreeId, error, awaitingSignIn })
+  }
+
+  /** Failures and waits end with this process. A prompt that is not the task's own outlives it as a draft. */
+  function keepPrompt({ taskId, sessionId: draftId, initialPrompt: text = '', attachments = [] }: TaskSessionRequest) {
+    if (text.trim() === '' || text === db.getTaskSummary(taskId)?.prompt) return
+    const { status } = db.putTaskDraft(taskId, draftId, { text, metadata: {}, attachments }, null)
+    if (status === 'saved') events.emit('task-draft-changed', { taskId, draftId })
+  }
+
+  function dropKeptPrompt({ taskId, sessionId: draftId, initialPrompt }: TaskSessionRequest) {
+    const draft = db.getTaskDraft(taskId, draftId)
+    if (!draft || draft.text !== initialPrompt) return
+    db.deleteTaskDraft(taskId, draftId, draft.rev)
+    events.emit('task-draft-changed', { taskId, draftId })
+  }
+
+  async function startSessionAwaitingSignIn(request: TaskSessionRequest): Promise<StartSessionResult> {
+    const { taskId, adapterId, accountId = null } = request
+    for (let attempt = 0; isAlive(taskId); attempt++) {
+      reportPhase(request, 'starting')
+      try {
+        return await agent.startSession(request)
+      } catch (err) {
+        if (!(err instanceof AdapterAuthRequiredError) || request.startedFrom?.surface === 'automation-run') throw err
+        const wait = { taskId, stop: new AbortController() }
+        waits.add(wait)
+        keepPrompt(request)
+        reportPhase(request, 'awaiting-sign-in')
+        reportFailure(request, toWire(err), true)
+        const signedIn = await waitForSignIn(parts, {
+          taskId,
+          adapterId,
+          accountId,
+          isAlive: () => isAlive(taskId),
+          stopped: AbortSignal.any([wait.stop.signal, background]),
+          checksAtOnce: attempt === 0,
+        })
+        waits.delete(wait)
+        if (signedIn) continue
+        events.emit('task-sign-in-wait-cancelled', { taskId })
+        break
+      }
+    }
+    throw new CancellationError()
+  }
+
+  async function attempt(request: TaskSessionRequest): Promise<SessionStartOutcome> {
+    const { taskId, initialPrompt: text = '', attachments = [], initialPromptOrigin: origin } = request
+    const { sessionId, promptDelivered, promptRetained } = await startSessionAwaitingSignIn(request)
+    const record = agent.findSessionRecord(sessionId)
+    const error = record?.state === 'errored' ? record.lastError : undefined
+    const isHandedOver = promptDelivered || promptRetained || (text === '' && attachments.length === 0)
+    if (!isAlive(taskId)) {
+      // The archive came before the session, and could not stop it.
+      if (!background.aborted) await agent.stopTaskAgents([taskId])
+      throw new CancellationError()
+    }
+    if (!isHandedOver && !error) await agent.sendPrompt(sessionId, { text, attachments, origin })
+    if (isHandedOver || !error) dropKeptPrompt(request)
+    else keepPrompt(request)
+    return error ? { kind: 'failed', error, sessionId } : { kind: 'started', sessionId }
+  }
+
+  /** Never rejects. */
+  async function start(request: TaskSessionRequest): Promise<SessionStartOutcome> {
+    const { taskId, adapterId, accountId = null, worktreeId = '' } = request
+    const outcome = await attempt(request).catch((err: unknown): SessionStartOutcome => {
+      if (isCancellation(err) || !isAlive(taskId)) return { kind: 'cancelled' }
+      logger.warn('the session of a launch did not start', { taskId, adapterId, err })
+      return { kind: 'failed', error: toWire(err) }
+    })
+    if (db.isClosed()) return outcome
+    if (outcome.kind === 'cancelled') keepPrompt(request)
+    if (outcome.kind === 'failed') {
+      const { error } = outcome
+      // A session that exists tells its own failure, and is retried from there.
+      if (!outcome.sessionId && !db.getSessionMetadata(request.sessionId)) {
+        const failureId = randomUUID()
+        const where = { failureId, taskId, adapterId, accountId, worktreeId }
+        failures.set(failureId, {
+          request,
+          failure: { ...where, error, failedAt: new Date().toISOString(), retrying: false },
+        })
+        events.emit('task-start-failures-changed', { taskId })
+      }
+      if (!outcome.sessionId) keepPrompt(request)
+      reportFailure(request, error, false)
+    }
+    reportPhase(request, outcome.kind === 'no-agent' ? 'prepared' : outcome.kind)
+    return outcome
+  }
+
+  /** Not once the task has left, or somebody has started a session in that place. */
+  function stillApplies({ failure: { taskId, worktreeId, failedAt, retrying } }: KeptFailure): boolean {
+    const isStartedSince = (row: { worktreeId: string; createdAt: string }) =>
+      row.worktreeId === worktreeId && row.createdAt >= failedAt
+    return retrying || (isAlive(taskId) && !db.getSessionsForTask(taskId).some(isStartedSince))
+  }
+
+  function forget({ failure: { failureId, taskId } }: KeptFailure): void {
+    if (failures.delete(failureId)) events.emit('task-start-failures-changed', { taskId })
+  }
+
+  const prune = () =>
+    failures
+      .values()
+      .filter((kept) => !stillApplies(kept))
+      .toArray()
+      .forEach(forget)
+
+  return {
+    start,
+    listStartFailures: (taskId: string): TaskStartFailure[] =>
+      [...failures.values()].flatMap((kept) =>
+        kept.failure.taskId === taskId && stillApplies(kept) ? kept.failure : [],
+      ),
+
+    /** `track` follows the new start as it does a launch's. */
+    retry(
+      taskId: string,
+      failureId: string,
+      launchKey: string,
+      track: (request: TaskSessionRequest) => Promise<unknown>,
+    ): RetryLaunchAnswer {
+      prune()
+      const kept = failures.get(failureId)
+      if (kept?.failure.taskId !== taskId) return { outcome: 'gone' }
+      if (kept.failure.retrying) return { outcome: 'retrying' }
+      kept.failure = { ...kept.failure, retrying: true }
+      events.emit('task-start-failures-changed', { taskId })
+      void track({ ...kept.request, launchKey }).then(() => forget(kept))
+      return { outcome: 'started' }
+    },
+
+    cancelSignInWait(this: void, taskId: string): void {
+      for (const wait of waits) if (wait.taskId === taskId) wait.stop.abort()
+    },
+    /** Drops the failures that no longer apply. */
+    prune,
+    dispose: listen(events, { 'tasks-changed': prune, 'sessions-changed': prune }),
+  }
+}
+
+const toWire = (err: unknown): TaskStartFailure['error'] =>
+  isCodedError(err) ? err.toWire() : { code: 'spawn_failed', message: errorMessage(err) }

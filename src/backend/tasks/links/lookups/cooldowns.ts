@@ -1,0 +1,37 @@
+export interface CooldownTracker {
+  now: () => number
+  remainingMs(key: string): number
+  /** `startedAt`: when the request began that failed. One that began before the last cooldown ended adds nothing. */
+  trip(key: string, options?: { minCooldownMs?: number; startedAt?: number }): void
+}
+
+/** How long to leave something alone that has refused: twice as long each time that it refuses again soon after. */
+export function createCooldownTracker({
+  now,
+  baseCooldownMs,
+  maxCooldownMs,
+}: {
+  now: () => number
+  baseCooldownMs: number
+  maxCooldownMs: number
+}): CooldownTracker {
+  const entries = new Map<string, { until: number; cooldown: number }>()
+
+  return {
+    now,
+    remainingMs: (key) => Math.max(0, (entries.get(key)?.until ?? 0) - now()),
+    trip(key, { minCooldownMs = 0, startedAt } = {}) {
+      const [time, least, entry] = [now(), Math.min(minCooldownMs, maxCooldownMs), entries.get(key)]
+      if (entry && startedAt !== undefined && startedAt < entry.until) return
+      if (entry && entry.until > time) {
+        if (time + least > entry.until) {
+          entries.set(key, { until: time + least, cooldown: Math.max(entry.cooldown, least) })
+        }
+        return
+      }
+      const isRepeat = entry && time - entry.until < entry.cooldown
+      const cooldown = Math.max(least, Math.min(isRepeat ? entry.cooldown * 2 : baseCooldownMs, maxCooldownMs))
+      entries.set(key, { until: time + cooldown, cooldown })
+    },
+  }
+}

@@ -1,0 +1,25 @@
+import { recordOf } from '#common/json/read.ts'
+import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
+import { providerNames, type ProviderId } from '#common/providers/provider-ids.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { failureKindOf, rateLimitEndOf } from '#backend/providers/data/records/warnings.ts'
+
+export function readFailure(providerId: ProviderId, warnings: ProviderWarning[]): CodedError {
+  const message = `${providerNames[providerId]} could not be read. ${warnings[0]?.message ?? 'Try again.'}`
+  return new CodedError('provider_read_failed', message, {
+    kind: 'unavailable',
+    data: { providerId, failure: failureKindOf(warnings) ?? 'other', warnings },
+  })
+}
+
+/** Of a read that a host refused for its rate: how long the host wants to be left alone, 0 when it does not say. */
+export function rateLimitWaitOf(err: unknown): number | undefined {
+  const data = err instanceof CodedError ? recordOf(err.data) : undefined
+  if (data?.failure !== 'rate-limit') return undefined
+  const ends = (data.warnings as ProviderWarning[]).map((warning) => rateLimitEndOf(warning) ?? 0)
+  return Math.max(0, Math.max(...ends) - Date.now())
+}
+
+/** Of an error that `readFailure` made. */
+export const failedProviderOf = (err: unknown): unknown =>
+  err instanceof CodedError ? recordOf(err.data)?.providerId : undefined

@@ -1,0 +1,81 @@
+import { isGitHubProvider, type ProviderId } from '#common/providers/provider-ids.ts'
+import { isOpenPullRequest } from '#common/tasks/link-status.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { PointReadOptions } from '#backend/providers/data/reads/point-reads.ts'
+import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { LinkRecord, LinkSnapshot } from '#backend/storage/tables/links.ts'
+import { toIssueSnapshot, toPullRequestSnapshot } from './item-snapshots.ts'
+import { newReviews, parseReviewEntry } from './reviews.ts'
+
+/** Reads pull requests and issues from their hosts, and keeps the copies that links carry. */
+export interface LinkSnapshotService {
+  /** Undefined when the host has no such item. It fails when the host can't be asked, or does not answer. */
+  captureLinkSnapshot(
+    providerId: ProviderId,
+    kind: 'pr' | 'issue',
+    url: string,
+    options?: PointReadOptions,
+  ): Promise<LinkSnapshot | undefined>
+  /** Answers the tasks whose links look different now. */
+  store(link: LinkRecord, snapshot: LinkSnapshot): string[]
+  announce(taskIds: Iterable<string>): void
+  /** For a write of a GitHub issue: reads that began before are late. */
+  nextIssueReadGeneration(): number
+  /** Hears of every stored snapshot, also of one that changed nothing. */
+  onStored(listener: (linkId: string) => void): () => void
+}
+
+export function createLinkSnapshotService({
+  db,
+  events,
+  provider,
+}: {
+  db: AppDatabase
+  events: BackendEventEmitter
+  provider: Pick<ProviderReads, 'getPullRequest' | 'readIssueForLaunch'>
+}): LinkSnapshotService {
+  const listeners = new Set<(linkId: string) => void>()
+  let issueReadGeneration = 0
+
+  function raiseNotice(link: LinkRecord, snapshot: LinkSnapshot): void {
+    const requesters = newReviews(snapshot.reviewsBy ?? [], link.reviewsBy ?? [])
+      .map(parseReviewEntry)
+      .flatMap(({ reviewer, reason }) => (reason === 'changes-requested' ? [reviewer] : []))
+    if (requesters.length === 0 || !isOpenPullRequest(snapshot)) return
+    const notice = { kind: 'changes-requested', linkUrl: link.url, detail: requesters.join(', ') }
+    db.raiseLinkNotice(notice, new Date().toISOString())
+  }
+
+  return {
+    async captureLinkSnapshot(providerId, kind, url, options) {
+      const capturedAt = Date.now()
+      // An earlier copy in place of an answer would pass for news.
+      const readOptions = { requireAnswer: !options?.cachedOnly, ...options }
+      if (kind === 'pr') {
+        const row = await provider.getPullRequest({ providerId, url, visibility: 'repository' }, readOptions)
+        return row && { capturedAt, ...toPullRequestSnapshot(row.pullRequest) }
+      }
+      const fenced = isGitHubProvider(providerId) && { githubIssueReadGeneration: ++issueReadGeneration }
+      const issue = await provider.readIssueForLaunch(providerId, url, readOptions)
+      return issue && { capturedAt, ...toIssueSnapshot(issue), ...fenced }
+    },
+    store(link, snapshot) {
+      const taskIds = db.transaction(() => {
+        const changed = db.refreshLinkSnapshot(link.kind, link.url, link.provider, snapshot)
+        if (changed.length > 0) raiseNotice(link, snapshot)
+        return changed
+      })
+      for (const listener of listeners) listener(link.id)
+      return taskIds
+    },
+    announce(taskIds) {
+      for (const taskId of new Set(taskIds)) events.emit('task-resources-changed', { taskId })
+    },
+    nextIssueReadGeneration: () => ++issueReadGeneration,
+    onStored(listener) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}

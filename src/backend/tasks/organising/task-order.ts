@@ -1,0 +1,56 @@
+import { isRecord } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { OrderAnchor } from '#common/tasks/organising.ts'
+import { TaskNotFoundError } from '../service/task-errors.ts'
+import type { TaskParts } from '../service/task-parts.ts'
+import { anchorIdOf } from './task-groups.ts'
+
+export class TaskOrderInputInvalidError extends CodedError {
+  override name = 'TaskOrderInputInvalidError'
+
+  constructor(part: 'view id' | 'task id' | 'task ids' | 'anchor' | 'adopted order') {
+    super('task_order_input_invalid', `The ${part} of the move is not valid.`, { kind: 'invalid', data: { part } })
+  }
+}
+
+const isId = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const isIdList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.length > 0 && value.every(isId) && new Set(value).size === value.length
+const isAnchor = (value: unknown): value is OrderAnchor =>
+  isRecord(value) && Object.keys(value).length === 1 && isId(value.before ?? value.after)
+
+/** The order in which a person has put the tasks of each view. It checks what it is given itself. */
+export function createTaskOrder({ db, events }: Pick<TaskParts, 'db' | 'events'>) {
+  function requireTasks(taskIds: string[]): void {
+    const missing = db.findMissingTaskId(taskIds)
+    if (missing !== undefined) throw new TaskNotFoundError(missing)
+  }
+
+  /** `adopt` is the whole order that the page showed. */
+  function move(viewId: string, taskIds: unknown, part: 'task id' | 'task ids', anchor: unknown, adopt: unknown): void {
+    if (!db.listDashboardViews().some(({ id }) => id === viewId)) throw new TaskOrderInputInvalidError('view id')
+    if (!isIdList(taskIds)) throw new TaskOrderInputInvalidError(part)
+    if (!isAnchor(anchor) || taskIds.includes(anchorIdOf(anchor))) throw new TaskOrderInputInvalidError('anchor')
+    const named = [...taskIds, anchorIdOf(anchor)]
+    requireTasks(named)
+    if (adopt != null) {
+      if (!isIdList(adopt) || !new Set(named).isSubsetOf(new Set(adopt))) {
+        throw new TaskOrderInputInvalidError('adopted order')
+      }
+      requireTasks(adopt)
+    }
+    const keys = adopt
+      ? db.adoptViewOrderAndMoveMany(viewId, taskIds, anchor, adopt as string[])
+      : db.moveTasksInViewOrder(viewId, taskIds, anchor)
+    if (Object.keys(keys).length > 0) events.emit('dashboard-view-task-order-changed', { viewId, keys })
+  }
+
+  return {
+    listDashboardViewTaskOrders: () =>
+      Object.entries(db.listViewTaskOrders()).map(([viewId, keys]) => ({ viewId, keys })),
+    reorderDashboardViewTask: (viewId: string, taskId: string, anchor: OrderAnchor, adopt?: string[] | null) =>
+      move(viewId, [taskId], 'task id', anchor, adopt),
+    reorderDashboardViewTasks: (viewId: string, taskIds: string[], anchor: OrderAnchor, adopt?: string[] | null) =>
+      move(viewId, taskIds, 'task ids', anchor, adopt),
+  }
+}

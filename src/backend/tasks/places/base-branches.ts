@@ -1,0 +1,128 @@
+import { basename } from 'node:path'
+import { withTimeout } from '#common/async/cancellation.ts'
+import type { BranchRecord } from '#common/git/branch-record.ts'
+import type { FetchIntent } from '#common/git/network.ts'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import type { BaseFetchOutcome, RepoConfig } from '#common/tasks/repo-config.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
+import { placeRefusal, type PlaceContext } from './place-context.ts'
+
+type FetchKind = BaseFetchOutcome['kind']
+
+/** A launch waits this long for a branch that it has already, and then starts from what it has. */
+const refreshBudgetMs = 15_000
+
+/** The names that a new branch must not take: a remote's branch of that name would be pushed over. */
+export const takenBranchNames = (branches: readonly BranchRecord[]): string[] =>
+  branches.map(({ name, nameWithoutRemote }) => nameWithoutRemote ?? name)
+
+/** The local branch for a name that may be a local one, a remote's, or that of a branch that only a remote has. */
+export function resolveRequestedBranch(branches: readonly BranchRecord[], requested: string) {
+  const findLocal = (wanted: string) => branches.find(({ name, remote }) => !remote && name === wanted)
+  const remotes = branches.filter(({ remote }) => remote)
+  const source = findLocal(requested)
+    ? undefined
+    : (remotes.find(({ name }) => name === requested) ??
+      remotes.find(({ name }) => name === `origin/${requested}`) ??
+      remotes.find(({ nameWithoutRemote }) => nameWithoutRemote === requested))
+  const target = source?.nameWithoutRemote ?? requested
+  const local = findLocal(target)
+  return {
+    target,
+    createFrom: local ? undefined : source?.name,
+    exists: Boolean(local ?? source),
+    hasRemote: local ? local.upstream !== null && !local.upstreamMissing : source !== undefined,
+  }
+}
+
+/** Brings a local branch up to date where that loses nothing. Never fails. */
+export async function fetchBranchForSwitch(
+  { git, logger }: PlaceContext,
+  { repoPath, repoId }: RepoConfig,
+  branch: string,
+  intent: FetchIntent,
+): Promise<FetchKind> {
+  const outcomeKind = await withTimeout(git.fetchBaseRef(repoPath, repoId, branch, intent), refreshBudgetMs).then(
+    ({ kind }) => kind,
+    () => 'fetch-failed' as const,
+  )
+  if (outcomeKind !== 'not-fast-forwarded' && outcomeKind !== 'fetch-failed') return outcomeKind
+  const facts = { repo: repoPath, branch, outcomeKind }
+  logger.child('fetchBase').warn('local branch not fast-forwarded; switching to it as it is', facts)
+  return 'fallback-local'
+}
+
+/** Fetches `<remote>/<branch>`; undefined for a name that is no remote's. Fails only when there is no copy here. */
+export async function fetchRemoteBranch(
+  { git, logger }: PlaceContext,
+  { repoPath, strategy }: RepoConfig,
+  branches: readonly BranchRecord[],
+  base: string,
+  intent: FetchIntent,
+): Promise<FetchKind | undefined> {
+  const cached = branches.find(({ name }) => name === base)
+  if (cached ? !cached.remote : !base.includes('/')) return undefined
+  const remote = cached?.nameWithoutRemote
+    ? base.slice(0, -cached.nameWithoutRemote.length - 1)
+    : (await git.listRemotes(repoPath)).find(({ name }) => base.startsWith(`${name}/`))?.name
+  if (!remote) return undefined
+  const ref = `refs/remotes/${base}`
+  const fetching = git.fetchRemote(repoPath, remote, intent, `+refs/heads/${base.slice(remote.length + 1)}:${ref}`)
+  try {
+    await (cached ? withTimeout(fetching, refreshBudgetMs) : fetching)
+  } catch (err) {
+    if (!cached) throw err
+    logger.warn(`base fetch failed for ${strategy}; using the cached remote ref`, { repo: repoPath, base, err })
+    return 'fallback-local'
+  }
+  return (await git.resolveRef(repoPath, ref)) === cached?.lastCommitHash ? 'already-up-to-date' : 'fast-forwarded'
+}
+
+export const readDefaultBase = ({ git }: Pick<PlaceContext, 'git'>, repoPath: string, remote = 'origin') =>
+  git.getDefaultBranch(repoPath, { remote, preserveRemote: true })
+
+/** The base to try after one that doesn't exist; none means the current head. */
+export async function fallbackBaseBranch(
+  context: Pick<PlaceContext, 'git'>,
+  repoPath: string,
+  base: string,
+  logger: ScopedLogger,
+): Promise<{ base?: string }> {
+  const fallback = await readDefaultBase(context, repoPath).catch(() => {
+    logger.warn('base ref does not exist and the repo default could not be read', { base })
+  })
+  if (fallback && fallback !== base) {
+    logger.warn('base ref does not exist; retrying off the repo default', { repo: repoPath, base, fallback })
+    return { base: fallback }
+  }
+  logger.warn('base ref does not exist and no default replaces it; retrying off HEAD', { repo: repoPath, base })
+  return {}
+}
+
+const missingRef =
+  /invalid reference|not a valid (?:object name|ref|branch point)|did not match any|unknown revision|couldn't find remote ref|not found|does not exist|no remote reference/i
+
+export const reportsMissingRef = (err: unknown): boolean =>
+  err instanceof GitCommandError && missingRef.test(`${errorMessage(err)}\n${err.stderr}`)
+
+/** Turns git's failure into a sentence when the branch is gone. Otherwise the caller throws what it caught. */
+export async function ensureBranchStillExists(context: PlaceContext, config: RepoConfig, branch: string, err: unknown) {
+  if (!reportsMissingRef(err)) return
+  const { git } = context
+  const lookups = [
+    git.resolveRef(config.repoPath, `refs/heads/${branch}`).then(Boolean),
+    git.branchList(config.repoPath).then((branches) => resolveRequestedBranch(branches, branch).exists),
+  ]
+  if ((await Promise.all(lookups.map((lookup) => lookup.catch(() => true)))).includes(true)) return
+  throw branchIsGone(context, config, branch)
+}
+
+export function branchIsGone({ db }: PlaceContext, { repoId, repoPath }: RepoConfig, branch: string): Error {
+  const name = repoDisplayNames(db.getRepos()).get(repoId) ?? basename(repoPath)
+  return placeRefusal(
+    'branch_missing',
+    `Branch '${branch}' no longer exists in ${name}. It may have been deleted or renamed since this task was set up — pick another branch, or start the task on a new branch instead.`,
+  )
+}

@@ -1,0 +1,69 @@
+import { findBranchInWayOfPrefix } from '#common/repositories/branch-prefix.ts'
+import type { RepoConfig } from '#common/tasks/repo-config.ts'
+import { textOf } from '#common/json/read.ts'
+import { workSettings } from '#contract/settings/values.ts'
+import { isValidRefName } from '#backend/git/process/classify.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { placeholderTaskName } from '../naming/prompt-name.ts'
+import { TaskRequestRefusal } from '../service/task-errors.ts'
+import { findRepo } from '../service/task-parts.ts'
+
+const maxSlugLength = 40
+const refMembers = ['branch', 'branchName', 'baseBranch', 'upstreamRemote'] as const
+
+/** The one check of names from pages, agents and events, before any of them reaches git or a refspec. */
+export function checkBranchName(name: string): void {
+  if (isValidRefName(name)) return
+  throw new TaskRequestRefusal(`${JSON.stringify(name)} is not a name that git accepts for a branch. Pick another.`)
+}
+
+export function checkBranchNames(config: RepoConfig): void {
+  const names: { repoId: string } & Partial<Record<(typeof refMembers)[number], string>> = config
+  for (const member of refMembers) if (names[member]) checkBranchName(names[member])
+}
+
+/** Whole words in lower case, joined by dashes. Empty for a text without letters or digits. */
+export function branchSlug(text: string): string {
+  const plain = text.normalize('NFKD').replace(/(?<=[a-z])\p{M}+|['’]/giu, '')
+  const [first = '', ...others] =
+    plain
+      .normalize('NFC')
+      .toLowerCase()
+      .match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
+  let slug = Array.from(first).slice(0, maxSlugLength).join('')
+  for (const word of others) {
+    if (slug.length + 1 + word.length > maxSlugLength) break
+    slug += `-${word}`
+  }
+  return slug
+}
+
+export const branchPrefixOf = (db: AppDatabase, repoId: string | undefined): string =>
+  (repoId ? findRepo(db, repoId)?.branchPrefix : undefined) ??
+  textOf(db.getSettingParsed(workSettings['tasks.branch-prefix'].key)) ??
+  ''
+
+/** With the `identifier` of an issue or pull request in front, by which trackers find the branch. */
+export function generateBranchName(
+  db: AppDatabase,
+  task: { id: string; name: string },
+  repoId: string | undefined,
+  identifier = '',
+): string {
+  const ofName = task.name === placeholderTaskName ? '' : branchSlug(task.name)
+  const ofItem = branchSlug(identifier)
+  const named = ofItem && !`-${ofName}-`.includes(`-${ofItem}-`) ? branchSlug(`${ofItem} ${ofName}`) : ofName
+  const slug = named || `task-${branchSlug(task.id).slice(0, 8)}`
+  const prefixed = branchPrefixOf(db, repoId) + slug
+  return isValidRefName(prefixed) ? prefixed : slug
+}
+
+/** Git can't have both `fix` and `fix/cart`, and on most disks not both `fix` and `Fix`. */
+export function uniqueBranchName(wanted: string, existing: readonly string[]): string {
+  const taken = existing.map((name) => name.toLowerCase())
+  const stem = findBranchInWayOfPrefix(taken, wanted.toLowerCase()) ? wanted.replaceAll('/', '-') : wanted
+  const isTaken = (name: string) => taken.some((other) => other === name || other.startsWith(`${name}/`))
+  let name = stem
+  for (let number = 2; isTaken(name.toLowerCase()); number++) name = `${stem}-${number}`
+  return name
+}

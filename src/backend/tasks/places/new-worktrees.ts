@@ -1,0 +1,170 @@
+import type { BranchRecord } from '#common/git/branch-record.ts'
+import type { WorktreeEntry } from '#common/git/worktrees.ts'
+import type { PreparedPlace, RepoConfig, RepoConfigOf } from '#common/tasks/repo-config.ts'
+import { toPlace } from '../locks/worktree-registry.ts'
+import { TaskRequestRefusal } from '../service/task-errors.ts'
+import { withRepoWorktreeLock } from '../service/task-parts.ts'
+import {
+  branchIsGone,
+  fallbackBaseBranch,
+  fetchBranchForSwitch,
+  fetchRemoteBranch,
+  readDefaultBase,
+  reportsMissingRef,
+  resolveRequestedBranch,
+  takenBranchNames,
+} from './base-branches.ts'
+import { uniqueBranchName } from './branch-names.ts'
+import { listWorktrees, placeRefusal, type PlaceContext, type PlaceOptions, type Prepared } from './place-context.ts'
+import { createAtFreePath } from './worktree-paths.ts'
+
+export const toNewPlace = (
+  { repoId, repoPath }: RepoConfig,
+  entry: WorktreeEntry,
+  base: string | null,
+): PreparedPlace => ({
+  ...toPlace(entry, base),
+  newWorktreeSetup: { repoId, sourcePath: repoPath, worktreePath: entry.path },
+})
+
+export async function prepareNewBranch(
+  context: PlaceContext,
+  config: RepoConfigOf<'new-branch'>,
+  generatedName: string,
+  options: PlaceOptions,
+): Promise<Prepared> {
+  const { git } = context
+  const { repoPath, repoId, upstreamRemote = 'origin' } = config
+  // Outside the lock: other launches need not wait for the network.
+  const { base, fetched } = await prepareBase(context, config, options)
+  const entry = await withRepoWorktreeLock(context, repoPath, async () => {
+    const taken = takenBranchNames(await git.branchList(repoPath))
+    const branch = uniqueBranchName(config.branchName || generatedName, taken)
+    const created = await createAtFreePath(context, config, branch, (path) =>
+      git.worktreeCreate(repoPath, repoId, { path, branch, baseBranch: base, noTrack: true }, options.creator),
+    )
+    // The worktree is there, and must reach its task whatever becomes of these.
+    try {
+      if (base) await git.storeBranchBase(repoPath, branch, base)
+      if (upstreamRemote !== 'origin') await git.storePushRemote(repoPath, branch, upstreamRemote)
+    } catch (err) {
+      context.logger.warn('the base or the remote of a new branch was not stored', { repo: repoPath, branch, err })
+    }
+    return created
+  })
+  return { place: toNewPlace(config, entry, base ?? null), fetched }
+}
+
+/** The ref to cut from, as fresh as it can be had. */
+async function prepareBase(
+  context: PlaceContext,
+  config: RepoConfigOf<'new-branch'>,
+  { fetchIntent }: PlaceOptions,
+): Promise<{ base?: string; fetched: Prepared['fetched'] }> {
+  const { git, logger } = context
+  const { repoPath, baseBranch, baseRefOverride, forkedFrom, upstreamRemote } = config
+  const chooseBase = async () =>
+    baseBranch ||
+    (await (forkedFrom ? git.currentBranch(repoPath) : readDefaultBase(context, repoPath, upstreamRemote)))
+  const [wanted, branches] = await Promise.all([chooseBase(), git.branchList(repoPath)])
+  if (!wanted) return { fetched: 'skipped' }
+
+  // Also a branch that was never checked out here.
+  const base = resolveRequestedBranch(branches, wanted).exists ? listedName(branches, wanted) : wanted
+  const listed = branches.find(({ name }) => name === base)
+  let fetched: Prepared['fetched'] = 'skipped'
+  if (!baseRefOverride && !forkedFrom) {
+    if (listed && !listed.remote) {
+      fetched = listed.upstream ? await fetchBranchForSwitch(context, config, base, fetchIntent) : 'no-upstream'
+    } else {
+      const fetching = fetchRemoteBranch(context, config, branches, base, fetchIntent)
+      fetched = (await fetching.catch(unlessRefIsMissing)) ?? fetched
+    }
+  }
+  if (listed?.lastCommitHash || (await git.resolveRef(repoPath, base))) return { base, fetched }
+  return { ...(await fallbackBaseBranch(context, repoPath, base, logger)), fetched: 'fallback-local' }
+}
+
+const listedName = (branches: readonly BranchRecord[], wanted: string) =>
+  branches.some(({ name }) => name === wanted)
+    ? wanted
+    : (resolveRequestedBranch(branches, wanted).createFrom ?? wanted)
+
+function unlessRefIsMissing(err: unknown): undefined {
+  if (!reportsMissingRef(err)) throw err
+  return undefined
+}
+
+const checkOut = (
+  context: PlaceContext,
+  config: RepoConfig,
+  { branch, createFrom }: { branch: string; createFrom?: string },
+  { creator }: PlaceOptions,
+) =>
+  createAtFreePath(context, config, branch, (path) => {
+    const fromRemote = createFrom && ({ commitish: createFrom, mode: 'create-from-remote' } as const)
+    return context.git.worktreeCreateFromBranch(
+      config.repoPath,
+      config.repoId,
+      { path, branch, ...fromRemote },
+      creator,
+    )
+  })
+
+/** A branch has one worktree. Where it has one that no task works in, that is the place. */
+export function prepareBranch(context: PlaceContext, config: RepoConfigOf<'branch'>, options: PlaceOptions) {
+  const { db, git } = context
+  const { repoPath, branch } = config
+  if (!branch) throw new TaskRequestRefusal('Pick a branch for the worktree, or start the task on a new branch.')
+  return withRepoWorktreeLock(context, repoPath, async (): Promise<Prepared> => {
+    const [worktrees, branches] = await Promise.all([listWorktrees(context, config), git.branchList(repoPath)])
+    const { target, createFrom, exists, hasRemote } = resolveRequestedBranch(branches, branch)
+    const holder = worktrees.find((entry) => entry.branch === target)
+    if (holder && (holder.isMainWorktree || db.getTasksForWorktree(holder.id).length > 0)) {
+      throw placeRefusal(
+        'BRANCH_IN_USE',
+        `Branch '${target}' is already checked out at ${holder.path}. Start the task in that folder, or on a new branch.`,
+      )
+    }
+    if (holder) return { place: toPlace(holder, db.getWorktree(holder.id)?.base), fetched: 'skipped' }
+
+    const source = exists ? createFrom : await findOnOrigin(context, config, branches, options)
+    let fetched: Prepared['fetched'] = exists ? 'no-upstream' : 'fast-forwarded'
+    if (createFrom) fetched = (await fetchRemoteBranch(context, config, branches, createFrom, options.fetchIntent))!
+    else if (hasRemote) fetched = await fetchBranchForSwitch(context, config, target, options.fetchIntent)
+    const entry = await checkOut(context, config, { branch: target, createFrom: source }, options)
+    return { place: toNewPlace(config, entry, null), fetched }
+  })
+}
+
+/** A colleague's branch that was never fetched. */
+async function findOnOrigin(
+  context: PlaceContext,
+  config: RepoConfigOf<'branch'>,
+  branches: readonly BranchRecord[],
+  { fetchIntent }: PlaceOptions,
+): Promise<string> {
+  const source = `origin/${config.branch}`
+  if (await fetchRemoteBranch(context, config, branches, source, fetchIntent).catch(unlessRefIsMissing)) return source
+  throw branchIsGone(context, config, config.branch)
+}
+
+/** A worktree that has the branch already is taken as it is: the launcher has offered to replace it. */
+export function preparePrBranch(context: PlaceContext, config: RepoConfigOf<'pr-branch'>, options: PlaceOptions) {
+  const { git, events } = context
+  const { repoPath, repoId, branch: headBranch, headRepo } = config
+  const base = config.baseBranch || null
+  return withRepoWorktreeLock(context, repoPath, async (): Promise<Prepared> => {
+    const prepared = await git
+      .preparePullRequestBranch(repoPath, repoId, headBranch, headRepo, options.fetchIntent)
+      .catch((err: unknown) => Promise.reject(reportsMissingRef(err) ? branchIsGone(context, config, headBranch) : err))
+    const { worktree, fetched, createFrom, diverged } = prepared
+    const branch = diverged
+      ? uniqueBranchName(`${prepared.branch}-pr`, await git.listLocalBranchNames(repoPath))
+      : prepared.branch
+    const entry = worktree ?? (await checkOut(context, config, { branch, createFrom }, options))
+    if (base) await git.storeBranchBase(repoPath, branch, base)
+    if (diverged) events.emit('pr-branch-diverted', { repoId, repoPath, branch: prepared.branch, divertedTo: branch })
+    return { place: worktree ? toPlace(entry, base) : toNewPlace(config, entry, base), fetched }
+  })
+}

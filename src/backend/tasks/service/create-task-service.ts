@@ -1,0 +1,60 @@
+import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
+import { planWorktreeCleanup } from '../cleanup/cleanup-plan.ts'
+import { runWorktreeCleanup } from '../cleanup/cleanup-runner.ts'
+import { bindTaskPlace } from '../places/bind-task-place.ts'
+import { prepareRepoPlace } from '../places/prepare-repo-place.ts'
+import { createTaskBindings } from './task-bindings.ts'
+import { createTaskEdits } from './task-edits.ts'
+import { ensureTaskFolder } from './task-folders.ts'
+import { withRepoWorktreeLock, type TaskParts } from './task-parts.ts'
+import { createTaskRetirement } from './task-retirement.ts'
+import type { TaskService } from './task-service.ts'
+import { createTaskUseGuard } from './task-use-guard.ts'
+
+const inspectionsAtOnce = 4
+
+export function createTaskService(parts: TaskParts): TaskService {
+  const { db, git, pullRequests } = parts
+  const guard = createTaskUseGuard(db)
+
+  return {
+    ...createTaskEdits(parts),
+    ...createTaskBindings(parts),
+    ...createTaskRetirement(parts, guard),
+    holdTask: guard.holdTask,
+    ensureTaskFolder: (taskId) => ensureTaskFolder(parts, taskId),
+    withRepoWorktreeLock: (repoPath, work) => withRepoWorktreeLock(parts, repoPath, work),
+
+    async createTaskWorktree(taskId, config, provenance = {}) {
+      using _held = guard.holdTask(taskId)
+      const fetchIntent = (provenance.addedBy ?? 'user') === 'user' ? 'user' : 'unattended'
+      return await bindTaskPlace(parts, prepareRepoPlace, taskId, config, { fetchIntent }, provenance)
+    },
+
+    async inspectTaskWorktrees(taskId) {
+      const targets = planWorktreeCleanup(db, taskId).targets.flatMap(({ registered, ...target }) =>
+        registered?.path && !registered.isMainWorktree ? [{ ...target, path: registered.path }] : [],
+      )
+      const outcomes = await mapSettledWithConcurrency(targets, inspectionsAtOnce, ({ repoPath, repoId, path }) =>
+        git.worktreeInspectDeletion(repoPath, repoId, path, taskId),
+      )
+      const guards = outcomes.map((outcome) => {
+        if (outcome.status === 'rejected') throw outcome.reason
+        return outcome.value
+      })
+      return pullRequests.withBranchPullRequests(guards)
+    },
+
+    // The deletion itself marks each worktree reclaimed, and tells the tasks that are bound to it.
+    reclaimAutomationWorktrees(taskId, worktreeIds, keepIfInUse) {
+      const plan = planWorktreeCleanup(db, taskId)
+      const targets = plan.targets.filter(({ worktreeId }) => worktreeIds.includes(worktreeId))
+      const quietly = { announceKept: false, announceFailures: false }
+      return runWorktreeCleanup(
+        parts,
+        { ...plan, targets },
+        { origin: 'automationRetention', ownerTaskId: taskId, keepIfInUse, ...quietly },
+      )
+    },
+  }
+}

@@ -1,0 +1,50 @@
+import type { KeyedQueue } from '#common/async/keyed-queue.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { BranchInventoryService } from '#backend/repos/inventory/branch-inventory.ts'
+import type { PullRequestFacts } from '#backend/repos/inventory/parts.ts'
+import type { GitService } from '#backend/repos/service/git-service.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
+import { locationKey } from '#backend/storage/tables/location-keys.ts'
+import type { RecordedRemovals } from '../cleanup/recorded-removals.ts'
+import type { TaskContextStore } from './task-context-store.ts'
+
+/** What the parts of the task service may ask for. Each picks the members that it uses. */
+export interface TaskParts {
+  db: AppDatabase
+  git: GitService
+  events: BackendEventEmitter
+  logger: ScopedLogger
+  dataDir: string
+  track: (event: UsageEventName, data: UsageEventData) => void
+  agent: Pick<
+    AgentSessionManager,
+    | 'deleteSession'
+    | 'findSessionRecord'
+    | 'getLiveSessionsForWorktree'
+    | 'sessionsStillInWorktree'
+    | 'stopTaskAgents'
+    | 'terminate'
+  >
+  closeTaskTerminals: (taskId: string) => Promise<void>
+  insights: Pick<InsightsService, 'deletedNames'>
+  taskContext: TaskContextStore
+  recordedRemovals: RecordedRemovals
+  branches: Pick<BranchInventoryService, 'deleteLocalBranch' | 'deleteRemoteBranch'>
+  pullRequests: PullRequestFacts
+  runCreatedWorktreeCommands: (repo: RepoRecord, sourcePath: string, worktreePath: string) => Promise<void>
+  repoQueue: KeyedQueue
+}
+
+export const withRepoWorktreeLock = <T>(
+  { repoQueue }: Pick<TaskParts, 'repoQueue'>,
+  repoPath: string,
+  work: () => Promise<T>,
+): Promise<T> => repoQueue.run(locationKey(repoPath), work)
+
+export const findRepo = (db: AppDatabase, repoId: string): RepoRecord | undefined =>
+  db.getRepos().find(({ id }) => id === repoId)

@@ -1,0 +1,33 @@
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+
+/** Keeps a task from being archived or deleted under work that is being done for it. */
+export function createTaskUseGuard(db: AppDatabase) {
+  const uses = new Set<{ taskId: string; ended: Promise<void> }>()
+  const retirements = new Set<readonly string[]>()
+
+  return {
+    holdTask(this: void, taskId: string): Disposable | undefined {
+      const status = db.getTaskSummary(taskId)?.status
+      if (!status || status === 'archived' || retirements.values().some((ids) => ids.includes(taskId))) return undefined
+      const { promise: ended, resolve } = Promise.withResolvers<void>()
+      const use = { taskId, ended }
+      uses.add(use)
+      return {
+        [Symbol.dispose]() {
+          uses.delete(use)
+          resolve()
+        },
+      }
+    },
+
+    /** Settles when nobody holds the tasks any more. Nobody can from now until the result is disposed. */
+    async beginRetiring(taskIds: readonly string[]): Promise<Disposable> {
+      const ids = [...taskIds]
+      retirements.add(ids)
+      await Promise.all([...uses].filter(({ taskId }) => ids.includes(taskId)).map(({ ended }) => ended))
+      return { [Symbol.dispose]: () => void retirements.delete(ids) }
+    },
+  }
+}
+
+export type TaskUseGuard = ReturnType<typeof createTaskUseGuard>
