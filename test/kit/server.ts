@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { temporaryFolder } from './folders.ts'
+import { temporaryFolder, writeFiles, type Files } from './folders.ts'
 import { endProcessesNaming, startProgram, type Program } from './processes.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
@@ -22,10 +22,14 @@ export interface TestServer extends AsyncDisposable {
   restart(): Promise<void>
 }
 
-export async function startServer({ env = {} }: { env?: NodeJS.ProcessEnv } = {}): Promise<TestServer> {
+export async function startServer({
+  env = {},
+  homeFiles = {},
+}: { env?: NodeJS.ProcessEnv; homeFiles?: Files } = {}): Promise<TestServer> {
   const folder = temporaryFolder({ 'home/.gitconfig': '[user]\n\tname = Ada Lovelace\n\temail = ada@example.com\n' })
   const home = join(folder.path, 'home')
   const dataDir = join(folder.path, 'data')
+  writeFiles(home, homeFiles)
 
   const start = async (port: string) => {
     const program = await startProgram({

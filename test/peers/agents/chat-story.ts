@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { AdapterFactory, AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
@@ -27,13 +27,8 @@ export async function runChatStory(peer: CompletionsAgent): Promise<void> {
   using repository = await createRepository()
   const file = join(repository.path, 'hello.txt')
   await using model = await startModel(file, { '/v1/chat/completions': completionsDialect })
-  const { env, files = {} } = peer.setUp(`${model.address}/v1`)
-  await using orvane = await startOrvaneWith({ id, program, env })
+  await using orvane = await startOrvaneWith({ id, program, ...peer.setUp(`${model.address}/v1`) })
   const { agent, app } = orvane.client
-  for (const [name, content] of Object.entries(files)) {
-    mkdirSync(dirname(join(orvane.server.home, name)), { recursive: true })
-    writeFileSync(join(orvane.server.home, name), content)
-  }
 
   assert.partialDeepStrictEqual(await agent.listAdapters(), [{ id, installed: true }])
   await app.addTrustedFolder(repository.path)

@@ -1,5 +1,4 @@
-import { writeFileSync } from 'node:fs'
-import { delimiter, dirname, join } from 'node:path'
+import { delimiter, dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
@@ -9,12 +8,18 @@ import { startServer } from '#test/kit/server.ts'
 const patienceMs = 90_000
 
 /** A real server that knows one agent, with a scratch home and nothing of this process's environment. */
-export async function startOrvaneWith(agent: { id: string; program: string; env: Record<string, string> }) {
+export async function startOrvaneWith(agent: {
+  id: string
+  program: string
+  env: Record<string, string>
+  files?: Record<string, string>
+}) {
   const emptied = Object.fromEntries(Object.keys(process.env).map((name) => [name, undefined]))
   const { HOME: _home, USERPROFILE: _profile, ...removed } = emptied
   const PATH = [dirname(process.execPath), '/usr/bin', '/bin'].join(delimiter)
-  const server = await startServer({ env: { ...removed, PATH, ORVANE_AGENTS: agent.id, ...agent.env } })
-  writeFileSync(join(server.home, '.profile'), `PATH="${PATH}"\n`)
+  // The server asks the login shell for its search path as it starts.
+  const homeFiles = { '.profile': `PATH="${PATH}"\n`, ...agent.files }
+  const server = await startServer({ env: { ...removed, PATH, ORVANE_AGENTS: agent.id, ...agent.env }, homeFiles })
   const client = await pageClientAt(server.signInAddress)
   // Before anything looks for the program, so that the machine's own is never found.
   await client.app.setSetting(agentSettingKey(agent.id, 'binaryPath'), JSON.stringify(agent.program))

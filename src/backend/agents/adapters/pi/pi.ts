@@ -1,4 +1,4 @@
-import { AgentNotInstalledError } from '#backend/agents/launch/launch-errors.ts'
+import { AgentNotInstalledError, AgentRuntimeUnsupportedError } from '#backend/agents/launch/launch-errors.ts'
 import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
 import { askProgram } from '../shared/ask-program.ts'
@@ -19,14 +19,14 @@ import { replayTranscript, translateLine } from './translate-line.ts'
 
 const name = 'Pi'
 const packageName = '@earendil-works/pi-coding-agent'
-const listingTimeoutMs = 15_000
+const answerTimeoutMs = 15_000
 
 /** Pi asks no permission, and the modes of its bridge are thinking levels: it has no `modeLevels`. */
 export function createPiAdapter(host: AdapterHost): AgentAdapter {
   const findProgram = () => host.resolveProgram(adapter)
   // Pi has no login of its own: it works when any of its many providers gives it a model.
   const hasModels = async (env: Environment) =>
-    /^provider\s+model/m.test((await askProgram(findProgram, ['--list-models'], env, listingTimeoutMs)) ?? '')
+    /^provider\s+model/m.test((await askProgram(findProgram, ['--list-models'], env, answerTimeoutMs)) ?? '')
 
   const adapter: AgentAdapter = {
     id,
@@ -40,6 +40,14 @@ export function createPiAdapter(host: AdapterHost): AgentAdapter {
       if (program) return { ...program.env, PI_ACP_PI_COMMAND: program.path, PI_ACP_ENABLE_EMBEDDED_CONTEXT: 'true' }
       const advice = `Install it with "npm install --global ${packageName}", then try again.`
       throw new AgentNotInstalledError(id, name, `${name} was not found on this computer. ${advice}`)
+    },
+    async prepareLaunch({ cliVersion, env }) {
+      // Under an older Node.js it ends before it says a word, and its bridge then tells only of a closed stream.
+      if (cliVersion === null && (await askProgram(findProgram, ['--version'], env, answerTimeoutMs)) === '') {
+        const advice = 'It needs Node.js 22.19 or newer: run "pi --version" in a terminal to see what is wrong.'
+        throw new AgentRuntimeUnsupportedError(id, name, `${name} does not start. ${advice}`)
+      }
+      return { env: {} }
     },
     acpSleepHostProcesses: [{ name: 'pi' }],
 
