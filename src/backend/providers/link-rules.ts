@@ -1,4 +1,4 @@
-import { plainLinkRules, type LinkRules } from '#backend/storage/tables/link-rules.ts'
+import type { LinkRules } from '#backend/storage/tables/link-rules.ts'
 import {
   issueAddressScope,
   issueIdentity,
@@ -8,10 +8,12 @@ import {
 } from '#common/providers/addresses/link-keys.ts'
 import { normalizeIssueState } from '#common/providers/models/issue-state.ts'
 import { isJiraProvider } from '#common/providers/provider-ids.ts'
+import { githubIssueCaptureKey, readIssueNodeState } from './issue-node-state.ts'
 
-/** What the stored links of tasks know of the providers' addresses. No read of a GitHub issue is fenced by its node. */
+/** What the stored links of tasks know of the providers' addresses. */
 export const providerLinkRules: LinkRules = {
-  ...plainLinkRules,
+  githubIssueCaptureKey,
+  readIssueNodeState,
   parseProviderItemUrl(url, providerId) {
     const item = parseItemLink(url, providerId)
     return item && { ...item, kind: item.kind === 'url' ? undefined : item.kind }

@@ -27,7 +27,7 @@ import { createMcpServers } from './agents/mcp-servers.ts'
 import { createAgentAccountServices, endingUsageSubscriptions } from './agents/agent-accounts.ts'
 import { createObserving, type Observing } from './agents/observing.ts'
 import { createOrbiters, maintainOrbiterRuntimes } from './agents/orbiters.ts'
-import { createSessions } from './agents/sessions.ts'
+import { createSessions, type Sessions } from './agents/sessions.ts'
 import { trackTerminalAgentProcesses } from './agents/terminal-processes.ts'
 import { createTranscriptServices } from './agents/transcripts.ts'
 import { createSessionAttribution, stopWhatRunsIn } from './git/agents-in-worktrees.ts'
@@ -209,7 +209,8 @@ export function createServices(context: ServiceContext) {
   })
   const { links, holds } = linkServices
   const taskGround = createTaskGround(context, { events, git })
-  const agent: AgentSessionManager = createSessions(context, {
+  const { agent, terminalAgents }: Sessions = createSessions(context, {
+    isWatched: (path): boolean => repositories.interest.watchesWorkingTree(path),
     observing,
     ...taskGround,
     onTasksArchived: (taskIds): void => taskIds.forEach((id) => taskServices.launcher.reconcileLaunchSessions(id)),
@@ -341,6 +342,7 @@ export function createServices(context: ServiceContext) {
     inbox,
     approvals,
     agent,
+    terminalAgents,
     submissions,
     terminal,
     attachmentFolders: folders,

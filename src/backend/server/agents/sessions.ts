@@ -4,12 +4,17 @@ import { proveConversationAccount } from '#backend/agents/launch/accounts/conver
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import { createArtifactObserver } from '#backend/agents/sessions/artifacts/observe-artifact-result.ts'
 import { createFolderPreTrust } from '#backend/agents/sessions/chat/places/folder-pre-trust.ts'
-import type { WorkspaceMcp } from '#backend/agents/sessions/chat/session-services.ts'
+import type { ChatSessionServices, WorkspaceMcp } from '#backend/agents/sessions/chat/session-services.ts'
 import type { InboxService } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import { createAgentSessionManager } from '#backend/agents/sessions/manager/create-manager.ts'
 import type { ManagerPorts, ChatObservers } from '#backend/agents/sessions/manager/manager-ports.ts'
 import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
+import {
+  createTerminalAgentService,
+  type TerminalAgentService,
+} from '#backend/agents/terminal/terminal-agent-service.ts'
+import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
 import type { SessionGitHooks } from '#backend/repos/session-hooks/session-git-hooks.ts'
 import type { AttachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
 import { needsYouItems, needsYouSummary } from '#backend/tools/text/needs-you.ts'
@@ -17,16 +22,19 @@ import { parseCodeChangePublished } from '#backend/tasks/links/snapshots/code-ch
 import { readArtifactCall } from '#common/agents/artifact-result.ts'
 import { parseDiscoveredResume } from '#backend/agents/terminal/transcripts/discovery/conversation-schemas.ts'
 import type { ServiceContext, Telemetry } from '../services.ts'
-import { noTerminalAgents } from '../stand-ins.ts'
 import type { Observing } from './observing.ts'
+
+export interface Sessions {
+  agent: AgentSessionManager
+  terminalAgents: TerminalAgentService
+}
 
 /** The agent sessions of this data folder. */
 export function createSessions(
-  { dataDir, db, logger, onRelease, telemetry: { appInfo } }: ServiceContext,
+  { dataDir, db, logger, onRelease, started, telemetry: { appInfo } }: ServiceContext,
   neighbours: Pick<
     ManagerPorts,
     | 'accounts'
-    | 'agentTerminals'
     | 'catchUpWorktree'
     | 'events'
     | 'observeUpdate'
@@ -40,6 +48,8 @@ export function createSessions(
     | 'insights'
   > & {
     telemetry: Telemetry | undefined
+    agentTerminals: TerminalService
+    isWatched: (worktreePath: string) => boolean
     inboxService: InboxService
     approvals: ApprovalQueue
     observing: Observing
@@ -50,7 +60,7 @@ export function createSessions(
     onPublishedPr: ChatObservers['onPublishedPr']
     onQuotaHoldChange: ChatObservers['onQuotaHoldChange']
   },
-): AgentSessionManager {
+): Sessions {
   const {
     observing,
     telemetry,
@@ -79,6 +89,34 @@ export function createSessions(
   })
   const panelChats = { workspace: join(dataDir, 'ask-orvane'), stagingRoot: folders.staging }
   mkdirSync(panelChats.workspace, { recursive: true, mode: 0o700 })
+  const forEveryAgent: Pick<ChatSessionServices, 'agentEnvironment' | 'preTrusts' | 'workspaceMcp'> = {
+    agentEnvironment: ({ id: sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv) =>
+      sessionHooks.terminalWorktreeHookEnv({ sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv),
+    preTrusts: (path) => folderTrust.preTrusts(path),
+    workspaceMcp: neighbours.workspaceMcp,
+  }
+  const terminalAgents = createTerminalAgentService({
+    ...forEveryAgent,
+    db,
+    events,
+    logger: logger.child('terminal-agents'),
+    launching,
+    terminals: neighbours.agentTerminals,
+    orbiters,
+    hooks: observing.hooks,
+    feeds: observing.feeds,
+    childRuns: observing.childRuns,
+    inbox,
+    manager: () => manager.terminalReports,
+    folder: join(dataDir, 'terminal-agents'),
+    attachments: folders,
+    isWatched: neighbours.isWatched,
+    track: (event, data) => telemetry?.track(event, data),
+  })
+  observing.hooks.deliverTo(terminalAgents)
+  started
+    .then(() => terminalAgents.sweepFolders())
+    .catch((err: unknown) => sessionLogger.warn('the files of deleted terminal sessions were not removed', { err }))
   const manager: AgentSessionManager = createAgentSessionManager({
     ...services,
     db,
@@ -89,12 +127,9 @@ export function createSessions(
       database: db,
       version: appInfo.version,
       orbiters,
-      agentEnvironment: ({ id: sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv) =>
-        sessionHooks.terminalWorktreeHookEnv({ sessionId, repoId, worktreeId, taskId, worktreePath }, baseEnv),
-      workspaceMcp: neighbours.workspaceMcp,
+      ...forEveryAgent,
       nativeHooks: observing.chatHooks,
       parseCodeChangePublished,
-      preTrusts: (path) => folderTrust.preTrusts(path),
       inboxTold: (id, throughId) => inbox.told(id, throughId),
       panelLocationBlock(id) {
         const location = manager.panelLocationBlock(id)
@@ -116,7 +151,7 @@ export function createSessions(
         observing.childRuns.ended(id, adapterId, conversationId),
     },
     places: createStoredPlaces(db),
-    terminals: noTerminalAgents,
+    terminals: terminalAgents,
     observed: observing.external,
     resumeDiscoveredSession: (input) => observing.takeOver.resumeDiscoveredSession(parseDiscoveredResume(input)),
     feeds: observing.feeds,
@@ -130,5 +165,5 @@ export function createSessions(
     track: (event, data) => telemetry?.track(event, data),
   })
   onRelease(() => manager.terminateAll())
-  return manager
+  return { agent: manager, terminalAgents }
 }

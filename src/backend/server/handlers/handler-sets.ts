@@ -17,6 +17,7 @@ import { createReviewReplyHandlers } from './agent/review-replies.ts'
 import { createSessionHandlers } from './agent/sessions.ts'
 import { createSessionSettingHandlers } from './agent/session-settings.ts'
 import { createStartHandlers } from './agent/starting.ts'
+import { createTerminalInputHandlers } from './agent/terminal-input.ts'
 import { createTerminalSubmissionHandlers } from './agent/terminal-submissions.ts'
 import { createTranscriptSearchHandlers } from './agent/transcript-search.ts'
 import { createTurnHandlers } from './agent/turns.ts'
@@ -115,6 +116,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createSessionSettingHandlers,
     createPromptHandlers,
     createTurnHandlers,
+    createTerminalInputHandlers,
     createTerminalSubmissionHandlers,
     createAnswerHandlers,
     createReviewReplyHandlers,

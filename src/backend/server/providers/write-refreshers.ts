@@ -27,8 +27,9 @@ export interface IssueScope {
 
 /** The snapshots of pull requests and issues that tasks are linked to. */
 export interface LinkSnapshots {
-  applyGitHubPullRequestWrite(pullRequest: Coordinate, status: unknown, context: unknown): readonly unknown[]
-  afterLinksMerged(links: readonly unknown[]): void
+  /** Answers the ids of the links that the write has merged. */
+  applyGitHubPullRequestWrite(pullRequest: Coordinate, status: unknown, context: unknown): readonly string[]
+  afterLinksMerged(linkIds: readonly string[]): void
   applyGitHubIssueWrite(
     issue: WrittenIssue,
     previous: PreviousIssue | undefined,

@@ -14,6 +14,8 @@ export interface ProviderItem {
 /** Names a GitHub issue to the capture fence. */
 export interface IssueCaptureKey {
   domain: string
+  /** Equal for every address of the issue. */
+  linkKey: string
 }
 
 /** How a snapshot of a GitHub issue stands to what is known of the issue already. */

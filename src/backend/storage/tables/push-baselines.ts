@@ -2,21 +2,22 @@ import type { TableContext } from '../table-context.ts'
 
 /** The commit that was last seen pushed from a worktree. */
 export interface PushBaseline {
-  sha: string
+  /** Null before the first push. */
+  sha: string | null
   /** How many entries the branch's pushed history had then; null when not known. */
   logCount: number | null
 }
 
 export interface PushBaselineStore {
   getPushBaseline(worktreeId: string): PushBaseline | undefined
-  setPushBaseline(worktreeId: string, sha: string, logCount?: number | null): void
+  setPushBaseline(worktreeId: string, sha: string | null, logCount?: number | null): void
   /** Keeps those of worktrees on disk that a task that is not archived is bound to. Answers how many went. */
   prunePushBaselines(): number
 }
 
 export function createPushBaselinesStore({ db }: TableContext): PushBaselineStore {
   const select = db.prepare<PushBaseline>(
-    'SELECT pushed_sha AS sha, pushed_log_count AS logCount FROM checkout_push_baselines WHERE worktree_id = ?',
+    `SELECT nullif(pushed_sha, '') AS sha, pushed_log_count AS logCount FROM checkout_push_baselines WHERE worktree_id = ?`,
   )
   const save = db.prepare(`
     INSERT INTO checkout_push_baselines (worktree_id, pushed_sha, pushed_log_count, recorded_at) VALUES (?, ?, ?, ?)
@@ -32,7 +33,7 @@ export function createPushBaselinesStore({ db }: TableContext): PushBaselineStor
   return {
     getPushBaseline: (worktreeId) => select.get(worktreeId),
     setPushBaseline: (worktreeId, sha, logCount = null) =>
-      void save.run(worktreeId, sha, logCount, new Date().toISOString()),
+      void save.run(worktreeId, sha ?? '', logCount, new Date().toISOString()),
     prunePushBaselines: () => prune.run().changes,
   }
 }

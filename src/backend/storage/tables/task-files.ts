@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
+import type { NoteHead, NoteHistorySummary, NoteRevision } from '#common/tasks/notes.ts'
 import type { TableContext } from '../table-context.ts'
 import type { BindingState } from '#common/tasks/task-resources.ts'
 import { bindingStateColumn } from './binding-states.ts'
@@ -45,45 +46,6 @@ export type TaskContextItem = { id: string; version: number; title?: string | nu
   | { type: 'markdown'; content: string }
   | { type: 'image' | 'pdf' | 'file'; filename: string; mimeType: string; sizeBytes: number; storageKey: string }
 )
-
-export interface NoteHead {
-  id: string
-  taskId: string
-  title: string | null
-  content: string
-  origin: TaskFileOrigin
-  version: number
-  sortOrder: number
-  addedBy: string
-  sessionId: string | null
-  addedAt: string
-  updatedAt: string
-  archived: boolean
-  deleted: boolean
-}
-
-export interface NoteHistorySummary extends Omit<NoteHead, 'taskId' | 'content' | 'sortOrder'> {
-  revisionCount: number
-  lastActorKind: string | null
-  lastActorSessionId: string | null
-}
-
-export interface NoteRevision {
-  version: number
-  title: string
-  /** Empty in lists. */
-  content: string
-  deleted: boolean
-  actorKind: string
-  actorSessionId: string | null
-  /** The note began with it. */
-  baseline: boolean
-  writtenAt: string
-  /** How long the content is. */
-  size: number
-  /** Since the version before, only boxes were ticked or cleared. */
-  checkboxOnly: boolean
-}
 
 /** Who writes a note. */
 export interface NoteActor {

@@ -84,6 +84,10 @@ export interface PrLinkChange {
 
 export interface TaskLinkStore {
   listTaskLinks(taskId: string): TaskLinkBinding[]
+  /** The pull requests and issues that tasks are tied to, each once. */
+  listLinks(): LinkRecord[]
+  /** Those of them that a task holds live which is not archived. */
+  listLiveLinks(): LinkRecord[]
   /** Bindings of addresses that are neither issues nor pull requests. */
   listUrlAndArtifactTaskLinks(): TaskLinkBinding[]
   /** The live pull requests of a task, which agents can watch. */
@@ -230,6 +234,9 @@ export function createTaskLinkStore(
   const selectUrlBindings = db.prepare<BindingRow>(`
     SELECT ${bindingColumns} FROM task_links JOIN links ON links.id = task_links.link_id
     WHERE links.kind IN ('url', 'artifact') ORDER BY task_id, task_links.added_at, task_links.rowid`)
+  const selectItems = links.selectWhere(`kind IN ('pr', 'issue') AND id IN (SELECT link_id FROM task_links)`)
+  const selectLiveItems = links.selectWhere(`kind IN ('pr', 'issue') AND id IN (
+    SELECT link_id FROM task_links JOIN tasks ON tasks.id = task_id WHERE binding_state IS NULL AND status <> 'archived')`)
   const selectUrlLinks = links.selectWhere(`kind IN ('url', 'artifact')`)
   const prColumns = `links.provider, links.url, links.identifier, links.state, links.merged,
     bound.task_id AS taskId, bound.repo_id AS repoId`
@@ -343,6 +350,8 @@ export function createTaskLinkStore(
 
   return {
     listTaskLinks: (taskId) => readBindings([taskId]).get(taskId) ?? [],
+    listLinks: () => selectItems.all().map((link) => links.toRecord(link)),
+    listLiveLinks: () => selectLiveItems.all().map((link) => links.toRecord(link)),
     listUrlAndArtifactTaskLinks() {
       const records = new Map(selectUrlLinks.all().map((link) => [link.id, links.toRecord(link)]))
       return selectUrlBindings.all().map((row) => toBinding(row, records))

@@ -1,4 +1,5 @@
 /** Whether a pull request or a link lies in the repository of a remote, also after that was renamed. */
+import { repoNameFromRemote } from '#common/repositories/remote-name.ts'
 import type { ProviderId } from '../provider-ids.ts'
 import {
   hostnameOf,
@@ -63,6 +64,34 @@ export function linkMatchesRepo(item: LinkedItem, remotes: readonly LinkRemote[]
       sameName(item.repoName, normalizeLinkRepo(remote, providerId).repoName) &&
       (!item.repoOwner || !remote.owner || hasOwnerOf(item, remote, providerId)),
   )
+}
+
+/** A repository as its host lists it. */
+export interface RepoListing {
+  owner?: string
+  repoName?: string
+  cloneHttps?: string
+  cloneSsh?: string
+}
+
+/** Whether a remote leads to the listed repository, on the host of one of its clone addresses. */
+export function repoListingMatchesRemotes(
+  { owner, repoName, cloneHttps, cloneSsh }: RepoListing,
+  remotes: readonly LinkRemote[],
+  providerId: ProviderId,
+): boolean {
+  const plain = { isAzureDevOpsHost: () => false, azureRemotePathSegments: (_: string, path: string[]) => path }
+  const namesListing = (remote: LinkRemote) => {
+    const named = normalizeLinkRepo(remote, providerId)
+    return (
+      remoteServesProvider(remote, providerId) && sameName(owner, named.owner) && sameName(repoName, named.repoName)
+    )
+  }
+  const cloneHosts = [cloneHttps, cloneSsh].flatMap((url = '') => {
+    const { host, owner: cloneOwner, name } = repoNameFromRemote(url, plain)
+    return namesListing({ url, host, owner: cloneOwner, repoName: name }) ? [hostnameOf(host)] : []
+  })
+  return remotes.some((remote) => namesListing(remote) && cloneHosts.includes(hostnameOf(remote.host)))
 }
 
 /** Where the host has not said what a remote is called now, any repository of the same owner may be it. */

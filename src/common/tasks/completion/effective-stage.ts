@@ -1,4 +1,4 @@
-import type { TaskStage } from '../../records/task-stage.ts'
+import type { TaskStage } from '#common/records/task-stage.ts'
 
 /** The stages that evidence can show, lowest first. */
 export const evidenceStages = ['exploration', 'development', 'review', 'done'] as const

@@ -1,4 +1,4 @@
-import type { WorktreeSignals } from '../../git/worktree-summary.ts'
+import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
 import type { LinkCheckout, WorktreeCorrelations } from '../correlations.ts'
 import type { PullRequestMarks } from '../link-status.ts'
 import type { TaskHold } from '../wake.ts'

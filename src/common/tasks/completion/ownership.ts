@@ -1,4 +1,4 @@
-import { linkUrlKey, pullRequestLinkKeys } from '../../providers/addresses/link-keys.ts'
+import { linkUrlKey, pullRequestLinkKeys } from '#common/providers/addresses/link-keys.ts'
 import type { CorrelatedPullRequest, PullRequestCheckout } from '../correlations.ts'
 import { pullRequestStatus, type PullRequestMarks, type PullRequestStatus } from '../link-status.ts'
 import type { EvidenceContext, EvidenceTask } from './evidence.ts'

@@ -1,4 +1,4 @@
-import { issueLinkKeys, pullRequestLinkKeys } from '../../providers/addresses/link-keys.ts'
+import { issueLinkKeys, pullRequestLinkKeys } from '#common/providers/addresses/link-keys.ts'
 import type { EvidenceTask } from './evidence.ts'
 
 /** Tells by an item's identity keys whether it is tied to the task only through links that were set aside. */

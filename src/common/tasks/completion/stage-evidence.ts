@@ -1,4 +1,4 @@
-import type { TaskStage } from '../../records/task-stage.ts'
+import type { TaskStage } from '#common/records/task-stage.ts'
 import { combineStages, evidenceStages, stageRank, type EvidenceStage, type ExplicitStage } from './effective-stage.ts'
 import type { EvidenceTask } from './evidence.ts'
 import type { Ownership } from './ownership.ts'

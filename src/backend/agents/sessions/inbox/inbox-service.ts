@@ -40,6 +40,8 @@ export class InboxRecipientMissingError extends CodedError {
 export interface Inbox extends Omit<SessionInbox, 'bindAgent'> {
   /** Fails with `InboxRecipientMissingError` when the session is gone. */
   append(message: NewInboxMessage): { item: InboxItem; wake: ArrivalOutcome }
+  /** The same, but nobody hears of the item before the transaction in which it is written has committed. */
+  appendInTransaction(message: NewInboxMessage): void
   markRead(sessionId: string, itemIds: readonly number[]): void
   /** Completes at once when something that fits is unread already. */
   waitForItems(sessionId: string, wait: InboxWait): Promise<InboxWaitOutcome>
@@ -89,9 +91,18 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
   const countsOf = (sessionId: string) => counts.get(sessionId) ?? { unread: 0, approvals: 0, news: 0 }
 
   function append(message: NewInboxMessage): { item: InboxItem; wake: ArrivalOutcome } {
+    return announce(insert(message), message)
+  }
+
+  function appendInTransaction(message: NewInboxMessage): void {
+    const item = insert(message)
+    db.afterCommit(() => announce(item, message))
+  }
+
+  function insert(message: NewInboxMessage): InboxItem {
     const { recipientSessionId: sessionId, fromSessionId, fromTaskId, payload, wake } = message
     if (!db.getSessionMetadata(sessionId)) throw new InboxRecipientMissingError(sessionId)
-    const item = db.insertInboxItem({
+    return db.insertInboxItem({
       sessionId,
       kind: payload.kind,
       fromSessionId,
@@ -100,6 +111,9 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
       createdAt: new Date().toISOString(),
       wake: delivery.wakeClass({ sessionId, fromSessionId, wake }),
     })
+  }
+
+  function announce(item: InboxItem, { recipientSessionId: sessionId, payload }: NewInboxMessage) {
     const { unread, approvals, news } = countsOf(sessionId)
     const isApproval = payload.kind === 'approval'
     const isNews = !isApproval && payload.kind !== 'state'
@@ -150,6 +164,7 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
 
   const inbox: Inbox = {
     append,
+    appendInTransaction,
     markRead(sessionId, itemIds) {
       if (itemIds.length === 0) return
       const { flipped, approvals, news } = db.markInboxItemsRead(sessionId, [...itemIds], new Date().toISOString())

@@ -1,6 +1,9 @@
 import type { SettledApprovalStatus } from '#common/approvals/approval.ts'
 import type { ReportStatus } from '#backend/storage/tables/session-facts.ts'
 
+/** The longest text of a message or a report. */
+export const inboxTextMaxChars = 16_000
+
 /** What an inbox item says. */
 export type InboxPayload =
   | { kind: 'message'; text: string; [member: string]: unknown }

@@ -9,23 +9,28 @@ import {
   isTrackerProvider,
   type ProviderId,
 } from '#common/providers/provider-ids.ts'
+import type { PullRequest } from '#common/providers/models/pull-request.ts'
 import type { ListAnswer } from '#common/providers/read-answers.ts'
 import type { IssueLookup, PullRequestLookup } from '#common/providers/read-requests.ts'
+import type { IntegrationWarning } from '#common/providers/reads/integration-warnings.ts'
 import type { ProviderIssue, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 import type { ItemCoordinate } from '#backend/providers/integrations/git-host/hook-types.ts'
+import { validatePullRequestBatchTargets } from '#backend/providers/integrations/reads/batch-targets.ts'
 import type { ReadAnswer } from '#backend/providers/integrations/reads/read-report.ts'
 import { toIssueRows } from '../records/issue-rows.ts'
 import { toPullRequestRows } from '../records/pull-request-rows.ts'
 import { lookupFailureSummary, toProviderWarnings, type LookupFailureSummary } from '../records/warnings.ts'
+import { createBatchJoiner } from './batch-joiner.ts'
 import { findViewer, type BackendCore } from './core.ts'
-import { coverageOfTarget, scopeOf, targetsServing, type ConnectionTarget } from './read-targets.ts'
+import { coverageOfTarget, scopeOf, targetKey, targetsServing, type ConnectionTarget } from './read-targets.ts'
 import { staleList } from './row-pages.ts'
 
 /** `item` is null when the host says that there is none, and absent when nobody could be asked or nobody answered. */
 export type LookupAnswer<Item> = ListAnswer & LookupFailureSummary & { item?: Item | null }
 
 const key = 'item'
+const maxTargetsPerRequest = 100
 
 /** An installation under a context path repeats it in its addresses, where it would pass for the owner. */
 function parseItemAt(url: string, providerId: ProviderId, baseUrl: string | undefined) {
@@ -57,6 +62,25 @@ function issueCoordinate(lookup: IssueLookup, baseUrl: string | undefined): Item
 }
 
 export function createItemLookups(core: BackendCore) {
+  const pullRequestReads = createBatchJoiner<
+    ItemCoordinate & { key: string },
+    { key: string; pullRequest?: PullRequest },
+    IntegrationWarning
+  >({ schedule: setImmediate, cap: maxTargetsPerRequest })
+
+  /** Pull requests that are asked for at the same time travel in one request. */
+  function readPullRequest(manager: IntegrationService, target: ConnectionTarget, coordinate: ItemCoordinate) {
+    const own = [{ key, ...coordinate }]
+    async function send(targets: typeof own) {
+      const request = { ...scopeOf(target), targets, mergeQueue: true, checkRuns: true }
+      const { supported, items, warnings } = await manager.getPullRequestsBatch(request)
+      return { supported, lookups: items, warnings }
+    }
+    // A target that is refused takes its whole batch with it.
+    const isRefused = validatePullRequestBatchTargets(target.integrationId, own)
+    return isRefused ? send(own) : pullRequestReads.join(targetKey(target), own, send)
+  }
+
   function lookUp<Item>(
     feature: string,
     { providerId, address }: { providerId: ProviderId; address: string | undefined },
@@ -112,17 +136,12 @@ export function createItemLookups(core: BackendCore) {
         async (manager, target) => {
           const coordinate = pullRequestCoordinate(lookup, target.baseUrl)
           if (!coordinate) return undefined
-          const answer = await manager.getPullRequestsBatch({
-            ...scopeOf(target),
-            targets: [{ key, ...coordinate }],
-            mergeQueue: true,
-            checkRuns: true,
-          })
+          const { lookups, warnings } = await readPullRequest(manager, target, coordinate)
           const { rows, dropped } = toPullRequestRows(
-            answer.items.flatMap(({ pullRequest }) => pullRequest ?? []),
+            lookups.flatMap(({ pullRequest }) => pullRequest ?? []),
             target.providerId,
           )
-          return { ...answer, items: rows, fetchFailed: answer.fetchFailed || dropped > 0 }
+          return { warnings, items: rows, fetchFailed: lookups.length === 0 || dropped > 0 }
         },
       ),
 

@@ -4,6 +4,7 @@ import { createPullRequestTexts } from '../search/pull-request-texts.ts'
 import { repositoryIssues, repositoryPullRequests } from '../search/repository-kinds.ts'
 import { createSearches } from '../search/searches.ts'
 import { createAllVisibleIssues, type AllVisibleNeighbours } from './all-visible-issues.ts'
+import { lookUpBranchPullRequests, type BranchLookupRequest } from './branch-lookups.ts'
 import type { IssueCarryForward } from './carry-forward.ts'
 import { createBackendCore, type CoreOptions } from './core.ts'
 import { createItemLookups } from './item-lookups.ts'
@@ -48,6 +49,7 @@ export function createProviderBackend(
     ...createSearches(core),
     ...createPullRequestTexts(core),
     ...createItemLookups(core),
+    lookUpBranchPullRequests: (request: BranchLookupRequest) => lookUpBranchPullRequests(core, request),
     listIssuesPage: pages.listIssuesPage,
     listPullRequestsPage: pages.listPullRequestsPage,
     listAllVisibleIssues: createAllVisibleIssues(core, pages, options),

@@ -10,6 +10,7 @@ import type { ProviderPullRequestRow } from '#common/providers/rows.ts'
 import type { VisibilityMatcher } from '#common/providers/visibility/visibility-matcher.ts'
 import type { IntegrationService } from '#backend/providers/integrations/frame/integration-service.ts'
 import { createAuthSuppression, type AuthSuppression, type AuthTarget } from '../backend/auth-suppression.ts'
+import type { BranchLookupRequest } from '../backend/branch-lookups.ts'
 import { createIssueCarryForward } from '../backend/carry-forward.ts'
 import { createIntegrationLeases } from '../backend/leases.ts'
 import { createProviderBackend, type ProviderBackend } from '../backend/provider-backend.ts'
@@ -220,6 +221,10 @@ export function createProviderReads({
   return {
     ...listings,
     ...points.reads,
+    listProviders,
+    /** Never cached. */
+    lookUpBranchPullRequests: (request: BranchLookupRequest) =>
+      cache.current('branch lookup', () => backend.lookUpBranchPullRequests(request)),
     listAllIssues: issuePages.listAllIssues,
     listAllPullRequestsComplete: open.read,
     listAllClosedPullRequestsComplete: closed.read,

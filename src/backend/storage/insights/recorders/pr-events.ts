@@ -17,7 +17,7 @@ export interface PrPush extends Pick<PrLinkChange, 'provider' | 'url' | 'identif
   taskId: string
   repoId: string | null
   headSha: string
-  prevSha: string
+  prevSha: string | null
   /** Its place among the pushes that were noticed together, from 0. */
   step: number
   /** Milliseconds. */

@@ -8,9 +8,10 @@ export interface TaskPush {
   sha: string | null
   moves: {
     worktreeId: string
-    from: string
+    /** Null when nothing had been pushed. */
+    from: string | null
     /** The single pushes, oldest first. */
-    steps: { from: string; to: string }[]
+    steps: { from: string | null; to: string }[]
   }[]
   /** Milliseconds. */
   at: number

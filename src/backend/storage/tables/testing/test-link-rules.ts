@@ -18,8 +18,8 @@ export const testLinkRules: LinkRules = {
   providerIdForUrl: (url) => (itemOf(url) ? 'github' : null),
   isIssueMoveProvider: (provider) => provider === 'github',
   issueState: (_provider, state, category) => category ?? state.toLowerCase(),
-  githubIssueCaptureKey: (kind, provider) =>
-    kind === 'issue' && provider === 'github' ? { domain: 'github.test' } : undefined,
+  githubIssueCaptureKey: (kind, provider, url) =>
+    kind === 'issue' && provider === 'github' ? { domain: 'github.test', linkKey: url } : undefined,
   readIssueNodeState(db, { domain }, snapshot, stored) {
     const { githubIssueNodeId, githubIssueReadGeneration: generation, title, state } = snapshot
     const isTrusted = githubIssueNodeId !== undefined && generation !== 'unverified'

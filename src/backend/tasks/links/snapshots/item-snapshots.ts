@@ -70,13 +70,7 @@ export function toIssueSnapshot(issue: Row.ProviderIssue): LinkSnapshot {
     projectName: issue.project?.name ?? null,
     createdAt: issue.createdAt,
     providerUpdatedAt: issue.updatedAt,
-    syncedWith: issue.syncedWith?.map(({ service, id, owner = null, repo = null, number = null }) => ({
-      service,
-      id,
-      owner,
-      repo,
-      number,
-    })),
+    syncedWith: issue.syncedWith,
     githubIssueNodeId: issue.githubIssueNodeId,
     movedTo: redirectedFrom ? { url, identifier } : null,
   })

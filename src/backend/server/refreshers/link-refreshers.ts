@@ -1,0 +1,112 @@
+import { isGitHostProvider, type ProviderId } from '#common/providers/provider-ids.ts'
+import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { listen } from '#backend/foundation/events/listen.ts'
+import { rowsOf } from '#backend/providers/data/backend/pull-request-snapshot.ts'
+import { isActiveSession } from '#backend/repos/interest/holders.ts'
+import type { GitService } from '#backend/repos/service/git-service.ts'
+import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
+import { createInsightsPushObserver } from '#backend/storage/insights/recorders/push-observer.ts'
+import { createWakeLinkReads } from '#backend/tasks/holds/wake-link-reads.ts'
+import type { createAccountServices } from '../accounts/account-services.ts'
+import type { ProviderData } from '../providers/provider-data.ts'
+import type { ServiceContext } from '../services.ts'
+import type { LinkServices } from '../tasks/link-services.ts'
+import { createCheckoutBindingResolver } from './checkout-bindings.ts'
+import { createLinearSyncRefreshJob } from './linear-sync-refresh.ts'
+import { createPullRequestReconcile } from './pull-request-reconcile.ts'
+import { createTaskActivityPushWatcher } from './push-watcher.ts'
+import { createRefresher } from './refresher.ts'
+import { createTaskLinkRefreshJob } from './task-link-refresh.ts'
+
+interface Neighbours extends LinkServices {
+  events: BackendEventEmitter
+  accounts: ReturnType<typeof createAccountServices>
+  providerData: ProviderData
+  git: GitService
+  agent: Pick<AgentSessionManager, 'listSessions'>
+  insights: InsightsService
+}
+
+const reconcileIntervalMs = 2 * 60_000
+
+/** What keeps the links of tasks fresh in the background. No job runs before its first interval is over. */
+export function createLinkRefreshers(context: ServiceContext, neighbours: Neighbours) {
+  const { db, onRelease } = context
+  const { events, accounts, providerData, agent, links, holds, prWatch } = neighbours
+  const { reads } = providerData
+  const logger = context.logger.child('refreshers')
+  const isConnected = async (test: (id: ProviderId) => boolean) =>
+    (await reads.listProviders()).some(({ id, connected }) => connected && test(id))
+
+  const pullRequests = createPullRequestReconcile({
+    db,
+    events,
+    logger,
+    getAutoAttachablePrsBatch: links.getAutoAttachablePrsBatch,
+    expireBranchPullRequests: (branches) => links.branchReads.expireBranchPullRequests(branches),
+    async getOpenPullRequestHeads() {
+      const list = (await isConnected(isGitHostProvider)) && (await reads.listAllPullRequestsComplete())
+      if (!list || list.fetchFailed) return undefined
+      return new Set(rowsOf(list).flatMap(({ pullRequest }) => pullRequest.headBranch ?? []))
+    },
+  })
+  onRelease(() => pullRequests.dispose())
+  const reconcileSoon = () => pullRequests.schedule()
+  onRelease(listen(events, { 'pull-requests-changed': reconcileSoon, 'github-pull-request-written': reconcileSoon }))
+
+  const refresher = createRefresher({
+    logger,
+    isSignedIn: links.isSignedIn,
+    hasLiveSessions: () => agent.listSessions().some(isActiveSession),
+    lastProviderServedAt: providerData.lastServedAt,
+    jobs: [
+      createTaskLinkRefreshJob({ db, reader: links.reader, participants: [createWakeLinkReads(db, holds), prWatch] }),
+      { name: 'pull-request-reconcile', intervalMs: reconcileIntervalMs, run: () => pullRequests.reconcile() },
+      createLinearSyncRefreshJob({
+        logger,
+        listLinks: () => db.listLiveLinks(),
+        refreshLinks: (due, scope) => links.reader.readLinks(due, scope),
+        authEpoch: () => accounts.auth.getCredentialEpoch(),
+        isLinearConnected: () => isConnected((id) => id === 'linear'),
+        announce: (taskIds) => links.snapshots.announce(taskIds),
+      }),
+    ],
+  })
+  onRelease(() => refresher.dispose())
+
+  return { refresher, pushWatcher: followTaskActivity(context, neighbours) }
+}
+
+/** A push, or the end of an agent's turn, is when a pull request is most likely to have appeared or changed. */
+function followTaskActivity({ db, logger, onRelease }: ServiceContext, { events, git, links, insights }: Neighbours) {
+  const working = new Set<string>()
+  onRelease(
+    listen(events, {
+      'state-changed'({ id, state, taskId }) {
+        if (state === 'running' || state === 'waiting') working.add(id)
+        else if (working.delete(id) && taskId) {
+          void links.refresher.refreshNow(taskId, { reason: 'turn-ended', parts: 'branches' })
+        }
+      },
+    }),
+  )
+
+  const recordPush = createInsightsPushObserver({ database: db, insights, logger: logger.child('insights') })
+  return createTaskActivityPushWatcher({
+    logger: logger.child('push-watch'),
+    checkoutBindings: createCheckoutBindingResolver(db, git),
+    readPushedSha: git.readPushedSha,
+    readPushedHistory: git.readPushedHistory,
+    baselines: {
+      get: (worktreeId) => (db.isClosed() ? undefined : db.getPushBaseline(worktreeId)),
+      set(...baseline) {
+        if (!db.isClosed()) db.setPushBaseline(...baseline)
+      },
+    },
+    onPushed(taskId, push) {
+      recordPush(taskId, push)
+      void links.refresher.refreshNow(taskId, { reason: 'push', parts: 'all', bypassFloor: true })
+    },
+  })
+}

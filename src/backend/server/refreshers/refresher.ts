@@ -1,0 +1,67 @@
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+
+export interface RefreshContext {
+  disposed(): boolean
+  isSignedIn(): boolean
+  /** Nobody uses the data; the job runs only because it is standing. */
+  standingOnly: boolean
+}
+
+export interface RefreshJob {
+  name: string
+  intervalMs: number
+  run(context: RefreshContext): Promise<void>
+  /** While it answers true, the job runs although nobody uses the data. */
+  standing?(): boolean
+}
+
+export interface Refresher {
+  /** Runs every job now, as its interval would. */
+  tick(): Promise<void>
+  dispose(): void
+}
+
+/** Runs jobs that ask git hosts and trackers, each on its interval, and only while that is of use to somebody. */
+export function createRefresher({
+  jobs,
+  logger,
+  isSignedIn,
+  hasLiveSessions,
+  lastProviderServedAt,
+  now = Date.now,
+}: {
+  jobs: readonly RefreshJob[]
+  logger: ScopedLogger
+  isSignedIn: () => boolean
+  hasLiveSessions: () => boolean
+  lastProviderServedAt: () => number | undefined
+  now?: () => number
+}): Refresher {
+  const running = new Set<RefreshJob>()
+  let isDisposed = false
+
+  async function tickJob(job: RefreshJob): Promise<void> {
+    if (isDisposed || running.has(job)) return
+    running.add(job)
+    try {
+      if (!isSignedIn()) return
+      const isInUse = hasLiveSessions() || now() - (lastProviderServedAt() ?? -Infinity) < job.intervalMs
+      if (isInUse || job.standing?.()) await job.run({ disposed: () => isDisposed, isSignedIn, standingOnly: !isInUse })
+    } catch (err) {
+      logger.child(job.name).warn('refresh tick failed', { err })
+    } finally {
+      running.delete(job)
+    }
+  }
+
+  const timers = jobs.map((job) => setInterval(() => void tickJob(job), job.intervalMs).unref())
+  return {
+    async tick() {
+      await Promise.all(jobs.map(tickJob))
+    },
+    dispose() {
+      isDisposed = true
+      for (const timer of timers) clearInterval(timer)
+    },
+  }
+}

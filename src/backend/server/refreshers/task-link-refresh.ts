@@ -1,0 +1,69 @@
+import { pullRequestStatus } from '#common/tasks/link-status.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { LinkRecord } from '#backend/storage/tables/links.ts'
+import type { LinkReadParticipant, LinkReadRequest } from '#backend/tasks/links/refresh/link-read-participant.ts'
+import type { LinkReader } from '#backend/tasks/links/refresh/link-reader.ts'
+import { resolveLinkProvider } from '#backend/tasks/links/snapshots/link-address.ts'
+import { createLinkAttempts } from './link-attempts.ts'
+import type { RefreshJob } from './refresher.ts'
+
+const minuteMs = 60_000
+const intervalMs = 30_000
+const perPass = { pullRequests: 100, issues: 10 }
+
+/** A merge is final. */
+const pullRequestAgeMs = (link: LinkRecord) =>
+  ({ open: 2, draft: 2, closed: 60, merged: Infinity })[pullRequestStatus(link)] * minuteMs
+
+/** Linear's have a job of their own. */
+function issueAgeMs(link: LinkRecord): number {
+  if (link.state === 'deleted' || resolveLinkProvider(link) === 'linear') return Infinity
+  return (link.state === 'closed' ? 60 : 10) * minuteMs
+}
+
+/**
+ * Keeps the snapshots of links fresh. What holds and watches wait for is read in every pass, also while nobody looks; the
+ * other links take turns while somebody does.
+ */
+export function createTaskLinkRefreshJob({
+  db,
+  reader,
+  participants,
+}: {
+  db: AppDatabase
+  reader: Pick<LinkReader, 'refreshLinks'>
+  participants: readonly LinkReadParticipant[]
+}): RefreshJob {
+  const attempts = createLinkAttempts(Date.now)
+
+  const linksOf = (requests: LinkReadRequest[]) =>
+    requests.flatMap(({ taskId, bindingId }) => db.listTaskLinks(taskId).find(({ id }) => id === bindingId)?.link ?? [])
+
+  function selectDue(): LinkRecord[] {
+    const links = db.listLiveLinks()
+    const due = [
+      ...attempts.selectDue(
+        links,
+        (link) => (link.kind === 'pr' ? pullRequestAgeMs(link) : Infinity),
+        perPass.pullRequests,
+      ),
+      ...attempts.selectDue(links, (link) => (link.kind === 'issue' ? issueAgeMs(link) : Infinity), perPass.issues),
+    ]
+    for (const { id } of due) attempts.record(id)
+    return due
+  }
+
+  return {
+    name: 'task-link-refresh',
+    intervalMs,
+    standing: () => participants.some((participant) => participant.standing()),
+    async run(context) {
+      const requests = participants.flatMap((participant) => participant.reads())
+      const full = linksOf(requests.filter(({ read }) => read === 'full'))
+      const others = [...linksOf(requests), ...(context.standingOnly ? [] : selectDue())]
+      const standard = others.filter((link) => !full.some(({ id }) => id === link.id))
+      await Promise.all([reader.refreshLinks(full, 'full'), reader.refreshLinks(standard, 'standard')])
+      for (const participant of participants) if (!context.disposed()) await participant.onPass()
+    },
+  }
+}

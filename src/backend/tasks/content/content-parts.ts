@@ -1,0 +1,16 @@
+import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { Provenance } from '#backend/storage/tables/task-worktrees.ts'
+
+/** What everything needs that changes a task's notes, files and links. */
+export interface ContentParts {
+  db: AppDatabase
+  events: BackendEventEmitter
+  telemetry: { track(event: UsageEventName, data: UsageEventData): void }
+}
+
+/** Who makes a change. Left empty it is the user. */
+export type ChangeSource = Provenance
+
+export const userChange: ChangeSource = { addedBy: 'user' }

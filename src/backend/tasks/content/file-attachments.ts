@@ -1,0 +1,103 @@
+import { stat } from 'node:fs/promises'
+import { basename, isAbsolute, resolve } from 'node:path'
+import { holdsPath } from '#backend/foundation/files/holds-path.ts'
+import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
+import { openOutsideFile, refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
+import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
+import type { AttachmentFolders } from '../attachments/attachment-folders.ts'
+import type { TaskAttachments } from '../attachments/task-attachments.ts'
+import type { TaskService } from '../service/task-service.ts'
+import type { ChangeSource, ContentParts } from './content-parts.ts'
+
+export interface AttachedFile {
+  id: string
+  name: string
+  path: string
+  /** A copy that was saved for the task. */
+  owned?: true
+}
+
+export interface FileAttachAnswer {
+  attached: AttachedFile[]
+  /** The paths of files that the task holds already. */
+  unchanged: string[]
+  errors: { path: string; error: string }[]
+}
+
+/** Binds files to a task where they lie, or with `copy` saves copies in its folder. One that fails stops no other. */
+export type AttachFiles = (
+  taskId: string,
+  request: { paths: readonly string[]; copy?: boolean },
+  source: ChangeSource,
+) => Promise<FileAttachAnswer>
+
+async function checkPath(given: string): Promise<{ path: string; sizeBytes: number }> {
+  if (!isAbsolute(given)) throw new Error('Not an absolute path.')
+  const found = await stat(given).catch(() => undefined)
+  if (!found) throw new Error('No such file.')
+  if (!found.isFile()) throw new Error('Not a regular file.')
+  return { path: resolve(given), sizeBytes: found.size }
+}
+
+export function createFileAttachments({
+  db,
+  events,
+  telemetry,
+  tasks,
+  taskAttachments,
+  folders,
+}: ContentParts & {
+  tasks: Pick<TaskService, 'bindTaskFsResource'>
+  taskAttachments: Pick<TaskAttachments, 'store'>
+  folders: AttachmentFolders
+}): AttachFiles {
+  async function saveCopy(taskId: string, path: string, { addedBy = 'user' }: ChangeSource): Promise<AttachedFile> {
+    await using file = await openOutsideFile(path)
+    const source = file.createReadStream({ autoClose: false })
+    const copy = await taskAttachments.store(taskId, { name: basename(path), mimeType: mimeTypeOf(path), source })
+    telemetry.track('taskResourceAdded', { taskId, kind: 'file', addedBy })
+    return { id: copy.resourceId, name: copy.name, path: copy.path, owned: true }
+  }
+
+  /** Undefined when the task holds the file live already. */
+  async function bind(taskId: string, file: { path: string; sizeBytes: number }, source: ChangeSource) {
+    await refuseOwnFile(file.path)
+    const facts = { ...file, name: basename(file.path), mimeType: mimeTypeOf(file.path) }
+    const { id, kind, name, path } = db.addFsResource({ kind: 'file', ...facts })
+    if (kind !== 'file') throw new Error('Orvane knows this path as a folder. Pass copy to save a copy of the file.')
+    const binding = db.getTaskFsResourceBindings(taskId).find(({ resourceId }) => resourceId === id)
+    if (binding?.bindingState === 'live') return undefined
+    await tasks.bindTaskFsResource(taskId, id, source)
+    return { id, name, path }
+  }
+
+  return async (taskId, { paths, copy }, source) => {
+    const answer: FileAttachAnswer = { attached: [], unchanged: [], errors: [] }
+    const ownFolder = realPathSoFar(folders.ofTask(taskId))
+    const seen = new Set<string>()
+
+    async function attach(given: string): Promise<void> {
+      const file = await checkPath(given)
+      if (seen.has(file.path)) return
+      seen.add(file.path)
+      if (holdsPath(ownFolder, realPathSoFar(file.path))) {
+        throw new Error(
+          "It is in the task's own attachments folder, so it is already a saved copy or a session's file.",
+        )
+      }
+      const attached = copy ? await saveCopy(taskId, file.path, source) : await bind(taskId, file, source)
+      if (attached) answer.attached.push(attached)
+      else answer.unchanged.push(file.path)
+    }
+
+    await db.deferTaskRowChanges(async () => {
+      for (const path of paths) {
+        await attach(path).catch((err: unknown) =>
+          answer.errors.push({ path, error: err instanceof Error ? err.message : String(err) }),
+        )
+      }
+    })
+    if (answer.attached.some(({ owned }) => owned)) events.emit('task-resources-changed', { taskId })
+    return answer
+  }
+}

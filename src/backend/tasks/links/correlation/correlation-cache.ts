@@ -1,0 +1,106 @@
+import { once } from '#common/collections/once.ts'
+import type { RepoRemote } from '#common/git/network.ts'
+import { resolveLinkHosts, type LinkRemote } from '#common/providers/remotes/link-hosts.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { ProviderReads } from '#backend/providers/data/reads/provider-reads.ts'
+import type { GitService } from '#backend/repos/service/git-service.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { resolveCanonicalIdentities, type ResolveRepository } from '../lookups/repository-identities.ts'
+
+export interface CorrelationParts {
+  db: AppDatabase
+  git: GitService
+  provider: ProviderReads
+  resolveRepositoryIdentity: ResolveRepository
+  logger: ScopedLogger
+}
+
+export type HostedRemote = RepoRemote & LinkRemote
+
+/** How many worktrees of a batch are looked at side by side. */
+export const worktreeConcurrency = 8
+
+function memoize<Args extends string[], Value>(read: (...args: Args) => Value): (...args: Args) => Value {
+  const known = new Map<string, Value>()
+  return (...args) => {
+    const key = args.join('\0')
+    if (!known.has(key)) known.set(key, read(...args))
+    return known.get(key)!
+  }
+}
+
+/** The reads that one batch of correlations shares. A read of git that fails is logged, and counts as empty. */
+export function createCorrelationCache({ db, git, provider, resolveRepositoryIdentity, logger }: CorrelationParts) {
+  const log = logger.child('correlate')
+  const orEmpty =
+    <Empty>(what: string, repoPath: string, empty: Empty) =>
+    (err: unknown): Empty => {
+      log.warn(`${what} failed`, { repoPath, err })
+      return empty
+    }
+
+  const repos = once(() => new Map(db.getRepos().flatMap((repo) => (repo.trusted ? [[repo.id, repo.path]] : []))))
+  const providers = once(() =>
+    provider.listProviders().catch((err: unknown) => {
+      log.warn('listProviders failed; skipping identity reads', { err })
+      return []
+    }),
+  )
+  const worktrees = memoize(async (repoPath: string, repoId: string) => {
+    const listed = await git.worktreeDiscover(repoPath, repoId).catch(orEmpty('worktree discovery', repoPath, []))
+    return new Map(listed.map((worktree) => [worktree.id, worktree]))
+  })
+  const remotes = memoize(async (repoPath: string): Promise<HostedRemote[]> => {
+    const listed = await git.listRemotes(repoPath).catch(orEmpty('remote list read', repoPath, []))
+    return resolveLinkHosts(listed, await providers())
+  })
+  const identities = memoize(async (repoPath: string) =>
+    resolveCanonicalIdentities(resolveRepositoryIdentity, await remotes(repoPath), await providers()),
+  )
+  const defaultBranches = memoize(async (repoPath: string) => {
+    const reading = (await remotes(repoPath)).map(async ({ name }) => {
+      const ref = await git
+        .getRemoteDefaultBranch(repoPath, name)
+        .catch(orEmpty('remote default branch read', repoPath, undefined))
+      return ref ? [[name, ref.replace(/^remotes\//, '').slice(name.length + 1)] as const] : []
+    })
+    return new Map((await Promise.all(reading)).flat())
+  })
+
+  /** Null when the repository or the worktree is not there. */
+  const readCorrelationContext = memoize(async (repoId: string, worktreeId: string) => {
+    const repoPath = repos().get(repoId)
+    const worktree = repoPath && (await worktrees(repoPath, repoId)).get(worktreeId)
+    if (!worktree) return null
+    const { branch } = worktree
+    const [hosted, tracking] = await Promise.all([
+      remotes(repoPath),
+      branch ? git.branchTracking(repoPath, branch).catch(orEmpty('branch tracking read', repoPath, null)) : null,
+    ])
+    return {
+      repoId,
+      repoPath,
+      worktreeId,
+      worktreePath: worktree.path,
+      branch,
+      remotes: hosted,
+      upstreamRef: tracking?.ref ?? null,
+      upstream: tracking?.remote && tracking.branch ? { remote: tracking.remote, branch: tracking.branch } : null,
+      upstreamGone: tracking?.gone ?? false,
+    }
+  })
+
+  return {
+    providers,
+    remotes,
+    identities,
+    /** By the remote's name. */
+    defaultBranches,
+    readCorrelationContext,
+    repoPathOf: (repoId: string) => repos().get(repoId),
+    completePullRequests: once(() => provider.listAllPullRequestsComplete()),
+  }
+}
+
+export type CorrelationCache = ReturnType<typeof createCorrelationCache>
+export type CorrelationContext = NonNullable<Awaited<ReturnType<CorrelationCache['readCorrelationContext']>>>

@@ -1,0 +1,34 @@
+import type { PrWatchBaseline } from '#common/tasks/link-facts.ts'
+import type { LinkRecord } from '#backend/storage/tables/links.ts'
+import { currentChecks, knownReviews } from '../links/snapshots/link-readings.ts'
+
+/** Null while the host is still working it out, as it is after every push. */
+export const knownMergeability = ({ mergeability }: LinkRecord): string | null =>
+  mergeability === 'unknown' ? null : mergeability
+
+export const hasChecks = (link: LinkRecord): boolean => (currentChecks(link) ?? 'none') !== 'none'
+
+/** What a session knows that has just been told how the pull request stands. */
+export const baselineOf = (link: LinkRecord, now: number): PrWatchBaseline => ({
+  headSha: link.checks && currentChecks(link) === null ? link.checksHeadSha : link.headSha,
+  checks: link.checks,
+  reviewsBy: knownReviews(link),
+  mergeQueue: link.mergeQueue?.status ?? null,
+  mergeability: knownMergeability(link),
+  checksSeen: hasChecks(link),
+  headSeen: link.headSha ? { sha: link.headSha, seenAt: new Date(now).toISOString(), noChecksReported: false } : null,
+  reviewOnlyReports: 0,
+})
+
+/** For a watch that replaces another. The answer to `watch` names no reviews, so those not reported yet still are. */
+export function mergeBaselines(
+  old: PrWatchBaseline,
+  fresh: PrWatchBaseline,
+  { watchedReviews }: { watchedReviews: boolean },
+): PrWatchBaseline {
+  return {
+    ...fresh,
+    reviewsBy: (watchedReviews && old.reviewsBy) || fresh.reviewsBy,
+    headSeen: old.headSeen?.sha === fresh.headSeen?.sha ? old.headSeen : fresh.headSeen,
+  }
+}

@@ -1,0 +1,120 @@
+import type { ActivityEntry } from '#common/providers/read-answers.ts'
+import type { PrWatchBaseline } from '#common/tasks/link-facts.ts'
+import { isOpenStatus, pullRequestStatus } from '#common/tasks/link-status.ts'
+import type { PrWatchEvent } from '#common/tasks/pr-watch.ts'
+import { inboxTextMaxChars } from '#backend/agents/sessions/inbox/payloads.ts'
+import type { LinkRecord } from '#backend/storage/tables/links.ts'
+import type { PrWatch } from '#backend/storage/tables/pr-watches.ts'
+import { currentChecks, knownReviews } from '../links/snapshots/link-readings.ts'
+import { newReviews, parseReviewEntry } from '../links/snapshots/reviews.ts'
+import { baselineOf, hasChecks, knownMergeability } from './watch-baseline.ts'
+import {
+  composeReport,
+  describeFailedChecks,
+  describeMergeQueue,
+  pullRequestLabel,
+  shortSha,
+  type LogTail,
+} from './watch-texts.ts'
+
+export interface WatchOutcome {
+  report?: string
+  ended: boolean
+  baseline: PrWatchBaseline
+  /** When the pull request should be read again although nothing has changed, in milliseconds. */
+  rereadAt?: number
+}
+
+export interface WatchNews {
+  now: number
+  activity: readonly ActivityEntry[]
+  tails: readonly LogTail[]
+}
+
+/** After this long without checks on a head, an agent that waits for them is told that none may come. */
+const noChecksAfterMs = 10 * 60_000
+/** An agent and a review bot can answer each other for ever. */
+const maxReviewOnlyReports = 20
+
+const reviewWords = { 'changes-requested': 'requested changes', approved: 'approved', reviewed: 'reviewed' }
+
+export const asksFor = ({ events }: Pick<PrWatch, 'events'>, ...wanted: PrWatchEvent[]): boolean =>
+  wanted.some((event) => events.includes(event))
+
+/** Moves the baseline's checks on, and says what is news about them. */
+function followChecks(link: LinkRecord, next: PrWatchBaseline, now: number) {
+  const checks = currentChecks(link)
+  const isNew = checks !== null && (checks !== next.checks || link.headSha !== next.headSha)
+  if (checks !== null) Object.assign(next, { checks, headSha: link.headSha })
+  next.checksSeen ||= hasChecks(link)
+  const sha = shortSha(link.headSha)
+  if (isNew && checks === 'success') return { news: `checks passed on ${sha}` }
+  if (isNew && checks === 'failure')
+    return { news: `checks failed on ${sha}${describeFailedChecks(link)}`, failed: true }
+  if (next.checksSeen || !next.headSeen || next.headSeen.noChecksReported) return {}
+  const dueAt = Date.parse(next.headSeen.seenAt) + noChecksAfterMs
+  if (now < dueAt) return { rereadAt: dueAt }
+  next.headSeen = { ...next.headSeen, noChecksReported: true }
+  return { news: `no checks have started on ${sha} after ${noChecksAfterMs / 60_000} minutes` }
+}
+
+function followMergeQueue({ mergeQueue }: LinkRecord, next: PrWatchBaseline): string | undefined {
+  const before = next.mergeQueue ?? 'none'
+  next.mergeQueue = mergeQueue?.status ?? next.mergeQueue
+  return mergeQueue && mergeQueue.status !== before ? describeMergeQueue(mergeQueue) : undefined
+}
+
+function followMergeability(link: LinkRecord, next: PrWatchBaseline): string | undefined {
+  const [before, mergeability] = [next.mergeability, knownMergeability(link)]
+  next.mergeability = mergeability ?? before
+  // The first word that the host has is news only when it is bad.
+  const isNews = mergeability && mergeability !== before && (before !== null || mergeability === 'conflicts')
+  return isNews ? `mergeability: ${mergeability}` : undefined
+}
+
+function followReviews(link: LinkRecord, next: PrWatchBaseline): string[] {
+  const [seen, reviews] = [next.reviewsBy, knownReviews(link)]
+  next.reviewsBy = reviews ?? seen
+  return newReviews(reviews ?? [], seen ?? reviews ?? [])
+    .map(parseReviewEntry)
+    .map(({ reviewer, reason }) => `${reviewer} ${reviewWords[reason]}`)
+}
+
+export function watchOutcome(watch: PrWatch, { now, activity, tails }: WatchNews): WatchOutcome {
+  const { link } = watch.binding
+  const next = { ...(watch.baseline ?? baselineOf(link, now)) }
+  if (link.headSha && link.headSha !== next.headSeen?.sha) {
+    Object.assign(next, { headSeen: baselineOf(link, now).headSeen, checksSeen: false, reviewOnlyReports: 0 })
+  }
+  const ifAsked = <News>(news: News, ...events: PrWatchEvent[]) => (asksFor(watch, ...events) ? news : undefined)
+  const status = pullRequestStatus(link)
+  const ended = !isOpenStatus(status)
+  const checks = ifAsked(followChecks(link, next, now), 'checks', 'check-logs')
+  const facts = ended
+    ? [`${status}; this watch has ended`]
+    : [
+        checks?.news,
+        ifAsked(followMergeQueue(link, next), 'merge-queue'),
+        ifAsked(followMergeability(link, next), 'mergeability'),
+      ].filter((news) => news !== undefined)
+
+  const reviews = ifAsked(followReviews(link, next), 'reviews') ?? []
+  // What the agent writes itself goes out under the person's own login.
+  const texts = ifAsked(activity, 'comments')?.filter((item) => !item.byViewer && !item.isMinimized && item.body.trim())
+  const talk = [...reviews, ...(texts?.length ? [`${texts.length} new comment${texts.length === 1 ? '' : 's'}`] : [])]
+  const outcome = { ended, baseline: next, rereadAt: checks?.rereadAt }
+  if (facts.length > 0) next.reviewOnlyReports = 0
+  else if (talk.length === 0 || next.reviewOnlyReports >= maxReviewOnlyReports) return outcome
+  else if (++next.reviewOnlyReports === maxReviewOnlyReports) {
+    talk.push('further reviews and comments are not reported until something else changes or you watch it again')
+  }
+
+  const label = pullRequestLabel(link)
+  const parts = {
+    headline: `${label}: ${[...facts, ...talk].join('; ')}.`,
+    links: [{ label, url: link.url }],
+    tails: (!ended && checks?.failed && ifAsked(tails, 'check-logs')) || [],
+    activity: texts ?? [],
+  }
+  return { ...outcome, report: composeReport(parts, inboxTextMaxChars) }
+}
