@@ -85,7 +85,13 @@ export interface SessionRecord {
   /** How many more there are that are not listed. */
   morePendingRequests?: number
   /** What an agent in a terminal is blocked on. */
-  blockedOn?: { kind: 'program' | ExposedAttention['kind']; reason?: string; requestId?: string }
+  blockedOn?: {
+    kind: 'program' | ExposedAttention['kind']
+    reason?: string
+    requestId?: string
+    app?: string
+    message?: string
+  }
   /** The tool call that holds the current plan. */
   planSourceId?: string
   /** Work that goes on beside the turn. */
@@ -94,6 +100,10 @@ export interface SessionRecord {
   quietLanding?: true
   /** Nobody can tell whether the agent in the terminal is at work. */
   activityUnconfirmed?: true
+  /** Why the agent in the terminal is followed by its output alone, although it has hooks. */
+  hookRefusal?: string
+  /** Where the agent in the terminal works now, seen from its worktree. */
+  folderPlacement?: 'root' | 'inside' | 'outside'
   terminalId?: string
   /** The staged prompt of an agent in a terminal. */
   terminalPromptDelivery?: TerminalPromptDelivery

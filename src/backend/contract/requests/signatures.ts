@@ -59,6 +59,7 @@ import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.
 import type { CatalogSignatures } from './signatures/catalog.ts'
 import type { ChangesSignatures } from './signatures/changes.ts'
 import type { DiscoverySignatures } from './signatures/discovery.ts'
+import type { TaskSearchSignatures } from './signatures/task-search.ts'
 import type { FileWatchSignatures } from './signatures/file-watch.ts'
 import type { GitWriteSignatures } from './signatures/git-writes.ts'
 import type { AgentAccountSignatures } from './signatures/agent-accounts.ts'
@@ -95,6 +96,7 @@ export interface RequestSignatures
     ChangesSignatures,
     DiscoverySignatures,
     FileWatchSignatures,
+    TaskSearchSignatures,
     GitWriteSignatures,
     InventorySignatures,
     ProviderActionSignatures,

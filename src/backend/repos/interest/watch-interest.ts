@@ -5,7 +5,7 @@ import type { MergeTargetsChange } from '#backend/git/cache/qm-config-state.ts'
 import { normalizePath } from '#backend/git/paths.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { AttendanceGate } from './attendance.ts'
-import { createLingeringHolds } from './lingering-holds.ts'
+import { checkoutKey, createLingeringHolds } from './lingering-holds.ts'
 import { createRememberedStates } from './remembered-states.ts'
 import { listCheckoutsInUse, listWantedCheckouts } from './wanted-checkouts.ts'
 import { WatchedCheckout, type WatchedCheckoutParts, type WatchWish } from './watched-checkout.ts'
@@ -134,6 +134,11 @@ export function createWatchInterest(parts: WatchInterestParts) {
     /** For whoever is busy in a checkout. Answers the release. */
     hold: (root: string) => holds.busy.hold(root),
     inUseRepos: () => inUseRepos,
+    /** Whether a change of the checkout's working files is announced by itself. */
+    watchesWorkingTree(path: string): boolean {
+      const checkout = checkouts.get(checkoutKey(path))
+      return checkout !== undefined && checkout.isAttached && checkout.wantsWorkingTree
+    },
     watchUsage() {
       const attached = [...checkouts.values()].filter((checkout) => checkout.isAttached)
       return { checkouts: attached.length, workingTrees: attached.filter((each) => each.wantsWorkingTree).length }

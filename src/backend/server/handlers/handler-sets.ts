@@ -52,6 +52,7 @@ import { createOrganisingHandlers } from './tasks/organising.ts'
 import { createTaskPlaceHandlers } from './tasks/places.ts'
 import { createSessionMetadataHandlers } from './tasks/session-metadata.ts'
 import { createTaskContentHandlers } from './tasks/content.ts'
+import { createTaskSearchHandlers } from './task-search.ts'
 import { createTerminalHandlers } from './terminals.ts'
 import { createDiscoveryHandlers, createHookRepairHandlers } from './agent/discovery.ts'
 
@@ -83,6 +84,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createPageStartHandlers,
     createEditorDraftHandlers,
     createTaskDraftHandlers,
+    createTaskSearchHandlers,
     createTaskContentHandlers,
     createTaskHandlers,
     createLaunchHandlers,

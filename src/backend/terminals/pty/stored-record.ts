@@ -41,6 +41,10 @@ export type PersistedTerminalRecord = z.infer<typeof recordSchema>
 
 /** What an agent program in a terminal needs beside the terminal itself. */
 const recoverySchema = z.object({
+  /** What the program's hooks say of the run that they belong to. */
+  originRunId: z.string().optional(),
+  hooked: z.boolean().optional(),
+  agentVersion: z.string().optional(),
   nativeHookRunId: z.string().optional(),
   nativeHookEpoch: z.string().optional(),
   nativeHookLaunchProof: z.string().optional(),

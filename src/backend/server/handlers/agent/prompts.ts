@@ -49,6 +49,7 @@ export const createPromptHandlers = ({ agent, reviewItems }: Pick<BackendService
     submitStagedTerminalPrompt: checked([id, id], (sessionId, deliveryId) =>
       agent.submitStagedTerminalPrompt(sessionId, deliveryId),
     ),
+    stopBackgroundTask: checked([id, id], (sessionId, taskId) => agent.stopBackgroundTask(sessionId, taskId)),
     readInboxNow: checked([id], (sessionId) => agent.readInboxNow(sessionId)),
   }) satisfies HandlerSet<'agent'>
 

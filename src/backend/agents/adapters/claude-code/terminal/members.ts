@@ -42,7 +42,7 @@ export const terminalMembers = (find: FindProgram) =>
     terminalStatusLineTellsReady: true,
     terminalWakeRoutes: ['helper', 'typed'],
     // Its pickers and questions that come before any hook or status.
-    terminalDialogPattern: /\bEnter to (confirm|select|continue)\b/,
+    terminalDialogPattern: /\bEnter to (confirm|select|continue)\b/i,
     terminalWorkspaceMcp: {
       route: 'file',
       launch({ name, url, token }, { dir }) {

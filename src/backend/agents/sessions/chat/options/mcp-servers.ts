@@ -7,7 +7,7 @@ import { mcpOverlayOf, rebuildLaunchEnv } from '../agent/agent-launch.ts'
 import type { ChatSession } from '../state.ts'
 
 /** Under which agents know the workspace tools. */
-const workspaceServerName = 'orvane'
+export const workspaceServerName = 'orvane'
 
 /** The MCP servers that the agent is given, the workspace's own first. */
 export function getMcpServers(session: ChatSession): McpServer[] {

@@ -7,7 +7,7 @@ import { answerPermission } from './permission-answers.ts'
 import { answerQuestion, answerPlanReview } from './question-answers.ts'
 import { sendPrompt, cancel } from './send-prompt.ts'
 import { submitStagedTerminalPrompt, holdFirstTerminalTurn } from './staged-prompts.ts'
-import { sendToSubagent, stopSubagent } from './subagents.ts'
+import { sendToSubagent, stopBackgroundTask, stopSubagent } from './subagents.ts'
 
 const operations = {
   deliverInboxPointer,
@@ -23,6 +23,7 @@ const operations = {
   holdFirstTerminalTurn,
   sendToSubagent,
   stopSubagent,
+  stopBackgroundTask,
 }
 
 /** Brings prompts, answers and inbox wakes to the agent of a session, and starts the agent if need be. */

@@ -1,4 +1,3 @@
-import { isResting } from '#backend/agents/sessions/chat/stream.ts'
 import type { InboxWakeStatus } from '../ports/session-inbox.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { canWakeStored } from './inbox-delivery.ts'
@@ -7,7 +6,8 @@ import { canWakeStored } from './inbox-delivery.ts'
 export function inboxWakeStatus(room: DeliveryRoom, id: string): InboxWakeStatus {
   const { live, operations } = room
   const terminal = live.terminal.get(id)
-  if (terminal) return isResting(terminal.state) && !terminal.inboxWakeInFlight() ? 'idle' : 'busy'
+  const status = terminal?.inboxWakeStatus()
+  if (status) return status === 'terminal' ? 'external' : status
   const session = live.acp.get(id)
   if (!session) return storedStatus(room, id)
 

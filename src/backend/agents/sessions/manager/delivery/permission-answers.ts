@@ -14,7 +14,9 @@ export async function answerPermission(
   optionId: string,
   cacheForSession = false,
 ): Promise<PermissionAnswer> {
-  const { live, memory } = room
+  const { live, memory, terminals } = room
+  const terminal = live.terminal.get(id)
+  if (terminal) return terminals.answerRequest(terminal, requestId, { kind: 'permission', optionId })
   const session = live.acp.get(id)
   if (!session) throw new SessionNotFoundError(id)
   return memory.permissionAnswers.run(requestId, 'answer', () =>

@@ -1,4 +1,5 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
+import type { TerminalRequestAnswer } from '../ports/terminal-agents.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import type { PermissionAnswer } from './permission-answers.ts'
@@ -10,16 +11,30 @@ export const answerQuestion = (
   id: string,
   requestId: string,
   decision: Decision<'resolveElicitation'>,
-): PermissionAnswer => outcomeOf(liveChat(room, id).resolveElicitation(requestId, decision))
+): PermissionAnswer =>
+  answerInTerminal(room, id, requestId, { kind: 'question', decision }) ??
+  outcomeOf(liveChat(room, id).resolveElicitation(requestId, decision))
 
 export const answerPlanReview = (
   room: DeliveryRoom,
   id: string,
   requestId: string,
   decision: Decision<'resolvePlanReview'>,
-): PermissionAnswer => outcomeOf(liveChat(room, id).resolvePlanReview(requestId, decision))
+): PermissionAnswer =>
+  answerInTerminal(room, id, requestId, { kind: 'plan', decision }) ??
+  outcomeOf(liveChat(room, id).resolvePlanReview(requestId, decision))
 
 const outcomeOf = (isAnswered: boolean): PermissionAnswer => (isAnswered ? 'answered' : 'already-decided')
+
+function answerInTerminal(
+  { live, terminals }: DeliveryRoom,
+  id: string,
+  requestId: string,
+  answer: TerminalRequestAnswer,
+) {
+  const session = live.terminal.get(id)
+  return session && terminals.answerRequest(session, requestId, answer)
+}
 
 function liveChat({ live }: DeliveryRoom, id: string): AcpAgentSession {
   const session = live.acp.get(id)

@@ -2,6 +2,7 @@ import { admitPrompt, type OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
 import { refuseResumeOnlyPrompt } from '../records/resume-only.ts'
 import type { OperationKind } from '../registry/session-operations.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
+import { assertMayInterrupt } from './interrupt-guard.ts'
 import { sendToTerminal } from './terminal-delivery.ts'
 
 /** The agent of a session is about to be another one, or none. */
@@ -46,6 +47,9 @@ export async function sendPrompt(room: DeliveryRoom, id: string, outgoing: Outgo
 }
 
 /** Stops the running turn. */
-export async function cancel({ live }: DeliveryRoom, id: string, options: { by?: string } = {}): Promise<void> {
+export async function cancel(room: DeliveryRoom, id: string, options: { by?: string } = {}): Promise<void> {
+  const { live, terminals } = room
+  const terminal = live.terminal.get(id)
+  if (terminal && assertMayInterrupt(room, terminal, 'cancel')) await terminals.interrupt(terminal)
   await live.acp.get(id)?.cancel(options)
 }

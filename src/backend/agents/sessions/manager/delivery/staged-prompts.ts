@@ -37,7 +37,8 @@ export async function holdFirstTerminalTurn(
   const { logger, terminals } = room
   const { sessionId } = started
   try {
-    await sendPrompt(room, sessionId, { text, attachments, origin, reviewItems, unattended: true })
+    const isTaken = ['delivered', 'held'].includes(terminals.firstTurnHold(sessionId))
+    if (!isTaken) await sendPrompt(room, sessionId, { text, attachments, origin, reviewItems, unattended: true })
     const isDelivered = terminals.firstTurnHold(sessionId) === 'delivered'
     return { ...started, ...(isDelivered ? { promptDelivered: true } : { promptRetained: true }) }
   } catch (err) {

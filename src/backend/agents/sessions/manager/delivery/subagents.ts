@@ -1,3 +1,5 @@
+import { recordOf } from '#common/json/read.ts'
+import { rpcCodes } from '#common/json/rpc-codes.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import type { DeliveryRoom } from './delivery-room.ts'
 import { sendPrompt } from './send-prompt.ts'
@@ -28,4 +30,23 @@ export async function stopSubagent(
     const origin = { kind: 'subagent', action: 'stop', toolCallId, name } as const
     prompts.handToChat(session, { text: `Stop ${name}.`, origin })
   })
+}
+
+/** False when the agent did not stop it. A program in a terminal has its own keys for that. */
+export async function stopBackgroundTask({ db, live }: DeliveryRoom, id: string, taskId: string): Promise<boolean> {
+  if (!db.getSessionMetadata(id)) throw new SessionNotFoundError(id)
+  const session = live.acp.get(id)
+  if (!session?.ready || !session.hasAgentProcess()) return false
+  try {
+    const answer = await session.extMethod('_session/async_task/stop', {
+      sessionId: session.acpSessionId,
+      asyncTaskId: taskId,
+    })
+    if (recordOf(answer)?.stopped !== true) return false
+  } catch (err) {
+    if (recordOf(err)?.code === rpcCodes.methodNotFound) return false
+    throw err
+  }
+  session.tracker.taskEnded(taskId)
+  return true
 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { noTerminalAgents } from '#backend/server/stand-ins.ts'
+import { noTerminalAgents } from '../testing/quiet-ports.ts'
 import type { HeldTerminalSend, TerminalAgents, TerminalAgentSession } from '../ports/terminal-agents.ts'
 import { noInbox } from '../testing/quiet-ports.ts'
 import { openTestManager, scripted } from '../testing/test-manager.ts'

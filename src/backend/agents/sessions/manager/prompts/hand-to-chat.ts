@@ -1,7 +1,7 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import type { SentPrompt } from '#backend/agents/sessions/chat/queue/prompt-dispatch.ts'
 import type { EarlyDelivery } from '#backend/agents/sessions/chat/queue/queued-prompt.ts'
-import { recordContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
+import { recordContextDelivery, type ContextDelivery } from '#backend/agents/sessions/context/context-delivery.ts'
 import type { OutgoingPrompt } from './outgoing-prompt.ts'
 import { promptContextOf } from './prompt-context.ts'
 import type { PromptsRoom } from './prompts-room.ts'
@@ -47,20 +47,25 @@ export function hasPrompt(session: AcpAgentSession, promptId: string): boolean {
 }
 
 /** Remembers what the agent knows from here on. */
+export function noteContextDelivered(room: PromptsRoom, id: string, delivered: ContextDelivery): void {
+  const { db, events, logger, taskContext } = room
+  const taskId = db.getSessionMetadata(id)?.taskId
+  recordContextDelivery({ database: db, taskContext, events, logger }, id, taskId, delivered).catch((err: unknown) =>
+    logger.warn('could not record what a session was told', { sessionId: id, err }),
+  )
+}
+
 async function noteDelivery(
-  { db, events, logger, taskContext }: PromptsRoom,
-  { id, taskId }: AcpAgentSession,
+  room: PromptsRoom,
+  { id }: AcpAgentSession,
   delivery: Promise<EarlyDelivery>,
 ): Promise<void> {
   try {
     const delivered = await delivery
     if (!delivered.dispatched) return
     const { sharedContextItems: sharedContext, taskResources } = delivered
-    await recordContextDelivery({ database: db, taskContext, events, logger }, id, taskId, {
-      sharedContext,
-      taskResources,
-    })
+    noteContextDelivered(room, id, { sharedContext, taskResources })
   } catch (err) {
-    logger.warn('could not record what a session was told', { sessionId: id, err })
+    room.logger.warn('could not record what a session was told', { sessionId: id, err })
   }
 }

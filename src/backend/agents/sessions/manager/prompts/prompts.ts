@@ -1,6 +1,6 @@
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
 import { handFirstPrompt } from './first-prompt.ts'
-import { handToChat } from './hand-to-chat.ts'
+import { handToChat, noteContextDelivered } from './hand-to-chat.ts'
 import { restoreHeldPrompts, confirmHeldPromptRestore } from './held-prompts.ts'
 import { promptContextOf, buildSharedContextBlock, buildTaskResourcesBlock } from './prompt-context.ts'
 import { createPromptsMemory, type PromptsNeighbours, type PromptsRoom } from './prompts-room.ts'
@@ -11,6 +11,7 @@ import { sourceSessionsOf } from './source-sessions.ts'
 const operations = {
   handFirstPrompt,
   handToChat,
+  noteContextDelivered,
   restoreHeldPrompts,
   confirmHeldPromptRestore,
   promptContextOf,

@@ -109,13 +109,13 @@ async function resumeTerminal(
   row: SessionMetadata,
   options: ReconnectOptions,
 ): Promise<ReconnectResult> {
-  const { live, terminals } = room
+  const { starting, terminals } = room
   const { id, forkPending, overrides } = row
   const { firstPrompt } = options
   const startFresh = options.startFresh || (await reconnectStartsFresh(room, row))
   const resumeHandle = startFresh ? undefined : resumeHandleOf(row)
   if (options.stops?.stopped()) throw new SessionClosedError()
-  const session = await terminals.launch({
+  await starting.launchTerminal({
     sessionId: id,
     request: { ...row, preset: undefined },
     kind: forkPending && !startFresh ? 'fork' : resumeHandle ? 'resume' : 'new',
@@ -123,7 +123,6 @@ async function resumeTerminal(
     overrides,
     firstPrompt,
   })
-  live.terminal.set(id, session)
   const isTaken = firstPrompt && ['delivered', 'held'].includes(terminals.firstTurnHold(id))
   return { sessionId: id, ...(firstPrompt && { firstPromptDelivered: isTaken }) }
 }

@@ -74,15 +74,14 @@ async function recover(room: RecoveryRoom, id: string): Promise<void> {
   }
 }
 
-async function reattachTerminal({ live, terminals }: RecoveryRoom, row: SessionMetadata): Promise<ReconnectResult> {
-  const session = await terminals.launch({
+async function reattachTerminal({ starting }: RecoveryRoom, row: SessionMetadata): Promise<ReconnectResult> {
+  await starting.launchTerminal({
     sessionId: row.id,
     request: { ...row, preset: undefined },
     kind: 'orbiter-reattach',
     resumeHandle: resumeHandleOf(row),
     overrides: row.overrides,
   })
-  live.terminal.set(row.id, session)
   return { sessionId: row.id }
 }
 

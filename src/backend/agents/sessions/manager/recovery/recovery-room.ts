@@ -28,7 +28,7 @@ export interface RecoveryNeighbours extends GroundPart<typeof recoveryGround> {
   records: Pick<Records, 'broadcastSession' | 'dropLaunchFailure'>
   stream: Pick<Stream, 'persistSession'>
   stopping: Pick<Stopping, 'explainBusyOrbiter' | 'recordProcessStillRunning' | 'stop' | 'sweepUnconfirmedStops'>
-  starting: Pick<Starting, 'reattachChatToOrbiter'>
+  starting: Pick<Starting, 'launchTerminal' | 'reattachChatToOrbiter'>
   reconnecting: Pick<Reconnecting, 'requestReconnect'>
   removal: Pick<Removal, 'deleteStoredSession'>
 }

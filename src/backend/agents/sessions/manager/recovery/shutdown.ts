@@ -94,7 +94,6 @@ export function terminateAll(room: RecoveryRoom): void {
   for (const adapter of launching.getAdapterMap().values()) adapter.disposeHistory?.()
   void endSignIns(room)
   launching.mcpLogins.cancelAll()
-  terminals.quiesceLabelTimers()
   terminals.markSessionsForShutdown()
   background.dispose()
 

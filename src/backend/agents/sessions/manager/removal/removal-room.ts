@@ -20,6 +20,7 @@ export const removalGround = [
   'search',
   'states',
   'submissions',
+  'terminals',
   'touchedWorktrees',
 ] as const
 

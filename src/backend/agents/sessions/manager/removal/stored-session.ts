@@ -44,7 +44,9 @@ export async function removeAttachments(
 }
 
 /** Lets go of everything that the manager remembers of a session. */
-export function forgetSession({ agentVersions, states, submissions, touchedWorktrees }: RemovalRoom, id: string): void {
+export function forgetSession(room: RemovalRoom, id: string): void {
+  const { agentVersions, states, submissions, terminals, touchedWorktrees } = room
+  terminals.forgetSession(id)
   states.drop(id)
   touchedWorktrees.forget(id)
   agentVersions.forget(id)

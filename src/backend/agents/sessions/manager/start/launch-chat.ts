@@ -82,7 +82,7 @@ async function start(
 }
 
 /** The list of agents still says that the program is there. */
-async function redetect({ launching, logger }: StartingRoom, adapterId: string): Promise<void> {
+export async function redetect({ launching, logger }: StartingRoom, adapterId: string): Promise<void> {
   try {
     await launching.installs.redetectAdapter(adapterId)
   } catch (err) {

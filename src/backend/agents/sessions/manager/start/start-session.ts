@@ -13,6 +13,7 @@ import type { FirstPromptFate } from '../prompts/first-prompt.ts'
 import type { OutgoingPrompt } from '../prompts/outgoing-prompt.ts'
 import { SessionClosedError, ShuttingDownError } from '../session-errors.ts'
 import { launchChat } from './launch-chat.ts'
+import { launchTerminal } from './launch-terminal.ts'
 import { buildLaunchDescriptor } from './launch-descriptor.ts'
 import { normalizeLaunchFailure } from './normalize-failure.ts'
 import { recordSessionLineage } from './session-lineage.ts'
@@ -70,7 +71,7 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
     if (!row || err instanceof SessionClosedError) return { sessionId: id }
     records.rememberLaunchFailure(id, normalizeLaunchFailure(err, row), { wasUnseen: false })
     records.broadcastSession(id)
-    const isRetained = db.getSessionPendingPrompts(id).length > 0
+    const isRetained = db.getSessionPendingPrompts(id).length > 0 || room.terminals.firstTurnHold(id) === 'held'
     return { sessionId: id, ...((initialPrompt || attachments.length > 0) && isRetained && { promptRetained: true }) }
   }
 }
@@ -158,15 +159,14 @@ async function startChat(
 }
 
 async function startInTerminal(
-  { delivery, live, terminals }: StartingRoom,
+  room: StartingRoom,
   id: string,
   request: StartSessionRequest,
   prompt: OutgoingPrompt | undefined,
 ): Promise<StartSessionResult> {
-  const session = await terminals.launch({ sessionId: id, request, kind: 'new', overrides: request.overrides })
-  live.terminal.set(id, session)
+  await launchTerminal(room, { sessionId: id, request, kind: 'new', overrides: request.overrides, firstPrompt: prompt })
   const started = { sessionId: id }
-  return prompt ? delivery.holdFirstTerminalTurn(started, prompt) : started
+  return prompt ? room.delivery.holdFirstTerminalTurn(started, prompt) : started
 }
 
 async function discardStart({ db, live, roster, states }: StartingRoom, id: string): Promise<void> {

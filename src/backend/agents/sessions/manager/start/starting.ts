@@ -1,6 +1,7 @@
 import { bindRoom, type RoomService } from '../registry/bind-room.ts'
 import { createChatCallbacks } from './chat-callbacks.ts'
 import { launchChat } from './launch-chat.ts'
+import { launchTerminal } from './launch-terminal.ts'
 import { reattachChatToOrbiter } from './reattach-chat.ts'
 import { readRestoredSession } from './restored-session.ts'
 import { startSession } from './start-session.ts'
@@ -8,6 +9,7 @@ import type { StartingNeighbours, StartingRoom } from './starting-room.ts'
 
 const operations = {
   launchChat,
+  launchTerminal,
   reattachChatToOrbiter,
   readRestoredSession,
   startSession,

@@ -26,6 +26,8 @@ export async function isKeptAwake(room: StoppingRoom, id: string, time: number):
   const entry = live.get(id)
   if (!entry || underWay.some((kind) => operations.has(id, kind))) return true
   if (entry.inboxWakeInFlight()) return true
+  const terminal = live.terminal.get(id)
+  if (terminal && room.terminals.relaunchBlocker(terminal)) return true
   const chat = live.acp.get(id)
   if (chat) {
     if (!chat.hasAgentProcess() || chat.hasParkedPrompts() || chat.hasBackgroundWork()) return true

@@ -86,6 +86,8 @@ async function finish(
   }
 }
 
+export const isStopping = ({ operations }: StoppingRoom, id: string): boolean => operations.has(id, 'stop')
+
 /** A frozen Orbiter takes no order. Once it is killed, the stop that waits for it finds it gone. */
 async function killIfStuck(room: StoppingRoom, id: string, stopped: Promise<unknown>): Promise<void> {
   const { logger, operations, orbiters, times } = room
@@ -119,7 +121,7 @@ async function run(room: StoppingRoom, id: string, options: StopOptions, stop: S
   if (isStarting && !terminal) {
     // A start that breaks off leaves an agent alone that was running before it.
     await operations.whenSettled(id, ['spawn'])
-    hasEnded = (await endRest()) || hasEnded
+    hasEnded = (await (live.terminal.has(id) ? stopLive(room, id, stop) : endRest())) || hasEnded
   }
   if (!hasEnded) return false
   agentVersions.forget(id)

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
-import { noTerminalAgents } from '#backend/server/stand-ins.ts'
+import { noTerminalAgents } from '../testing/quiet-ports.ts'
 import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import type { ManagerOptions } from '../create-manager.ts'

@@ -3,11 +3,11 @@ import { startIdleSleepSweep } from './idle-sleep.ts'
 import { isKeptAwake } from './keep-awake.ts'
 import { hasRunningOrbiter, explainBusyOrbiter } from './left-over.ts'
 import { stopChat } from './stop-chat.ts'
-import { stop } from './stop-session.ts'
+import { isStopping, stop } from './stop-session.ts'
 import { stopTerminal } from './stop-terminal.ts'
 import { createStoppingMemory, type StoppingNeighbours, type StoppingRoom } from './stopping-room.ts'
 import { recordProcessStillRunning, endUnconfirmedStop, retryUnconfirmedEnd } from './unconfirmed-stops.ts'
-import { sweepUnconfirmedStops, startUnconfirmedSweep } from './unconfirmed-sweep.ts'
+import { sweepUnconfirmedStops, sweepUnconfirmedStopsSoon, startUnconfirmedSweep } from './unconfirmed-sweep.ts'
 
 const operations = {
   isKeptAwake,
@@ -20,6 +20,8 @@ const operations = {
   endUnconfirmedStop,
   retryUnconfirmedEnd,
   sweepUnconfirmedStops,
+  sweepUnconfirmedStopsSoon,
+  isStopping,
 }
 
 /** Ends agents and proves that they have ended; puts idle sessions to sleep. */

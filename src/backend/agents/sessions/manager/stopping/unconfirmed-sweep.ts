@@ -17,6 +17,14 @@ export function startUnconfirmedSweep(room: StoppingRoom): () => void {
   )
 }
 
+export function sweepUnconfirmedStopsSoon(room: StoppingRoom): void {
+  const sweep = () =>
+    sweepUnconfirmedStops(room).catch((err: unknown) =>
+      room.logger.error('looking for ended processes failed', { err }),
+    )
+  setImmediate(() => void sweep())
+}
+
 /** Frees the sessions whose processes have ended since nobody could prove it. */
 export async function sweepUnconfirmedStops(room: StoppingRoom, ids?: ReadonlySet<string>): Promise<void> {
   const { db, logger, operations } = room

@@ -10,12 +10,16 @@ import { recordUpdates } from './record-updates.ts'
 import { routeState, forgetLastState } from './route-state.ts'
 import { readStoredLog } from './stored-log.ts'
 import { createStreamMemory, type StreamNeighbours, type StreamRoom } from './stream-room.ts'
+import { handleTerminalState, ownsTerminal, registerTerminal } from './terminal-state.ts'
 import { watchSession } from './watch-session.ts'
 
 const operations = {
   bindTerminalConversation,
   handleFreshConversation,
   handleChatState,
+  handleTerminalState,
+  ownsTerminal,
+  registerTerminal,
   publishSession,
   handleChatUpdate,
   persistSession,

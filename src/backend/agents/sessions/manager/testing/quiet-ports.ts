@@ -1,10 +1,49 @@
-import { noTerminalAgents } from '#backend/server/stand-ins.ts'
+import { AdapterLaunchError } from '#backend/agents/launch/launch-errors.ts'
+import type { TerminalAgents } from '../ports/terminal-agents.ts'
 import type { ManagerPorts } from '../manager-ports.ts'
 import type { SessionInbox } from '../ports/session-inbox.ts'
 import type { ObservedConversations } from '../ports/observed-conversations.ts'
 import type { TranscriptFeeds } from '../ports/transcript-feeds.ts'
 import type { TranscriptFiles } from '../ports/transcript-files.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
+
+/** Every agent runs as a chat. */
+export const noTerminalAgents: TerminalAgents = {
+  async launch({ request: { adapterId } }) {
+    throw new AdapterLaunchError(`${adapterId} cannot be started in a terminal here.`, 'launch_refused')
+  },
+  closeOwnedTerminals: async () => {},
+  teardown: async () => {},
+  reportEnd: () => {},
+  emitStateChanged: () => {},
+  applyOverrides: async () => {},
+  send: async () => {},
+  isInputOccupied: () => false,
+  interrupt: async () => {},
+  stagedPromptAhead: () => 'none',
+  stagesUnattendedPrompt: () => false,
+  deliveryPending: () => false,
+  firstTurnHold: () => 'none',
+  holdUnattendedSend: () => {},
+  claimStagedTerminalPrompt: () => undefined,
+  pasteStagedInput: async () => false,
+  settleStagedSubmission: () => {},
+  attachToTerminal: async () => false,
+  prefillTerminalInput: async () => false,
+  unconfirmedStopProof: () => undefined,
+  retireUnconfirmedStop: async () => false,
+  findBackgroundWorker: async () => undefined,
+  hasPlatformSession: () => false,
+  recordObservation: () => {},
+  recordTranscriptTitle: () => {},
+  recordPromptCache: () => {},
+  noteTranscriptContinuation: () => {},
+  settleOpenPrompts: () => {},
+  answerRequest: () => 'already-decided',
+  relaunchBlocker: () => undefined,
+  forgetSession: () => {},
+  markSessionsForShutdown: () => {},
+}
 
 export const noInbox: SessionInbox = {
   bindAgent: () => {},

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { createLimitObservationStore } from '#backend/agents/launch/usage/limit-observation-store.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { scripted, type TestManager } from '../testing/scripted-manager.ts'
+import { openTestManager } from '../testing/test-manager.ts'
+
+function watchUsage({ manager, context: { launching, logger } }: TestManager) {
+  return launching.quotaHolds.start({
+    sessions: manager.createQuotaHoldPort(),
+    history: createLimitObservationStore(() => undefined, logger),
+    readSessionPlanUsage: async () => ({ reading: null, unreadable: false }),
+    probePlanUsage: async () => null,
+  })
+}
+
+/** A chat whose account is used up, with one prompt that waits. */
+async function openHeldChat(road: 'child' | 'Orbiter') {
+  const plan = { usedPct: 100 }
+  const fetchUsage = async () => {
+    const windows = [{ kind: '5h', usedPct: plan.usedPct, resetAt: Date.now() + 3_600_000 }]
+    return { snapshot: { adapterId: scripted, fetchedAt: Date.now(), windows }, error: null }
+  }
+  const t = openTestManager({ road, adapter: { fetchUsage } })
+  const { sessionId: id } = await t.manager.startSession({ adapterId: scripted, worktreePath: t.folder })
+  await watchUsage(t).refreshUsageNow({ adapterId: scripted, accountId: null })
+  await t.manager.sendPrompt(id, { text: 'Wait for me' })
+  await waitUntil(() => t.db.getQuotaHeldSessions().length, { what: 'the stored hold' })
+  const prompts = () => t.agent.received('session/prompt')
+  expect(prompts()).toEqual([])
+  return { ...t, id, plan, prompts }
+}
+
+test.each(['child', 'Orbiter'] as const)(
+  'a held prompt goes once at the reset, across a restart (%s)',
+  async (road) => {
+    const t = await openHeldChat(road)
+    const next = await t.restart('kill')
+    t.plan.usedPct = 0
+    watchUsage(next)
+    await next.manager.recoverOrbiterSessions()
+    await waitUntil(() => t.prompts().length, { what: 'the prompt' })
+    await next.settled(t.id, 'unread', 'idle')
+    expect([t.prompts().length, next.db.getQuotaHeldSessions()]).toEqual([1, []])
+  },
+)
+
+test('the person can send a held prompt although its account is used up', async () => {
+  const t = await openHeldChat('child')
+  await t.context.launching.quotaHolds.releaseSession(t.id, 'manual')
+  expect(await waitUntil(() => t.prompts().length, { what: 'the prompt' })).toBe(1)
+})

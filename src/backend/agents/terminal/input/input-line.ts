@@ -1,0 +1,119 @@
+import { emptyInputLine, trackTerminalInputLine } from '#backend/agents/sessions/submissions/terminal-input-line.ts'
+import type { TerminalInputRecorder } from '#backend/terminals/hosted/hosted-terminal.ts'
+import { leaveToDialog } from '../requests/open-requests.ts'
+import { commitTerminalState, settleState } from '../states/commit.ts'
+import { armHookSilenceWatch } from '../states/hook-silence.ts'
+import { armInterruptGrace, notePromptTurn, openTurn } from '../states/turns.ts'
+import type { TerminalSession } from '../terminal-session.ts'
+import { emptyLineScan, scanTypedInput } from './typed-text.ts'
+
+/** What stands on a program's input line, as far as the keys that went in tell. */
+
+export const escapeKey = '\x1b'
+const escapeKeys = new Set([escapeKey, '\x1b[27u', '\x1b[27;1u'])
+
+export function createTerminalInputObserver(session: TerminalSession): TerminalInputRecorder {
+  const { run } = session
+  return {
+    beforeInput: (data) => noteTypedInput(session, data),
+    inputSettled: (inputBytes) => scheduleCleanDraftRecord(session, inputBytes),
+    rejoined(draft) {
+      run.storedDraft = draft
+      if (draft !== 'clean') run.draftLine = { dirty: true, inPaste: false, lineStart: 'unknown' }
+    },
+  }
+}
+
+/** Types what is not the person's. */
+export function writeOwnInput(session: TerminalSession, data: string): void {
+  const endSuppression = session.suppressInputObserver()
+  try {
+    session.services.terminals.sendInput(session.terminalId, data)
+  } finally {
+    endSuppression()
+  }
+}
+
+function noteTypedInput(session: TerminalSession, data: string): void {
+  const { id, run, services } = session
+  const before = run.draftLine
+  const { state: line, touched } = trackTerminalInputLine(before, data)
+  const isOwn = run.ownWrites > 0
+  if (!touched) return void (run.draftLine = line)
+  if (!isOwn) run.lastUserInputAt = Date.now()
+  if (!isOwn && run.turnOpen && escapeKeys.has(data)) armInterruptGrace(session)
+  if (!isOwn && session.state === 'waiting') {
+    // The keys go to a dialog, not to the line.
+    const released = services.hooks.releaseHiddenDialogs(id).flatMap((requestId) => run.requests.get(requestId) ?? [])
+    for (const request of released) leaveToDialog(request)
+    return released.length > 0 ? commitTerminalState(session) : undefined
+  }
+
+  const { submittedPrompt, ...scan } = scanTypedInput(run.lineScan, data)
+  run.draftFromEscape = isOwn && data === escapeKey && (!before.dirty || run.draftFromEscape)
+  run.draftLine = line
+  run.lineScan = scan
+  run.submitUnreported = line.lineStart === 'empty' && before.lineStart !== 'empty'
+  if (line.dirty) recordDirtyLine(session)
+  if (submittedPrompt && before.lineStart !== 'command') noteSubmittedPrompt(session)
+  if (before.dirty && !line.dirty) services.upward.afterCommit(session)
+}
+
+/** Without hooks, the Enter is all that tells of a new turn. */
+export function noteSubmittedPrompt(session: TerminalSession): void {
+  const { id, run, services } = session
+  if (!session.isRunning) return
+  if (!session.statusFromOutput) return armHookSilenceWatch(session, run.inputQueue.isOpen)
+  notePromptTurn(session, '')
+  if (run.programStatus) return commitTerminalState(session)
+  openTurn(session)
+  services.outputTimers.resume(id)
+  settleState(session, 'user')
+}
+
+/** The program says that it has taken the line. What the person has typed since its Enter stays theirs. */
+export function noteLineTaken(session: TerminalSession): void {
+  const { run } = session
+  if (run.draftLine.dirty && (run.submitUnreported || run.lineScan.line === 'empty')) resetInputLine(session)
+}
+
+export function resetInputLine(session: TerminalSession): void {
+  const { run } = session
+  run.draftLine = emptyInputLine
+  run.lineScan = emptyLineScan
+  run.draftFromEscape = run.submitUnreported = false
+  scheduleCleanDraftRecord(session)
+}
+
+/** At once, and before the input: the next back end must never take a line for clean that isn't. */
+function recordDirtyLine({ run, services, terminalId }: TerminalSession): void {
+  run.timers.clear('clean-draft')
+  if (run.storedDraft === 'dirty' || terminalId === '') return
+  if (services.terminals.saveAgentRecovery(terminalId, { inputDraft: 'dirty' })) run.storedDraft = 'dirty'
+}
+
+export function scheduleCleanDraftRecord(session: TerminalSession, inputBytes?: number): void {
+  const { run, services } = session
+  if (run.draftLine.dirty || run.storedDraft === 'clean') return
+  run.timers.set('clean-draft', services.times.cleanDraftMs, () => {
+    const record = { inputDraft: 'clean' as const, ...(inputBytes !== undefined && { inputBytes }) }
+    if (session.isRunning && services.terminals.saveAgentRecovery(run.terminalId, record)) run.storedDraft = 'clean'
+  })
+}
+
+/** By what the program has told. A key could answer the dialog. */
+export const isInDialog = ({ run }: TerminalSession): boolean =>
+  run.requests.size > 0 || run.programBlockedOn !== undefined
+
+/** Also by what its screen shows. `typed` is Orvane's own text there, which may look like a dialog. */
+export async function showsDialog(session: TerminalSession, typed = ''): Promise<boolean> {
+  const { adapter, services, terminalId } = session
+  const pattern = adapter.terminalDialogPattern
+  if (pattern && typed.search(pattern) === -1) {
+    const { lines } = await services.terminals.readTerminalLines(terminalId, { lines: dialogLines })
+    if (lines.join('\n').search(pattern) !== -1) return true
+  }
+  return isInDialog(session)
+}
+
+const dialogLines = 60

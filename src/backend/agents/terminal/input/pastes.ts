@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import { validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
+import { commitTerminalState } from '../states/commit.ts'
+import { armInterruptGrace } from '../states/turns.ts'
+import type { TerminalSession } from '../terminal-session.ts'
+import { addAttachmentsToTask, attachmentParts } from './attachments.ts'
+import { escapeKey, showsDialog, writeOwnInput } from './input-line.ts'
+import type { PromptPayload } from './retained-prompt.ts'
+import { atRest, dropRetainedPrompt, retainPrompt } from './staged-prompt.ts'
+import { releaseStartGate } from './start-gate.ts'
+import { toTypedText } from './typed-text.ts'
+
+/** What pages put on a program's input line for the person, and the keys that they press for them. */
+
+export async function attachToTerminal(session: TerminalSession, attachments: PromptAttachment[]): Promise<boolean> {
+  const { id: sessionId, services } = session
+  const { db, logger } = services
+  if (attachments.length === 0) return false
+  try {
+    validateAttachments(attachments)
+  } catch (err) {
+    logger.warn('attachToTerminal: attachment validation failed', { sessionId, count: attachments.length, err })
+    return false
+  }
+  await db.deferTaskRowChanges(async () => addAttachmentsToTask(session, attachments))
+  const isPasted = await pasteIntoTerminal(session, { prompt: '', attachments })
+  if (!isPasted) logger.warn('attachToTerminal: paste failed', { sessionId })
+  return isPasted
+}
+
+/** Submits nothing. While the program starts, it is staged. */
+export async function pasteIntoTerminal(session: TerminalSession, payload: PromptPayload): Promise<boolean> {
+  const { inputQueue } = session.run
+  if (!session.takesInput) return false
+  if (inputQueue.isOpen) return (await inputQueue.enqueue(() => paste(session, payload))) ?? false
+  stageTerminalPaste(session, payload)
+  return true
+}
+
+function stageTerminalPaste(session: TerminalSession, payload: PromptPayload): void {
+  const { id: sessionId, retainedPrompt: before, run, services } = session
+  const enqueue = (type: () => Promise<unknown>, tag?: string) =>
+    void run.inputQueue
+      .enqueue(type, tag)
+      .catch((err: unknown) => services.logger.warn('a staged terminal paste was not typed', { sessionId, err }))
+  if (before && !before.pasteOnly) return enqueue(() => paste(session, payload))
+
+  if (before?.writeTag) run.inputQueue.cancelTagged(before.writeTag)
+  const retained = retainPrompt(session, {
+    payload: {
+      prompt: (before?.payload.prompt ?? '') + payload.prompt,
+      attachments: [...(before?.payload.attachments ?? []), ...(payload.attachments ?? [])],
+    },
+    state: { status: 'waiting_for_user', reason: 'readiness_unverified' },
+    pasteOnly: true,
+    senders: [],
+    writeTag: `staged-${randomUUID()}`,
+  })
+  enqueue(async () => {
+    retained.submitting = true
+    const isPasted = await paste(session, retained.payload)
+    if (!session.isCurrent || session.retainedPrompt !== retained) return
+    if (isPasted) dropRetainedPrompt(session)
+    else retainPrompt(session, atRest(retained))
+    commitTerminalState(session)
+  }, retained.writeTag)
+  commitTerminalState(session)
+}
+
+export async function pasteStagedInput(session: TerminalSession, payload: PromptPayload): Promise<boolean> {
+  if (!session.retainedPrompt?.submitting) return false
+  releaseStartGate(session)
+  return pasteIntoTerminal(session, payload)
+}
+
+async function paste(session: TerminalSession, { prompt, attachments }: PromptPayload): Promise<boolean> {
+  const { id: sessionId, run, services } = session
+  const files = await attachmentParts(session, attachments).catch((err: unknown) =>
+    services.logger.warn('attachToTerminal: attachment copy failed', { sessionId, err }),
+  )
+  if (!files || (await showsDialog(session)) || !session.takesInput) return false
+  for (const part of [...files, prompt].filter(Boolean)) writeOwnInput(session, toTypedText(part, run.takesPastes))
+  return true
+}
+
+/** Presses Enter on what stands on the line. Never in a dialog, where it would choose an answer. */
+export async function submitTerminalInput(session: TerminalSession): Promise<boolean> {
+  const { run, services } = session
+  if (!session.takesInput || !run.inputQueue.isOpen) return false
+  const isSubmitted = await run.inputQueue.enqueue(async () => {
+    await sleep(services.times.enterAfterMs)
+    if ((await showsDialog(session)) || !session.takesInput) return false
+    writeOwnInput(session, '\r')
+    return true
+  })
+  return isSubmitted ?? false
+}
+
+export async function interruptTurn(session: TerminalSession): Promise<void> {
+  const { run, services } = session
+  // At rest the same key opens menus.
+  if (!session.takesInput || session.state !== 'running') return
+  writeOwnInput(session, escapeKey)
+  armInterruptGrace(session)
+  if (run.inputQueue.isOpen) await run.inputQueue.enqueue(() => sleep(services.times.afterInterruptMs))
+}

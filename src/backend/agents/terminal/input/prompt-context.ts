@@ -1,0 +1,34 @@
+import { injectContextBlock } from '#common/prompts/injected-context.ts'
+import { composePromptContext } from '#backend/agents/sessions/context/prompt-context.ts'
+import type { SentPrompt } from '../terminal-run.ts'
+import type { TerminalSession } from '../terminal-session.ts'
+
+/** Programs know a command only at the very start of the line. */
+export const isCommandPrompt = (text: string): boolean => /^(\/[\w:.-]+(\s|$)|!)/.test(text)
+
+/** The prompt with all that its agent is to be told beside it. Call `written` once the program has it. */
+export function withContext(
+  { id, services }: TerminalSession,
+  { text, origin }: SentPrompt,
+): { text: string; written: () => void } {
+  // Only the person runs commands: the envelope keeps what others wrote from being one.
+  if (isCommandPrompt(text) && !origin) return { text, written() {} }
+  const manager = services.manager()
+  const sources = manager.promptContextOf(id)
+  const [shared, resources, pointer] = [
+    sources.getSharedContext?.(),
+    sources.getTaskResources?.(),
+    sources.getInboxPointer?.(),
+  ]
+  const blocks = { sharedContext: shared?.block, taskResources: resources?.block, inbox: pointer?.block }
+  const context = composePromptContext({ blocks, origin })
+  const injection = injectContextBlock(context, text)
+  return {
+    text: injection.text,
+    written() {
+      if (!injection.injected && context !== '') return
+      if (pointer) services.inbox.told(id, pointer.throughId)
+      manager.noteContextDelivered(id, { sharedContext: shared?.items, taskResources: resources })
+    },
+  }
+}

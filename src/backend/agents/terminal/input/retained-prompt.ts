@@ -1,0 +1,73 @@
+import { readFileSync } from 'node:fs'
+import { z } from 'zod'
+import { parseJson } from '#common/json/read.ts'
+import { isSessionOrigin, type SessionOrigin } from '#common/records/session-origin.ts'
+import { isPromptAttachment, type PromptAttachment } from '#common/session/attachments.ts'
+import type { StagedPromptState } from '#common/session/terminal-prompt.ts'
+import type { SessionFolders } from '../session-folders.ts'
+
+export interface PromptPayload {
+  prompt: string
+  attachments?: PromptAttachment[]
+}
+
+/** A prompt that has not reached its program for certain. A session has at most one, and it outlives the back end. */
+export interface RetainedPrompt {
+  /** Another one after every change. */
+  deliveryId: string
+  payload: PromptPayload
+  state: StagedPromptState
+  /** It is only put on the input line, never submitted. */
+  pasteOnly: boolean
+  /** Who wrote the text from which offset on, where that was not the person. */
+  senders: { offset: number; origin: SessionOrigin }[]
+  reviewItems?: readonly string[]
+  /** Some of it may be in the terminal. */
+  written?: boolean
+
+  // Of this back end only
+  /** The tag of the input that waits for it in the input queue. */
+  writeTag?: string
+  submitting?: boolean
+  submitted?: boolean
+  /** The program is expected to say any moment that it is ready, so there is nothing to tell the person yet. */
+  awaitingSignal?: boolean
+}
+
+export const uncertainDelivery: StagedPromptState = { status: 'uncertain', reason: 'confirmation_missing' }
+
+const fileName = 'staged-prompt.json'
+const waitingReasons = ['readiness_unverified', 'version_unreadable', 'input_line_not_empty', 'dialog_open'] as const
+
+const storedPrompt = z.object({
+  deliveryId: z.string(),
+  payload: z.object({
+    prompt: z.string(),
+    attachments: z.array(z.custom<PromptAttachment>(isPromptAttachment)).optional().catch(undefined),
+  }),
+  state: z
+    .custom<StagedPromptState>()
+    .refine((state) => state?.status === 'waiting_for_user' && waitingReasons.includes(state.reason))
+    .catch(uncertainDelivery),
+  pasteOnly: z.boolean().catch(false),
+  senders: z.array(z.object({ offset: z.number(), origin: z.custom<SessionOrigin>(isSessionOrigin) })).catch([]),
+  reviewItems: z.array(z.string()).optional().catch(undefined),
+  written: z.boolean().optional().catch(undefined),
+})
+
+export function readRetainedPrompt(folders: SessionFolders, sessionId: string): RetainedPrompt | undefined {
+  let text
+  try {
+    text = readFileSync(folders.pathOf(sessionId, fileName), 'utf8')
+  } catch {
+    return undefined
+  }
+  const prompt = storedPrompt.safeParse(parseJson(text)).data
+  // The back end ended while it typed.
+  return prompt?.written ? { ...prompt, state: uncertainDelivery } : prompt
+}
+
+export function storeRetainedPrompt(folders: SessionFolders, sessionId: string, prompt?: RetainedPrompt): void {
+  if (prompt) folders.write(sessionId, fileName, JSON.stringify(storedPrompt.parse(prompt)))
+  else folders.remove(sessionId, fileName)
+}

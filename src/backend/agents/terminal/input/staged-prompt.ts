@@ -1,0 +1,124 @@
+import { randomUUID } from 'node:crypto'
+import type { StagedSubmission } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
+import { commitTerminalState } from '../states/commit.ts'
+import type { TerminalServices, TerminalSession } from '../terminal-session.ts'
+import { readRetainedPrompt, storeRetainedPrompt, uncertainDelivery, type RetainedPrompt } from './retained-prompt.ts'
+import { releaseStartGate } from './start-gate.ts'
+import { stripControlCharacters } from './typed-text.ts'
+
+/** Takes the place of the session's staged prompt. Fails when it can't be stored. */
+export function retainPrompt(session: TerminalSession, prompt: Omit<RetainedPrompt, 'deliveryId'>): RetainedPrompt {
+  const retained = { ...prompt, deliveryId: randomUUID() }
+  storeRetainedPrompt(session.services.folders, session.id, retained)
+  session.run.timers.clear('submit-confirm')
+  session.retainedPrompt = retained
+  return retained
+}
+
+export function dropRetainedPrompt(session: TerminalSession): void {
+  const { id, run, services, retainedPrompt } = session
+  if (!retainedPrompt) return
+  if (retainedPrompt.writeTag) run.inputQueue.cancelTagged(retainedPrompt.writeTag)
+  run.timers.clear('submit-confirm')
+  session.retainedPrompt = undefined
+  storeRetainedPrompt(services.folders, id)
+}
+
+/** The prompt without what this back end had under way for it. */
+export const atRest = ({ payload, state, pasteOnly, senders, reviewItems }: RetainedPrompt) => ({
+  payload,
+  state,
+  pasteOnly,
+  senders,
+  reviewItems,
+})
+
+/** A turn has begun, so the prompt that was submitted has arrived; so has one in doubt that the program quotes. */
+export function confirmSubmission(session: TerminalSession, reportedText?: string): void {
+  const { retainedPrompt: retained } = session
+  if (!retained) return
+  const text = stripControlCharacters(retained.payload.prompt).trim()
+  const isQuoted = retained.state.status === 'uncertain' && text !== '' && reportedText?.includes(text)
+  if (!retained.submitted && !isQuoted) return
+  dropRetainedPrompt(session)
+  if (session.lastError?.code === deliveryFailure) session.lastError = undefined
+}
+
+const deliveryFailure = 'prompt_delivery_unconfirmed'
+
+export function failInitialPromptDelivery(session: TerminalSession): void {
+  const { id: agentSessionId, adapterId, adapterName, retainedPrompt, services } = session
+  services.logger.warn('terminal fresh-launch prompt delivery failed', { sessionId: agentSessionId, adapterId })
+  const taskId = session.taskId ?? null
+  services.track('terminalPromptDeliveryFailed', { agentSessionId, adapterId, taskId, reason: 'no-confirm' })
+  const advice = retainedPrompt
+    ? 'The prompt remains available to copy or restore.'
+    : 'Check the terminal before sending it again.'
+  const message = `Initial prompt delivery to ${adapterName} could not be confirmed. ${advice}`
+  session.lastError = { code: deliveryFailure, message }
+  doubtDelivery(session)
+}
+
+/** Nobody can tell whether the program has the prompt. */
+export function doubtDelivery(session: TerminalSession): void {
+  const { retainedPrompt } = session
+  session.run.sentPrompt = undefined
+  if (retainedPrompt) retainPrompt(session, { ...atRest(retainedPrompt), state: uncertainDelivery })
+  commitTerminalState(session)
+}
+
+export function stagedPromptAhead({ retainedPrompt }: TerminalSession): 'none' | 'blocking' | 'paste' {
+  if (!retainedPrompt || retainedPrompt.submitted || retainedPrompt.written) return 'none'
+  return retainedPrompt.pasteOnly ? 'paste' : 'blocking'
+}
+
+export function claimStagedTerminalPrompt(
+  session: TerminalSession,
+  expectedDeliveryId: string,
+): StagedSubmission | 'released' | undefined {
+  const { retainedPrompt: retained } = session
+  const isWaiting = retained?.state.status === 'waiting_for_user' && !retained.submitted && !retained.submitting
+  if (!isWaiting || !session.takesInput || retained.deliveryId !== expectedDeliveryId) return undefined
+  retained.submitting = true
+  if (retained.writeTag) {
+    releaseStartGate(session)
+    return 'released'
+  }
+  commitTerminalState(session)
+  const { payload, pasteOnly, senders } = retained
+  const origin = senders.find(({ offset }) => offset === 0)?.origin
+  const continuation = origin?.kind === 'orvane' ? origin.reason : undefined
+  return { session, payload, pasteOnly, authoredPrompt: payload.prompt, ...(continuation && { continuation }) }
+}
+
+export function settleStagedSubmission(session: TerminalSession, succeeded: boolean): void {
+  const { retainedPrompt: retained } = session
+  if (!retained?.submitting) return
+  retained.submitting = false
+  if (succeeded && !retained.submitted) dropRetainedPrompt(session)
+  commitTerminalState(session)
+}
+
+export function findStagedPrompt({ sessions, folders }: TerminalServices, id: string): RetainedPrompt | undefined {
+  const session = sessions.get(id)
+  const retained = session?.isCurrent ? session.retainedPrompt : readRetainedPrompt(folders, id)
+  return retained?.submitted ? undefined : retained
+}
+
+export function cancelStagedPrompt(
+  services: TerminalServices,
+  id: string,
+  expectedDeliveryId?: string,
+  expectedStatus = 'waiting_for_user',
+): boolean {
+  const retained = findStagedPrompt(services, id)
+  if (!retained || retained.submitting || retained.state.status !== expectedStatus) return false
+  if (expectedDeliveryId !== undefined && retained.deliveryId !== expectedDeliveryId) return false
+  const session = services.sessions.get(id)
+  storeRetainedPrompt(services.folders, id)
+  if (!session) return true
+  dropRetainedPrompt(session)
+  if (session.lastError?.code === deliveryFailure) session.lastError = undefined
+  commitTerminalState(session)
+  return true
+}

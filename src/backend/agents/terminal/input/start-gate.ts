@@ -1,0 +1,18 @@
+import { commitTerminalState } from '../states/commit.ts'
+import type { TerminalSession } from '../terminal-session.ts'
+
+/** The program takes input: what has waited for that is typed. */
+export function releaseStartGate(session: TerminalSession): void {
+  const { run } = session
+  if (!session.takesInput || run.inputQueue.isOpen) return
+  run.timers.clear('start-gate')
+  run.inputQueue.markReady()
+  commitTerminalState(session)
+}
+
+/** Programs tell of their start a moment before they read their input. */
+export function releaseStartGateSoon(session: TerminalSession): void {
+  const { run, services } = session
+  if (run.inputQueue.isOpen || run.timers.has('start-gate')) return
+  run.timers.set('start-gate', services.times.statusLineReleaseMs, () => releaseStartGate(session))
+}

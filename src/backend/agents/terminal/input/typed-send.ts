@@ -1,0 +1,179 @@
+import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { TerminalSendOptions } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
+import { TerminalPromptRejectedError } from '#backend/agents/sessions/manager/session-errors.ts'
+import { commitTerminalState } from '../states/commit.ts'
+import type { SentPrompt } from '../terminal-run.ts'
+import type { TerminalSession } from '../terminal-session.ts'
+import { attachmentParts } from './attachments.ts'
+import { sendThroughExtension } from './extension-prompts.ts'
+import { resetInputLine, showsDialog, writeOwnInput } from './input-line.ts'
+import { isCommandPrompt, withContext } from './prompt-context.ts'
+import type { RetainedPrompt } from './retained-prompt.ts'
+import { atRest, doubtDelivery, dropRetainedPrompt, failInitialPromptDelivery, retainPrompt } from './staged-prompt.ts'
+import { releaseStartGate } from './start-gate.ts'
+import { toTypedText } from './typed-text.ts'
+
+type Obstacle = 'dialog_open' | 'input_line_not_empty'
+/** `dropped`: the text is on the line, but the Enter was held back. */
+type TypingOutcome = 'submitted' | 'dropped' | Obstacle
+
+const clearLineKey = '\x15'
+const maxRememberedPromptIds = 100
+
+/** Brings a prompt to the program. One that can't be typed now is staged: it is never typed into something else. */
+export async function sendTerminalPrompt(session: TerminalSession, text: string, options: TerminalSendOptions) {
+  const { run, sentPromptIds } = session
+  const { promptId, attachments = [], origin, staged } = options
+  if (!session.takesInput) throw notRunning(session)
+  if (sentPromptIds.has(promptId) || (text.trim() === '' && attachments.length === 0)) return
+  sentPromptIds.add(promptId)
+  if (sentPromptIds.size > maxRememberedPromptIds) sentPromptIds.delete([...sentPromptIds][0]!)
+  try {
+    if (staged) releaseStartGate(session)
+    if (!run.inputQueue.isOpen) return stageUntilReady(session, text, options)
+    const outcome = await run.inputQueue.enqueue(async () => {
+      const mayUseExtension = attachments.length === 0 && !staged && !isCommandPrompt(text)
+      if (mayUseExtension && (await sendThroughExtension(session, { text, origin }, promptId))) return 'submitted'
+      if (!session.takesInput) throw notRunning(session)
+      const retained = staged ? session.retainedPrompt : retainPrompt(session, draftOf(session, text, options))
+      // The person who submits a staged prompt or held messages has the line before their eyes.
+      const passesLine = staged !== undefined || session.sendingHeld === 'forced'
+      return retained && deliverRetained(session, retained, passesLine)
+    })
+    if (outcome === undefined) throw notRunning(session)
+    if (staged && outcome !== 'submitted') {
+      const reason = `${session.adapterName} waits for an answer in its terminal.`
+      throw new TerminalPromptRejectedError('staged_prompt_waiting', `The prompt was not sent. ${reason}`)
+    }
+  } catch (err) {
+    sentPromptIds.delete(promptId)
+    throw err
+  }
+}
+
+const notRunning = ({ adapterName }: TerminalSession) =>
+  new TerminalPromptRejectedError(
+    'resume_required',
+    `The prompt was not sent. ${adapterName} is not running. Resume the session first.`,
+  )
+
+type PromptMarks = Pick<TerminalSendOptions, 'attachments' | 'origin' | 'reviewItems'>
+
+/** What was pasted for the line while the program started goes with the prompt. */
+export function draftOf(
+  session: TerminalSession,
+  text: string,
+  marks: PromptMarks,
+): Omit<RetainedPrompt, 'deliveryId'> {
+  const { retainedPrompt: before, run, adapterName } = session
+  if (before && !before.submitted && !before.pasteOnly) {
+    const reason = `An earlier prompt for ${adapterName} is still waiting to be submitted. Submit or cancel it first.`
+    throw new TerminalPromptRejectedError('staged_prompt_waiting', `The prompt was not sent. ${reason}`)
+  }
+  const pasted = before?.pasteOnly ? before.payload : { prompt: '' }
+  if (before?.writeTag) run.inputQueue.cancelTagged(before.writeTag)
+  const { attachments = [], origin, reviewItems } = marks
+  return {
+    payload: { prompt: pasted.prompt + text, attachments: [...(pasted.attachments ?? []), ...attachments] },
+    state: { status: 'waiting_for_user', reason: run.unqualifiedReason ?? 'readiness_unverified' },
+    pasteOnly: false,
+    senders: origin ? [{ offset: pasted.prompt.length, origin }] : [],
+    reviewItems,
+  }
+}
+
+/** Keeps the prompt, and types it once the program is known to take input. */
+export function stageUntilReady(session: TerminalSession, text: string, marks: PromptMarks): void {
+  const { id: sessionId, run, services } = session
+  const writeTag = `staged-${randomUUID()}`
+  const awaitingSignal = run.timers.has('hook-silence') && !run.programBlockedOn
+  const retained = retainPrompt(session, { ...draftOf(session, text, marks), writeTag, awaitingSignal })
+  if (session.firstTurn === 'none') session.firstTurn = 'held'
+  run.inputQueue
+    .enqueue(() => deliverRetained(session, retained, retained.submitting === true), writeTag)
+    .catch((err: unknown) => services.logger.warn('a staged terminal prompt was not typed', { sessionId, err }))
+  commitTerminalState(session)
+}
+
+async function deliverRetained(session: TerminalSession, retained: RetainedPrompt, passesLine: boolean) {
+  const { payload, senders } = retained
+  const isFirst = !session.hadFirstTurn
+  const keep = (reason: Obstacle | 'readiness_unverified') => {
+    retainPrompt(session, { ...atRest(retained), state: { status: 'waiting_for_user', reason } })
+    if (session.firstTurn === 'none') session.firstTurn = 'held'
+    commitTerminalState(session)
+  }
+  // From here on it can be neither cancelled nor claimed.
+  Object.assign(retained, { submitted: true, writeTag: undefined })
+  let current = retained
+  let outcome: TypingOutcome
+  try {
+    outcome = await typeTerminalPrompt(
+      session,
+      { text: payload.prompt, origin: senders[0]?.origin },
+      {
+        attachments: payload.attachments,
+        passesLine,
+        beforeWrite: () => void (current = retainPrompt(session, { ...retained, written: true })),
+      },
+    )
+  } catch (err) {
+    if (session.isCurrent) keep('readiness_unverified')
+    throw err
+  }
+  if (outcome === 'submitted') session.firstTurn = 'delivered'
+  if (!session.isCurrent || session.retainedPrompt !== current) return outcome
+  if (outcome === 'dropped') doubtDelivery(session)
+  else if (outcome !== 'submitted') keep(outcome)
+  else awaitConfirmation(session, payload.prompt, isFirst)
+  return outcome
+}
+
+/** Only a hook can confirm a prompt, and none does for a command or for what the program queues behind its turn. */
+function awaitConfirmation(session: TerminalSession, text: string, isFirst: boolean): void {
+  const { run, services, statusFromOutput } = session
+  if (statusFromOutput || run.turnOpen || run.hooksSilentLapsed || isCommandPrompt(text)) dropRetainedPrompt(session)
+  else {
+    const fail = isFirst ? failInitialPromptDelivery : doubtDelivery
+    run.timers.set('submit-confirm', services.times.submitConfirmMs, () => fail(session))
+  }
+  commitTerminalState(session)
+}
+
+interface TypingOptions {
+  attachments?: readonly PromptAttachment[]
+  passesLine?: boolean
+  beforeWrite?: () => void
+}
+
+/** Pastes a prompt and presses Enter. Call it as a job of the input queue. */
+export async function typeTerminalPrompt(
+  session: TerminalSession,
+  prompt: SentPrompt,
+  { attachments, passesLine = false, beforeWrite }: TypingOptions = {},
+): Promise<TypingOutcome> {
+  const { run, services } = session
+  const files = await attachmentParts(session, attachments)
+  if (await showsDialog(session)) return 'dialog_open'
+  if (!session.takesInput) throw notRunning(session)
+  if (run.draftFromEscape) writeOwnInput(session, clearLineKey)
+  if (run.draftLine.dirty && !passesLine) return 'input_line_not_empty'
+
+  const composed = withContext(session, prompt)
+  const parts = [composed.text && files.length > 0 ? `${composed.text} ` : composed.text, ...files].filter(Boolean)
+  const lastKeyAt = run.lastUserInputAt
+  beforeWrite?.()
+  for (const part of parts) writeOwnInput(session, toTypedText(part, run.takesPastes))
+  await sleep(services.times.enterAfterMs)
+  const isDisturbed = (await showsDialog(session, composed.text)) || run.lastUserInputAt !== lastKeyAt
+  if (isDisturbed || !session.takesInput) return 'dropped'
+
+  const isCommand = isCommandPrompt(composed.text)
+  run.sentPrompt = isCommand ? undefined : prompt
+  writeOwnInput(session, '\r')
+  if (!isCommand) resetInputLine(session)
+  composed.written()
+  return 'submitted'
+}

@@ -1,0 +1,82 @@
+import type { OutgoingPrompt } from '#backend/agents/sessions/manager/prompts/outgoing-prompt.ts'
+import { terminalInitialPromptRoute } from '#backend/agents/sessions/submissions/initial-prompt-route.ts'
+import { attachmentWords } from '../input/attachments.ts'
+import { noteSubmittedPrompt } from '../input/input-line.ts'
+import { isCommandPrompt, withContext } from '../input/prompt-context.ts'
+import { dropRetainedPrompt, retainPrompt } from '../input/staged-prompt.ts'
+import { draftOf, stageUntilReady } from '../input/typed-send.ts'
+import type { TerminalSession } from '../terminal-session.ts'
+import { buildTerminalPromptArgs } from './prompt-args.ts'
+
+/** The prompt with which a program is started. */
+export interface FirstPrompt {
+  /** The words that carry it on the command line; none when it has to be typed. */
+  argsAfter(words: readonly string[], version: string | null): Promise<{ args: string[]; freeTextArgs: number[] }>
+  /** The program runs. */
+  handOver(): void
+}
+
+/** Stores the prompt before anything is started, so that no failure of the launch can lose it. */
+export function keepFirstPrompt(session: TerminalSession, outgoing: OutgoingPrompt): FirstPrompt {
+  const { id: sessionId, adapter, run, services } = session
+  const { text, attachments = [], reviewItems, inboxOnly, limitContinue, promptId } = outgoing
+  const origin =
+    outgoing.origin ?? (limitContinue ? ({ kind: 'orvane', reason: 'limit_continue' } as const) : undefined)
+  const marks = { attachments, origin, reviewItems }
+  const earlier = session.retainedPrompt
+  // An earlier prompt that still waits is not pushed aside: both wait for the person then.
+  const joins = earlier && !earlier.pasteOnly
+  if (joins && !inboxOnly) {
+    const prompt = `${earlier.payload.prompt}\n\n${text}`
+    const senders = [...earlier.senders, ...(origin ? [{ offset: prompt.length - text.length, origin }] : [])]
+    const payload = { prompt, attachments: [...(earlier.payload.attachments ?? []), ...attachments] }
+    retainPrompt(session, { ...earlier, payload, senders })
+  }
+  const kept = inboxOnly || joins ? undefined : retainPrompt(session, draftOf(session, text, marks))
+  if (!inboxOnly) session.firstTurn = 'held'
+  if (promptId) session.sentPromptIds.add(promptId)
+  const { prompt = '', attachments: files = [] } = kept?.payload ?? {}
+  let carried: { written(): void } | undefined
+
+  return {
+    async argsAfter(words, version) {
+      const { terminalInitialPrompt, terminalPromptArgs, terminalPromptFileArgs } = adapter
+      const typed =
+        terminalInitialPrompt &&
+        terminalInitialPromptRoute({ terminalInitialPrompt }, (route) => route === 'typed', version)
+      run.unqualifiedReason = typed?.unqualifiedReason
+      if (joins || !(terminalPromptArgs || terminalPromptFileArgs)) return { args: [], freeTextArgs: [] }
+
+      const composed = withContext(session, { text: prompt, origin })
+      const whole = [composed.text, ...(await attachmentWords(session, files))].join(' ')
+      const { platform } = process
+      const writePromptFile = (content: string) => services.folders.write(sessionId, 'prompt.md', content)
+      const plan = buildTerminalPromptArgs(adapter, whole, { words, platform, version, writePromptFile })
+      if (plan.overran) {
+        const fields = { sessionId, bytes: Buffer.byteLength(whole), chars: whole.length, platform }
+        services.logger.warn(
+          'terminal prompt exceeds the argv length budget for this platform; not carrying it on argv',
+          fields,
+        )
+      }
+      if (plan.args.length > 0) carried = composed
+      return plan
+    },
+    handOver() {
+      if (!carried) {
+        if (!kept) return
+        session.retainedPrompt = undefined
+        return stageUntilReady(session, prompt, { ...marks, attachments: files })
+      }
+      carried.written()
+      session.firstTurn = 'delivered'
+      run.unqualifiedReason = undefined
+      // The program may still ask for trust or a sign-in, and end there: the prompt is kept until its turn begins.
+      if (kept && !session.statusFromOutput && !isCommandPrompt(prompt)) {
+        retainPrompt(session, { ...kept, written: true, submitted: true })
+      } else dropRetainedPrompt(session)
+      run.sentPrompt = { text: prompt, origin, inboxOnly }
+      noteSubmittedPrompt(session)
+    },
+  }
+}

@@ -1,0 +1,63 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import { agentDefaultValue } from '#backend/agents/launch/catalogue/config-options.ts'
+
+export type CliSetting = 'mode' | 'effort'
+
+/** What the program last said of each setting. */
+export type LaunchReports = Partial<Record<CliSetting, string>>
+
+export type CliSettingAdoption =
+  | { kind: 'none' }
+  /** The program's first word of the setting; a change that no launch could repeat; a value that Orvane doesn't know. */
+  | { kind: 'baseline' | 'indistinguishable' | 'dropped'; reports: LaunchReports }
+  | { kind: 'adopted'; reports: LaunchReports; applied: LaunchOverrides; overrides: LaunchOverrides; persist: boolean }
+
+export interface CliSettingChange {
+  setting: CliSetting
+  value: string | undefined
+  effortOptionId: string | undefined
+  reports: LaunchReports
+  /** As they were chosen for the session, and as the running program has them. */
+  overrides: LaunchOverrides
+  applied: LaunchOverrides
+  sanitize: (overrides: LaunchOverrides) => LaunchOverrides
+  modeArgs: ((modeId: string) => string[]) | undefined
+}
+
+/** Whether what the person changed inside the program is to hold for the session's next launches too. */
+export function decideCliSettingAdoption(change: CliSettingChange): CliSettingAdoption {
+  const { setting, value, overrides, sanitize, modeArgs } = change
+  const accessor = accessorOf(change)
+  const before = change.reports[setting]
+  const isReserved = setting === 'effort' && value === agentDefaultValue
+  if (!value || isReserved || !accessor || value === before) return { kind: 'none' }
+  const reports = { ...change.reports, [setting]: value }
+  if (before === undefined) return { kind: 'baseline', reports }
+
+  const mode = change.applied.modeId ?? before
+  if (setting === 'mode' && modeArgs && mode !== value && isDeepStrictEqual(modeArgs(mode), modeArgs(value))) {
+    return { kind: 'indistinguishable', reports }
+  }
+  const applied = sanitize(accessor.patch(change.applied, value))
+  if (accessor.read(applied) !== value) return { kind: 'dropped', reports }
+  const isChoicePending = accessor.read(overrides) !== accessor.read(change.applied)
+  const patched = sanitize(accessor.patch(overrides, value))
+  const persist = !isChoicePending && accessor.read(patched) === value
+  return { kind: 'adopted', reports, applied, overrides: persist ? patched : overrides, persist }
+}
+
+interface Accessor {
+  read(overrides: LaunchOverrides): unknown
+  patch(overrides: LaunchOverrides, value: string): LaunchOverrides
+}
+
+function accessorOf({ setting, effortOptionId: id }: CliSettingChange): Accessor | undefined {
+  if (setting === 'mode')
+    return { read: ({ modeId }) => modeId, patch: (overrides, modeId) => ({ ...overrides, modeId }) }
+  if (id === undefined) return undefined
+  return {
+    read: ({ configOverrides }) => configOverrides?.[id],
+    patch: (overrides, value) => ({ ...overrides, configOverrides: { ...overrides.configOverrides, [id]: value } }),
+  }
+}

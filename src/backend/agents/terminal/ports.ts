@@ -1,0 +1,52 @@
+import type { UsageEventData, UsageEventName } from '#contract/usage-events.ts'
+import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import type { ChatSessionServices } from '#backend/agents/sessions/chat/session-services.ts'
+import type { Inbox } from '#backend/agents/sessions/inbox/inbox-service.ts'
+import type { TranscriptFeeds } from '#backend/agents/sessions/manager/ports/transcript-feeds.ts'
+import type { TerminalSessionReports } from '#backend/agents/sessions/manager/terminal-reports.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { OrbiterLifecycle } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
+import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
+import type { TerminalHooks } from './hooks/terminal-hooks.ts'
+import type { ChildRunRecorder } from './transcripts/child-runs.ts'
+
+/** What agents in terminals stand on. */
+export interface TerminalAgentPorts extends Pick<
+  ChatSessionServices,
+  'agentEnvironment' | 'preTrusts' | 'workspaceMcp'
+> {
+  db: AppDatabase
+  events: BackendEventEmitter
+  logger: ScopedLogger
+  launching: AgentLaunching
+  terminals: Pick<
+    TerminalService,
+    | 'closeTerminalAndWait'
+    | 'closeTerminalIfExited'
+    | 'getBuffer'
+    | 'getProgramStatusSummary'
+    | 'getTerminalPid'
+    | 'onOutput'
+    | 'readTerminalLines'
+    | 'saveAgentRecovery'
+    | 'sendInput'
+    | 'startTerminal'
+    | 'waitForTerminalExit'
+  >
+  /** Undefined: agents end with the back end. */
+  orbiters: Pick<OrbiterLifecycle, 'getExisting' | 'identityLiveness' | 'stopExisting'> | undefined
+  hooks: TerminalHooks
+  feeds: Pick<TranscriptFeeds, 'continuationSource' | 'endProcess' | 'poke' | 'readTitle' | 'stop'>
+  childRuns: ChildRunRecorder
+  inbox: Pick<Inbox, 'notePersonTurn' | 'pointerFor' | 'recheckOwedWake' | 'told'>
+  /** Asked at each use: the manager is built after this service. */
+  manager: () => TerminalSessionReports
+  /** Holds a private folder for each session. */
+  folder: string
+  attachments: { staging: string; ofTask: (taskId: string | null) => string }
+  /** Whether changes of the worktree are announced by a watcher. */
+  isWatched: (worktreePath: string) => boolean
+  track: (event: UsageEventName, data: UsageEventData) => void
+}

@@ -1,0 +1,66 @@
+import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
+import { dirname, isAbsolute, join, resolve, sep } from 'node:path'
+
+/** Each terminal session has a private folder: for its staged prompt, and for files that its program is pointed at. */
+export interface SessionFolders {
+  pathOf(sessionId: string, name: string): string
+  /** Whole or not at all; answers the path. */
+  write(sessionId: string, name: string, content: string): string
+  /** Replaces all that the folder `mcp` held. */
+  writeMcpFiles(sessionId: string, files: Readonly<Record<string, string>>): { dir: string }
+  remove(sessionId: string, name?: string): void
+  /** Removes the folders of sessions that are gone. */
+  sweep(exists: (sessionId: string) => boolean): Promise<void>
+}
+
+export function createSessionFolders(root: string): SessionFolders {
+  const pathOf = (sessionId: string, name = '') => join(root, sessionId, name)
+  const remove = (sessionId: string, name?: string) => rmSync(pathOf(sessionId, name), { recursive: true, force: true })
+
+  return {
+    pathOf,
+    remove,
+    write(sessionId, name, content) {
+      const path = pathOf(sessionId, name)
+      writePrivately(`${path}.tmp`, content)
+      renameSync(`${path}.tmp`, path)
+      return path
+    },
+    writeMcpFiles(sessionId, files) {
+      const dir = pathOf(sessionId, 'mcp')
+      remove(sessionId, 'mcp')
+      try {
+        mkdirSync(dir, { recursive: true, mode: 0o700 })
+        restrict(dir)
+        for (const [name, content] of Object.entries(files)) {
+          const path = resolve(dir, ...name.split('/'))
+          if (isAbsolute(name) || !path.startsWith(dir + sep))
+            throw new Error(`MCP file path escapes its folder: ${name}`)
+          writePrivately(path, content)
+        }
+      } catch (err) {
+        remove(sessionId, 'mcp')
+        throw err
+      }
+      return { dir }
+    },
+    async sweep(exists) {
+      const orphans = (await readdir(root).catch(() => [])).filter((sessionId) => !exists(sessionId))
+      await Promise.all(orphans.map((sessionId) => rm(pathOf(sessionId), { recursive: true, force: true })))
+    },
+  }
+}
+
+function writePrivately(path: string, content: string): void {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+  writeFileSync(path, content, { mode: 0o600 })
+}
+
+function restrict(folder: string): void {
+  try {
+    chmodSync(folder, 0o700)
+  } catch {
+    // Some file systems know no modes; the data folder around it is private all the same.
+  }
+}

@@ -1,0 +1,64 @@
+import type { SessionState } from '#common/session/state.ts'
+import { isBusy, isResting } from '#backend/agents/sessions/chat/stream.ts'
+import { isPassingFailure } from '#backend/agents/sessions/manager/limits/turn-retries.ts'
+import type { TerminalSession } from '../terminal-session.ts'
+
+export type Mover = NonNullable<TerminalSession['lastMovedBy']>
+
+/** Only changes fields: `commitTerminalState` makes it visible. */
+export function move(session: TerminalSession, state: SessionState, by: Mover): void {
+  session.state = state
+  session.lastMovedBy = by
+}
+
+/** Moves a running session to the state that follows from what is known of its program, and commits. */
+export function settleState(session: TerminalSession, by: Mover, landed = false): void {
+  if (!session.isRunning) return
+  const { run, tracker, restState } = session
+  const isWaiting = run.requests.size > 0 || run.programBlockedOn !== undefined
+  move(session, isWaiting ? 'waiting' : run.turnOpen || tracker.unreadHeld ? 'running' : restState, by)
+  commitTerminalState(session, landed)
+}
+
+/** The one way by which a change of a terminal session is stored and announced. */
+export function commitTerminalState(session: TerminalSession, landed = false): void {
+  if (!session.isCurrent) return
+  const { id: sessionId, state, publishedState: from, lastMovedBy: by, services } = session
+  // The manager decides on a retry or a continuation before anybody hears that the turn has failed.
+  checkTurnFailure(session)
+  session.publishedState = state
+  session.lastMovedBy = undefined
+  if (state !== 'waiting') session.run.programBlockedOn = undefined
+  if (state !== from) {
+    session.lastStateChangeAt = Date.now()
+    const held = session.tracker.unreadHeld
+    services.logger.debug('terminal session state transition', { sessionId, from, to: state, by, held })
+    services.feeds.poke(sessionId, state)
+  }
+  services.manager().onStateChanged(session, landed)
+  if (from && isBusy(from) && !isBusy(state)) runTurnEndedEffects(session)
+  if (landed) services.upward.afterTurn(session)
+  services.upward.afterCommit(session)
+}
+
+function checkTurnFailure(session: TerminalSession): void {
+  const { turnFailure: failure, run } = session
+  const manager = session.services.manager()
+  if (!failure || !isResting(session.state)) return manager.onLeftTurnFailure(session)
+  if (!session.isFailureNew) return
+  session.isFailureNew = false
+  // Of a turn that began under an earlier back end, nobody knows whether it was dealt with.
+  if (!session.turn && !run.freshProcess) return
+  if (failure.code !== 'session_limit') return manager.onTurnFailed(session, isPassingFailure(failure.code))
+
+  const turn = (session.turn ??= { worked: false, promptText: '', continuation: false, reported: false })
+  if (turn.reported) return
+  turn.reported = true
+  const { worked: producedOutput, promptText, origin, continuation } = turn
+  manager.onLimitTurn(session, { producedOutput, promptText, continuation, ...(origin && { origin }) })
+}
+
+function runTurnEndedEffects({ worktreePath, services }: TerminalSession): void {
+  if (!services.isWatched(worktreePath))
+    services.events.emit('git-changed', { repoPath: worktreePath, scopes: ['all'] })
+}

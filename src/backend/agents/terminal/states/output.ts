@@ -1,0 +1,41 @@
+import { stripVTControlCharacters } from 'node:util'
+import { releaseStartGate } from '../input/start-gate.ts'
+import { readPasteMode } from '../input/typed-text.ts'
+import type { TerminalSession } from '../terminal-session.ts'
+import { settleState } from './commit.ts'
+import { landTurn, openTurn } from './turns.ts'
+
+export function noteTerminalOutput(session: TerminalSession, chunk: string): void {
+  const { id, run, services, statusFromOutput } = session
+  if (!session.isRunning) return
+  run.lastOutputAt = Date.now()
+  if (statusFromOutput || session.state === 'running') session.lastActiveAt = new Date().toISOString()
+  run.takesPastes = readPasteMode(chunk) ?? run.takesPastes
+  run.printedOutput ||= stripVTControlCharacters(chunk).trim() !== ''
+  if (session.state === 'spawning') settleState(session, 'process')
+  // A program that has only asked its terminal something is still loading, however long it is silent.
+  if (run.printedOutput && (statusFromOutput || !run.inputQueue.isOpen)) services.outputTimers.noteOutput(id)
+}
+
+const followsOutput = ({ statusFromOutput, run }: TerminalSession) =>
+  statusFromOutput && !run.programStatus && !run.hookSeenSinceSpawn
+
+/** It may go on with a turn that was taken for ended, or only draw its screen anew. */
+export function noteOutputActive(session: TerminalSession): void {
+  const { run, services } = session
+  const isEcho = Date.now() - run.lastUserInputAt < services.times.echoMs
+  if (!followsOutput(session) || !session.hadFirstTurn || run.turnOpen || isEcho || run.draftLine.dirty) return
+  openTurn(session, { guessed: true })
+  settleState(session, 'process')
+}
+
+export function noteOutputIdle(session: TerminalSession): void {
+  const { run, adapter, statusFromOutput } = session
+  if (followsOutput(session) && run.turnOpen) {
+    landTurn(session, 'process', { cancelled: run.interruptArmedAt !== undefined })
+  }
+  // Where a hook tells of the start, silence before it is a dialog.
+  const hasNoStartHook = statusFromOutput || adapter.hooks?.firstHookWithFirstPrompt
+  const waitsForPerson = run.unqualifiedReason && session.retainedPrompt?.writeTag
+  if (hasNoStartHook && !waitsForPerson) releaseStartGate(session)
+}

@@ -1,0 +1,106 @@
+import { stripInjectedContext } from '#common/prompts/injected-context.ts'
+import { sessionTitleFromPrompt } from '#common/prompts/session-title.ts'
+import type { TurnFailure } from '#backend/agents/adapters/hooks/hook-event.ts'
+import { closeRequests } from '../requests/open-requests.ts'
+import type { TerminalSession } from '../terminal-session.ts'
+import { settleState, type Mover } from './commit.ts'
+
+/** The program is at work. Does not commit. */
+export function openTurn(session: TerminalSession, { guessed = false } = {}): void {
+  const { run } = session
+  run.timers.clear('demotion')
+  run.turnGuessed = guessed && (run.turnGuessed || !run.turnOpen)
+  if (run.turnOpen) return
+  run.turnOpen = true
+  run.turnOpenedAt = Date.now()
+  run.notedFailure = undefined
+  run.backgroundAttachCandidate = undefined
+  session.lastActiveAt = new Date().toISOString()
+  if (guessed) return
+  session.lastError = undefined
+  session.lastStopReason = undefined
+  session.quietLanding = false
+  session.tracker.endUnreadHold()
+  run.timers.clear('inbox-wake')
+  run.timers.clear('extension-prompt')
+}
+
+/** A prompt has begun a turn: one that Orvane sent, or else one that the person typed. */
+export function notePromptTurn(session: TerminalSession, reportedText: string): void {
+  const { id, run, services } = session
+  const sent = run.sentPrompt
+  run.sentPrompt = undefined
+  session.lastSentAt = new Date().toISOString()
+  if (!session.hadFirstTurn) services.db.updateSessionMetadata(id, { hasMessages: true, hostStarted: true })
+  session.hadFirstTurn = true
+
+  const reason = sent?.origin?.kind === 'orvane' ? sent.origin.reason : undefined
+  if (reason === 'turn_retry' && session.turn) return
+  const continuation = reason === 'limit_continue'
+  const promptText = continuation
+    ? (session.turn?.promptText ?? '')
+    : (sent?.text ?? stripInjectedContext(reportedText))
+  const origin = continuation ? session.turn?.origin : sent?.origin
+  session.turn = { worked: false, promptText, origin, continuation, reported: false }
+  if (session.label === session.adapterName) session.label = sessionTitleFromPrompt(promptText) || session.label
+  if (!sent) services.manager().onPromptTurn(session)
+  if (!sent?.origin && !sent?.inboxOnly) services.inbox.notePersonTurn(id)
+}
+
+export interface TurnEnd {
+  failure?: TurnFailure
+  cancelled?: boolean
+  /** Nothing says that there is anything new to read. */
+  quiet?: boolean
+}
+
+/** The turn has ended. Work that it started may keep the session running until that has ended too. */
+export function landTurn(session: TerminalSession, by: Mover, end: TurnEnd = {}): void {
+  const { run, tracker } = session
+  const { failure = run.notedFailure, cancelled = false, quiet = run.turnGuessed } = end
+  run.timers.clear('demotion')
+  run.timers.clear('interrupt')
+  run.interruptArmedAt = undefined
+  run.programBlockedOn = undefined
+  run.notedFailure = undefined
+  run.turnOpen = run.turnHooked = run.turnGuessed = false
+  closeRequests(session, 'turn_ended', ({ agentId }) => cancelled || agentId === undefined)
+
+  session.quietLanding = quiet
+  if (!quiet) {
+    session.lastActiveAt = session.lastReceivedAt = new Date().toISOString()
+    session.lastStopReason = cancelled ? 'cancelled' : undefined
+    session.restState = cancelled ? 'idle' : 'unread'
+  }
+  if (failure && !cancelled) {
+    session.lastError = { code: 'program_error', message: failure.message, hostCode: failure.hostCode }
+    session.isFailureNew = true
+  }
+  if (tracker.workAtRisk() && !cancelled && !failure) tracker.holdUnread()
+  else tracker.endUnreadHold()
+  settleState(session, by, !tracker.unreadHeld)
+}
+
+export function noteWorkChanged(session: TerminalSession): void {
+  const { tracker } = session
+  if (session.state === 'spawning') return
+  settleState(session, 'program', !tracker.workAtRisk() && tracker.endUnreadHold())
+}
+
+/** The interrupt key was sent. Most programs tell nobody that they obeyed, so their silence has to. */
+export function armInterruptGrace(session: TerminalSession): void {
+  const { run, services } = session
+  const { interruptQuietMs, interruptGiveUpMs } = services.times
+  const armedAt = Date.now()
+  const look = () => {
+    if (!session.isRunning || !(run.turnOpen || session.tracker.unreadHeld)) return
+    const quietMs = Date.now() - Math.max(run.lastOutputAt, armedAt)
+    if (quietMs >= interruptQuietMs) {
+      run.programIgnoreBefore = Date.now()
+      landTurn(session, 'user', { cancelled: true, quiet: false })
+    } else if (Date.now() - armedAt >= interruptGiveUpMs) run.interruptArmedAt = undefined
+    else run.timers.set('interrupt', interruptQuietMs - quietMs, look)
+  }
+  run.interruptArmedAt = armedAt
+  run.timers.set('interrupt', interruptQuietMs, look)
+}

@@ -1,0 +1,178 @@
+import type { SessionError } from '#common/session/record.ts'
+import type { SessionState } from '#common/session/state.ts'
+import { TerminalStopUnconfirmedError } from '#backend/agents/launch/launch-errors.ts'
+import {
+  checkProcessLiveness,
+  probeProcessIdentity,
+  type ProcessIdentity,
+} from '#backend/foundation/processes/identity.ts'
+import { stopIdentitySearch } from './binding/conversations.ts'
+import { dropHeldSends } from './input/held-sends.ts'
+import { uncertainDelivery } from './input/retained-prompt.ts'
+import { atRest, retainPrompt } from './input/staged-prompt.ts'
+import { closeRequests } from './requests/open-requests.ts'
+import { commitTerminalState, move } from './states/commit.ts'
+import type { TerminalServices, TerminalSession } from './terminal-session.ts'
+
+/** A session counts as stopped only when its process is proven gone: no second one may touch its conversation. */
+export async function closeOwnedTerminals(session: TerminalSession, options: { force: boolean }): Promise<void> {
+  const { ownedTerminalIds, services } = session
+  if (ownedTerminalIds.size === 0) await services.terminals.closeTerminalIfExited(session.terminalId)
+  const failures = new Map<string, unknown>()
+  for (const terminalId of ownedTerminalIds.values().toArray()) {
+    try {
+      const { status } = await services.terminals.closeTerminalAndWait(terminalId, options)
+      if (status === 'exited' || session.processConfirmedGone) ownedTerminalIds.delete(terminalId)
+      else failures.set(terminalId, new Error(`The terminal's close ended as ${status}`))
+    } catch (err) {
+      failures.set(terminalId, err)
+    }
+  }
+  if (session.lastError?.code === 'session_link_lost') {
+    await endLostProgram(session).catch((err: unknown) => failures.set(session.terminalId, err))
+  }
+  const [failure] = failures
+  if (failure) throw markStopUnconfirmed(session, ...failure)
+  session.unconfirmedStop = undefined
+  session.processConfirmedGone = true
+  services.feeds.endProcess(session.id)
+  teardownTerminalRun(session)
+  move(session, 'terminated', 'user')
+}
+
+/** Its terminal is gone, which says nothing of its process. */
+async function endLostProgram({ id, run, services }: TerminalSession): Promise<void> {
+  const isDead = async () => run.process !== undefined && (await livenessOf(services, run.process)) === 'dead'
+  if (!(await isDead())) await services.orbiters?.stopExisting(id)
+  if (!(await isDead())) throw new Error('The program of a lost terminal may still run')
+}
+
+/** Answers the error to raise. */
+export function markStopUnconfirmed(session: TerminalSession, terminalId: string, cause: unknown) {
+  const { id, run, services } = session
+  const pid = run.process?.pid ?? services.terminals.getTerminalPid(terminalId) ?? undefined
+  const error = new TerminalStopUnconfirmedError(session.adapterName, cause, pid)
+  if (!session.isCurrent) return error
+  const proof = {}
+  session.unconfirmedStop = proof
+  session.ownedTerminalIds.add(terminalId)
+  run.terminalId = terminalId
+  quiesce(session)
+  move(session, 'errored', 'process')
+  const lastError = { code: 'terminal_stop_unconfirmed', message: error.message } as const
+  session.lastError = lastError
+  session.expectedExit = undefined
+  services.db.setSessionTerminalError(id, lastError)
+  commitTerminalState(session)
+  services.manager().onRecoveryPending()
+  if (pid !== undefined) void recordUnconfirmedProcess(session, proof, pid)
+  return error
+}
+
+async function recordUnconfirmedProcess(session: TerminalSession, proof: { identity?: ProcessIdentity }, pid: number) {
+  const { id: sessionId, run, services } = session
+  let found
+  try {
+    found = run.process
+      ? (await livenessOf(services, run.process)) === 'dead'
+        ? ({ status: 'dead' } as const)
+        : ({ status: 'found', identity: run.process } as const)
+      : await probeProcessIdentity(pid)
+  } catch (err) {
+    return services.logger.warn('reading the identity of an unconfirmed stop failed', { sessionId, err })
+  }
+  if (!session.isCurrent || session.unconfirmedStop !== proof) return
+  try {
+    if (found.status === 'found') {
+      proof.identity = found.identity
+      services.db.setSessionUnconfirmedProcess(sessionId, found.identity)
+      services.manager().onRecoveryPending()
+    } else if (found.status === 'dead' && !services.manager().isStopping(sessionId)) {
+      retireUnconfirmedStop(session)
+    }
+  } catch (err) {
+    services.logger.warn('recording the process of an unconfirmed stop failed', { sessionId, err })
+  }
+}
+
+export async function livenessOf({ orbiters }: TerminalServices, identity: ProcessIdentity) {
+  return orbiters ? orbiters.identityLiveness(identity) : (await checkProcessLiveness(identity)).liveness
+}
+
+/** Its process is known to be gone. */
+export function retireUnconfirmedStop(session: TerminalSession): void {
+  session.unconfirmedStop = undefined
+  session.services.db.updateSessionMetadata(session.id, { unconfirmedProcess: null, lastState: 'terminated' })
+  noteTerminalProcessEnded(session, { state: 'terminated' })
+}
+
+export function noteTerminalProcessEnded(
+  session: TerminalSession,
+  { state, lastError }: { state: SessionState; lastError?: SessionError },
+): void {
+  const { id, services } = session
+  const isGone = lastError?.code !== 'session_link_lost'
+  session.processConfirmedGone = isGone
+  session.activityUnconfirmed = !isGone && session.nativeHookRunId !== undefined
+  if (isGone) services.feeds.endProcess(id)
+  teardownTerminalRun(session)
+  move(session, state, 'process')
+  session.lastError = lastError
+  session.expectedExit = undefined
+  services.db.setSessionTerminalError(id, isGone ? null : { code: 'session_link_lost', message: lastError.message })
+  commitTerminalState(session)
+}
+
+/** Nothing is typed or timed any more, and nothing waited for. */
+function quiesce(session: TerminalSession): void {
+  const { id, run, services, tracker, retainedPrompt: retained } = session
+  stopIdentitySearch(session)
+  run.timers.stop()
+  run.inputQueue.release()
+  services.outputTimers.release(id)
+  if (services.isShuttingDown()) return
+  run.turnOpen = run.turnHooked = false
+  tracker.reset()
+  closeRequests(session, 'run_ended')
+  dropHeldSends(session)
+  if (!retained || !session.isCurrent) return
+  try {
+    retainPrompt(session, { ...atRest(retained), ...(retained.written && { state: uncertainDelivery }) })
+  } catch (err) {
+    services.logger.warn('the staged prompt of an ended terminal was not stored again', { sessionId: id, err })
+  }
+}
+
+/** At the end of the back end, what the program's hooks wait for and its native hook run stay for the next one. */
+export function teardownTerminalRun(session: TerminalSession): void {
+  const { id, adapter, run, services } = session
+  if (run.resources.disposed) return
+  quiesce(session)
+  run.resources.dispose()
+  session.ownedTerminalIds.clear()
+  if (services.isShuttingDown()) return
+
+  if (session.processConfirmedGone) run.nativeHookLaunch?.retire()
+  else run.nativeHookLaunch?.close()
+  if (run.knownPid !== undefined) session.retiredPids.add(run.knownPid)
+  run.knownPid = undefined
+  if (adapter.externalTranscripts?.title && session.platformSessionId) void takeLastTitle(session)
+  services.feeds.stop(id)
+  services.childRuns.closeAll(id)
+  services.hooks.revokeStatusLineCredential(id)
+  services.hooks.endInboxWake(id)
+}
+
+/** Programs write the title of a short conversation only as they end. */
+async function takeLastTitle(session: TerminalSession): Promise<void> {
+  const { id: sessionId, services } = session
+  try {
+    const { title } = await services.feeds.readTitle(sessionId)
+    if (!title || title === session.label || services.isShuttingDown()) return
+    session.label = title
+    if (session.isCurrent) commitTerminalState(session)
+    else services.db.updateSessionMetadata(sessionId, { label: title })
+  } catch (err) {
+    services.logger.debug('the last title of a terminal session was not read', { sessionId, err })
+  }
+}

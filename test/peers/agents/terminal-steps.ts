@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { setTimeout as delay } from 'node:timers/promises'
+import { stripVTControlCharacters } from 'node:util'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import { closingSentence, writeWord, writtenText, type ScriptedModel } from './model.ts'
+import type { startOrvaneWith } from './orvane.ts'
+
+export interface TerminalPeer {
+  orvane: Awaited<ReturnType<typeof startOrvaneWith>>
+  model: ScriptedModel
+  adapterId: string
+  /** A repository. */
+  worktreePath: string
+  /** The file that the model has written. */
+  file: string
+  /** With which the agent asks before it writes. */
+  overrides?: LaunchOverrides
+  /** Where its permission is answered: through Orvane, by these keys in its own dialog, or not at all. */
+  permission: 'hook' | 'none' | { dialog: RegExp; keys: string }
+}
+
+const patienceMs = 45_000
+
+function follow({ orvane }: TerminalPeer, sessionId: string) {
+  const { agent, terminal } = orvane.client
+  const record = async () => (await agent.listSessions()).find(({ id }) => id === sessionId)!
+  async function screen(): Promise<string> {
+    const { terminalId } = await record()
+    return terminalId ? stripVTControlCharacters(await terminal.getBuffer(terminalId).catch(() => '')) : ''
+  }
+  async function until(what: string, isSo: (session: SessionRecord) => unknown): Promise<SessionRecord> {
+    for (const end = Date.now() + patienceMs; ; await delay(100)) {
+      const session = await record()
+      if (await isSo(session)) return session
+      if (Date.now() > end || session.state === 'errored') {
+        throw new Error(`Never came: ${what}\n${JSON.stringify(session)}\n${(await screen()).slice(-2000)}`)
+      }
+    }
+  }
+  /** Sends a prompt, and waits for the end of its turn. */
+  async function ask(text: string): Promise<SessionRecord> {
+    await agent.markSessionRead(sessionId)
+    await agent.sendPrompt(sessionId, text)
+    return until(`the answer to "${text}"`, ({ state }) => state === 'unread')
+  }
+  return { screen, until, ask }
+}
+
+/** Only the sessions of a task run in terminals. */
+async function startInTask(peer: TerminalPeer, strategy: 'acp' | 'terminal', initialPrompt: string) {
+  const { orvane, adapterId, worktreePath, overrides } = peer
+  const { agent, app } = orvane.client
+  const repo =
+    (await app.getRepos()).find(({ path }) => path === worktreePath) ?? (await app.addRepo({ path: worktreePath }))
+  const task = await app.createTask(`In a ${strategy}`, '')
+  const place = { taskId: task.id, repoId: repo.id, worktreePath }
+  return agent.startSession({ ...place, adapterId, strategy, overrides, initialPrompt })
+}
+
+const sawTogether = ({ model }: TerminalPeer, ...texts: string[]) =>
+  model.requests.some(({ body }) => texts.every((text) => JSON.stringify(body).includes(text)))
+
+/** A turn in the agent's own program whose permission outlives a kill -9 of the server; a typed prompt; a resume. */
+export async function workInTerminal(peer: TerminalPeer): Promise<void> {
+  const { orvane, file, permission } = peer
+  const { agent, terminal } = orvane.client
+  rmSync(file, { force: true })
+  const { sessionId, promptDelivered, promptRetained } = await startInTask(
+    peer,
+    'terminal',
+    `${writeWord} in a terminal`,
+  )
+  assert(promptDelivered ?? promptRetained)
+  const { screen, until, ask } = follow(peer, sessionId)
+
+  if (permission === 'hook') {
+    const offersAnswer = ({ pendingRequests }: SessionRecord) => pendingRequests?.[0]?.options?.length
+    const before = await until('a permission', offersAnswer)
+    assert.equal(before.state, 'waiting')
+    await orvane.server.restart()
+    const after = await until('the permission, after a restart', offersAnswer)
+    assert.deepEqual([after.state, after.process], ['waiting', before.process])
+    assert(!existsSync(file))
+    const { requestId, options } = after.pendingRequests![0]!
+    await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId: options![0]!.optionId })
+  } else if (permission !== 'none') {
+    const { terminalId } = await until('its dialog', async () => permission.dialog.test(await screen()))
+    await orvane.server.restart()
+    await until('the session, after a restart', ({ state }) => state === 'running' || state === 'waiting')
+    assert(!existsSync(file))
+    await terminal.sendInput(terminalId!, permission.keys)
+  }
+  const done = await until('the end of the turn', ({ state, conversationId }) => state === 'unread' && conversationId)
+  assert.equal(readFileSync(file, 'utf8'), writtenText)
+  assert.equal(done.terminalPromptDelivery, undefined)
+  await until('its transcript', async () => JSON.stringify(await orvane.updatesOf(sessionId)).includes(closingSentence))
+  console.log(`  works in a terminal${permission === 'none' ? '' : ', and its permission outlives the server'}`)
+
+  await ask('Typed question\nin two lines')
+  assert(sawTogether(peer, writeWord, String.raw`Typed question\nin two lines`))
+  await agent.stopSession(sessionId, {})
+  await agent.reconnectSession(sessionId)
+  assert.equal((await ask('Resumed question')).conversationId, done.conversationId)
+  assert(sawTogether(peer, 'Typed question', 'Resumed question'))
+  await agent.stopSession(sessionId, {})
+  console.log('  takes a typed prompt, and resumes in a terminal')
+}
+
+export async function goFromChatToTerminalAndBack(peer: TerminalPeer): Promise<void> {
+  const { agent } = peer.orvane.client
+  const questions = ['First, in the chat', 'Second, in the terminal', 'Third, in the chat again'] as const
+  const { sessionId } = await startInTask(peer, 'acp', questions[0])
+  const { until, ask } = follow(peer, sessionId)
+  const { conversationId } = await until('the first answer', ({ state }) => state === 'unread')
+
+  await agent.switchSessionStrategy(sessionId, 'terminal')
+  assert.partialDeepStrictEqual(await ask(questions[1]), { strategy: 'terminal', conversationId })
+  await agent.switchSessionStrategy(sessionId, 'acp')
+  assert.partialDeepStrictEqual(await ask(questions[2]), { strategy: 'acp', conversationId })
+
+  assert(sawTogether(peer, ...questions))
+  const shown = JSON.stringify(await peer.orvane.updatesOf(sessionId))
+  assert.deepEqual(
+    shown.match(new RegExp(questions.map((text) => `"text":"${text}"`).join('|'), 'g'))?.length,
+    3,
+    shown,
+  )
+  await agent.stopSession(sessionId, {})
+  console.log('  goes from a chat to a terminal and back, as one conversation')
+}
