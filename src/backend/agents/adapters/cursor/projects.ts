@@ -5,7 +5,7 @@ import type { ExternalTranscripts } from '../members/transcripts.ts'
 import { scanLinesBackwards } from '../shared/reverse-lines.ts'
 import { findFile, folderForms, namesIn, statusOf } from '../shared/stored-files.ts'
 import { markTrust } from '../shared/trust-marks.ts'
-import { replaceFile } from '../shared/write-if-changed.ts'
+import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { cursorHome, names, workspaceSlug } from './layout.ts'
 
 /** What Cursor keeps for each workspace: its trust mark, and the transcripts of runs in terminals. */

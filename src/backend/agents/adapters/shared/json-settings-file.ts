@@ -3,7 +3,7 @@ import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { resolveSymbolicLinks } from './symbolic-links.ts'
-import { replaceFile } from './write-if-changed.ts'
+import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 
 export interface JsonFileOptions {
   /** Of a file that is written. */

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { recordOf, textOf, type JsonRecord } from '#common/json/read.ts'
-import { replaceFile } from '#backend/agents/adapters/shared/write-if-changed.ts'
+import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { HomePair } from './shared-entries.ts'

@@ -3,7 +3,7 @@ import { dirname, join, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { recordOf, type JsonRecord } from '#common/json/read.ts'
 import { listOf } from '../transcripts/records.ts'
-import { replaceFile } from '#backend/agents/adapters/shared/write-if-changed.ts'
+import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { changeConfig, readJsonObject } from './config-file.ts'
 
 const projectFields = [

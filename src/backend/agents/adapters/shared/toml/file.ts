@@ -2,7 +2,7 @@ import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { isMissing, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideText, readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { resolveSymbolicLinks } from '../symbolic-links.ts'
-import { replaceFile } from '../write-if-changed.ts'
+import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { parseTomlTables, type TomlTable } from './tables.ts'
 
 const writers = createKeyedQueue()

@@ -1,0 +1,16 @@
+import { randomBytes } from 'node:crypto'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+
+/** Whoever reads the file meanwhile gets the old one or the new one, whole. */
+export async function replaceFile(path: string, content: string, mode?: number): Promise<void> {
+  const partial = `${path}.${process.pid}.${randomBytes(6).readUIntBE(0, 6).toString(36)}.tmp`
+  await mkdir(dirname(path), { recursive: true })
+  try {
+    await writeFile(partial, content, { mode, flag: 'wx' })
+    await rename(partial, path)
+  } catch (err) {
+    await rm(partial, { force: true })
+    throw err
+  }
+}
