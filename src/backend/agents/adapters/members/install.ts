@@ -35,7 +35,7 @@ export interface VersionLookup {
   installedVersion: string | null
   signal: AbortSignal
   /** From the registry that the person's own `npm` uses; null when it cannot be had. */
-  readPackageDocument(packageName: string): Promise<PackageDocument | null>
+  readPackageDocument: (packageName: string) => Promise<PackageDocument | null>
 }
 
 /** What a package registry tells of one package. */

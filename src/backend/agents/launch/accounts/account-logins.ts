@@ -9,12 +9,12 @@ import type { AccountScopes } from './account-scopes.ts'
 /** Who each account is signed in as, as it was last read. */
 export interface AccountLogins {
   /** Undefined until it has been read. */
-  stateOf(accountId: string): LoginState | undefined
+  stateOf: (accountId: string) => LoginState | undefined
   /** Answers whether the list of accounts now looks different. */
-  readAll(rows: readonly AgentAccountRow[]): Promise<boolean>
-  scheduleLoginRefresh(adapterId: AgentAdapterId, accountId?: string | null): void
-  forget(accountId: string): void
-  dispose(): void
+  readAll: (rows: readonly AgentAccountRow[]) => Promise<boolean>
+  scheduleLoginRefresh: (adapterId: AgentAdapterId, accountId?: string | null) => void
+  forget: (accountId: string) => void
+  dispose: () => void
 }
 
 export interface AccountLoginsOptions {

@@ -17,22 +17,22 @@ import { createAccountScopes, type AccountScopes } from './account-scopes.ts'
 export interface AccountPlaces extends AgentAccounts {
   scopes: AccountScopes
   /** Undefined for an agent that doesn't say where its home is. */
-  accountHomesFor(adapterId: AgentAdapterId): AccountHomes | undefined
+  accountHomesFor: (adapterId: AgentAdapterId) => AccountHomes | undefined
   /** What is inherited, the stored sign-in variables, and `spawnEnv`. */
-  envOf(adapterId: AgentAdapterId, accountId: string | null): Environment
-  configDirOf(adapterId: AgentAdapterId, accountId: string | null): string | null
+  envOf: (adapterId: AgentAdapterId, accountId: string | null) => Environment
+  configDirOf: (adapterId: AgentAdapterId, accountId: string | null) => string | null
   /** The program's own login first, then every named account. */
-  storesOf(adapterId: AgentAdapterId): ConversationStore[]
+  storesOf: (adapterId: AgentAdapterId) => ConversationStore[]
   /** The fingerprint of the store that `env`, else the account's environment, leads to. */
-  conversationScopeOf(
+  conversationScopeOf: (
     adapterId: AgentAdapterId,
     accountId: string | null,
     env?: Record<string, string | undefined>,
-  ): string | undefined
+  ) => string | undefined
   /** Changes of an account's home take turns with each other and with the preparation of launches. */
   changeHome<T>(accountId: string, change: () => Promise<T>): Promise<T>
   /** A launch found that an account's copy of a shared entry has begun to differ. */
-  onDrift(listener: () => void): () => void
+  onDrift: (listener: () => void) => () => void
 }
 
 export interface AccountPlacesOptions {

@@ -8,22 +8,22 @@ export type AccountListener = (adapterId: AgentAdapterId, accountId: string | nu
 
 /** Turns an account id into the account that applies, and keeps sessions off an account that is being removed. */
 export interface AccountScopes {
-  row(id: string): AgentAccountRow | undefined
-  owned(adapterId: AgentAdapterId, id: AccountId): AgentAccountRow | undefined
+  row: (id: string) => AgentAccountRow | undefined
+  owned: (adapterId: AgentAdapterId, id: AccountId) => AgentAccountRow | undefined
   /** Null for the program's own login, and for an id that is none of the agent's. */
-  scope(adapterId: AgentAdapterId, id: AccountId): string | null
+  scope: (adapterId: AgentAdapterId, id: AccountId) => string | null
   /** As `scope`, but what was meant for an account that is gone must not reach the program's own login. */
-  forWrite(adapterId: AgentAdapterId, id: AccountId): string | null
-  cliSlot(adapterId: AgentAdapterId): AgentAccountRow | undefined
+  forWrite: (adapterId: AgentAdapterId, id: AccountId) => string | null
+  cliSlot: (adapterId: AgentAdapterId) => AgentAccountRow | undefined
   /** The named accounts. */
-  selectable(adapterId: AgentAdapterId): AgentAccountRow[]
+  selectable: (adapterId: AgentAdapterId) => AgentAccountRow[]
   /** The fence holds until every removal has called what it got. */
-  beginRemoval(id: string): () => void
-  isRemoving(id: string): boolean
-  markRemoved(id: string): void
-  isFenced(id: string): boolean
-  assertNotRemoving(id: AccountId): void
-  onIdentityMaybeChanged(listener: AccountListener): () => void
+  beginRemoval: (id: string) => () => void
+  isRemoving: (id: string) => boolean
+  markRemoved: (id: string) => void
+  isFenced: (id: string) => boolean
+  assertNotRemoving: (id: AccountId) => void
+  onIdentityMaybeChanged: (listener: AccountListener) => () => void
   identityMaybeChanged: AccountListener
 }
 

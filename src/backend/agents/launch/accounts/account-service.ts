@@ -14,19 +14,19 @@ import { summariseRemoval } from './removal-summary.ts'
 
 /** The list of accounts of the agents that can have several. Every change is announced with the whole list. */
 export interface ClaudeAccountService {
-  listClaudeAccounts(): Promise<ListedAgentAccount[]>
+  listClaudeAccounts: () => Promise<ListedAgentAccount[]>
   /** The same as it was last read; logins that were never read are read soon. */
-  listKnown(adapterId: AgentAdapterId): ListedAgentAccount[]
-  createClaudeAccount(adapterId: AgentAdapterId, label?: string, mode?: HistoryMode): Promise<ListedAgentAccount>
-  renameClaudeAccount(id: string, label: string): void
-  setClaudeAccountColor(id: string, color: string | null): void
-  setClaudeAccountHistoryMode(id: string, mode: HistoryMode): Promise<void>
-  relinkClaudeAccountSharedConfig(id: string, name: string): Promise<void>
-  keepClaudeAccountOwnConfig(id: string, name: string): Promise<void>
-  getClaudeAccountRemovalImpact(id: string): Promise<AccountRemovalSummary>
+  listKnown: (adapterId: AgentAdapterId) => ListedAgentAccount[]
+  createClaudeAccount: (adapterId: AgentAdapterId, label?: string, mode?: HistoryMode) => Promise<ListedAgentAccount>
+  renameClaudeAccount: (id: string, label: string) => void
+  setClaudeAccountColor: (id: string, color: string | null) => void
+  setClaudeAccountHistoryMode: (id: string, mode: HistoryMode) => Promise<void>
+  relinkClaudeAccountSharedConfig: (id: string, name: string) => Promise<void>
+  keepClaudeAccountOwnConfig: (id: string, name: string) => Promise<void>
+  getClaudeAccountRemovalImpact: (id: string) => Promise<AccountRemovalSummary>
   /** Refused when a session would go whose id is not among `allowedDeletions`. */
-  deleteClaudeAccount(id: string, allowedDeletions: readonly string[]): Promise<void>
-  dispose(): void
+  deleteClaudeAccount: (id: string, allowedDeletions: readonly string[]) => Promise<void>
+  dispose: () => void
 }
 
 export interface AccountSessions {

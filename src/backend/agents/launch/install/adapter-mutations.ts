@@ -22,11 +22,11 @@ import { findReportedError, installTimeoutMs, runInstaller, runInstallMethod } f
 
 /** Installs and upgrades of agent programs. Each announces its start, its output and its end. */
 export interface AdapterMutations {
-  installAdapter(adapterId: AgentAdapterId, methodId: string): Promise<MutationResult>
-  upgradeAdapter(adapterId: AgentAdapterId): Promise<MutationResult>
+  installAdapter: (adapterId: AgentAdapterId, methodId: string) => Promise<MutationResult>
+  upgradeAdapter: (adapterId: AgentAdapterId) => Promise<MutationResult>
   /** Settles when the installer has gone. False when nothing of the agent runs or waits. */
-  cancelAdapterMutation(adapterId: AgentAdapterId): Promise<boolean>
-  cancelAllMutations(): Promise<unknown>
+  cancelAdapterMutation: (adapterId: AgentAdapterId) => Promise<boolean>
+  cancelAllMutations: () => Promise<unknown>
 }
 
 export interface AdapterMutationsOptions {

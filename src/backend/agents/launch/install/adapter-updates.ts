@@ -27,15 +27,15 @@ export interface UpgradeState {
 /** Which installed agent programs have a newer version. */
 export interface AdapterUpdates {
   /** Answers what is known; versions that are fetched meanwhile come with `adapter-updates-changed`. */
-  listAdapterUpdates(): Promise<AdapterUpdateStatus[]>
+  listAdapterUpdates: () => Promise<AdapterUpdateStatus[]>
   /** Of every update that is on offer now. */
-  dismissAdapterUpdateNotice(): Promise<void>
-  findInstalled(adapter: AgentAdapter): Promise<InstalledProgram | null>
-  upgradeStateOf(adapterId: AgentAdapterId): UpgradeState
-  latestOf(adapterId: AgentAdapterId): string | null
-  lookupFor(adapterId: AgentAdapterId, signal: AbortSignal): VersionLookup
-  announce(): Promise<void>
-  dispose(): void
+  dismissAdapterUpdateNotice: () => Promise<void>
+  findInstalled: (adapter: AgentAdapter) => Promise<InstalledProgram | null>
+  upgradeStateOf: (adapterId: AgentAdapterId) => UpgradeState
+  latestOf: (adapterId: AgentAdapterId) => string | null
+  lookupFor: (adapterId: AgentAdapterId, signal: AbortSignal) => VersionLookup
+  announce: () => Promise<void>
+  dispose: () => void
 }
 
 export interface AdapterUpdatesOptions {

@@ -4,10 +4,10 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** The newest version of each agent program, as far as it is known. */
 export interface LatestVersions {
-  peek(adapterId: AgentAdapterId): string | null
+  peek: (adapterId: AgentAdapterId) => string | null
   /** True when a version is another one now. */
-  refresh(adapters: readonly AgentAdapter[], options?: { force?: boolean }): Promise<boolean>
-  dispose(): void
+  refresh: (adapters: readonly AgentAdapter[], options?: { force?: boolean }) => Promise<boolean>
+  dispose: () => void
 }
 
 const freshForMs = 6 * 3_600_000

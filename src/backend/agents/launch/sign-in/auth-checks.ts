@@ -22,12 +22,16 @@ export type UsageOwnerListener = (adapterId: AgentAdapterId, accountId: AccountI
 /** Asks agent programs whether they are signed in, and as whom. */
 export interface AuthChecks {
   /** Looks anew each time, and announces a sign-in that has landed. */
-  checkAdapterAuth(adapterId: AgentAdapterId, accountId?: AccountId): Promise<boolean>
-  isAdapterAuthenticated(adapterId: AgentAdapterId, accountId?: AccountId, opts?: { fresh?: boolean }): Promise<boolean>
-  getAdapterAuthStatus(adapterId: AgentAdapterId, accountId?: AccountId): Promise<AdapterAuthStatus>
-  readAccountIdentity(adapterId: AgentAdapterId, accountId: AccountId): Promise<Partial<AdapterAuthStatus>>
+  checkAdapterAuth: (adapterId: AgentAdapterId, accountId?: AccountId) => Promise<boolean>
+  isAdapterAuthenticated: (
+    adapterId: AgentAdapterId,
+    accountId?: AccountId,
+    opts?: { fresh?: boolean },
+  ) => Promise<boolean>
+  getAdapterAuthStatus: (adapterId: AgentAdapterId, accountId?: AccountId) => Promise<AdapterAuthStatus>
+  readAccountIdentity: (adapterId: AgentAdapterId, accountId: AccountId) => Promise<Partial<AdapterAuthStatus>>
   /** What a launch under the account would run with. Fails when the program that the user chose is missing. */
-  launchEnvOf(adapter: AgentAdapter, accountId: AccountId): Promise<Environment>
+  launchEnvOf: (adapter: AgentAdapter, accountId: AccountId) => Promise<Environment>
 }
 
 export interface AuthChecksOptions {

@@ -20,30 +20,34 @@ export interface AdapterAuthService extends AgentSignIns, AuthChecks {
   /** What the agent said when it last refused the account's sign-in. */
   refusalOf: ForAccount<string | undefined>
   /** The stored sign-in variables become these, and the account counts as signed in. */
-  setAdapterAuthEnv(adapterId: AgentAdapterId, variables: Environment, accountId: AccountId): void
+  setAdapterAuthEnv: (adapterId: AgentAdapterId, variables: Environment, accountId: AccountId) => void
   listAdapterAuthEnvNames: ForAccount<string[]>
-  getAdapterAuthFormValues(adapterId: AgentAdapterId, methodId: string, accountId: AccountId): StoredFormValues | null
+  getAdapterAuthFormValues: (
+    adapterId: AgentAdapterId,
+    methodId: string,
+    accountId: AccountId,
+  ) => StoredFormValues | null
   /** The program has stored a login. */
   recordLogin: ForAccount<void>
   /** A sign-in program has ended. Answers whether `verify` found a login, with nothing else having changed meanwhile. */
-  settleSignInProgram(adapterId: AgentAdapterId, accountId: AccountId, verify?: LoginVerifier): Promise<boolean>
+  settleSignInProgram: (adapterId: AgentAdapterId, accountId: AccountId, verify?: LoginVerifier) => Promise<boolean>
   /** Takes the program's word for it, also after a refusal: the user says that they have signed in. */
   revalidateAdapterLogin: ForAccount<Promise<boolean>>
   clearAdapterAuth: ForAccount<Promise<void>>
   /** Answers what signs the program out of the account's home, also after the account itself is gone. */
   prepareProgramSignOut: ForAccount<() => Promise<void>>
-  pushAdapterAuthCache(
+  pushAdapterAuthCache: (
     adapterId: AgentAdapterId,
     json: string,
     expectedMtime: number | undefined,
     accountId: AccountId,
-  ): Promise<void>
+  ) => Promise<void>
   getAdapterAuthCacheMtime: ForAccount<Promise<number | null>>
   /** After every announcement and every read of a status. */
-  onObserved(listener: AccountListener): () => void
-  onUsageOwner(listener: UsageOwnerListener): () => void
+  onObserved: (listener: AccountListener) => () => void
+  onUsageOwner: (listener: UsageOwnerListener) => () => void
   /** `end` stops a sign-in that is under way when the back end shuts down. */
-  onShutdown(end: () => Promise<unknown>): () => void
+  onShutdown: (end: () => Promise<unknown>) => () => void
 }
 
 type LoginVerifier = (env: Environment) => Promise<boolean>

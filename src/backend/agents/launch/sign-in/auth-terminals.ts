@@ -18,17 +18,17 @@ type TerminalRequest = Omit<ProgramTerminalOptions, 'logScope'> & { adapterId: A
 export interface AuthTerminalRequest extends TerminalRequest {
   filterOutput?: (chunk: string) => string
   successPattern?: { source: string; flags?: string }
-  onAuthSuccess(): void
+  onAuthSuccess: () => void
   /** The program ended without having shown the pattern. */
-  onAuthExit(): void
-  onProducerExit(): void
-  onAuthDispose(): void
+  onAuthExit: () => void
+  onProducerExit: () => void
+  onAuthDispose: () => void
 }
 
 /** Terminals in which the user answers the questions of a sign-in program. */
 export interface AuthTerminalHost extends Pick<TerminalService, 'closeTerminalAndWait'> {
-  startAuthTerminal(request: AuthTerminalRequest): Promise<{ terminalId: string }>
-  completeAuthCallback(terminalId: string, pastedUrl: string): Promise<CallbackDelivery>
+  startAuthTerminal: (request: AuthTerminalRequest) => Promise<{ terminalId: string }>
+  completeAuthCallback: (terminalId: string, pastedUrl: string) => Promise<CallbackDelivery>
 }
 
 const watchedCharacters = 4096
@@ -82,7 +82,10 @@ export function createAuthTerminalHost(terminals: SignInTerminals, logger: Scope
 
 /** Terminals that nobody sees, for programs that sign in only when they have one. Unknown ids are ignored. */
 export interface HiddenAuthTerminalHost {
-  startHiddenAuthTerminal(request: TerminalRequest, handlers: { onData(chunk: string): void }): { terminalId: string }
+  startHiddenAuthTerminal(
+    request: TerminalRequest,
+    handlers: { onData: (chunk: string) => void },
+  ): { terminalId: string }
   sendInput(terminalId: string, data: string): void
   closeTerminal(terminalId: string): void
   waitForTerminalExit(terminalId: string): Promise<TerminalExit>

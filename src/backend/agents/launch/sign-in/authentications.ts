@@ -25,13 +25,13 @@ export interface AuthenticationRequest {
 
 /** Sign-ins by one of an agent's methods: a form, a terminal, or the agent's own way. An account has one at a time. */
 export interface Authentications {
-  start(request: AuthenticationRequest): Promise<StartedAuthentication>
-  wait(adapterId: AgentAdapterId, requestId: string): Promise<AuthenticationOutcome>
-  cancel(adapterId: AgentAdapterId, requestId: string): Promise<void>
+  start: (request: AuthenticationRequest) => Promise<StartedAuthentication>
+  wait: (adapterId: AgentAdapterId, requestId: string) => Promise<AuthenticationOutcome>
+  cancel: (adapterId: AgentAdapterId, requestId: string) => Promise<void>
   /** Answers whether the sign-in of that terminal has worked. */
-  confirmTerminal(adapterId: AgentAdapterId, terminalId: string, accountId: string | null): Promise<boolean>
-  cancelForAccount(adapterId: AgentAdapterId, accountId: string | null): Promise<void>
-  cancelAll(): Promise<void>
+  confirmTerminal: (adapterId: AgentAdapterId, terminalId: string, accountId: string | null) => Promise<boolean>
+  cancelForAccount: (adapterId: AgentAdapterId, accountId: string | null) => Promise<void>
+  cancelAll: () => Promise<void>
 }
 
 interface Attempt {

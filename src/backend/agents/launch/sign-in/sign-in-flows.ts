@@ -11,12 +11,12 @@ import type { HiddenAuthTerminalHost } from './auth-terminals.ts'
 /** Sign-ins whose program runs unseen. Those of one agent take turns: its programs wait at the same port. */
 export interface SignInFlows {
   /** Takes the place of the account's earlier flow. `accountId` is a scope. */
-  start(adapterId: AgentAdapterId, methodId: string, accountId: string | null): Promise<{ flowId: string }>
-  submitCode(flowId: string, code: string): void
+  start: (adapterId: AgentAdapterId, methodId: string, accountId: string | null) => Promise<{ flowId: string }>
+  submitCode: (flowId: string, code: string) => void
   /** A cancelled flow announces nothing. */
-  cancel(flowId: string): Promise<void>
-  cancelForAccount(adapterId: AgentAdapterId, accountId: string | null): Promise<void>
-  cancelAll(): Promise<void>
+  cancel: (flowId: string) => Promise<void>
+  cancelForAccount: (adapterId: AgentAdapterId, accountId: string | null) => Promise<void>
+  cancelAll: () => Promise<void>
 }
 
 export interface SignInFlowsOptions {

@@ -44,7 +44,7 @@ export function createSignInPrograms({
     authTerminals,
     authentications,
     flows,
-    async cancelForAccount(this: void, adapterId: AgentAdapterId, accountId: string | null): Promise<void> {
+    cancelForAccount: async (adapterId: AgentAdapterId, accountId: string | null) => {
       await Promise.all([flows, authentications].map((running) => running.cancelForAccount(adapterId, accountId)))
     },
   }

@@ -23,9 +23,9 @@ export interface QuotaHoldScheduler {
 
 export interface QuotaHoldSchedulerOptions {
   port: QuotaHoldPort
-  hasPlanUsage(scope: UsageScope): boolean
+  hasPlanUsage: (scope: UsageScope) => boolean
   /** While an account is held, its usage is to be read: the limit may go before its time, or have no known time. */
-  onHeldChange(scope: UsageScope): void
+  onHeldChange: (scope: UsageScope) => void
   logger: ScopedLogger
 }
 

@@ -17,8 +17,8 @@ export const usageMembers = (
     const message = 'Sign in to Claude Code to see its usage'
     return { snapshot: null, error: { code: 'unauthenticated', message, adapterId: claudeCodeId, fetchedAt: now } }
   },
-  // A subscription's token is the only sign-in variable that has a plan behind it.
-  hasPlanUsage: (env) => !hasSignInVariables({ ...env, CLAUDE_CODE_OAUTH_TOKEN: '' }),
+  // A gateway that is given no key of its own passes the subscription's login on.
+  hasPlanUsage: (env) => !hasSignInVariables({ ...env, CLAUDE_CODE_OAUTH_TOKEN: '', ANTHROPIC_BASE_URL: '' }),
   readUsageIdentity,
   async resolveLoginExpiry(env, now) {
     const credentials = await readClaudeCredentials(env, now)
