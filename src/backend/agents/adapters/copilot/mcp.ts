@@ -42,7 +42,7 @@ export const mcp: McpSupport = {
       ...serversOn.filter(isSafeServerName).map((name) => `--enable-mcp-server=${name}`),
       ...toolsOff
         .filter(({ server, tool }) => isSafeServerName(server) && /^[\w.-]+$/.test(tool))
-        .map(({ server, tool }) => `--deny-tool=${server}(${tool})`),
+        .map(({ server, tool }) => `--excluded-tools=${server}-${tool}`),
     ]
     return args.length > 0 ? { args } : null
   },

@@ -49,10 +49,12 @@ export const mcp: McpSupport = {
     loginArgs: (name) => ['mcp', 'auth', name],
     logoutArgs: (name) => ['mcp', 'logout', name],
   },
-  launchState: { forceOn: true },
-  overlay({ serversOff, serversOn }) {
-    const switches = [...serversOff, ...serversOn].map((name) => [name, { enabled: serversOn.includes(name) }])
-    if (switches.length === 0) return null
-    return { env: (env) => ({ ...env, ...launchConfigEnv(env, { mcp: Object.fromEntries(switches) }) }) }
+  launchState: { forceOn: true, tools: true },
+  overlay({ serversOff, serversOn, toolsOff }) {
+    const servers = [...serversOff, ...serversOn].map((name) => [name, { enabled: serversOn.includes(name) }])
+    const tools = toolsOff.map(({ server, tool }) => [`${server}_${tool}`.replace(/[^\w-]/g, '_'), false])
+    if (servers.length + tools.length === 0) return null
+    const added = { mcp: Object.fromEntries(servers), tools: Object.fromEntries(tools) }
+    return { env: (env) => ({ ...env, ...launchConfigEnv(env, added) }) }
   },
 }

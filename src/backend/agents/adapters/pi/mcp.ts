@@ -27,9 +27,9 @@ const statusOfState = new Map<unknown, McpAuthStatus>([
   ['connected', 'signed-in'],
 ])
 
-function parseStatuses(output: string): Record<string, McpAuthStatus> {
-  const servers = recordsOf(recordOf(parseJson(output))?.servers)
-  return Object.fromEntries(servers.map(({ name, state }) => [name, statusOfState.get(state) ?? 'unknown']))
+function parseStatus(output: string, name: string): McpAuthStatus {
+  const servers = recordsOf(recordOf(parseJson(/^\{$[^]*?^\}/m.exec(output)?.[0] ?? ''))?.servers)
+  return statusOfState.get(servers.find((server) => server.name === name)?.state) ?? 'unknown'
 }
 
 export const mcp: McpSupport = {
@@ -37,7 +37,8 @@ export const mcp: McpSupport = {
   transports: ['stdio', 'http'],
   setEnabled: setEnabledMember(files),
   auth: {
-    status: { per: 'context', args: ['mcp', 'list', '--json'], parse: parseStatuses },
+    // The list ends as a failure when any server is signed out, which only a read for one server may.
+    status: { per: 'server', args: () => ['mcp', 'list', '--json'], parse: parseStatus },
     loginArgs: (name) => ['mcp', 'login', name],
     logoutArgs: (name) => ['mcp', 'logout', name],
   },

@@ -26,7 +26,9 @@ export function levelsOf(
   { modeLevels, terminalModeArgs }: AgentAdapter,
   strategy: SessionStrategy,
 ): StrategyModeLevels | undefined {
-  if (strategy === 'acp') return modeLevels
+  // An agent may have modes in its terminal alone.
+  if (strategy === 'acp')
+    return Object.keys({ ...modeLevels?.modes, ...modeLevels?.launchAs }).length > 0 ? modeLevels : undefined
   return modeLevels?.terminal ?? (terminalModeArgs && modeLevels)
 }
 
