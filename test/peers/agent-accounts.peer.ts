@@ -48,19 +48,15 @@ export default {
         accountId,
       )
     assert.equal(await agent.isAdapterAuthenticated(id, ann.id), false)
-    const first = await start(ann.id, 'Asked by Ann')
-    await waitUntil(async () => (await recordOf(first))?.lastError?.code === 'auth_failed', {
-      what: 'the refusal',
-      timeoutMs,
-    })
+    await assert.rejects(start(ann.id, 'Too early'), { code: 'auth_failed' })
     await Promise.all([signIn(ann.id, 'key-of-ann'), signIn(bob.id, 'key-of-bob')])
-    const second = await start(bob.id, 'Asked by Bob')
+    const [first, second] = await Promise.all([start(ann.id, 'Asked by Ann'), start(bob.id, 'Asked by Bob')])
     await Promise.all([first, second].map((sessionId) => orvane.waitForUpdate(sessionId, 'turn_complete')))
     for (const name of ['Ann', 'Bob']) {
       const keys = new Set(requestsWith(`Asked by ${name}`).map(({ headers }) => headers.authorization))
       assert.deepEqual([...keys], [`Bearer key-of-${name.toLowerCase()}`])
     }
-    console.log('  a prompt waits for the sign-in, and the model sees the key of each account')
+    console.log('  an account that is signed out is refused, and the model sees the key of each account')
 
     const transcripts = () =>
       readdirSync(join(home, '.claude/projects'), { recursive: true, encoding: 'utf8' }).filter((name) =>

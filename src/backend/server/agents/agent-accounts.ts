@@ -81,7 +81,8 @@ export function createAgentAccountServices(context: ServiceContext, neighbours: 
     /** A turn that ends well shows that a sign-in which was refused before works again. */
     noteUpdate(sessionId: string, update: SessionUpdate): void {
       const scope = update.type === 'turn_complete' && update.stopReason === 'end_turn' && scopeOfSession(sessionId)
-      if (scope) signIns.recordAccepted(accountSlotOf(scope.adapterId, scope.accountId))
+      // Not while the update is being stored: the news starts the sessions that waited for it.
+      if (scope) queueMicrotask(() => signIns.recordAccepted(accountSlotOf(scope.adapterId, scope.accountId)))
     },
     /** Once the manager is there, and before it takes up the sessions of the last run. */
     startUsage: () =>

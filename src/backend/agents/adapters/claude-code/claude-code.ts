@@ -39,7 +39,8 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
   const findProgram = () => host.resolveProgram(adapter)
   const rootOf = (accountId: string | null) => claudeConfigDir(host.accountEnv(id, accountId))
   const signInState = async (env: Environment) =>
-    hasSignInVariables(env) || (await readClaudeSignInStatus(findProgram, env)).loggedIn
+    // An address alone is no login.
+    hasSignInVariables({ ...env, ANTHROPIC_BASE_URL: '' }) || (await readClaudeSignInStatus(findProgram, env)).loggedIn
   const isSignedIn = async (env: Environment) => (await signInState(env)) === true
 
   const adapter: AgentAdapter = {

@@ -105,7 +105,7 @@ export function createAuthChecks(options: AuthChecksOptions): AuthChecks {
   async function completeStoredIdentity(adapter: AgentAdapter, state: AuthState): Promise<void> {
     if (!adapter.completeStoredIdentity) return
     const { adapterId, accountId, lastCompletion: last } = state
-    const digestOf = (values: Environment) => hash('sha256', JSON.stringify(Object.entries(values).toSorted()))
+    const digestOf = (values: Environment) => hash('sha256', JSON.stringify(values, Object.keys(values).toSorted()))
     const stored = authEnv.get(adapterId, accountId)
     const digest = digestOf(stored)
     if (last?.digest === digest && Date.now() - last.at < completionGapMs) return

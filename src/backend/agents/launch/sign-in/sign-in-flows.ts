@@ -107,7 +107,7 @@ export function createSignInFlows(options: SignInFlowsOptions): SignInFlows {
   async function cancelWhere(isMeant: (identity: SignInFlowIdentity) => boolean): Promise<void> {
     const meant = [...flows.values()].filter(({ identity }) => isMeant(identity))
     // One that waits behind another account's flow has nothing to end.
-    const running = meant.filter(({ program }) => program).map(({ done }) => done)
+    const running = meant.flatMap(({ program, done }) => (program && done ? [done] : []))
     for (const { cancelled } of meant) cancelled.abort()
     await Promise.all(running)
   }

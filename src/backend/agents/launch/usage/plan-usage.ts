@@ -101,7 +101,9 @@ export function createPlanUsage({ db, events, logger, getAdapterMap, accounts, s
     },
 
     holdFor: (_, accountSlot) => running?.holds.holdFor(scopeOfSlot(accountSlot)) ?? null,
-    releaseSession: async (sessionId, reason) => void (await running?.holds.releaseSession(sessionId, reason)),
+    async releaseSession(sessionId, reason) {
+      await running?.holds.releaseSession(sessionId, reason)
+    },
     ingestObservedRateLimits(adapterId, accountId, windows, at = Date.now(), producer = `account:${accountId}`) {
       // A transcript that is read again tells of limits that are long gone.
       if (Date.now() - at > maxReportAgeMs) return
