@@ -10,7 +10,7 @@ const backendFloors = [
   ['foundation'],
   ['storage'],
   ['terminals', 'git'],
-  ['agents', 'repos', 'providers', 'account'],
+  ['agents', 'repos', 'providers', 'account', 'themes'],
   ['tasks', 'sync'],
   ['tools'],
   ['server'],

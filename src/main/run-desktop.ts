@@ -8,6 +8,7 @@ import {
   sourceChannel,
   type ServerRuntimeOptions,
 } from '#backend/server/lifecycle/runtime-options.ts'
+import { noDesktopPorts } from '#backend/server/stand-ins.ts'
 import type { Shell } from '#platform/shell.ts'
 import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server/built-files.ts'
 import { createDesktop } from './desktop.ts'
@@ -42,6 +43,8 @@ export async function runDesktop(options: RunDesktopOptions): Promise<{ showWind
   const root = await openOrExit(
     options,
     buildServerRuntimeOptions({
+      ...noDesktopPorts,
+      logPackageHost: { role: 'desktop', getShellVersion: () => shell.app.runtimeVersion },
       trash: (path) => shell.open.trash(path),
       runtimeRoot: runtimeFolder,
       dataDir,

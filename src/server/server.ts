@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { probeLogFile } from '#backend/foundation/logging/log-file.ts'
 import { configureLogFile } from '#backend/foundation/logging/log.ts'
 import { isStartRefusal, openBackendRoot } from '#backend/server/backend-root.ts'
+import { withoutDesktop } from '#backend/server/host/host-ports.ts'
 import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
 import { createIdleWatchdog } from '#backend/server/http/idle-watchdog.ts'
 import { buildServerRuntimeOptions, sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
@@ -33,6 +34,8 @@ async function serve(): Promise<void> {
   let server: BackendServer | undefined
   const root = openBackendRoot(
     buildServerRuntimeOptions({
+      ...withoutDesktop,
+      logPackageHost: { role: 'server' },
       runtimeRoot: runtimeFolder,
       dataDir,
       channel: sourceChannel,

@@ -1,12 +1,15 @@
 import { join } from 'node:path'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { openBackendRoot, type BackendRoot } from '#backend/server/backend-root.ts'
+import { withoutDesktop } from '#backend/server/host/host-ports.ts'
 import { buildServerRuntimeOptions } from '#backend/server/lifecycle/runtime-options.ts'
 import { createSecrets } from '#platform/secrets.ts'
 
 /** A back end in this process that keeps everything in the folder: its data lies in `data`, and no keyring is asked. */
 export function openScratchBackend(folder: string, logger: ScopedLogger): BackendRoot {
   const options = buildServerRuntimeOptions({
+    ...withoutDesktop,
+    logPackageHost: { role: 'server' },
     runtimeRoot: join(folder, 'runtime'),
     dataDir: join(folder, 'data'),
     channel: 'test',

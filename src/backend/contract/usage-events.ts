@@ -58,7 +58,7 @@ export const telemetryEventNames = [
 export type UsageEventName = (typeof telemetryEventNames)[number]
 
 type PlainValue = string | number | boolean | null
-export type UsageEventData = Record<string, PlainValue | PlainValue[] | Record<string, number>>
+export type UsageEventData = Record<string, PlainValue | PlainValue[] | Record<string, PlainValue>>
 
 const names: ReadonlySet<unknown> = new Set(telemetryEventNames)
 

@@ -38,6 +38,7 @@ import { createGitServices } from './git/git-service.ts'
 import { createInventoryServices } from './git/inventories.ts'
 import { createSessionCatchUp } from './git/worktree-catch-up.ts'
 import type { GroupResultHooks } from './handlers/bind.ts'
+import { createHostServices } from './host/host-services.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { meterProviderHttp } from './providers/metered-http.ts'
 import { createProviderActions, createVisibilityServices } from './providers/provider-actions.ts'
@@ -159,6 +160,7 @@ export function createServices(context: ServiceContext) {
   const { fileWatch, onFileWrite } = followFileChanges(context, { events, writeAttribution })
 
   const telemetry = noTelemetry
+  const host = createHostServices(context, { events, settingsWriter, telemetry, lib, fetch: httpClient.fetch })
   const egress: { results: GroupResultHooks } = { results: {} }
 
   const orbiterInstallation = createOrbiters(context)
@@ -331,6 +333,7 @@ export function createServices(context: ServiceContext) {
     remoteAccess,
     ...repositories,
     ...inventories,
+    ...host,
     fileSearch,
     folderFiles,
     sessionHooks,

@@ -3,7 +3,11 @@
  * passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
 import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
+import { withoutDesktop, type DesktopPorts } from './host/host-ports.ts'
 import type { Telemetry } from './services.ts'
+
+/** The desktop shows no notifications for the back end, and opens nothing in other programs: "not supported". */
+export const noDesktopPorts: DesktopPorts = withoutDesktop
 
 /** Nothing collects usage events. */
 export const noTelemetry: Telemetry = { track() {} }

@@ -30,3 +30,25 @@ export interface PathFacts {
   exists: boolean
   kind?: 'file' | 'folder' | 'other'
 }
+
+/** A path as the disk names it, and the known place that holds it. */
+export interface FileLocation {
+  /** Absolute, and without links. */
+  path: string
+  exists: boolean
+  kind?: 'file' | 'directory' | 'other'
+  container?: FileContainer
+}
+
+/** `relPath` has `/` between its segments, and is empty for the root itself. */
+export type FileContainer = { rootPath: string; relPath: string } & (
+  | { kind: 'worktree'; repoId: string; worktreeId: string | null; ignored: boolean }
+  | { kind: 'folder'; resourceId: string }
+)
+
+export interface FolderSearchHit {
+  /** Relative to the folder. */
+  path: string
+  name: string
+  isDir: boolean
+}

@@ -61,6 +61,7 @@ import type { ChangesSignatures } from './signatures/changes.ts'
 import type { DiscoverySignatures } from './signatures/discovery.ts'
 import type { TaskSearchSignatures } from './signatures/task-search.ts'
 import type { FileWatchSignatures } from './signatures/file-watch.ts'
+import type { HostSignatures } from './signatures/host.ts'
 import type { GitWriteSignatures } from './signatures/git-writes.ts'
 import type { AgentAccountSignatures } from './signatures/agent-accounts.ts'
 import type { AccountSignatures } from './signatures/account.ts'
@@ -98,6 +99,7 @@ export interface RequestSignatures
     FileWatchSignatures,
     TaskSearchSignatures,
     GitWriteSignatures,
+    HostSignatures,
     InventorySignatures,
     ProviderActionSignatures,
     TaskSignatures,
@@ -176,9 +178,6 @@ export interface RequestSignatures
 
   'app.readFile': (path: string, range: FileRange) => FileWindow
   'app.readFileForPreview': (path: string, range: FileRange) => FileWindow
-  'app.showSystemNotification': (input: SystemNotification) => { shown: boolean }
-  'app.listUserThemes': () => unknown
-  'app.getThemeGallery': (options?: ForceRefresh) => unknown
   'app.listReviewItems': (taskId: string) => ReviewItem[]
   'app.createReviewItem': (input: NewReviewItem) => ReviewItem
   'app.updateReviewItemBody': (taskId: string, id: string, body: string) => ReviewItem
@@ -214,11 +213,6 @@ export interface RequestSignatures
   'app.statPaths': (paths: string[], baseDir?: string) => PathFacts[]
   'app.recordRendererError': (payload: unknown) => void
   'app.track': (event: UsageEventName, data?: Record<string, unknown>) => void
-  'app.mergeOnboardingHostProjection': (projection: unknown) => {
-    daemonId: string
-    projectionAccepted: boolean
-    legacyProjection: unknown
-  }
 
   'sync.run': (
     repoPath: string,
@@ -362,19 +356,4 @@ export type QuestionAnswers = Record<string, string | string[]>
 
 interface HistoryBudget {
   budgetBytes?: number
-}
-
-interface ForceRefresh {
-  forceRefresh?: boolean
-}
-
-interface SystemNotification {
-  id: string
-  title: string
-  body?: string
-  subtitle?: string
-  groupKey?: string
-  eventKey?: string
-  force?: boolean
-  silent?: boolean
 }

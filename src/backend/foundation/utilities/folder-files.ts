@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { isAbsolute, join, normalize } from 'node:path'
 import { LruCache } from '#common/collections/lru-cache.ts'
+import type { FolderSearchHit } from '#contract/requests/directories.ts'
 
 const maxListedFiles = 50_000
 const maxIndexedFolders = 16
@@ -92,12 +93,6 @@ function foldersOf(paths: readonly string[]): string[] {
     }
   }
   return [...dirs].sort()
-}
-
-export interface FolderSearchHit {
-  path: string
-  name: string
-  isDir: boolean
 }
 
 /** Folders first. The query is in lower case already. */

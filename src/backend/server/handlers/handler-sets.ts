@@ -34,6 +34,13 @@ import { createWorktreeSignalHandlers } from './git/worktree-signals.ts'
 import { createPrLaunchHandlers, createWorktreeHandlers } from './git/worktrees.ts'
 import { createGitWriteHandlers } from './git/writes.ts'
 import { createFileWatchHandlers } from './file-watch.ts'
+import { createBaseCandidateHandlers } from './git/base-candidates.ts'
+import { createActionHandlers } from './host/actions.ts'
+import { createDesktopHandlers, createDesktopHandOffHandlers } from './host/desktop.ts'
+import { createFileHandlers } from './host/files.ts'
+import { createOrbiterAvailabilityHandlers } from './host/orbiter-availability.ts'
+import { createPageAnswerHandlers } from './host/page-answers.ts'
+import { createThemeHandlers } from './host/themes.ts'
 import { createInsightsHandlers } from './insights.ts'
 import { createLogAndNoticeHandlers } from './log-and-notices.ts'
 import { createPageStartHandlers } from './page-start.ts'
@@ -99,6 +106,12 @@ export const handlerSets: HandlerSets['sets'] = {
     createCatalogHandlers,
     createRepoCommandHandlers,
     createAttendanceHandlers,
+    createFileHandlers,
+    createDesktopHandlers,
+    createDesktopHandOffHandlers,
+    createPageAnswerHandlers,
+    createActionHandlers,
+    createThemeHandlers,
     createHookRepairHandlers,
   ],
   git: [
@@ -134,6 +147,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createMcpServerHandlers,
     createCopilotDeviceAuthHandlers,
     createApprovalHandlers,
+    createOrbiterAvailabilityHandlers,
   ],
   provider: [
     createProviderConnectionHandlers,
@@ -146,7 +160,7 @@ export const handlerSets: HandlerSets['sets'] = {
   aiTriggers: [],
   terminal: [createTerminalHandlers],
   tunnel: [],
-  sync: [createBatchUpdateHandlers],
+  sync: [createBaseCandidateHandlers, createBatchUpdateHandlers],
   insights: [createInsightsHandlers],
 }
 

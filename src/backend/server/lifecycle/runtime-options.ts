@@ -2,9 +2,11 @@ import { readMakerServices, type MakerServices } from '#backend/foundation/maker
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Trash } from '#backend/repos/files/trash.ts'
 import { createRuntimeSettings, type RuntimeSettings } from '#backend/terminals/runtimes/runtime-settings.ts'
+import type { DesktopPorts } from '../host/host-ports.ts'
+import type { LogPackageHost } from '../host/log-bundle.ts'
 
 /** What the program that starts a back end knows. */
-export interface ServerStartOptions {
+export interface ServerStartOptions extends DesktopPorts {
   /** Holds what Orbiters and agents' bridges run from. */
   runtimeRoot: string
   dataDir: string
@@ -25,6 +27,7 @@ export interface ServerStartOptions {
   secrets: TextCipher
   /** Only a desktop has one. */
   trash?: Trash
+  logPackageHost: Omit<LogPackageHost, 'appVersion' | 'channel'>
 }
 
 /** Seals texts so that only this person on this machine can read them back. */
@@ -34,12 +37,13 @@ export interface TextCipher {
 }
 
 /** What a back end is built from. */
-export interface ServerRuntimeOptions {
+export interface ServerRuntimeOptions extends DesktopPorts {
   /** The profile's own folder. */
   dataDir: string
   logger: ScopedLogger
   secrets: TextCipher
   trash: Trash | undefined
+  logPackageHost: LogPackageHost
   makerServices: MakerServices
   orbiterRuntime: RuntimeSettings
   installRoot?: string
@@ -73,6 +77,9 @@ export function buildServerRuntimeOptions({
   appInfo,
   secrets,
   trash,
+  systemNotifier,
+  hostOperations,
+  logPackageHost,
 }: ServerStartOptions): ServerRuntimeOptions {
   const isSourceRun = !packaged || channel === sourceChannel
   const orbiterRuntime = createRuntimeSettings({ sourceFolder: runtimeRoot, dataDir, isSourceRun })
@@ -92,5 +99,8 @@ export function buildServerRuntimeOptions({
     idleWhileUnattended: true,
     secrets,
     trash,
+    systemNotifier,
+    hostOperations,
+    logPackageHost: { ...logPackageHost, appVersion: appInfo.version, channel },
   }
 }

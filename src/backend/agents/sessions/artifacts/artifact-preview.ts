@@ -17,6 +17,8 @@ export type OpenedArtifact = { status: 'refused' | 'missing' } | { status: 'ok';
 export interface ArtifactPreview {
   /** Whoever has the capability may read the page and the files beside it. */
   open(sessionId: string, toolCallId: string): Promise<OpenedArtifact>
+  /** For a file that the person opens. It may be a stranger's, so its scripts don't run. */
+  openHtmlFile: (path: string) => Promise<OpenedArtifact>
   resolveRequest(capability: string, relativePath: string): Promise<(ArtifactFile & { policy: ArtifactPolicy }) | null>
 }
 
@@ -26,7 +28,17 @@ export function createArtifactPreview(
   readTranscript: (sessionId: string) => Promise<SessionHistoryPage>,
 ): ArtifactPreview {
   /** By capability, the oldest first. */
-  const opened = new Map<string, ArtifactScope>()
+  const opened = new Map<string, ArtifactScope & { policy: ArtifactPolicy }>()
+
+  async function openEntry(path: unknown, policy: ArtifactPolicy): Promise<OpenedArtifact> {
+    const entry = await resolveArtifactEntry(path)
+    if (entry.status !== 'ok') return entry
+    const { entryPath, assetDirectory } = entry
+    const capability = randomBytes(32).toString('base64url')
+    opened.set(capability, { entryPath, assetDirectory, policy })
+    for (const oldest of opened.keys()) if (opened.size > maxOpen) opened.delete(oldest)
+    return { status: 'ok', capability, fileName: basename(entryPath) }
+  }
 
   return {
     async open(sessionId, toolCallId) {
@@ -34,19 +46,14 @@ export function createArtifactPreview(
       const call = calls.find((each) => each.isArtifact && each.toolCallId === toolCallId)
       if (!call) return { status: 'missing' }
       const { input, result } = call
-      const entry = await resolveArtifactEntry(input.filePath ?? (result?.kind === 'published' && textOf(result.path)))
-      if (entry.status !== 'ok') return entry
-      const { entryPath, assetDirectory } = entry
-      const capability = randomBytes(32).toString('base64url')
-      opened.set(capability, { entryPath, assetDirectory })
-      for (const oldest of opened.keys()) if (opened.size > maxOpen) opened.delete(oldest)
-      return { status: 'ok', capability, fileName: basename(entryPath) }
+      // What agents publish hardly ever does without scripts.
+      return openEntry(input.filePath ?? (result?.kind === 'published' && textOf(result.path)), 'scripted')
     },
+    openHtmlFile: (path) => openEntry(path, 'static'),
     async resolveRequest(capability, relativePath) {
       const scope = opened.get(capability)
       const file = scope && (await resolveArtifactFile(scope, relativePath))
-      // What agents publish hardly ever does without scripts.
-      return file ? { ...file, policy: 'scripted' } : null
+      return file ? { ...file, policy: scope.policy } : null
     },
   }
 }

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { invalidRequest } from '#common/server/coded-error.ts'
 import type { GitCaller } from '#backend/repos/signing/signing-guard.ts'
 import { currentRequestContext } from '#backend/server/request-context.ts'
 import type { BackendServices } from '#backend/server/services.ts'
@@ -16,6 +17,13 @@ const commitOptions = z.object({
   amend: flag,
   expected: z.object({ stagedPaths: z.array(id), headSha: id.optional() }).optional(),
 })
+
+function parseCommitOptions(given: unknown) {
+  const { data, success } = optional(commitOptions).safeParse(given)
+  if (!success) throw invalidRequest('Malformed commit options')
+  return data
+}
+
 const discardOptions = z.object({ kind: z.enum(['unstaged', 'staged', 'all']).optional(), permanent: flag })
 const lease = z.object({ branch: id, remote: id, remoteBranch: id, expectedUpstreamSha: id, localSha: id.optional() })
 const pushOptions = z.object({ branch: id.optional(), force: flag, publish: flag, lease: lease.optional() })
@@ -23,8 +31,8 @@ const pushOptions = z.object({ branch: id.optional(), force: flag, publish: flag
 /** Committing, discarding, merging, and the traffic with remotes. */
 export const createGitWriteHandlers = ({ git }: Pick<BackendServices, 'git'>) =>
   ({
-    commit: checked([id, z.string(), optional(commitOptions)], (repoPath, message, options) =>
-      git.commit(repoPath, message, options, currentCaller()),
+    commit: checked([id, z.string(), z.unknown()], (repoPath, message, options) =>
+      git.commit(repoPath, message, parseCommitOptions(options), currentCaller()),
     ),
     cancelCommit: checked([id], git.cancelCommit),
     provideGpgPassphrase: checked([id, orNull(z.string())], git.provideGpgPassphrase),

@@ -1,0 +1,73 @@
+import { stat } from 'node:fs/promises'
+import { isAbsolute, relative, resolve, sep } from 'node:path'
+import type { FileContainer, FileLocation } from '#contract/requests/directories.ts'
+import { holdsPath } from '#backend/foundation/files/holds-path.ts'
+import { fileRefusal } from '#backend/foundation/files/outside-files.ts'
+import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { holdsLocation, locationKey } from '#backend/storage/tables/location-keys.ts'
+import { expandHome } from './path-facts.ts'
+
+/** Tells in which of the known repositories, worktrees and folders a path lies. */
+export interface FileLocator {
+  locateFile: (path: string, baseDir?: string) => Promise<FileLocation>
+  isRegisteredRoot(path: string): boolean
+}
+
+interface FileLocatorOptions {
+  db: Pick<AppDatabase, 'getRepos' | 'listWorktrees' | 'listFsResources'>
+  isIgnored: (worktreePath: string, relPath: string) => Promise<boolean>
+}
+
+type Root = { rootPath: string } & (
+  | { kind: 'worktree'; repoId: string; worktreeId: string | null }
+  | { kind: 'folder'; resourceId: string }
+)
+
+export function createFileLocator({ db, isIgnored }: FileLocatorOptions): FileLocator {
+  /** Of two with one path, the earlier says more. */
+  const listRoots = (): Root[] => [
+    ...db
+      .listWorktrees()
+      .flatMap(({ id, repoId, path, goneAt }): Root[] =>
+        path && !goneAt ? [{ kind: 'worktree', rootPath: path, repoId, worktreeId: id }] : [],
+      ),
+    ...db.getRepos().map(({ id, path }): Root => ({ kind: 'worktree', rootPath: path, repoId: id, worktreeId: null })),
+    ...db
+      .listFsResources()
+      .flatMap(({ id, kind, path }): Root[] => (kind === 'folder' ? [{ kind, rootPath: path, resourceId: id }] : [])),
+  ]
+
+  /** A root may be registered by a path with links in it, so the asked spelling finds roots too. The innermost wins. */
+  async function findContainer(asked: string, real: string): Promise<FileContainer | undefined> {
+    const keys = [locationKey(asked), locationKey(real)]
+    const [innermost] = listRoots()
+      .filter(({ rootPath }) => keys.some((key) => holdsLocation(locationKey(rootPath), key)))
+      .map((root) => ({ root, realRoot: realPathSoFar(root.rootPath) }))
+      .filter(({ realRoot }) => holdsPath(realRoot, real))
+      .toSorted((one, other) => other.realRoot.length - one.realRoot.length)
+    if (!innermost) return undefined
+    const { root, realRoot } = innermost
+    const relPath = relative(realRoot, real).replaceAll(sep, '/')
+    if (root.kind === 'folder') return { ...root, relPath }
+    return { ...root, relPath, ignored: relPath !== '' && (await isIgnored(root.rootPath, relPath)) }
+  }
+
+  return {
+    async locateFile(given, baseDir) {
+      const parts = [baseDir ?? '', given].map(expandHome)
+      if (!parts.some((part) => isAbsolute(part))) {
+        throw fileRefusal(`locateFile requires an absolute path or a base folder, got: ${given}`)
+      }
+      const asked = resolve(...parts)
+      const path = realPathSoFar(asked)
+      const [found, container] = await Promise.all([stat(path).catch(() => undefined), findContainer(asked, path)])
+      const kind = found && (found.isFile() ? 'file' : found.isDirectory() ? 'directory' : 'other')
+      return { path, exists: found !== undefined, ...(kind && { kind }), ...(container && { container }) }
+    },
+    isRegisteredRoot(path) {
+      const key = locationKey(path)
+      return listRoots().some(({ rootPath }) => locationKey(rootPath) === key)
+    },
+  }
+}

@@ -1,0 +1,46 @@
+import { readFile } from 'node:fs/promises'
+import { arch, release, type } from 'node:os'
+import { basename } from 'node:path'
+import { promisify } from 'node:util'
+import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { rotatedLogPath } from '#backend/foundation/logging/log-file.ts'
+
+/** What a package of logs says of the program that made it. */
+export interface LogPackageHost {
+  appVersion: string
+  channel: string
+  role: 'desktop' | 'server'
+  /** The version of what shows the windows, where something does. */
+  getShellVersion?: () => string
+  /** A second log, such as the output of a server that was started in the background. */
+  serverLogPath?: string
+}
+
+export function formatDiagnosticsHeader({ appVersion, channel, role, getShellVersion }: LogPackageHost): string {
+  const shellVersion = getShellVersion?.()
+  return [
+    `Orvane ${appVersion} (${channel})`,
+    `Role: ${role}`,
+    `OS: ${type()} ${release()} ${arch()}`,
+    `Runtime: Node.js ${process.versions.node}${shellVersion ? `, shell ${shellVersion}` : ''}`,
+    `Saved: ${new Date().toISOString()}`,
+    '',
+  ].join('\n')
+}
+
+/** A ZIP file of `about.txt`, the logs and their rotated copies. Logs that don't exist are left out. */
+export async function buildLogBundle(about: string, logPath: string, serverLogPath?: string): Promise<Buffer> {
+  const files: Record<string, Uint8Array> = { 'about.txt': Buffer.from(about) }
+  const add = async (folder: string, path: string) => {
+    for (const each of [path, rotatedLogPath(path)]) {
+      const content = await unlessMissing(readFile(each))
+      if (content) files[folder + basename(each)] = content
+    }
+  }
+  await add('', logPath)
+  if (serverLogPath && serverLogPath !== logPath) await add('server/', serverLogPath)
+  const { zip } = await import('fflate')
+  // Large files are packed in a worker, so that requests go on meanwhile.
+  const bytes = await promisify<typeof files, Uint8Array>(zip)(files)
+  return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+}

@@ -1,0 +1,31 @@
+import { recordOf } from '#common/json/read.ts'
+import type { SystemNotification } from '#contract/requests/host.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { SystemNotifier } from './host-ports.ts'
+
+const maxLengths = { id: 256, title: 256, body: 2048, subtitle: 256, groupKey: 256, eventKey: 512 }
+
+/** Never fails: a page that hears "not shown" has its own way to tell. */
+export async function showSystemNotification(notifier: SystemNotifier, input: unknown, logger: ScopedLogger) {
+  try {
+    const notification = notifier.isSupported() ? parseNotification(input) : undefined
+    return { shown: notification !== undefined && (await notifier.show(notification)) }
+  } catch (err) {
+    logger.warn('a notification could not be shown', { err })
+    return { shown: false }
+  }
+}
+
+function parseNotification(input: unknown): SystemNotification | undefined {
+  const given = recordOf(input) ?? {}
+  const texts: Partial<Record<keyof typeof maxLengths, string>> = Object.fromEntries(
+    Object.entries(maxLengths).flatMap(([member, maxLength]) => {
+      const text = given[member]
+      // The cut may split an emoji, and the desktop's bus refuses half of one.
+      return typeof text === 'string' ? [[member, text.slice(0, maxLength).toWellFormed()]] : []
+    }),
+  )
+  const { id, title } = texts
+  if (id === undefined || title === undefined) return undefined
+  return { ...texts, id, title, force: given.force === true, silent: given.silent === true }
+}
