@@ -114,13 +114,13 @@ export function createHeldRequests(onHangUp: (sessionId: string, requestId: stri
       })
       return true
     },
-    answer(sessionId: string, requestId: string, answer: HeldAnswer): boolean {
+    answer: (sessionId: string, requestId: string, answer: HeldAnswer): boolean => {
       const request = find(sessionId, requestId)
       const body = request && heldResponseOf(request.responses, request.kind, answer)
       if (body) end(requestId, body)
       return body !== undefined
     },
-    retire(sessionId: string, requestId: string): void {
+    retire: (sessionId: string, requestId: string): void => {
       if (find(sessionId, requestId)) end(requestId)
     },
     releaseHiddenDialogs: (sessionId: string) =>
@@ -129,5 +129,3 @@ export function createHeldRequests(onHangUp: (sessionId: string, requestId: stri
     forgetAll: () => requests.clear(),
   }
 }
-
-export type HeldRequests = ReturnType<typeof createHeldRequests>

@@ -88,7 +88,7 @@ export function createHookAdmission({ runs, external, terminals, chats }: HookAd
   return {
     admitHookEvent,
     hookEventCounts,
-    forgetSubagentConversation(adapterId: string, conversationId: string): void {
+    forgetSubagentConversation: (adapterId: string, conversationId: string): void => {
       subagentParents.delete(conversationKey(adapterId, conversationId))
     },
   }

@@ -34,7 +34,7 @@ export interface TranscriptFeedStart {
     onPromptCache(reading: PromptCacheReading | undefined): void
     /** The conversation goes on under this id. */
     onContinuation(conversationId: string): void
-    onOpenPrompts(pass: TranscriptPass): void
+    onOpenPrompts: (pass: TranscriptPass) => void
     /** What the program writes while it is followed. */
     onLiveUpdate(update: SessionUpdate, at: string): void
     onTouchedPaths(paths: string[]): void

@@ -100,9 +100,10 @@ export function createConversationDiscovery(options: DiscoveryOptions): Conversa
   async function readAll(adapters: AgentAdapter[], read: (adapter: AgentAdapter) => Promise<StoreRead>) {
     const reads = await Promise.all(
       adapters.map((adapter) =>
-        read(adapter).catch(
-          (err: unknown) => void logger.warn('folder conversation scan failed', { adapterId: adapter.id, err }),
-        ),
+        read(adapter).catch((err: unknown) => {
+          logger.warn('folder conversation scan failed', { adapterId: adapter.id, err })
+          return undefined
+        }),
       ),
     )
     return reads.flatMap((done) => {

@@ -15,7 +15,7 @@ import { ExternalSessionError, SessionNotFoundError } from '#backend/agents/sess
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { SessionMetadata } from '#backend/storage/tables/session-metadata.ts'
-import type { ExternalSessions } from '../../hooks/external/external-sessions.ts'
+import type { ExternalSessions } from '#backend/agents/terminal/hooks/external/external-sessions.ts'
 import type { ConversationDiscovery } from './conversation-discovery.ts'
 import { folderOfTaskPlace } from './task-place.ts'
 

@@ -10,7 +10,7 @@ import type { TranscriptFiles } from '#backend/agents/sessions/manager/ports/tra
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import type { ExternalSession } from '../../hooks/external/external-session.ts'
+import type { ExternalSession } from '#backend/agents/terminal/hooks/external/external-session.ts'
 import { likelyLifetime } from '../folds/prompt-cache-fold.ts'
 import type { FeedOptions, FeedPhase, WatchKind } from './feed-options.ts'
 import { ExternalTranscriptFeed } from './transcript-feed.ts'

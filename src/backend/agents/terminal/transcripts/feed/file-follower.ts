@@ -4,7 +4,7 @@ import type { FileHandle } from 'node:fs/promises'
 import { createLineCursor, forEachLineInRange, type LineCursor } from '#backend/foundation/files/line-cursor.ts'
 import { readChunks } from '#backend/foundation/files/read-chunks.ts'
 
-const tailBytes = 512
+const keptBytes = 512
 
 const identityOf = ({ dev, ino }: Stats) => `${dev}:${ino}`
 
@@ -18,6 +18,8 @@ export class FileFollower {
   readonly cursor: LineCursor
   /** Of all bytes before the cursor; undefined when the follower began in the middle. */
   readonly #hash: Hash | undefined
+  /** The first and the last bytes that were read. */
+  #head: Buffer = Buffer.alloc(0)
   #tail: Buffer = Buffer.alloc(0)
   #seen: Stats | undefined
 
@@ -29,7 +31,8 @@ export class FileFollower {
   /** Goes on where a checkpoint ends. */
   static async resume(file: FileHandle, status: Stats, position: number): Promise<FileFollower> {
     const follower = new FileFollower(position)
-    follower.#tail = await readAt(file, Math.max(0, position - tailBytes), Math.min(position, tailBytes))
+    follower.#head = await readAt(file, 0, Math.min(position, keptBytes))
+    follower.#tail = await readAt(file, Math.max(0, position - keptBytes), Math.min(position, keptBytes))
     follower.#seen = status
     return follower
   }
@@ -47,6 +50,7 @@ export class FileFollower {
     if (!this.#seen || position === 0) return false
     if (identityOf(this.#seen) !== identityOf(status) || status.size < position) return true
     if (!this.#tail.equals(await readAt(file, position - this.#tail.length, this.#tail.length))) return true
+    if (!this.#head.equals(await readAt(file, 0, this.#head.length))) return true
     if (status.size > position || status.mtimeMs === this.#seen.mtimeMs) return false
     return !this.#hash || this.#hash.copy().digest('hex') !== (await hashFile(file, position, shouldStop))
   }
@@ -59,9 +63,10 @@ export class FileFollower {
     shouldStop: () => boolean,
   ) {
     this.#seen = status
-    const onBytes = (bytes: Buffer) => {
+    const onBytes = (bytes: Buffer, offset: number) => {
       this.#hash?.update(bytes)
-      this.#tail = Buffer.concat([this.#tail, bytes.subarray(-tailBytes)]).subarray(-tailBytes)
+      if (offset < keptBytes) this.#head = Buffer.concat([this.#head, bytes.subarray(0, keptBytes - offset)])
+      this.#tail = Buffer.concat([this.#tail, bytes.subarray(-keptBytes)]).subarray(-keptBytes)
     }
     return forEachLineInRange(file, this.cursor.position, end, this.cursor, onLine, { onBytes, shouldStop })
   }
