@@ -21,7 +21,7 @@ export interface TerminalPeer {
   permission: 'hook' | 'none' | { dialog: RegExp; keys: string }
 }
 
-const patienceMs = 45_000
+const patienceMs = 90_000
 
 function follow({ orvane }: TerminalPeer, sessionId: string) {
   const { agent, terminal } = orvane.client

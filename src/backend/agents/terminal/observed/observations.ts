@@ -37,8 +37,8 @@ export function recordObservation(session: TerminalSession, observation: FeedObs
   // The first reading of a process that was found again may be hours old.
   const isNews = before.rateLimits ? !isDeepStrictEqual(before.rateLimits, rateLimits) : run.freshProcess
   if (isStatusLine && rateLimits && isNews) {
-    run.observed.rateLimitsObservedAt = rateLimitsObservedAt ?? Date.now()
-    services.launching.quotaHolds.ingestObservedRateLimits(adapter.id, accountId, rateLimits)
+    const at = (run.observed.rateLimitsObservedAt = rateLimitsObservedAt ?? Date.now())
+    services.launching.quotaHolds.ingestObservedRateLimits(adapter.id, accountId, rateLimits, at, session.id)
   }
 }
 

@@ -1,5 +1,5 @@
 import { recordOf, textOf } from '#common/json/read.ts'
-import type { BackgroundCensus, TerminalHookSignal } from '#backend/agents/adapters/hooks/hook-event.ts'
+import type { BackgroundCensus, TerminalHookSignal, TurnFailure } from '#backend/agents/adapters/hooks/hook-event.ts'
 import { hookEventFromOwnProcess } from '../binding/routing.ts'
 import type { HookEventOptions, NativeHookActivity } from '../hooks/terminal-hooks.ts'
 import { noteLineTaken } from '../input/input-line.ts'
@@ -77,6 +77,10 @@ function moveByEvent(session: TerminalSession, event: TerminalHookSignal, { hold
       if (agentId !== undefined) break
       takeCensus(session, event.background)
       confirmSubmission(session)
+      if (event.failure?.hostCode === 'session_limit') {
+        void landAtLimit(session, event.failure)
+        break
+      }
       landTurn(session, 'program', { failure: event.failure, cancelled: event.cancelled, quiet: false })
       return true
     case 'turn_interrupted':
@@ -102,6 +106,17 @@ function moveByEvent(session: TerminalSession, event: TerminalHookSignal, { hold
     default:
   }
   return false
+}
+
+/** What becomes of the session depends on when the limit resets, so the usage is read before the turn lands. */
+async function landAtLimit(session: TerminalSession, failure: TurnFailure): Promise<void> {
+  const { id: sessionId, adapterId, accountId, run, services } = session
+  openHookedTurn(session)
+  run.notedFailure = failure
+  await services.launching.quotaHolds
+    .refreshForLimit(adapterId, accountId, true)
+    .catch((err: unknown) => services.logger.debug('usage not read at a limit', { sessionId, err }))
+  if (session.isRunning && run.notedFailure === failure) landTurn(session, 'program', { quiet: false })
 }
 
 function openHookedTurn(session: TerminalSession): void {

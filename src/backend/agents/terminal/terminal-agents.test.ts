@@ -1,0 +1,165 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
+import { startTerminalServer } from './testing/test-terminal-server.ts'
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
+
+let server: Awaited<ReturnType<typeof startTerminalServer>>
+beforeAll(async () => void (server = await startTerminalServer()))
+afterAll(() => server[Symbol.asyncDispose]())
+
+test('the first prompt goes on the command line, later ones are pasted, and neither can press a key', async () => {
+  const { agent } = server
+  const session = await server.start({ initialPrompt: '--help\x1b TOOLS' })
+  expect(session.result.promptDelivered).toBe(true)
+  const { conversationId } = await session.rests(1)
+  expect(session.noted('start')).toEqual([expect.arrayContaining(['--session-id', conversationId, '--'])])
+  expect(session.noted('tools')).toEqual([200])
+
+  await agent.sendPrompt(session.id, 'one\r\ntwo\x1b[201~\r\x15 FAIL')
+  expect((await session.rests(2)).lastError).toMatchObject({ hostCode: 'invalid_request', message: 'Too long' })
+
+  const path = join(server.home, 'note.txt')
+  writeFileSync(path, 'x')
+  expect(await agent.attachToTerminal(session.id, [{ name: 'note.txt', mimeType: 'text/plain', path }])).toBe(true)
+  expect(await agent.dictateToTerminal(session.id, 'spoken')).toBe(true)
+  expect(await agent.submitTerminalInput(session.id)).toBe(true)
+  expect((await session.rests(3)).lastError).toBeUndefined()
+  expect(session.noted('prompt')).toEqual([
+    '--help TOOLS',
+    'one\ntwo[201~\n FAIL',
+    expect.stringMatching(/^@".+note\.txt" spoken$/),
+  ])
+
+  const { process: running } = await session.record()
+  await agent.stopSession(session.id, {})
+  expect(await isProcessAlive(running!.pid)).toBe(false)
+  await agent.reconnectSession(session.id)
+  await agent.sendPrompt(session.id, 'CRASH')
+  expect((await session.until('errored')).lastError?.message).toMatch(/exited with code 3.*Out of luck/s)
+  expect(session.noted('start')[1]).toEqual(expect.arrayContaining(['--resume', conversationId]))
+  await expect(agent.sendPrompt(session.id, 'more')).rejects.toThrow('is not running')
+})
+
+test('a permission waits at once, is settled from either side, and no prompt is typed into its dialog', async () => {
+  const { agent } = server
+  const session = await server.start({ initialPrompt: 'ASK' })
+  const [request] = (await session.until('waiting')).pendingRequests!
+  const { requestId } = request!
+  expect(request!.options!.map(({ name }) => name)).toEqual([
+    'Allow once',
+    'Always allow Bash for this session',
+    'Deny',
+  ])
+
+  await agent.sendPrompt(session.id, 'ASK again')
+  const staged = (await session.record()).terminalPromptDelivery!
+  expect(staged).toMatchObject({ status: 'waiting_for_user', reason: 'dialog_open', promptPreview: 'ASK again' })
+  await expect(agent.submitStagedTerminalPrompt(session.id, staged.deliveryId!)).rejects.toThrow('waits for an answer')
+  expect([await agent.dictateToTerminal(session.id, 'y'), await agent.submitTerminalInput(session.id)]).toEqual([
+    false,
+    false,
+  ])
+
+  const answer = (optionId: string) => agent.answerRequest(session.id, requestId, { kind: 'permission', optionId })
+  await expect(answer('other')).rejects.toThrow('does not offer')
+  expect([await answer(request!.options![1]!.optionId), await answer('deny')]).toEqual(['answered', 'already-decided'])
+  const { deliveryId } = (await session.rests(1)).terminalPromptDelivery!
+  expect(await agent.submitStagedTerminalPrompt(session.id, deliveryId!)).toBe(true)
+
+  await session.until('waiting')
+  await session.type('y')
+  expect(await session.rests(2)).not.toHaveProperty('pendingRequests')
+  expect(session.noted('permission')).toEqual([expect.stringContaining('updatedPermissions'), 'y'])
+  // The key went to the dialog, so the line is free.
+  await agent.sendPrompt(session.id, 'last')
+  await session.rests(3)
+})
+
+test('a dialog that only the screen shows gets no prompt either', async () => {
+  const session = await server.start({ initialPrompt: 'TIP' })
+  await session.rests(1)
+  await server.agent.sendPrompt(session.id, 'careful')
+  const { deliveryId, reason } = (await session.record()).terminalPromptDelivery!
+  expect([reason, session.noted('tip')]).toEqual(['dialog_open', []])
+  expect(await server.agent.cancelStagedTerminalPrompt(session.id, 'stale')).toBe(false)
+  expect(await server.agent.cancelStagedTerminalPrompt(session.id, deliveryId)).toBe(true)
+  expect(await server.agent.getStagedTerminalPrompt(session.id)).toBeNull()
+})
+
+test('half a line, a staged prompt, a permission and the end of a turn all outlast a killed server', async () => {
+  const { agent } = server
+  const [typing, asking, working] = await Promise.all([
+    server.start({ initialPrompt: 'first' }),
+    server.start({ initialPrompt: 'ASK TOOLS' }),
+    server.start({ initialPrompt: 'UNTIL:go' }),
+  ])
+  await Promise.all([typing.rests(1), asking.until('waiting'), working.until('running')])
+  await typing.type('half a li')
+  await agent.sendPrompt(typing.id, 'second')
+  expect((await typing.record()).terminalPromptDelivery?.reason).toBe('input_line_not_empty')
+  await expect(agent.sendPrompt(typing.id, 'third')).rejects.toThrow('still waiting to be submitted')
+
+  await server.kill()
+  writeFileSync(join(server.home, 'go'), '')
+  await waitUntil(() => working.noted('done').length === 1, { what: 'the end of the turn' })
+  await server.restart()
+  await working.rests(1)
+
+  const { pendingRequests } = await asking.until((session) => session.pendingRequests?.[0]?.options?.length)
+  await agent.answerRequest(asking.id, pendingRequests![0]!.requestId, { kind: 'permission', optionId: 'allow-once' })
+  await asking.rests(1)
+  expect(asking.noted('tools')).toEqual([200])
+
+  const { deliveryId } = (await typing.until((session) => session.terminalPromptDelivery?.canSubmit))
+    .terminalPromptDelivery!
+  expect(await agent.getStagedTerminalPrompt(typing.id)).toEqual({ deliveryId, prompt: 'second', attachments: [] })
+  await agent.cancelStagedTerminalPrompt(typing.id, deliveryId)
+  await agent.sendPrompt(typing.id, 'in\ntwo lines')
+  const again = (await typing.record()).terminalPromptDelivery!
+  expect(again.reason).toBe('input_line_not_empty')
+  await typing.type('\x15')
+  await agent.submitStagedTerminalPrompt(typing.id, again.deliveryId!)
+  await typing.rests(2)
+  expect(typing.noted('prompt')).toEqual(['first', 'in\ntwo lines'])
+})
+
+test('of two sessions in one folder, only the one that clears its conversation gets another', async () => {
+  const [first, second] = await Promise.all([
+    server.start({ initialPrompt: 'a' }),
+    server.start({ initialPrompt: 'b' }),
+  ])
+  const before = await Promise.all([first.rests(1), second.rests(1)])
+  await server.agent.markSessionRead(second.id)
+  await first.type('/clear\r')
+  await first.until(({ conversationId }) => conversationId !== before[0].conversationId)
+  await server.agent.sendPrompt(first.id, 'c')
+  await first.rests(2)
+  expect(await second.record()).toMatchObject({ state: 'idle', conversationId: before[1].conversationId })
+})
+
+test('a program that is missing says so, and its prompt is kept for the next try', async () => {
+  await server.chooseProgram(join(server.home, 'nowhere'))
+  const session = await server.start({ initialPrompt: 'keep me' })
+  await server.chooseProgram(server.program)
+  expect(session.result.promptRetained).toBe(true)
+  expect((await session.record()).lastError?.code).toBe('binary_missing')
+
+  await server.agent.reconnectSession(session.id)
+  const { terminalPromptDelivery } = await session.until('idle')
+  await server.agent.submitStagedTerminalPrompt(session.id, terminalPromptDelivery!.deliveryId!)
+  await session.rests(1)
+  expect(session.noted('prompt')).toEqual(['keep me'])
+})
+
+test("a person's own program is typed to once it is silent, and runs from its Enter on", async () => {
+  const own = { id: 'own', name: 'Own', command: server.program, args: [], env: {}, kind: 'terminal' }
+  await server.app.setSetting(customAgentsKey, JSON.stringify([own]))
+  const session = await server.start({ adapterId: 'custom:own', initialPrompt: 'typed' })
+  expect(session.result.promptRetained).toBe(true)
+  const running = await session.until(({ state }) => state === 'running' && session.noted('prompt').length > 0)
+  expect([running.terminalPromptDelivery, session.noted('prompt')]).toEqual([undefined, ['typed']])
+})

@@ -1,0 +1,134 @@
+/**
+ * Plays Claude Code in a terminal: it takes the same arguments, runs the hooks of `--settings` and keeps a transcript.
+ * What happens to it is appended to `program.jsonl` in its home. Words in a prompt steer its turn:
+ * `ASK` a permission, `UNTIL:name` works until that file is in its home, `TIP` leaves a dialog that no hook tells of,
+ * `FAIL` and `CRASH` end badly, `TOOLS` calls the workspace tools.
+ */
+import { spawn, type ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+const args = process.argv.slice(2)
+const valueOf = (option: string) => (args.includes(option) ? args[args.indexOf(option) + 1] : undefined)
+const home = process.env.HOME!
+if (!process.stdin.isTTY) {
+  console.log(args[0] === '--version' ? '2.1.358' : '[]')
+  process.exit()
+}
+
+type Hooks = Record<string, { hooks: { command: string; asyncRewake?: true }[] }[]>
+const { hooks = {} } = JSON.parse(valueOf('--settings') ?? '{}') as { hooks?: Hooks }
+let conversationId = valueOf('--session-id') ?? valueOf('--resume') ?? randomUUID()
+let line = ''
+let isPasting = false
+let dialog: ((key: string) => void) | undefined
+let runningHook: ChildProcess | undefined
+let turns = Promise.resolve()
+
+const note = (kind: string, value: unknown) =>
+  appendFileSync(join(home, 'program.jsonl'), `${JSON.stringify({ pid: process.pid, kind, value })}\n`)
+
+async function hook(event: string, input: object = {}): Promise<string> {
+  const command = hooks[event]?.flatMap((group) => group.hooks).find(({ asyncRewake }) => !asyncRewake)?.command
+  if (!command) return ''
+  const child = (runningHook = spawn('sh', ['-c', `exec ${command}`], { stdio: ['pipe', 'pipe', 'ignore'] }))
+  child.stdin.end(JSON.stringify({ session_id: conversationId, cwd: process.cwd(), hook_event_name: event, ...input }))
+  return text(child.stdout)
+}
+
+function showDialog(question: string): Promise<string> {
+  process.stdout.write(`${question}\r\n`)
+  return new Promise((resolve) => (dialog = resolve))
+}
+
+function closeDialog() {
+  dialog = undefined
+  process.stdout.write('\x1b[2J\x1b[H> ')
+}
+
+async function ask() {
+  const call = { tool_name: 'Bash', tool_input: { command: 'make' } }
+  const toolUse = { ...call, tool_use_id: randomUUID() }
+  const suggestion = { type: 'addRules', behavior: 'allow', destination: 'session', rules: [{ toolName: 'Bash' }] }
+  await hook('PreToolUse', toolUse)
+  const key = showDialog('Run make?')
+  const held = hook('PermissionRequest', { ...call, permission_suggestions: [suggestion] })
+  note('permission', await Promise.race([key, held.then((answer) => (answer.includes('behavior') ? answer : key))]))
+  runningHook?.kill()
+  closeDialog()
+  await hook('PostToolUse', toolUse)
+}
+
+async function callTools() {
+  const { mcpServers } = JSON.parse(readFileSync(valueOf('--mcp-config')!, 'utf8')) as {
+    mcpServers: Record<string, { url: string; headers: Record<string, string> }>
+  }
+  const { url, headers } = mcpServers.orvane!
+  const params = { protocolVersion: '2025-06-18', capabilities: {}, clientInfo: { name: 'scripted', version: '1' } }
+  const answer = await fetch(url, {
+    method: 'POST',
+    headers: { ...headers, 'content-type': 'application/json', accept: 'application/json, text/event-stream' },
+    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'initialize', params }),
+  })
+  note('tools', answer.status)
+}
+
+async function runTurn(prompt: string) {
+  if (prompt === '/clear') {
+    await hook('SessionEnd', { reason: 'clear' })
+    conversationId = randomUUID()
+    return void (await hook('SessionStart', { source: 'clear' }))
+  }
+  note('prompt', prompt)
+  const folder = join(home, '.claude/projects', process.cwd().replace(/[^a-z\d]/gi, '-'))
+  mkdirSync(folder, { recursive: true })
+  const record = {
+    type: 'user',
+    uuid: randomUUID(),
+    sessionId: conversationId,
+    message: { role: 'user', content: prompt },
+  }
+  appendFileSync(join(folder, `${conversationId}.jsonl`), `${JSON.stringify(record)}\n`)
+  await hook('UserPromptSubmit', { prompt })
+  if (prompt.includes('CRASH')) {
+    console.log('Out of luck')
+    process.exit(3)
+  }
+  if (prompt.includes('ASK')) await ask()
+  if (prompt.includes('TOOLS')) await callTools()
+  const awaited = /UNTIL:(\w+)/.exec(prompt)?.[1]
+  if (awaited) while (!existsSync(join(home, awaited))) await sleep(20)
+  if (prompt.includes('TIP')) {
+    void showDialog('A tip. Enter to confirm').then((key) => {
+      closeDialog()
+      note('tip', key)
+    })
+  }
+  await (prompt.includes('FAIL')
+    ? hook('StopFailure', { error: 'invalid_request', error_details: 'Too long' })
+    : hook('Stop'))
+  note('done', prompt)
+}
+
+function takeKey(key: string) {
+  if (key === '\x1b[200~' || key === '\x1b[201~') isPasting = key === '\x1b[200~'
+  else if (dialog) dialog(key)
+  else if (key === '\x15' && !isPasting) line = ''
+  else if (key !== '\r' || isPasting) line += key
+  else {
+    const prompt = line
+    line = ''
+    turns = turns.then(() => runTurn(prompt))
+  }
+}
+
+note('start', args)
+process.stdin.setRawMode(true).setEncoding('utf8')
+// oxlint-disable-next-line no-control-regex -- keys are control characters
+process.stdin.on('data', (data: string) => data.match(/\x1b\[20[01]~|./gs)!.forEach((key) => takeKey(key)))
+process.stdout.write('\x1b[?2004hScripted program\r\n> ')
+await hook('SessionStart', { source: valueOf('--resume') ? 'resume' : 'startup' })
+if (args.includes('--')) turns = runTurn(args.at(-1)!)
