@@ -35,3 +35,9 @@ export const noDashboardPanel: DashboardPlaces = {
   showTaskInDashboardPanel: () => false,
   openView: (router) => void router.navigate({ to: '/dashboard' }),
 }
+
+/** Nothing holds a send back, marks a turn as interrupted, or names the task in the toast of a failed send. */
+export const noSendFollowers = { sendGate: () => null, onInterrupt() {}, toastContext: undefined }
+
+/** A question can't lead the focus into its session's composer, so it offers no "Chat about this". */
+export const noQuestionChat = undefined

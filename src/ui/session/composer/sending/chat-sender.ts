@@ -53,15 +53,15 @@ export interface ChatSendingOptions {
   /** The message of a failed send; `restored`: the person has the prompt in the composer again. */
   describeFailure: (error: unknown, restored: boolean) => string
   /** The names of the session's task, repository and branch. */
-  toastContext?: ToastContext
+  toastContext: ToastContext | undefined
   /** A text that the view won't send. */
   refuses?: (text: string) => boolean
   /** What runs sends and rewinds in its own time; null while they may start at once. */
-  sendGate?: () => ((run: () => Promise<void>) => Promise<void>) | null
+  sendGate: () => ((run: () => Promise<void>) => Promise<void>) | null
   /** The comments that go with the next prompt. */
   reviewComments?: ReviewComments
   /** The turn that runs now is about to be interrupted. */
-  onInterrupt?: () => void
+  onInterrupt: () => void
 }
 
 /** What is learned from a prompt that was dictated, once it has reached the agent. */
@@ -160,7 +160,7 @@ export class ChatSender {
     const learning = this.#composer?.prepareLearning(text) ?? null
     await this.#runAlone(() =>
       this.#hand({ text, written: text, attachments, ...built, learning }, 'interrupt', (request) => {
-        onInterrupt?.()
+        onInterrupt()
         return interruptAndSend(request)
       }),
     )
@@ -171,7 +171,7 @@ export class ChatSender {
     if (this.#isSending) return
     this.#isSending = true
     const release = holdWorkUnderWay()
-    const gate = this.#context.view().sendGate?.()
+    const gate = this.#context.view().sendGate()
     try {
       await (gate ? gate(send) : send())
     } finally {

@@ -71,7 +71,7 @@ export class PromptEdits {
       }
       this.cancelEdit()
     }
-    const gate = sendGate?.()
+    const gate = sendGate()
     await (gate ? gate(send) : send())
   }
 

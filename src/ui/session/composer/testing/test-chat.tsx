@@ -92,6 +92,9 @@ export async function renderChat({
     const sending = useChatSending({
       session: session as SessionRecord,
       accepting: true,
+      toastContext: undefined,
+      sendGate: () => null,
+      onInterrupt() {},
       canInterrupt: true,
       sendPrompt,
       interruptAndSend,

@@ -6,6 +6,7 @@ import { useChatSending, type ChatSending } from '#ui/session/composer/sending/u
 import { buildReviewPrompt } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
 import type { HeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
 import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
+import { noSendFollowers } from '#ui/stand-ins.ts'
 import { useInterruptAndSend, useSendPrompt } from '../actions/prompts.ts'
 import { takesPrompts } from '../cards/facts-of-session.ts'
 import { sendFailureMessage } from '../failures/failure-texts.ts'
@@ -33,6 +34,7 @@ export function useViewSending(
       }
     }
   return useChatSending({
+    ...noSendFollowers,
     session,
     accepting: takesPrompts(session),
     canInterrupt: turnActive,

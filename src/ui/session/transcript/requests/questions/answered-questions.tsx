@@ -71,6 +71,7 @@ export function RestoredQuestion({ questions, draftKey, onDraftAnswer }: Restore
       {!isOpen && <QuestionList questions={questions} />}
       {isOpen ? (
         <QuestionForm
+          onChat={undefined}
           questions={questions}
           draftKey={draftKey}
           autoFocus

@@ -23,7 +23,7 @@ export interface QuestionFormProps {
   isPending?: boolean
   error?: string | undefined
   /** To talk about the questions instead. */
-  onChat?: (() => void) | undefined
+  onChat: (() => void) | undefined
   onDecline?: (() => void) | undefined
   /** ISO time. */
   expiresAt?: string | undefined

@@ -4,6 +4,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { mergeTexts } from '#ui/session/composer/drafts/merge-drafts.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
+import { noQuestionChat } from '#ui/stand-ins.ts'
 import { useAnswerRequest } from '../permissions/answers.ts'
 import { storedDrafts } from './question-draft.ts'
 import { QuestionEntryBody, questionResolutionOf } from './question-entry-body.tsx'
@@ -30,6 +31,7 @@ export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
         isPending={isPending || isSuccess}
         showRule={Boolean(message) && !isRepeated}
         onDraftAnswer={(text) => addToDraft(sessionId, text)}
+        onChat={noQuestionChat}
         onDecline={() => mutate({ kind: 'question', decision: { kind: 'decline' } })}
         onSubmit={(answers) =>
           mutate(
