@@ -6,6 +6,8 @@ import { entries } from './src/backend/foundation/entries.ts'
  * gives a module its caller takes it off.
  */
 const waiting = [
+  // For the first build of Auggie that gets a row in the loader's table.
+  'src/backend/agents/adapters/auggie/loader/{builds,confirm-package}.ts',
   // Errors of remotes that nothing raises.
   'src/backend/git/providers/remotes/remote-errors.ts',
   // Readers of git's output that no request reaches.
@@ -37,8 +39,6 @@ const waiting = [
   'src/backend/agents/launch/selection/{resolve-config-options,terminal-overrides}.ts',
   // For branch sync and commit composition.
   'src/backend/repos/{facade/landed-branch,facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
-  // For tasks, which find their issues and pull requests by their repositories' remotes.
-  'src/backend/providers/integrations/remote-scopes/{branch-matching,issue-scopes}.ts',
   // Of the providers, without a caller.
   'src/backend/providers/integrations/credentials/path-divergence.ts',
   'src/backend/foundation/utilities/observe-fetch.ts',
@@ -46,7 +46,6 @@ const waiting = [
   // For the links of issues and pull requests to tasks.
   'src/backend/providers/data/reads/read-batches.ts',
   'src/common/providers/coverage/pull-request-snapshot.ts',
-  'src/common/providers/addresses/link-keys.ts',
   'src/common/providers/models/{entity-ids,pull-request-groups}.ts',
   // Asana has no integration.
   'src/backend/providers/clients/trackers/asana/task-record.ts',
@@ -57,12 +56,12 @@ const waiting = [
   // For named agents, their accounts and agents in terminals.
   'src/backend/agents/adapters/mcp/{json-mcp-support,workspace-server-names}.ts',
   'src/backend/agents/adapters/shared/{application-root,json-settings-file,qm-tool,watch-failures}.ts',
-  'src/backend/agents/adapters/claude-code/config/{account-sync,plugin-servers}.ts',
+  'src/backend/agents/adapters/claude-code/config/plugin-servers.ts',
   'src/backend/agents/adapters/claude-code/terminal/{permission-answer,settings-link}.ts',
   'src/backend/agents/adapters/claude-code/transcripts/{prompt-cache,skip-json,stored-conversations}.ts',
   'src/backend/agents/adapters/claude-code/transcripts/tools/{exact-changes,skill-files,tool-errors}.ts',
-  'src/backend/agents/adapters/claude-code/usage/{plan-usage,redeem}.ts',
-  'src/backend/agents/launch/{auth-methods,launch-errors,terminal-command,terminal-mode}.ts',
+  'src/backend/agents/adapters/claude-code/usage/plan-usage.ts',
+  'src/backend/agents/launch/{launch-errors,terminal-command,terminal-mode}.ts',
   'src/backend/agents/launch/discovery/install-folders.ts',
   'src/backend/agents/sessions/acp/session-announcement.ts',
   'src/backend/agents/sessions/approvals/approval-summary.ts',
@@ -83,7 +82,7 @@ const waiting = [
   'src/backend/storage/insights/sources/rollout-links.ts',
   'src/backend/terminals/orbiter-host/native-hook-launch.ts',
   'src/backend/terminals/pty/stored-record.ts',
-  'src/common/agents/{account-switch,usage}.ts',
+  'src/common/agents/account-switch.ts',
   'src/common/records/{agent-auth-method,org-agent-policy}.ts',
   // For tasks, workspace tools and the service host.
   'src/backend/foundation/crash-privacy/crash-reporter.ts',
@@ -93,7 +92,6 @@ const waiting = [
   'src/backend/server/accounts/usage-counts.ts',
   'src/backend/server/handlers/request-checks.ts',
   'src/backend/server/sockets/link-holders.ts',
-  'src/backend/storage/insights/recorders/push-observer.ts',
   'src/backend/storage/tables/linked-issues.ts',
   'src/backend/tools/tool-error.ts',
   'src/backend/tools/transcript-reader/{cursors,file-windows,history-cache,messages}.ts',
@@ -104,6 +102,7 @@ const waiting = [
   'src/backend/foundation/utilities/folder-files.ts',
   'src/common/repositories/display-names.ts',
   // For the desktop and its settings.
+  'src/backend/agents/launch/install/qm-update.ts',
   'src/backend/contract/hotkeys/terminal-routing.ts',
   'src/backend/contract/settings/{agent-keys,catalog,notifications}.ts',
   'src/backend/contract/voice-models/kokoro.ts',
@@ -117,6 +116,12 @@ const waiting = [
   'src/common/collections/{iterators,object-tag,row-list}.ts',
   'src/common/json/getters-in-json.ts',
   'src/common/text/{natural-order,template-tokens}.ts',
+  // For the tools of tasks and issues.
+  'src/backend/tools/ports/content/task-content-port.ts',
+  'src/backend/tools/ports/holds/{parse-wake-condition,stop-watch}.ts',
+  'src/common/providers/addresses/github-issue-url.ts',
+  // For the dashboard, which works out the stages of tasks.
+  'src/common/tasks/completion/{ownership,stage-evidence}.ts',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
   'src/ui/components/inputs/page-header.tsx',

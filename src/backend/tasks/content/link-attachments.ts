@@ -1,3 +1,4 @@
+import { withTimeout } from '#common/async/cancellation.ts'
 import { parseWebUrl } from '#common/providers/addresses/hosts.ts'
 import type { AttachedLink, LinkAttachment } from '#common/tasks/resource-changes.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -24,6 +25,9 @@ export interface LinkAttachments {
   detach(taskId: string, bindingIds: readonly string[]): TaskLinkBinding[]
   setLabel(taskId: string, bindingId: string, label: string | null): boolean
 }
+
+/** A link whose host is slower is attached without its snapshot, which the background reads bring. */
+const readBudgetMs = 8_000
 
 const isLive = ({ bindingState }: TaskLinkBinding) => bindingState === 'live'
 const idsOf = (bindings: readonly TaskLinkBinding[]) => bindings.map(({ id }) => id)
@@ -111,10 +115,12 @@ export function createLinkAttachments(
         if (kind !== 'pr' && kind !== 'issue') return { ...link, snapshot: title ? { title } : null }
         const snapshot =
           providerId &&
-          (await snapshots.captureLinkSnapshot(providerId, kind, url).catch((err: unknown) => {
-            logger.debug('a new link could not be read', { url, err })
-            return undefined
-          }))
+          (await withTimeout(snapshots.captureLinkSnapshot(providerId, kind, url), readBudgetMs).catch(
+            (err: unknown) => {
+              logger.debug('a new link could not be read', { url, err })
+              return undefined
+            },
+          ))
         return { ...link, identifier: snapshot?.identifier ?? link.identifier, snapshot, fallbackTitle: title }
       }
 

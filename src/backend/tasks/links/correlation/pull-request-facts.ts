@@ -1,4 +1,5 @@
 /** What the pull requests of a branch say of whether deleting it would lose work. */
+import { withTimeout } from '#common/async/cancellation.ts'
 import type { BranchPullRequest } from '#common/git/branch-inventory.ts'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import { providerIdForHost } from '#common/providers/addresses/hosts.ts'
@@ -10,6 +11,9 @@ import type { PullRequestFacts } from '#backend/repos/inventory/parts.ts'
 import type { BranchReads } from '../lookups/branch-reads.ts'
 import { readBranchCandidates, type BranchCandidates } from './branch-candidates.ts'
 import { createCorrelationCache, type CorrelationParts } from './correlation-cache.ts'
+
+/** Without the facts a deletion is only more careful, so a slow host does not hold it up. */
+const readBudgetMs = 10_000
 
 const factsOf = ({ number, url, headSha }: ProviderPullRequest) => ({ number, url, headSha: headSha ?? null })
 
@@ -58,7 +62,7 @@ export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchRe
 
   return {
     withBranchPullRequests: (guards) =>
-      withBranchPullRequestsBatch(guards).catch((error: unknown) => {
+      withTimeout(withBranchPullRequestsBatch(guards), readBudgetMs).catch((error: unknown) => {
         warn(guards, error)
         return guards
       }),
@@ -73,11 +77,14 @@ export function createDeletionGuardPrLookup(parts: CorrelationParts & { branchRe
       const remotes = await cache.remotes(repoPath)
       if (!remotes.some(({ host }) => connected.some(({ id }) => id === providerIdForHost(host, connected))))
         return byBranch
-      const [{ canonical }, ...lists] = await Promise.all([
-        cache.identities(repoPath),
-        cache.completePullRequests(),
-        provider.listAllClosedPullRequestsComplete(),
-      ])
+      const [{ canonical }, ...lists] = await withTimeout(
+        Promise.all([
+          cache.identities(repoPath),
+          cache.completePullRequests(),
+          provider.listAllClosedPullRequestsComplete(),
+        ]),
+        readBudgetMs,
+      )
       const hasOwnHead = ({ pullRequest: { headRepo } }: ProviderPullRequestRow) =>
         !headRepo?.isFork || remotes.some(({ owner }) => owner?.toLowerCase() === headRepo.owner.toLowerCase())
       const rows = lists.flatMap(rowsOf).filter(hasOwnHead)

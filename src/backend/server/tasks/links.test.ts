@@ -1,0 +1,232 @@
+import { existsSync } from 'node:fs'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
+import { GitLabStandIn } from '#test/kit/hosts/gitlab/gitlab.ts'
+import type { StandIn } from '#test/kit/hosts/stand-in.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { openProviderPage } from '../handlers/provider/testing/provider-page.ts'
+
+vi.setConfig({ testTimeout: 180_000 })
+const soon = { timeout: 60_000 }
+
+async function start(...others: StandIn[]) {
+  const github = new GitHubStandIn()
+  const page = await openProviderPage([github, ...others])
+  const connectionId = await page.connect('github', 'github.com', github.addToken('ghp_ada', 'ada'))
+  onTestFinished(() => expect(github.faults).toEqual([]))
+  const { app, root } = page
+  const taskOf = async (id: string) => (await app.getTask(id))!
+
+  /** A task with a worktree on a branch, in a clone of a repository on the host. Pushes go to a folder. */
+  async function addWorktreeTask(path: string, branch: string, host = 'github.com') {
+    const repository = await createRepository()
+    onTestFinished(() => repository[Symbol.dispose]())
+    const pushUrl = await repository.addRemote()
+    await repository.git('remote', 'set-head', 'origin', 'main')
+    await repository.git('remote', 'set-url', 'origin', `https://${host}/${path}.git`)
+    await repository.git('remote', 'set-url', '--push', 'origin', pushUrl)
+    const folder = await repository.addWorktree(branch)
+    const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
+    await app.updateRepo(repoId, { trusted: true })
+    const worktreeId = (await root.git.worktreeDiscover(repoPath, repoId)).find((one) => one.branch === branch)!.id
+    const { id: taskId } = await app.createTask(branch, '')
+    await app.addTaskWorktree(taskId, repoId, worktreeId)
+    async function commit() {
+      await repository.git('-C', folder, 'commit', '--quiet', '--allow-empty', '-m', 'Work')
+      return repository.git('-C', folder, 'rev-parse', 'HEAD')
+    }
+    return { repository, folder, repoId, worktreeId, taskId, commit }
+  }
+
+  async function addLinkedTask(url: string) {
+    const { id } = await app.createTask('Linked', '')
+    await app.addTaskLink(id, { url })
+    return id
+  }
+
+  return { ...page, github, connectionId, taskOf, addWorktreeTask, addLinkedTask }
+}
+
+test('a pushed branch finds its pull request and its issue, and after the merge the worktree can go', async () => {
+  const { github, app, provider, root, taskOf, addWorktreeTask } = await start()
+  const issue = github.addIssue('acme/app', { title: 'It breaks' })
+  const branch = `fix/${issue.number}-breakage`
+  const { repository, folder, repoId, worktreeId, taskId, commit } = await addWorktreeTask('acme/app', branch)
+  await repository.git('update-ref', 'refs/remotes/origin/release', 'main')
+  github.addPullRequest('acme/app', { headRef: branch, state: 'MERGED', title: 'An earlier branch of that name' })
+  github.addPullRequest('acme/app', { headRef: branch, headRepository: 'mallory/app', author: 'mallory' })
+  const headSha = await commit()
+  root.events.emit('git-changed', { repoPath: folder, scopes: ['refs'] })
+  await expect.poll(() => root.db.getPushBaseline(worktreeId), soon).toMatchObject({ sha: null })
+
+  const pullRequest = github.addPullRequest('acme/app', { headRef: branch, headSha, baseRef: 'release', title: 'Mend' })
+  await root.git.push(folder, { publish: true })
+  await expect
+    .poll(async () => (await taskOf(taskId)).prLinks, soon)
+    .toMatchObject([{ title: 'Mend', repoId, headSha }])
+
+  const url = `https://github.com/acme/app/pull/${pullRequest.number}`
+  const checkout = { worktreeId, branch }
+  const [answer, missing] = await provider.getWorktreeCorrelationsBatch([
+    { repoId, worktreeId },
+    { repoId, worktreeId: 'none' },
+  ])
+  expect(missing).toEqual({ repoId, worktreeId: 'none', taskId: null, correlations: null })
+  const correlations = 'correlations' in answer! ? answer.correlations! : undefined
+  expect(correlations?.pullRequests.filter((found) => found.checkout)).toMatchObject([
+    { source: 'attached-link', linkUrls: [url], branchMatched: true, checkout },
+  ])
+  expect(correlations?.issues).toMatchObject([{ source: 'branch-name', entry: { issue: { title: 'It breaks' } } }])
+  expect(await root.git.readMergeTargets(folder, branch)).toMatchObject({ detected: 'origin/release' })
+
+  github.update(pullRequest, { state: 'MERGED' })
+  await repository.git('push', '--quiet', 'origin', '--delete', branch)
+  expect(await app.refreshTaskProviderData(taskId)).toMatchObject({ status: 'refreshed', changedLinks: 1 })
+  expect(await provider.getTaskPrLinkCheckouts(taskId)).toEqual({ links: [{ url, checkout }] })
+  expect(await app.inspectTaskWorktrees(taskId)).toMatchObject([
+    { mergedPullRequest: { url, baseRemotes: ['origin'] } },
+  ])
+
+  await commit()
+  expect((await app.inspectTaskWorktrees(taskId))[0]).not.toHaveProperty('mergedPullRequest')
+  await repository.git('-C', folder, 'reset', '--quiet', '--hard', headSha)
+  await app.archiveTask(taskId, { deleteWorktrees: true, deleteBranches: true })
+  await expect.poll(() => repository.git('branch', '--list', branch), soon).toBe('')
+  expect(existsSync(folder)).toBe(false)
+})
+
+test('the reconcile finds a pull request from a fork, and leaves alone one that was set aside', async () => {
+  const { github, app, provider, root, taskOf, addWorktreeTask } = await start()
+  const { taskId, commit } = await addWorktreeTask('ada/app', 'topic')
+  const head = { headRef: 'topic', headRepository: 'ada/app', headSha: await commit() }
+  github.addPullRequest('acme/app', { ...head, title: 'From the fork' })
+  const unwanted = github.addPullRequest('acme/app', { ...head, baseRef: 'release' })
+  await app.setAsideTaskLink(taskId, { url: `https://github.com/ACME/app/pull/${unwanted.number}/files` })
+  await root.refresher.tick()
+  expect((await taskOf(taskId)).prLinks).toHaveLength(1)
+
+  await provider.getTaskLinkCorrelations([{ taskId, kind: 'issue' }])
+  await root.refresher.tick()
+  expect((await taskOf(taskId)).prLinks).toMatchObject([
+    { bindingState: 'archived' },
+    { title: 'From the fork', headIsFork: true, bindingState: 'live' },
+  ])
+})
+
+test('a branch finds its merge request on a self-hosted GitLab', async () => {
+  const gitlab = new GitLabStandIn('https://git.example.com')
+  const { app, provider, connect, taskOf, addWorktreeTask } = await start(gitlab)
+  await connect('gitlabSelfHosted', 'git.example.com', gitlab.addToken('glpat-ada', 'ada'))
+  const { taskId, worktreeId } = await addWorktreeTask('acme/web/app', 'topic', 'git.example.com')
+  gitlab.addMergeRequest('acme/web/app', { author: 'grace', title: 'Lab', sourceBranch: 'topic' })
+  expect(await app.refreshTaskProviderData(taskId)).toMatchObject({ status: 'refreshed', branchChanged: true })
+  expect((await taskOf(taskId)).prLinks).toMatchObject([{ providerId: 'gitlabSelfHosted', title: 'Lab' }])
+  expect(await provider.getTaskPrLinkCheckouts(taskId)).toMatchObject({ links: [{ checkout: { worktreeId } }] })
+})
+
+test('with nobody looking a check ends: the task wakes, and the watching session gets one report', async () => {
+  const { github, app, root, taskOf, addLinkedTask } = await start()
+  const pullRequest = github.addPullRequest('acme/app')
+  const check = github.addCheck(pullRequest, { name: 'unit', conclusion: null })
+  github.addComment(pullRequest, { author: 'grace', body: 'Said before the watch' })
+  const url = `https://github.com/acme/app/pull/${pullRequest.number}`
+  const taskId = await addLinkedTask(url)
+  const at = new Date().toISOString()
+  root.db.saveSessionMetadata({ id: 's', adapterId: 'agent', createdAt: at, lastActiveAt: at, label: 's', taskId })
+  const reports = () => root.db.listInboxItems('s').map(({ payload }) => (payload as { text: string }).text)
+  const request = {
+    bindingId: root.db.listTaskLinks(taskId)[0]!.id,
+    events: ['check-logs', 'reviews', 'comments'] as const,
+  }
+  expect(await root.prWatch.watch('s', taskId, request)).toMatchObject({
+    kind: 'watching',
+    state: expect.stringContaining('checks: pending on'),
+  })
+  await app.setTaskStage(taskId, 'on-hold', { wake: { on: 'ci', prUrl: url } })
+  await root.refresher.tick()
+  expect([(await taskOf(taskId)).status, reports()]).toEqual(['on-hold', []])
+
+  Object.assign(check, { conclusion: 'FAILURE', log: 'compiling\nexpected 1, got 2\n' })
+  await root.refresher.tick()
+  await root.refresher.tick()
+  await expect
+    .poll(() => taskOf(taskId), soon)
+    .toMatchObject({
+      status: 'active',
+      ciFailing: true,
+      notices: [{ kind: 'woke', detail: 'ci-failed', linkUrl: url }],
+    })
+  expect(reports()).toEqual([
+    expect.stringMatching(/^PR #1: checks failed on \w{7} \(unit\)\.\n[^]*> expected 1, got 2/),
+  ])
+
+  // The first review of all must wake it: "no reviews" is a baseline too.
+  await app.setTaskStage(taskId, 'on-hold', { wake: { on: 'review', anyPr: true } })
+  await expect.poll(() => root.holds.awaitsReviewBaseline(taskId), soon).toBe(false)
+  github.addComment(pullRequest, { author: 'ada', body: 'My own' })
+  github.addReview(pullRequest, { author: 'grace', state: 'CHANGES_REQUESTED', body: 'Please\nadd a test' })
+  github.update(pullRequest)
+  await root.refresher.tick()
+  await expect.poll(async () => (await taskOf(taskId)).notices, soon).toMatchObject([{ detail: 'changes-requested' }])
+  expect(reports()[1]).toMatch(/grace requested changes; 1 new comment[^]*- grace \(review, .*\): Please add a test/)
+
+  github.update(pullRequest, { state: 'MERGED' })
+  await root.refresher.tick()
+  expect([reports().slice(2), root.prWatch.list('s')]).toEqual([[expect.stringContaining('merged')], []])
+  expect(await root.prWatch.watch('s', taskId, request)).toMatchObject({ kind: 'ended', status: 'merged' })
+})
+
+test('many links travel in one request, and a failing or limiting host is named', async () => {
+  const { github, app, provider, hosts, root } = await start()
+  const { id: taskId } = await app.createTask('Many', '')
+  for (let number = 1; number <= 12; number++) {
+    if (number < 12) github.addPullRequest('acme/app', { author: 'grace' })
+    root.db.attachTaskLink(taskId, { url: `https://github.com/acme/app/pull/${number}`, provider: 'github' })
+  }
+  const mend = hosts.intercept('/graphql', { status: 500 })
+  expect(
+    await provider.getTaskLinkCorrelations([
+      { taskId, kind: 'pr' },
+      { taskId: 'none', kind: 'pr' },
+    ]),
+  ).toMatchObject([
+    { pullRequests: { pullRequests: [], pullRequestCompleteness: { incompleteProviderIds: ['github'] } } },
+    { error: 'Task not found: none' },
+  ])
+  mend()
+
+  const before = hosts.requestsTo('pullRequest(').length
+  expect(await app.refreshTaskLinks(taskId, 'pr', true)).toMatchObject({ status: 'refreshed', changedLinks: 11 })
+  expect(hosts.requestsTo('pullRequest(').length - before).toBeLessThan(4)
+  const [answer] = await provider.getTaskLinkCorrelations([{ taskId, kind: 'pr' }])
+  expect(answer).toMatchObject({ pullRequests: { unresolvedLinks: [{ url: 'https://github.com/acme/app/pull/12' }] } })
+  expect(answer).not.toHaveProperty('pullRequests.pullRequestCompleteness')
+
+  github.remainingRequests = 0
+  const { rateLimited } = await app.refreshTaskProviderData(taskId)
+  expect(rateLimited).toMatchObject([{ providerId: 'github' }])
+  expect(rateLimited[0]!.retryAfterMs).toBeGreaterThan(30_000)
+})
+
+test('what Orvane writes on the host shows on the links at once, and a late read does not undo it', async () => {
+  const { github, app, provider, root, connectionId, taskOf, addLinkedTask } = await start()
+  const [issue, pullRequest] = [github.addIssue('ada/app'), github.addPullRequest('ada/app')]
+  const [issueUrl, prUrl] = ['https://github.com/ada/app/issues/1', 'https://github.com/ada/app/pull/2']
+  const taskId = await addLinkedTask(issueUrl)
+  await app.addTaskLink(taskId, { url: prUrl })
+  const target = { providerId: 'github', connectionId, owner: 'ada', repo: 'app' } as const
+  const late = (await root.links.snapshots.captureLinkSnapshot('github', 'issue', issueUrl))!
+  const identity = { ...target, number: 1, expectedNodeId: issue.id }
+
+  await provider.writeIssue({ ...identity, action: 'set-state', state: 'closed', reason: 'completed' })
+  root.db.refreshLinkSnapshot('issue', issueUrl, 'github', { ...late, capturedAt: Date.now() })
+  expect((await taskOf(taskId)).issueLinks).toMatchObject([{ state: 'closed' }])
+  await provider.deleteIssue({ ...identity, confirmed: true })
+  expect((await taskOf(taskId)).issueLinks).toMatchObject([{ state: 'deleted' }])
+
+  await app.setTaskStage(taskId, 'on-hold', { wake: { on: 'pr-closed', prUrl } })
+  const expected = { expectedNodeId: pullRequest.id, expectedHeadSha: pullRequest.headSha, expectedBaseRef: 'main' }
+  await provider.writePullRequest({ ...target, ...expected, number: 2, action: 'merge', mergeMethod: 'squash' })
+  expect((await taskOf(taskId)).prLinks).toMatchObject([{ merged: true }])
+  await expect.poll(async () => (await taskOf(taskId)).notices, soon).toMatchObject([{ detail: 'merged' }])
+})

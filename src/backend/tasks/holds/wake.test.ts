@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest'
+import type { WakeCondition } from '#common/tasks/wake.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
+import { createHoldService } from './hold-service.ts'
+import type { WakeContext, WakeLink } from './wake-context.ts'
+import { evaluateWakeCondition } from './wake-evaluation.ts'
+import { createHeldTaskWakeScheduler } from './wake-scheduler.ts'
+import { validateWakeCondition } from './wake-validation.ts'
+
+const link = (url: string, facts: Partial<WakeLink> = {}): WakeLink => ({
+  url,
+  live: true,
+  status: 'open',
+  checks: 'pending',
+  reviewsBy: [],
+  ...facts,
+})
+const tasks = new Map([
+  ['done', { archived: false, done: true }],
+  ['archived', { archived: true, done: false }],
+])
+const contextOf = (links: WakeLink[]): WakeContext => ({ now: 0, selfTaskId: 'self', links, tasks })
+const at = (ms: number): WakeCondition => ({ on: 'time', at: new Date(ms).toISOString() })
+const one = (on: 'ci' | 'review' | 'pr-closed'): WakeCondition => ({ on, prUrl: 'a' })
+const any = (on: 'ci' | 'review' | 'pr-closed'): WakeCondition => ({ on, anyPr: true })
+
+test.each<[WakeCondition, WakeLink[], string | undefined]>([
+  [at(0), [], 'time-past'],
+  [at(31_622_400_000), [], undefined],
+  [at(31_622_400_001), [], 'time-too-far'],
+  [{ on: 'time', at: 'in 5' }, [], 'bad-time'],
+  [{ on: 'task-done', taskId: 'self' }, [], 'self-target'],
+  [{ on: 'task-done', taskId: 'done' }, [], 'task-unavailable'],
+  [one('ci'), [link('a', { status: 'merged', checks: 'success' })], 'no-open-pr'],
+  [one('ci'), [link('a', { checks: 'success' }), link('b')], 'ci-not-pending'],
+  [any('ci'), [link('a', { checks: 'success' }), link('b')], undefined],
+  [any('review'), [link('a', { live: false })], 'no-open-pr'],
+])('%j with %j is refused as %s', (wake, links, code) => {
+  expect(validateWakeCondition(wake, contextOf(links))?.code).toBe(code)
+})
+
+const approved = { reviewsBy: ['bob:approved@1'] }
+
+test.each<[string, WakeCondition, WakeLink[], string[] | Record<string, string[]> | null, object | null]>([
+  ['no checks', one('ci'), [link('a', { checks: 'none' })], null, { reason: 'gone' }],
+  ['unknown checks', one('ci'), [link('a', { checks: null })], null, null],
+  ['a merge', one('ci'), [link('a', { status: 'merged' })], null, { reason: 'merged', url: 'a' }],
+  ['a link set aside', one('pr-closed'), [link('a', { live: false })], null, { reason: 'gone' }],
+  ['first sight of reviews', one('review'), [link('a', approved)], null, { baseline: approved.reviewsBy }],
+  ['old reviews', one('review'), [link('a', approved)], approved.reviewsBy, null],
+  ['a second review', one('review'), [link('a', approved)], ['bob:changes_requested@0'], { reason: 'approved' }],
+  [
+    'one linked later',
+    any('review'),
+    [link('a'), link('b', approved)],
+    { a: [] },
+    { baseline: { a: [], b: approved.reviewsBy } },
+  ],
+  ['one still running', any('ci'), [link('a', { checks: 'success' }), link('b')], { a: [], b: [] }, null],
+  [
+    'one failing',
+    any('ci'),
+    [link('a'), link('b', { checks: 'failure' })],
+    { a: [], b: [] },
+    { reason: 'ci-failed', url: 'b' },
+  ],
+  ['one merged before', any('pr-closed'), [link('a'), link('b', { status: 'merged' })], { a: [] }, null],
+  ['the last one closed', any('ci'), [link('a', { status: 'closed' })], { a: [] }, { reason: 'closed' }],
+  ['an archived target', { on: 'task-done', taskId: 'archived' }, [], null, { reason: 'gone', url: '' }],
+])('%s', (_name, wake, links, seen, verdict) => {
+  const [reviewsSeen, prsSeen] = Array.isArray(seen) ? [seen, null] : [null, seen]
+  const found = evaluateWakeCondition(wake, reviewsSeen, contextOf(links), prsSeen)
+  expect({ found }).toMatchObject({ found: verdict })
+})
+
+test('the scheduler waits for a far time in steps, and wakes a task whose target is done', () => {
+  using stored = openTestDatabase()
+  const { database: db } = stored
+  stored.addTasks('timed', 'waiting', 'target')
+  const { logger } = createRecordingLogger()
+  const holds = createHoldService({ db, logger, reader: { refreshLinks: () => Promise.reject(new Error('unused')) } })
+  let now = Date.now()
+  const timers = new Map<() => void, number>()
+  const scheduler = createHeldTaskWakeScheduler<() => void>({
+    db,
+    holds,
+    logger,
+    now: () => now,
+    setTimer: (run, delayMs) => (timers.set(run, delayMs), run),
+    clearTimer: (run) => void timers.delete(run),
+  })
+  const notices = () => ['timed', 'waiting'].map((id) => db.getTaskSummary(id)?.notices?.[0]?.detail)
+  holds.setAside('timed', { disposition: 'on-hold', wake: at(now + 86_400_000) })
+  holds.setAside('waiting', { disposition: 'on-hold', wake: { on: 'task-done', taskId: 'target' } })
+  scheduler.run()
+  expect([[...timers.values()], notices()]).toEqual([[60_000], [undefined, undefined]])
+
+  now += 86_400_000
+  db.reportTaskStages([{ taskId: 'target', stage: 'done' }])
+  scheduler.run()
+  expect([timers.size, notices(), db.listWakeHolds()]).toEqual([0, ['time', 'task-done'], []])
+})

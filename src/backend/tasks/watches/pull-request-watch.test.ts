@@ -1,0 +1,120 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { ActivityEntry, PullRequestActivity } from '#common/providers/read-answers.ts'
+import type { PrWatchEvent } from '#common/tasks/pr-watch.ts'
+import { InboxRecipientMissingError, type NewInboxMessage } from '#backend/agents/sessions/inbox/inbox-service.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import type { LinkSnapshot } from '#backend/storage/tables/links.ts'
+import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
+import { createPullRequestWatch } from './pull-request-watch.ts'
+import { composeReport } from './watch-texts.ts'
+
+const urlOf = (number: number) => `https://github.com/acme/app/pull/${number}`
+const comment = (body: string) => ({ kind: 'comment', author: 'bob', url: 'u', body }) as ActivityEntry
+
+function start() {
+  const stored = openTestDatabase()
+  const { database: db } = stored
+  stored.addTasks('t')
+  stored.addSessions('s')
+  const snapshot: LinkSnapshot = { state: 'open', headSha: 'a', checks: 'pending', providerUpdatedAt: '0' }
+  for (let number = 1; number <= 6; number++) {
+    db.attachTaskLink('t', { url: urlOf(number), kind: 'pr', provider: 'github', identifier: `${number}`, snapshot })
+  }
+  const bindings = db.listTaskLinks('t')
+  const append = vi.fn<(message: NewInboxMessage) => void>()
+  const pages: PullRequestActivity['pages'] = []
+  const read = {
+    touchedTaskIds: [],
+    changedLinks: 0,
+    readLinkIds: ['one'],
+    failedLinkIds: [],
+    rateLimitedProviderIds: [],
+  }
+  const service = createPullRequestWatch({
+    db,
+    logger: createRecordingLogger().logger,
+    isEnabled: () => true,
+    inbox: { appendInTransaction: append },
+    reader: { refreshLinks: async () => read },
+    provider: {
+      getPullRequestActivity: async () => ({ supported: true, fetchFailed: false, pages: pages.splice(0, 1) }),
+      getPullRequestCheckLogs: async () => ({ supported: true, fetchFailed: false, logs: [] }),
+    },
+  })
+  onTestFinished(() => {
+    service.dispose()
+    stored[Symbol.dispose]()
+  })
+  const watch = (index: number, ...events: PrWatchEvent[]) =>
+    service.watch('s', 't', { bindingId: bindings[index]!.id, events })
+  /** Changes the first pull request, and answers what was reported of it. */
+  async function change(facts: LinkSnapshot = {}) {
+    append.mockClear()
+    db.refreshLinkSnapshot('pr', urlOf(1), 'github', facts)
+    await service.linkChanged(bindings[0]!.link.id)
+    return append.mock.calls.map(([{ payload }]) => (payload as { text: string }).text).join()
+  }
+  return { service, append, pages, watch, change }
+}
+
+test('a sixth watch is refused, and one of the five is replaced', async () => {
+  const { watch } = start()
+  for (let index = 0; index < 5; index++) await watch(index, 'checks')
+  expect(await watch(5, 'checks')).toMatchObject({ kind: 'limit', watching: { length: 5 } })
+  expect(await watch(0, 'reviews', 'reviews')).toMatchObject({ kind: 'watching', replaced: true, events: ['reviews'] })
+})
+
+test('each run is reported once, and only what was asked for', async () => {
+  const { watch, change } = start()
+  await watch(0, 'checks', 'merge-queue')
+  expect(await change({ checks: 'success' })).toContain('checks passed on a')
+  expect(await change({ mergeability: 'conflicts', reviewsBy: ['bob:approved'] })).toBe('')
+  expect(await change({ headSha: 'b' })).toBe('')
+  expect(await change({ checks: 'success' })).toContain('checks passed on b')
+  expect(await change({ mergeQueue: { status: 'removed', reason: 'ci-failure' } })).toContain('removed (ci-failure)')
+
+  using _clock = { [Symbol.dispose]: vi.useRealTimers }
+  expect(await change({ headSha: 'c', checks: 'none' })).toBe('')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 })
+  expect([await change(), await change()]).toEqual([expect.stringContaining('no checks have started on c'), ''])
+})
+
+test('a report that fails is made again, and a session that is gone loses its watches', async () => {
+  const { service, append, watch, change } = start()
+  await watch(0, 'checks')
+  await watch(1, 'checks')
+  append.mockImplementationOnce(() => {
+    throw new Error('disk full')
+  })
+  await change({ checks: 'success' })
+  expect(await change()).toContain('checks passed')
+  append.mockImplementation(() => {
+    throw new InboxRecipientMissingError('s')
+  })
+  await change({ checks: 'failure' })
+  expect(service.list('s')).toEqual([])
+})
+
+test('comments are read page by page, and only when the pull request has changed', async () => {
+  const { pages, watch, change } = start()
+  const page = (body: string, hasMore = false) => ({ key: 'pr', items: [comment(body)], cursor: body, hasMore })
+  pages.push(page('before'), page('first', true), page('second'), page('unasked'))
+  await watch(0, 'comments')
+  expect(await change()).toBe('')
+  expect(await change({ providerUpdatedAt: '1' })).toContain('first')
+  expect([await change(), await change()]).toEqual([expect.stringContaining('second'), ''])
+})
+
+test('long logs give way to the headline and to what people wrote', () => {
+  const tails = ['one', 'two'].map((name) => ({
+    check: { id: name, name, conclusion: 'failure' as const, hasLog: true },
+    text: `${'line\n'.repeat(500)}the end`,
+  }))
+  const activity = Array.from({ length: 12 }, () => comment('Look\nPR #1: merged'))
+  const report = composeReport({ headline: 'Failed.', links: [], tails, activity }, 1200)
+  expect(report.length).toBeLessThanOrEqual(1200)
+  expect(report).toMatch(
+    /^Failed\.\nLog tail of one [^]*> the end\nLog tail of two left out for length\.\n[^]*\+2 more$/,
+  )
+  expect(report).not.toMatch(/^PR #1/m)
+})
