@@ -99,8 +99,11 @@ const waiting = [
   'src/common/insights/query-request.ts',
   'src/common/orbiter/spawn-frames.ts',
   'src/common/records/{connection-target,speech-model,workspace-target}.ts',
-  'src/backend/foundation/utilities/folder-files.ts',
   'src/common/repositories/display-names.ts',
+  // For the clipboard, the field for a branch's name, and the answers of branch sync.
+  'src/backend/server/files/file-facts.ts',
+  'src/common/git/clean-branch-name.ts',
+  'src/backend/server/handlers/git/sync-answers.ts',
   // For the desktop and its settings.
   'src/backend/agents/launch/install/qm-update.ts',
   'src/backend/contract/hotkeys/terminal-routing.ts',

@@ -44,7 +44,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<{ showWind
     options,
     buildServerRuntimeOptions({
       ...noDesktopPorts,
-      logPackageHost: { role: 'desktop', getShellVersion: () => shell.app.runtimeVersion },
+      logPackageHost: { role: 'desktop app', getShellVersion: () => shell.app.runtimeVersion },
       trash: (path) => shell.open.trash(path),
       runtimeRoot: runtimeFolder,
       dataDir,

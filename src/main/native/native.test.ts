@@ -146,22 +146,23 @@ test('logs are saved where the person says, those of another machine with them',
 
 test('theme files are named before their folder is touched', async () => {
   const inspect = vi.fn<(file: string) => Promise<{ text?: string }>>(async (file) =>
-    file === 'a' ? { text: '{}' } : {},
+    file === 'a.json' ? { text: '{}' } : {},
   )
   const onAdopted = vi.fn<() => void>()
   const themes = {
     userThemes: { inspect, ensureFolder: async () => '/themes' },
-    themeGallery: { readOptions: () => undefined },
+    themeGallery: { install: async (...args: unknown[]) => args },
     hostThemes: { adopt: async (theme: unknown) => theme },
-    isThemeFileName: (name: unknown) => name === 'a' || name === 'b',
     onAdopted,
   } as unknown as ThemeServices
   const call = callerOf(createThemeChannels(themes, { path: async (path) => `${path} is gone` }))
-  expect(await call('native:themes:read', 'a')).toBe('{}')
-  await expect(call('native:themes:read', 'b')).rejects.toThrow('The theme file could not be read')
+  expect(await call('native:themes:read', 'a.json')).toBe('{}')
+  await expect(call('native:themes:read', 'b.json')).rejects.toThrow('The theme file could not be read')
   for (const channel of ['read', 'trash'])
-    await expect(call(`native:themes:${channel}`, '../a')).rejects.toThrow('Invalid theme file name')
-  await expect(call('native:themes:install-gallery', 'a')).rejects.toThrow('Invalid gallery install')
+    await expect(call(`native:themes:${channel}`, '../a.json')).rejects.toThrow('Invalid theme file name')
+  for (const args of [['../a'], ['a', 'replace'], ['a', { replace: 1 }]])
+    await expect(call('native:themes:install-gallery', ...args)).rejects.toThrow('Invalid gallery install')
+  expect(await call('native:themes:install-gallery', 'harbor')).toEqual(['harbor', { replace: false }])
   await expect(call('native:themes:open-folder')).rejects.toThrow('/themes is gone')
   expect(inspect).toHaveBeenCalledTimes(2)
   for (const result of [false, true]) await call('native:themes:adopt-for-host', result)

@@ -1,8 +1,8 @@
-import { basename, isAbsolute, normalize } from 'node:path'
+import { basename } from 'node:path'
 import type { FileRange, FileWindow } from '#contract/requests/file-bytes.ts'
-import { fileRefusal, openOutsideFile } from '#backend/foundation/files/outside-files.ts'
+import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { toFileError } from './file-errors.ts'
-import { expandHome } from './path-facts.ts'
+import { resolveFilePath } from './path-facts.ts'
 import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
 
 /** Larger files are read in several calls. */
@@ -10,9 +10,7 @@ const maxWindowBytes = 64 * 1024 * 1024
 
 /** Reads a part of a file. One that ends sooner, or shrinks meanwhile, gives what was there. */
 export async function readFileWindow(path: string, range: FileRange): Promise<FileWindow> {
-  const resolved = normalize(expandHome(path))
-  if (!isAbsolute(resolved)) throw fileRefusal(`readFile requires an absolute path, got: ${path}`)
-
+  const resolved = resolveFilePath(path)
   const file = await openOutsideFile(resolved).catch(refuse)
   try {
     const { size, mtimeMs } = await file.stat()

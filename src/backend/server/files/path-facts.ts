@@ -1,7 +1,8 @@
 import { stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { resolve } from 'node:path'
+import { isAbsolute, normalize, resolve } from 'node:path'
 import type { PathFacts } from '#contract/requests/directories.ts'
+import { fileRefusal } from '#backend/foundation/files/outside-files.ts'
 
 /** Looks at several paths at once; relative ones begin in the folder. */
 export const statPaths = (paths: readonly string[], folder: string): Promise<PathFacts[]> =>
@@ -16,3 +17,10 @@ async function factsOf(path: string, folder: string): Promise<PathFacts> {
 }
 
 export const expandHome = (path: string): string => path.replace(/^~(?=$|[\\/])/, () => homedir())
+
+/** The path of a file to read, as a person may write it. */
+export function resolveFilePath(given: string): string {
+  const path = normalize(expandHome(given))
+  if (!isAbsolute(path)) throw fileRefusal(`readFile requires an absolute path, got: ${given}`)
+  return path
+}

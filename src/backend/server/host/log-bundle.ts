@@ -9,7 +9,7 @@ import { rotatedLogPath } from '#backend/foundation/logging/log-file.ts'
 export interface LogPackageHost {
   appVersion: string
   channel: string
-  role: 'desktop' | 'server'
+  role: 'desktop app' | 'server'
   /** The version of what shows the windows, where something does. */
   getShellVersion?: () => string
   /** A second log, such as the output of a server that was started in the background. */
