@@ -12,6 +12,7 @@ import { startOrvaneWith } from './agents/orvane.ts'
 import type { Peer } from './run.ts'
 
 const id = 'claude-code'
+const noSuchModel = 'Asks for a model that is not there'
 const timeoutMs = 120_000
 
 export default {
@@ -57,6 +58,14 @@ export default {
       assert.deepEqual([...keys], [`Bearer key-of-${name.toLowerCase()}`])
     }
     console.log('  an account that is signed out is refused, and the model sees the key of each account')
+
+    await agent.sendPrompt(second, noSuchModel)
+    const { modelRoute } = await waitUntil(async () => (await recordOf(second))?.lastError, {
+      what: 'the failure',
+      timeoutMs,
+    })
+    assert.partialDeepStrictEqual(modelRoute, { kind: 'gateway', source: 'account' })
+    console.log('  a refused model names the gateway')
 
     const transcripts = () =>
       readdirSync(join(home, '.claude/projects'), { recursive: true, encoding: 'utf8' }).filter((name) =>
@@ -114,6 +123,12 @@ export default {
 const limitedUntil =
   (plan: { resetAt: number }): Dialect =>
   (turn, response) => {
+    if (JSON.stringify(turn.body.messages).includes(noSuchModel)) {
+      const error = { type: 'not_found_error', message: `model: ${String(turn.body.model)}` }
+      return void response
+        .writeHead(404, { 'content-type': 'application/json' })
+        .write(JSON.stringify({ type: 'error', error }))
+    }
     if (Date.now() >= plan.resetAt) return messagesDialect(turn, response)
     const reset = Math.ceil(plan.resetAt / 1000)
     const limits = {

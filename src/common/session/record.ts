@@ -1,3 +1,4 @@
+import type { AgentAuthMethod } from '#common/records/agent-auth-method.ts'
 import type { SessionConfigOption } from './acp.ts'
 import type { ExposedAttention } from './attention.ts'
 import type { LaunchOverrides, SessionPreset } from './start-request.ts'
@@ -31,6 +32,8 @@ export interface SessionError {
   hostCode?: string
   hostMessage?: string
   provider?: string
+  /** With the host code `model_unavailable`: the gateway or cloud that answered so. */
+  modelRoute?: AgentAuthMethod
   /** Details of a host process that did not start. */
   orbiter?: unknown
   hostBridged?: boolean

@@ -16,6 +16,7 @@ export interface AgentSignIns {
   recordAccepted(accountSlot: string): void
   /** The preflight of a launch. Fails with `AdapterAuthRequiredError`, or with what the agent's check has to say. */
   assertSignedIn(adapter: AgentAdapter, accountId: string | null): Promise<void>
+  listAdapterAuthEnvNames: (adapterId: AgentAdapterId, accountId: string | null) => string[]
   /** Ends the sign-ins that this back end started. */
   shutdown(): Promise<void>
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { acquireLockDirectory, staleLockMs } from '../shared/lock-directory.ts'
-import { syncAccountConfig } from './config/account-sync.ts'
+import { carrySharedConfig, syncAccountConfig } from './config/account-sync.ts'
 import { markOnboardingComplete, readClaudeConfig, trustFolderForClaude } from './config/config-file.ts'
 import {
   MalformedPolicyContent,
@@ -110,13 +110,15 @@ test('plan usage has both windows, and only the next credit can be redeemed', ()
 })
 
 test('writers of the configuration lose no entry, and leave a damaged one alone', async () => {
-  using home = homeWith({ '.claude.json': { mine: 1 } })
+  using home = homeWith({ '.claude.json': { mine: 1 }, shared: { mcpServers: { carried: {} } } })
   await Promise.all([
+    carrySharedConfig(join(home.path, 'shared'), join(home.path, '.claude.json')),
     markOnboardingComplete(home.env),
     ...['/a', '/b'].map((folder) => trustFolderForClaude(home.env, folder)),
   ])
   expect(readClaudeConfig(home.env)).toMatchObject({
     mine: 1,
+    mcpServers: { carried: {} },
     hasCompletedOnboarding: true,
     projects: { '/a': {}, '/b': {} },
   })

@@ -21,7 +21,6 @@ export interface AdapterAuthService extends AgentSignIns, AuthChecks {
   refusalOf: ForAccount<string | undefined>
   /** The stored sign-in variables become these, and the account counts as signed in. */
   setAdapterAuthEnv: (adapterId: AgentAdapterId, variables: Environment, accountId: AccountId) => void
-  listAdapterAuthEnvNames: ForAccount<string[]>
   getAdapterAuthFormValues: (
     adapterId: AgentAdapterId,
     methodId: string,

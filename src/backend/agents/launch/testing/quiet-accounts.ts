@@ -35,6 +35,7 @@ export function createRememberedSignIns(): AgentSignIns {
     recordNeedsSignIn: () => {},
     recordAccepted: () => {},
     assertSignedIn: async () => {},
+    listAdapterAuthEnvNames: () => [],
     shutdown: async () => {},
   }
 }

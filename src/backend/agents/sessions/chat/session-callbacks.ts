@@ -1,3 +1,4 @@
+import type { SessionError } from '#common/session/record.ts'
 import type { ModeLowering } from '#backend/agents/launch/caps/lowering.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
@@ -68,7 +69,7 @@ export interface FailedTurn {
 }
 
 /** The error that a session rests on. */
-export interface SessionFailure {
+export interface SessionFailure extends Pick<SessionError, 'hostCode' | 'modelRoute'> {
   code?: string
   message: string
 }

@@ -6,7 +6,7 @@ import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useRetryTurnNow } from '../actions/turns.ts'
 import { agentErrorText } from '../status/agent-error-text.ts'
 import { isAtRest } from './facts-of-session.ts'
-import { modelUnavailableText } from './model-unavailable.ts'
+import { modelUnavailableDetailOf, modelUnavailableText } from './model-unavailable.ts'
 import { sessionStatusCard } from './status-card.ts'
 import { useTurnRetryState } from './turn-retry-card.tsx'
 
@@ -21,7 +21,7 @@ export function FailedTurnCard({ session }: { session: SessionRecord }) {
   const { adapterName: name, id: sessionId } = session
   const title =
     card.hostCode === 'model_unavailable'
-      ? modelUnavailableText(t, undefined, name)
+      ? modelUnavailableText(t, modelUnavailableDetailOf(session), name)
       : (agentErrorText(t, card.code, name) ?? t('agent.error.programError', { name }))
   return (
     <div role="alert">

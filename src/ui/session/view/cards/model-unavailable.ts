@@ -1,3 +1,4 @@
+import type { SessionRecord } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
 /** Who answered that a model isn't available, and what sends the agent there. */
@@ -10,6 +11,15 @@ export interface ModelUnavailableDetail {
   target: string
   variable: string
   removeVariables?: readonly string[]
+}
+
+export function modelUnavailableDetailOf({
+  lastError,
+}: Pick<SessionRecord, 'lastError'>): ModelUnavailableDetail | undefined {
+  const route = lastError?.modelRoute
+  if (!route) return undefined
+  const host = route.kind === 'gateway' ? URL.parse(route.endpoint ?? '')?.host : undefined
+  return { ...route, target: host ?? route.label }
 }
 
 export function modelUnavailableText(t: Translator, detail: ModelUnavailableDetail | undefined, name: string): string {

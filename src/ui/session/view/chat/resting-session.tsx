@@ -6,7 +6,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { Translator } from '#contract/messages/translator.ts'
 import { sessionCardBadge, sessionCardSentence, type SessionCardFacts } from '../cards/card-facts.ts'
 import { sessionCardFacts, takesPrompts } from '../cards/facts-of-session.ts'
-import { modelUnavailableText } from '../cards/model-unavailable.ts'
+import { modelUnavailableDetailOf, modelUnavailableText } from '../cards/model-unavailable.ts'
 import { DormantPrimaryRow, DormantSecondaryActions, DormantSessionCard } from '../dormant/dormant-card.tsx'
 import { useDormantBar } from '../dormant/use-dormant-bar.tsx'
 import styles from './resting-session.module.css'
@@ -76,10 +76,13 @@ export function RestingSession({ session, onAuthRecoveryRequired }: RestingSessi
   )
 }
 
-function sentenceOf(t: Translator, { adapterName: name }: SessionRecord, facts: SessionCardFacts): string | null {
+function sentenceOf(t: Translator, session: SessionRecord, facts: SessionCardFacts): string | null {
+  const { adapterName: name } = session
   const sentence = sessionCardSentence(facts)
   if (!sentence) return null
-  return sentence.kind === 'model-unavailable' ? modelUnavailableText(t, undefined, name) : t(sentence.key, { name })
+  return sentence.kind === 'model-unavailable'
+    ? modelUnavailableText(t, modelUnavailableDetailOf(session), name)
+    : t(sentence.key, { name })
 }
 
 /** Whoever worked in the composer finds the way on where it was. */

@@ -1,6 +1,7 @@
 import { retryKindOfStatus, type RetryKind } from '#common/agents/retry-notice.ts'
 import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
 import { messageOf, promptAuthRefusal, toAdapterAuthRequiredError } from '../agent/agent-calls.ts'
+import { rebuildLaunchEnv } from '../agent/agent-launch.ts'
 import type { SessionFailure } from '../session-callbacks.ts'
 import type { ChatSession } from '../state.ts'
 
@@ -30,9 +31,18 @@ export async function turnFailureOf(session: ChatSession, error: unknown, sentAt
   const data = recordOf(recordOf(error)?.data)
   const message = textOf(data?.details) ?? messageOf(error)
   const named = textOf(data?.errorKind)
+  if (named === 'model_not_found') return modelUnavailable(session, message)
   const status = finiteNumberOf(data?.status) ?? finiteNumberOf(data?.httpStatusCode)
   const kind = named && retryKinds.has(named) ? named : ((status && retryKindOfStatus(status)) ?? kindOf(message))
   return { code: kind || 'program_error', message }
+}
+
+/** A gateway or a cloud may lack a model that the agent offers, and the user may not know that one is in between. */
+function modelUnavailable(session: ChatSession, message: string): SessionFailure {
+  const { initializedAdapter: adapter, services, accountId } = session
+  const ownNames = new Set(services.signIns.listAdapterAuthEnvNames(adapter.id, accountId))
+  const modelRoute = adapter.detectModelRoute?.(rebuildLaunchEnv(session), ownNames)
+  return { code: 'program_error', message, hostCode: 'model_unavailable', ...(modelRoute && { modelRoute }) }
 }
 
 function kindOf(message: string): RetryKind | undefined {
