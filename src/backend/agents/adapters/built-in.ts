@@ -1,5 +1,7 @@
 import type { AdapterFactory } from './adapter-host.ts'
 import type { AgentAdapterId } from './agent-adapter.ts'
+import { createAntigravityAdapter } from './antigravity/antigravity.ts'
+import { createAuggieAdapter } from './auggie/auggie.ts'
 import { createClaudeCodeAdapter } from './claude-code/claude-code.ts'
 import { createCodexAdapter } from './codex/codex.ts'
 import { createCopilotAdapter } from './copilot/copilot.ts'
@@ -17,6 +19,8 @@ const builtInAgents: Readonly<Record<AgentAdapterId, AdapterFactory>> = {
   grok: createGrokAdapter,
   opencode: createOpenCodeAdapter,
   pi: createPiAdapter,
+  auggie: createAuggieAdapter,
+  antigravity: createAntigravityAdapter,
 }
 
 /**

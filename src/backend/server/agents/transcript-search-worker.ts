@@ -1,3 +1,7 @@
+import { antigravityId } from '#backend/agents/adapters/antigravity/program.ts'
+import { translateStep } from '#backend/agents/adapters/antigravity/translate-step.ts'
+import { translateV2Entry } from '#backend/agents/adapters/auggie/history/sessions-v2.ts'
+import { auggieId } from '#backend/agents/adapters/auggie/program.ts'
 import { claudeCodeId } from '#backend/agents/adapters/claude-code/home.ts'
 import { claudeTranscriptReader } from '#backend/agents/adapters/claude-code/transcripts/translate-line.ts'
 import { codexId } from '#backend/agents/adapters/codex/home.ts'
@@ -17,4 +21,6 @@ runSearchWorker({
   [copilotId]: { translateLine: translateCopilotLine },
   [grokId]: { translateLine: translateGrokLine },
   [piId]: { translateLine: translatePiLine },
+  [auggieId]: { translateLine: translateV2Entry },
+  [antigravityId]: { translateLine: translateStep },
 })

@@ -88,6 +88,7 @@ export function createCodexAdapter(host: AdapterHost): AgentAdapter {
     modeLevels,
     mcp: codexMcp,
     hooks: codexHooks,
+    probesEachModel: true,
     launchCatalogIdentity: (env) => readUsageIdentity(env) ?? '',
 
     ...signInMembers,
@@ -111,6 +112,7 @@ export function createCodexAdapter(host: AdapterHost): AgentAdapter {
       observeTouchedPaths: touchedPathsOf,
       observePromptCache: promptCacheEventOf,
       replay: replayTranscript,
+      readTurnFailure: ({ sessionId, env, ...options }) => readTurnFailure(codexHome(env), sessionId, options),
       locateSubagents: locateChildRollouts,
     },
     ...storedThreads,

@@ -18,7 +18,7 @@ export interface ChatMembers {
   acpSessionMeta?: (launch: { settings: unknown; env?: Environment; orgModeCap: PermissionLevel | null }) => JsonMeta
   /** The agent ignores the MCP servers that a conversation is opened with, so its chats have no workspace tools. */
   acpIgnoresMcpServers?: boolean
-  additionalMcpServers?: (worktreePath: string) => McpServer[]
+  additionalMcpServers?: (worktreePath: string, env: Environment) => McpServer[]
   /** Whether an internal error of a resume means that the chosen copy of the history cannot be continued. */
   classifyResumeErrorData?: (data: unknown) => boolean
   /** What the user should know of a line on the agent's error output. */

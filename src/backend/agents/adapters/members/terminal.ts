@@ -52,6 +52,8 @@ export interface TerminalMembers {
    * With it, silence alone is reason to type only when `typed` is a verified route; else the prompt waits for the person.
    */
   terminalInitialPrompt?: TerminalInitialPrompt<TerminalPromptRoute>
+  /** The program ignores a prompt on the command line when it continues a conversation, so that one is typed. */
+  terminalResumeIgnoresPrompt?: boolean
   /** Later prompts go to the program's extension, and are typed only when that doesn't take them. */
   terminalPromptsByExtension?: boolean
   /** What is pasted, part after part, to attach files. Undefined, or without it: their paths as `@"path"`. */
@@ -61,6 +63,8 @@ export interface TerminalMembers {
    * a permission of a program without hooks. Nothing is typed meanwhile: a stray Enter would answer it.
    */
   terminalDialogPattern?: RegExp
+  /** Matches the screen once the program takes input. For one that falls silent while it is still starting. */
+  terminalReadyPattern?: RegExp
   /** The program draws its status line only once it takes input. */
   terminalStatusLineTellsReady?: boolean
   /**
@@ -73,7 +77,7 @@ export interface TerminalMembers {
     /** As pages are told it. */
     route: 'args' | 'env' | 'file'
     /** `dir` is a private folder of the session, in which `files` are written. */
-    launch(server: TerminalMcpServer, context: { dir: string; env: Environment }): TerminalLaunchAdditions
+    launch(server: TerminalMcpServer, context: { dir: string; env: Environment; cwd: string }): TerminalLaunchAdditions
   }
 
   terminalSessionIdArgs?: (conversationId: string) => string[]

@@ -1,4 +1,5 @@
 import { parseJson } from '#common/json/read.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { readFileLines } from '#backend/foundation/files/file-lines.ts'
 import type { TranscriptReader } from '#backend/storage/search/documents/transcript-reader.ts'
@@ -13,6 +14,7 @@ const longestLine = 16 * 1024 * 1024
 export function createLineReplay(
   unreadable: string,
   translateLine: TranscriptReader['translateLine'],
+  flush?: ExternalTranscripts['flush'],
 ): NonNullable<ExternalTranscripts['replay']> {
   return async (path, sessionId, logger, emit, options) => {
     const state = {}
@@ -26,14 +28,15 @@ export function createLineReplay(
         return []
       }
     }
-    const onLine = (line: string) => {
-      for (const update of translate(line)) {
-        emit(update)
-        count++
-      }
+    const emitAll = (updates: SessionUpdate[]) => {
+      for (const update of updates) emit(update)
+      count += updates.length
     }
-    const read = await readFileLines(path, onLine, options)
-    if (read.status === 'ok') return { ...read, count }
+    const read = await readFileLines(path, (line) => emitAll(translate(line)), options)
+    if (read.status === 'ok') {
+      emitAll(flush?.(state) ?? [])
+      return { ...read, count }
+    }
     if (read.status === 'unreadable') logger.warn(unreadable, { sessionId, code: codeOf(read.error) })
     return { status: read.status, count: 0, truncated: false }
   }

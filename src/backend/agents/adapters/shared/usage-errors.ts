@@ -18,3 +18,14 @@ export function usageFailureOf({ status, headers }: Response, message: string, n
   const code = codes[status] ?? (status >= 500 ? 'network' : 'unknown')
   return { code, message, ...(retryAfterMs !== undefined && { retryAfterMs }) }
 }
+
+/** A token goes only where nobody on the way can read it. */
+export const mayCarryToken = ({ protocol, hostname }: URL) =>
+  protocol === 'https:' || (protocol === 'http:' && ['localhost', '127.0.0.1', '[::1]'].includes(hostname))
+
+/** Seconds, milliseconds or a date, as milliseconds. */
+export function absoluteTimeOf(value: unknown): number | undefined {
+  if (typeof value === 'string') return finiteNumberOf(Date.parse(value))
+  const time = finiteNumberOf(value)
+  return time === undefined || time > 1e11 ? time : time * 1000
+}

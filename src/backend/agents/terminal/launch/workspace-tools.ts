@@ -7,7 +7,7 @@ import type { TerminalSession } from '../terminal-session.ts'
 
 export interface WorkspaceTools {
   /** For the terminal, whose Orbiter passes the program's calls on to this back end. */
-  forwarding: { token: string; callerId: string; port(): number | null }
+  forwarding: { token: string; callerId: string; port: () => number }
   /** What tells the program of the tools at this address. */
   additionsFor(url: string, env: Environment): { args: string[]; env: Environment }
 }
@@ -44,7 +44,7 @@ export async function openWorkspaceTools(
     forwarding: {
       token,
       callerId: workspaceMcp.callerId(id),
-      port: () => (workspaceMcp.isParkedForDrain(id) ? null : server.port),
+      port: () => server.port,
     },
     additionsFor(url, env) {
       const stdio = {
@@ -53,7 +53,10 @@ export async function openWorkspaceTools(
         env: { MCP_URL: url, MCP_TOKEN: token },
       }
       const dir = folders.pathOf(id, 'mcp')
-      const added = adapter.terminalWorkspaceMcp!.launch({ name: workspaceServerName, url, token, stdio }, { dir, env })
+      const added = adapter.terminalWorkspaceMcp!.launch(
+        { name: workspaceServerName, url, token, stdio },
+        { dir, env, cwd: session.worktreePath },
+      )
       if (added.files) folders.writeMcpFiles(id, added.files)
       return { args: [...(added.args ?? []), ...instructionArgs(session, server, isResume)], env: added.env ?? {} }
     },

@@ -54,7 +54,7 @@ export const storedThreads = {
   listExternalSessions: async (folder, stores) => latestOfEach((await scanRollouts(stores, {})).filter(isIn(folder))),
   listExternalSessionsShallow: async (stores, limits) =>
     mostRecent(latestOfEach(await scanRollouts(stores, { sinceMs: limits.sinceMs })), limits),
-  async findExternalSession(id, stores, folder) {
+  async findExternalSession(id, stores, folder?) {
     if (!isSafeId(id)) return undefined
     const named = await scanRollouts(stores, { wants: (name) => threadIdInName(name) === id.toLowerCase() })
     const threads = named.filter(({ sessionId }) => sessionId === id).sort((a, b) => (a.filePath < b.filePath ? 1 : -1))

@@ -2,6 +2,7 @@ import { normalizeUsedPercentage, planWindowKinds, planWindowMs } from '#common/
 import type { PlanWindowKind, RateLimitReading, UsageReading, UsageWindow } from '#common/agents/usage.ts'
 import { finiteNumberOf, isRecord, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { absoluteTimeOf } from '#backend/agents/adapters/shared/usage-errors.ts'
 import { codexId } from '../home.ts'
 
 const windowNames: Record<PlanWindowKind, string> = { '5h': 'five_hour', '7d': 'seven_day' }
@@ -10,13 +11,6 @@ const minuteMs = 60_000
 /** Some versions count a minute short. */
 export const kindOfMinutes = (minutes: unknown) =>
   planWindowKinds.find((kind) => Math.abs(planWindowMs[kind] / minuteMs - (finiteNumberOf(minutes) ?? 0)) <= 1)
-
-/** Seconds, milliseconds or a date, as milliseconds. */
-function absoluteTimeOf(value: unknown): number | undefined {
-  if (typeof value === 'string') return finiteNumberOf(Date.parse(value))
-  const time = finiteNumberOf(value)
-  return time === undefined || time > 1e11 ? time : time * 1000
-}
 
 function windowsOf(limit: JsonRecord) {
   return recordsOf([limit.primary, limit.secondary]).flatMap((window) => {

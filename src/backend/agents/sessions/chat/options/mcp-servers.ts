@@ -12,7 +12,7 @@ export const workspaceServerName = 'orvane'
 /** The MCP servers that the agent is given, the workspace's own first. */
 export function getMcpServers(session: ChatSession): McpServer[] {
   const { initializedAdapter: adapter, logger } = session
-  const others = adapter.additionalMcpServers?.(session.worktreePath) ?? []
+  const others = adapter.additionalMcpServers?.(session.worktreePath, rebuildLaunchEnv(session)) ?? []
   if (!session.mcpServer) return others
   const suppression = suppressionOf(session)
   if (!suppression) return [workspaceMcpServer(session), ...others]

@@ -1,0 +1,89 @@
+import { join } from 'node:path'
+import { parseJson, recordOf, recordsOf, textOf } from '#common/json/read.ts'
+import { runExecFile } from '#backend/foundation/processes/run-program.ts'
+import type { ProgramLaunch, TerminalMembers } from '../members/terminal.ts'
+import { listLegacyCopies } from './history/listing.ts'
+import { supportedBuilds } from './loader/builds.ts'
+import { mcpConfigVariable } from './loader/launch-environment.ts'
+import { serversToBringAlong } from './mcp-servers.ts'
+import { checkEffort, effortArgs, effortOptionId } from './models.ts'
+import { classifyVersion, dataFolderEnv, dataFolderOf, dialogPattern, stableVersionOf } from './program.ts'
+
+const listingTimeoutMs = 15_000
+
+/** Those of the older family; `terminalVersionGate` has the others. */
+export const terminalMembers = {
+  terminalCommand: 'auggie',
+  terminalModeArgs: (modeId) => (modeId === 'ask' ? ['--ask'] : []),
+  terminalModelArgs: (modelId) => ['--model', modelId],
+  terminalConfigArgs: (optionId, value) => (optionId === effortOptionId ? effortArgs(checkEffort(value)) : []),
+  terminalConfigOptionIds: [effortOptionId],
+  terminalLaunchModelOptionId: 'model',
+  terminalKnownDefaults: { mode: true },
+  terminalPromptArgs: (prompt) => [`--instruction=${prompt}`],
+  terminalPromptFileArgs: (path) => ['--instruction-file', path],
+  terminalResumeArgs: (id) => ['--resume', id],
+  terminalInteractiveResumeArgs: () => ['--resume'],
+  terminalListSessionIds: async ({ env, cwd }) =>
+    (await listLegacyCopies(dataFolderOf(env), { cwd })).map(({ sessionId }) => sessionId),
+  terminalAddDirArgs: (folders) => folders.flatMap((folder) => ['--add-workspace', folder]),
+  terminalSystemPromptFileArgs: (path) => ['--rules', path],
+  terminalResumeSystemPrompt: true,
+  terminalWorkspaceMcp: {
+    route: 'file',
+    launch: ({ name, stdio }, { dir, env, cwd }) => ({
+      args: ['--mcp-config', join(dir, 'mcp.json')],
+      files: { 'mcp.json': JSON.stringify({ mcpServers: { ...serversToBringAlong({ cwd, env }), [name]: stdio } }) },
+    }),
+  },
+  terminalDialogPattern: dialogPattern,
+  terminalVersionGate,
+} satisfies TerminalMembers
+
+const ofVersion121 = {
+  terminalListSessionIds: listSessionIds,
+  terminalPromptFileArgs: (path) => [`@${path}`],
+  terminalInitialPrompt: { route: 'file', qualification: 'verified' },
+  terminalSystemPromptFileArgs: (path) => ['--rule', path],
+  terminalResumeArgs: (id) => ['--session', id],
+} satisfies TerminalMembers
+
+const throughLoader: TerminalMembers['terminalWorkspaceMcp'] = {
+  route: 'env',
+  launch: ({ name, stdio }) => ({ env: { [mcpConfigVariable]: JSON.stringify([{ name, ...stdio }]) } }),
+}
+
+function terminalVersionGate(version: string | null): Partial<TerminalMembers> {
+  const versionClass = classifyVersion(version)
+  if (versionClass === 'legacy') return {}
+  const hasLoader = supportedBuilds.some((build) => build.version === stableVersionOf(version)?.join('.'))
+  const ofNewerFamilies = {
+    terminalModeArgs: undefined,
+    terminalKnownDefaults: undefined,
+    terminalResumeSystemPrompt: undefined,
+    terminalPromptArgs: undefined,
+    terminalWorkspaceMcp: hasLoader ? throughLoader : undefined,
+  }
+  if (versionClass === '1.2.1') return { ...ofNewerFamilies, ...ofVersion121 }
+  return {
+    ...ofNewerFamilies,
+    ...Object.fromEntries(Object.keys(ofVersion121).map((member) => [member, undefined])),
+    terminalInteractiveResumeArgs: undefined,
+    terminalAddDirArgs: undefined,
+    terminalModelArgs: undefined,
+    terminalConfigArgs: () => [],
+  }
+}
+
+async function listSessionIds({ command, args, cwd, env }: ProgramLaunch): Promise<string[] | undefined> {
+  const listArgs = [...args, 'session', 'list', '--json', '--limit', '2147483647']
+  const run = await runExecFile(command, listArgs, listingTimeoutMs, {
+    cwd,
+    env: { ...env, ...dataFolderEnv(dataFolderOf(env)) },
+  })
+  const answer = run.exitCode === 0 ? parseJson(run.stdout) : undefined
+  const sessions = recordOf(answer)?.sessions ?? answer
+  return Array.isArray(sessions)
+    ? recordsOf(sessions).flatMap(({ sessionId, id }) => textOf(sessionId) ?? textOf(id) ?? [])
+    : undefined
+}

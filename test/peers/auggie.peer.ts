@@ -1,0 +1,93 @@
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { listCopies } from '#backend/agents/adapters/auggie/history/listing.ts'
+import { replayHistory } from '#backend/agents/adapters/auggie/history/replay.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { referenceServer } from '#test/kit/mcp-servers.ts'
+import { waitUntil } from '#test/kit/processes.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { auggieService, remainingCredits } from './agents/auggie-service.ts'
+import { installPinned } from './agents/install.ts'
+import { closingSentence, startModel, writeWord, writtenText } from './agents/model.ts'
+import { startOrvaneWith } from './agents/orvane.ts'
+import type { Peer } from './run.ts'
+
+const id = 'auggie'
+
+export default {
+  what: 'a chat, resumed, with its history, its credits and its MCP servers',
+  async run() {
+    const program = installPinned({ packageName: '@augmentcode/auggie', version: '0.36.0', command: 'auggie' })
+    using repository = await createRepository()
+    const file = join(repository.path, 'hello.txt')
+    await using model = await startModel(file, auggieService('hello.txt'))
+    const session = { accessToken: 'made-up', tenantURL: `${model.address}/`, scopes: ['read', 'write'] }
+    const env = { AUGMENT_SESSION_AUTH: JSON.stringify(session), AUGMENT_DISABLE_AUTO_UPDATE: '1' }
+    await using orvane = await startOrvaneWith({ id, program, env })
+    const { agent, app } = orvane.client
+    const sentWith = (words: string) =>
+      model.requests
+        .map(({ body }) => JSON.stringify(body))
+        .filter((sent) => sent.includes(words))
+        .join()
+
+    assert.partialDeepStrictEqual(await agent.listAdapters(), [{ id, installed: true }])
+    await app.addTrustedFolder(repository.path)
+    await agent.addMcpServer({
+      adapterId: id,
+      cwd: null,
+      name: 'reference',
+      scope: 'user',
+      definition: referenceServer,
+    })
+    const { sessionId } = await agent.startSession({
+      adapterId: id,
+      worktreePath: repository.path,
+      initialPrompt: `${writeWord} the file`,
+    })
+    const declineIndexing = async (nth: number) => {
+      const { requestId, options } = await orvane.waitForUpdate(sessionId, 'permission_request', nth)
+      const { optionId } = options.find(({ kind }) => kind === 'reject_always')!
+      await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId })
+    }
+    await declineIndexing(1)
+    await orvane.waitForUpdate(sessionId, 'turn_complete')
+    assert.equal(readFileSync(file, 'utf8'), writtenText)
+    console.log('  chats, and leaves the question of indexing to the person')
+
+    await agent.stopSession(sessionId, { force: true })
+    await orvane.server.restart()
+    await agent.reconnectSession(sessionId)
+    let turns = 1
+    const hasBothServers = async () => {
+      await agent.sendPrompt(sessionId, 'Second question')
+      await orvane.waitForUpdate(sessionId, 'turn_complete', ++turns)
+      return /get.tiny.image/.test(sentWith('Second question')) && /_orvane"/.test(sentWith('Second question'))
+    }
+    await waitUntil(hasBothServers, { what: 'the tools of both MCP servers' })
+    assert(sentWith('Second question').includes(writeWord))
+    console.log("  resumes, and keeps the person's MCP servers beside the workspace's")
+
+    const [stored, ...others] = await listCopies(join(orvane.server.home, '.augment'), { cwd: repository.path })
+    assert(stored?.title && others.length === 0)
+    const replayed: SessionUpdate[] = []
+    await replayHistory(stored.filePath, stored.sessionId, createRecordingLogger().logger, (update) =>
+      replayed.push(update),
+    )
+    assert.partialDeepStrictEqual(replayed, [
+      { update: { sessionUpdate: 'user_message_chunk' } },
+      { update: { title: 'Write hello.txt', content: [{ type: 'diff', newText: writtenText }] } },
+      { update: { status: 'completed' } },
+      { update: { content: { text: closingSentence } } },
+    ])
+    console.log('  its history is listed, titled and replayed')
+
+    assert.partialDeepStrictEqual(await agent.refreshUsage(id, null), {
+      snapshot: { planBalance: { remaining: remainingCredits } },
+    })
+    console.log('  tells its credits')
+    console.log(JSON.stringify((await agent.refreshAdapterCapabilities(id, { force: true }))?.configOptionsByModel))
+  },
+} satisfies Peer

@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import { readLastRateLimits } from '#backend/agents/adapters/codex/rollouts/last-turn.ts'
+import { storedThreads } from '#backend/agents/adapters/codex/rollouts/stored-threads.ts'
+import { replayTranscript } from '#backend/agents/adapters/codex/rollouts/translate-line.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { installPinned } from './agents/install.ts'
+import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
+import { closingSentence, startModel, writeWord, writtenText } from './agents/model.ts'
+import { startOrvaneWith } from './agents/orvane.ts'
+import { reportedUsedPercent, responsesDialect } from './agents/responses.ts'
+import type { Peer } from './run.ts'
+
+const id = 'codex'
+
+const configFor = (address: string) => `model = "scripted"
+model_provider = "scripted"
+check_for_update_on_startup = false
+mcp_oauth_credentials_store = "file"
+
+[model_providers.scripted]
+name = "Scripted"
+base_url = "${address}/v1"
+wire_api = "responses"
+env_key = "SCRIPTED_KEY"`
+
+export default {
+  what: 'a chat with a permission, resumed and rewound, its rollout and its MCP servers',
+  async run() {
+    const program = installPinned({ packageName: '@openai/codex', version: '0.177.3', command: 'codex' })
+    using repository = await createRepository()
+    const file = join(repository.path, 'hello.txt')
+    await using model = await startModel(file, { '/v1/responses': responsesDialect })
+    await using orvane = await startOrvaneWith({ id, program, env: { SCRIPTED_KEY: 'made-up', BROWSER: 'true' } })
+    const { agent, app } = orvane.client
+    const home = join(orvane.server.home, '.codex')
+    const sentWith = (words: string) =>
+      model.requests
+        .map(({ body }) => JSON.stringify(body.input ?? ''))
+        .filter((sent) => sent.includes(words))
+        .join()
+
+    assert.partialDeepStrictEqual(await agent.listAdapters(), [{ id, installed: true }])
+    await app.addTrustedFolder(repository.path)
+    writeFiles(home, { 'config.toml': configFor(model.address) })
+    const { sessionId } = await agent.startSession({
+      adapterId: id,
+      worktreePath: repository.path,
+      overrides: { modeId: 'read-only' },
+      initialPrompt: `${writeWord} the file`,
+    })
+    const { requestId, options } = await orvane.waitForUpdate(sessionId, 'permission_request')
+    assert(!existsSync(file))
+    const { optionId } = options.find(({ kind }) => kind === 'allow_once')!
+    await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId })
+    await orvane.waitForUpdate(sessionId, 'turn_complete')
+    assert.equal(readFileSync(file, 'utf8'), writtenText)
+    console.log('  chats without a stored login, and asks before it writes')
+
+    await agent.stopSession(sessionId, { force: true })
+    await orvane.server.restart()
+    await agent.reconnectSession(sessionId)
+    await agent.sendPrompt(sessionId, 'Second question')
+    await orvane.waitForUpdate(sessionId, 'turn_complete', 2)
+    assert(sentWith('Second question').includes(writeWord))
+    console.log('  resumes')
+
+    const stores = [{ accountId: null, env: { CODEX_HOME: home } }]
+    const [stored, ...others] = await storedThreads.listExternalSessions(repository.path, stores)
+    assert.deepEqual([stored?.title, others], [`${writeWord} the file`, []])
+    const replayed: SessionUpdate[] = []
+    await replayTranscript(stored!.filePath, stored!.sessionId, createRecordingLogger().logger, (update) =>
+      replayed.push(update),
+    )
+    assert.partialDeepStrictEqual(replayed, [
+      { update: { sessionUpdate: 'user_message_chunk' } },
+      { update: { kind: 'edit', content: [{ type: 'diff', newText: writtenText }] } },
+      { update: { status: 'completed' } },
+      { update: { content: { text: closingSentence } } },
+      { update: { sessionUpdate: 'user_message_chunk' } },
+    ])
+    assert(!JSON.stringify(replayed).includes('environment_context'))
+    assert.partialDeepStrictEqual(await readLastRateLimits(home, stored!.sessionId), [
+      { usedPercentage: reportedUsedPercent },
+    ])
+    console.log('  its rollout is listed, titled and replayed, and tells the limits')
+
+    // The second time, the message lies in the thread that the first copy came from.
+    for (const [gone, text] of [
+      ['Second question', 'Other question'],
+      ['Other question', 'Last question'],
+    ] as const) {
+      const { epoch, updates } = await agent.getSessionHistory(sessionId)
+      const beforeSeq = updates.findLast(({ update }) => update.type === 'user_prompt')!.seq
+      await agent.rewindSession(sessionId, { epoch, beforeSeq, promptId: randomUUID(), text, keepAttachments: [] })
+      await orvane.waitForUpdate(sessionId, 'turn_complete', 2)
+      assert(sentWith(text).includes(closingSentence) && !sentWith(text).includes(gone))
+    }
+    await agent.stopSession(sessionId, { force: true })
+    console.log('  rewinds, also in a copy')
+
+    await switchMcpServers(orvane, model, id, repository.path)
+    await signInToMcpServer(orvane, id)
+    assert.equal(
+      readFileSync(join(home, 'config.toml'), 'utf8').slice(0, configFor(model.address).length),
+      configFor(model.address),
+    )
+  },
+} satisfies Peer
