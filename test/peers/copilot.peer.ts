@@ -1,5 +1,6 @@
 import { createCopilotAdapter } from '#backend/agents/adapters/copilot/copilot.ts'
 import { chatStory, runChatStory } from './agents/chat-story.ts'
+import { switchMcpServers } from './agents/mcp-steps.ts'
 import type { Peer } from './run.ts'
 
 export default {
@@ -11,7 +12,10 @@ export default {
       packageName: '@github/copilot',
       version: '1.0.102',
       command: 'copilot',
-      asksPermission: true,
+      permission: 'hook',
+      async goOn({ orvane, model, cwd }) {
+        await switchMcpServers(orvane, model, 'copilot', cwd)
+      },
       setUp: (baseUrl) => ({
         env: { COPILOT_PROVIDER_BASE_URL: baseUrl, COPILOT_MODEL: 'scripted', COPILOT_OFFLINE: 'true' },
       }),

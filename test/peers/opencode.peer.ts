@@ -1,5 +1,6 @@
 import { createOpenCodeAdapter } from '#backend/agents/adapters/opencode/opencode.ts'
 import { chatStory, runChatStory } from './agents/chat-story.ts'
+import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
 import type { Peer } from './run.ts'
 
 export default {
@@ -11,7 +12,11 @@ export default {
       packageName: 'opencode-ai',
       version: '1.19.5',
       command: 'opencode',
-      asksPermission: true,
+      permission: { dialog: /Allow once/, keys: '\r' },
+      async goOn({ orvane, model, cwd }) {
+        await switchMcpServers(orvane, model, 'opencode', cwd)
+        await signInToMcpServer(orvane, 'opencode')
+      },
       setUp(baseURL) {
         const models = { scripted: { tool_call: true, limit: { context: 100_000, output: 4000 } } }
         const local = { npm: '@ai-sdk/openai-compatible', options: { baseURL, apiKey: 'made-up' }, models }
@@ -19,9 +24,10 @@ export default {
         const offline = {
           OPENCODE_DISABLE_MODELS_FETCH: '1',
           OPENCODE_DISABLE_AUTOUPDATE: '1',
-          npm_config_offline: 'true',
         }
-        return { env: { ...offline, OPENCODE_CONFIG_CONTENT: JSON.stringify(config) } }
+        // Before it loads any plugin, it waits for a package of its own.
+        const files = { '.npmrc': 'offline=true\n' }
+        return { env: { ...offline, OPENCODE_CONFIG_CONTENT: JSON.stringify(config) }, files }
       },
     }),
 } satisfies Peer

@@ -1,5 +1,6 @@
 import { createPiAdapter } from '#backend/agents/adapters/pi/pi.ts'
 import { chatStory, runChatStory } from './agents/chat-story.ts'
+import { signInToMcpServer } from './agents/mcp-steps.ts'
 import type { Peer } from './run.ts'
 
 export default {
@@ -11,7 +12,10 @@ export default {
       packageName: '@earendil-works/pi-coding-agent',
       version: '1.10.0',
       command: 'pi',
-      asksPermission: false,
+      permission: 'none',
+      async goOn({ orvane }) {
+        await signInToMcpServer(orvane, 'pi')
+      },
       setUp(baseUrl) {
         const local = { baseUrl, api: 'openai-completions', apiKey: 'made-up', models: [{ id: 'scripted' }] }
         const files = {

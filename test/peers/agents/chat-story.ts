@@ -1,25 +1,32 @@
 import assert from 'node:assert/strict'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { defaultModelKey } from '#common/agents/capabilities.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { AdapterFactory, AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { completionsDialect } from './completions.ts'
 import { installPinned, type PinnedProgram } from './install.ts'
-import { closingSentence, startModel, writeWord, writtenText } from './model.ts'
+import { closingSentence, startModel, writeWord, writtenText, type ScriptedModel } from './model.ts'
 import { startOrvaneWith } from './orvane.ts'
+import { goFromChatToTerminalAndBack, workInTerminal, type TerminalPeer } from './terminal-steps.ts'
 
 /** An agent program that takes its model from `/v1/chat/completions`. */
 export interface CompletionsAgent extends PinnedProgram {
   id: string
   createAdapter: AdapterFactory
-  asksPermission: boolean
+  /** Where a permission is answered in a terminal. With `none`, a chat asks for none either. */
+  permission: TerminalPeer['permission']
+  /** What only some of these programs can. */
+  goOn?: (stage: { orvane: Orvane; model: ScriptedModel; cwd: string }) => Promise<void>
   /** Points it at the model. `files` are by path in the home. */
   setUp(baseUrl: string): { env: Record<string, string>; files?: Record<string, string> }
 }
 
-export const chatStory = 'a chat, resumed, and its stored conversation'
+type Orvane = Awaited<ReturnType<typeof startOrvaneWith>>
+
+export const chatStory = 'a chat and a terminal, resumed, and their stored conversations'
 
 export async function runChatStory(peer: CompletionsAgent): Promise<void> {
   const { id } = peer
@@ -31,10 +38,13 @@ export async function runChatStory(peer: CompletionsAgent): Promise<void> {
   const { agent, app } = orvane.client
 
   assert.partialDeepStrictEqual(await agent.listAdapters(), [{ id, installed: true }])
+  assert(await agent.isAdapterAuthenticated(id))
+  assert((await agent.getAdapterAuthMethods(id)).some(({ type }) => type === 'terminal'))
+  assert((await agent.getAdapterCapabilities(id))?.configOptionsByModel[defaultModelKey]?.length)
   await app.addTrustedFolder(repository.path)
   const initialPrompt = `${writeWord} the file`
   const { sessionId } = await agent.startSession({ adapterId: id, worktreePath: repository.path, initialPrompt })
-  if (peer.asksPermission) {
+  if (peer.permission !== 'none') {
     const { requestId, options } = await orvane.waitForUpdate(sessionId, 'permission_request')
     assert(!existsSync(file))
     const { optionId } = options.find(({ kind }) => kind === 'allow_once')!
@@ -77,4 +87,9 @@ export async function runChatStory(peer: CompletionsAgent): Promise<void> {
   ])
   adapter.disposeHistory?.()
   console.log('  its conversation is listed, titled and replayed while the program runs')
+
+  const inTerminal = { orvane, model, adapterId: id, worktreePath: repository.path, file, permission: peer.permission }
+  await workInTerminal(inTerminal)
+  await goFromChatToTerminalAndBack(inTerminal)
+  await peer.goOn?.({ orvane, model, cwd: repository.path })
 }

@@ -103,6 +103,9 @@ export function createOpenCodeAdapter(host: AdapterHost): AgentAdapter {
     terminalModelArgs: (modelId) => [`--model=${modelId}`],
     terminalLaunchModelOptionId: 'model',
     terminalPromptArgs: (prompt) => [`--prompt=${prompt}`],
+    terminalResumeIgnoresPrompt: true,
+    // The lower edge of its input box.
+    terminalReadyPattern: /╹▀| commands/,
     terminalWakeRoutes: ['typed'],
     terminalDialogPattern: /Allow once\s+Allow always\s+Reject|Update Available/,
     terminalResumeArgs: (sessionId) => ['--session', sessionId],

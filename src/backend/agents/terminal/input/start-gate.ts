@@ -1,6 +1,8 @@
 import { commitTerminalState } from '../states/commit.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
+const screenLines = 60
+
 /** The program takes input: what has waited for that is typed. */
 export function releaseStartGate(session: TerminalSession): void {
   const { run } = session
@@ -15,4 +17,15 @@ export function releaseStartGateSoon(session: TerminalSession): void {
   const { run, services } = session
   if (run.inputQueue.isOpen || run.timers.has('start-gate')) return
   run.timers.set('start-gate', services.times.statusLineReleaseMs, () => releaseStartGate(session))
+}
+
+/** The program has fallen silent. If it is still starting, it will draw more, and fall silent again. */
+export function releaseStartGateWhenDrawn(session: TerminalSession): void {
+  const { adapter, run, services, terminalId } = session
+  const pattern = adapter.terminalReadyPattern
+  if (!pattern || run.inputQueue.isOpen) return releaseStartGate(session)
+  services.terminals.readTerminalLines(terminalId, { lines: screenLines }).then(
+    ({ lines }) => lines.join('\n').search(pattern) !== -1 && releaseStartGate(session),
+    (err: unknown) => services.logger.debug('terminal screen not read', { sessionId: session.id, err }),
+  )
 }

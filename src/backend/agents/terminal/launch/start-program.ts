@@ -77,7 +77,8 @@ export async function startProgram(
   const equipped = isBare ? { args: [], env } : await equipLaunch(session, { command, args: found.args, env, cwd })
   const start = [...found.args, ...(adapter.homeArgs?.(env) ?? [])]
   const options = [...conversation, ...(isBare ? [] : (adapter.terminalArgs ?? [])), ...equipped.args]
-  const prompt = await firstPrompt?.argsAfter([command, ...start, ...options], version)
+  const takesPrompt = kind === 'new' || !adapter.terminalResumeIgnoresPrompt
+  const prompt = await (takesPrompt ? firstPrompt : undefined)?.argsAfter([command, ...start, ...options], version)
   const planned = { command, args: [...start, ...options], env: equipped.env, cwd }
   const native = isBare ? undefined : await prepareNativeHookTerminalLaunch(session, planned)
   run.env = native?.env ?? planned.env
@@ -116,7 +117,7 @@ export async function startProgram(
         ...native?.recovery,
         originRunId: run.originRunId,
         hooked: !statusFromOutput,
-        inboxWake: run.hasWakeHelper,
+        inboxWake: run.inboxWakeHook,
         inputDraft: run.storedDraft,
         attachHandle,
         conversationScope,
@@ -144,7 +145,7 @@ async function prepareIdentitySearch(session: TerminalSession, query: ProgramLau
     .catch((err: unknown) =>
       services.logger.debug('terminal conversations could not be listed', { sessionId: id, err }),
     )
-  if (listed) run.identitySearch = { query, baseline: new Set(listed), attempts: 0 }
+  if (listed) run.terminalIdentity = { query, baseline: new Set(listed), attempts: 0 }
   else services.bindTurns.release(id)
 }
 
@@ -156,7 +157,7 @@ export async function rejoinProgram(session: TerminalSession, stored: OrbiterTer
   session.attachHandle = stored.attachHandle
   session.conversationScope = stored.conversationScope ?? session.conversationScope
   run.agentVersion = stored.agentVersion
-  run.hasWakeHelper = stored.inboxWake ?? false
+  run.inboxWakeHook = stored.inboxWake ?? false
   run.env = accountEnvOf(session)
   run.nativeHookRunId = nativeHookRunId
   if (nativeHookRunId) {

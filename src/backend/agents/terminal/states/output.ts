@@ -1,5 +1,5 @@
 import { stripVTControlCharacters } from 'node:util'
-import { releaseStartGate } from '../input/start-gate.ts'
+import { releaseStartGateWhenDrawn } from '../input/start-gate.ts'
 import { readPasteMode } from '../input/typed-text.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { settleState } from './commit.ts'
@@ -18,7 +18,7 @@ export function noteTerminalOutput(session: TerminalSession, chunk: string): voi
 }
 
 const followsOutput = ({ statusFromOutput, run }: TerminalSession) =>
-  statusFromOutput && !run.programStatus && !run.hookSeenSinceSpawn
+  statusFromOutput && !run.programDriver && !run.hookSeenSinceSpawn
 
 /** It may go on with a turn that was taken for ended, or only draw its screen anew. */
 export function noteOutputActive(session: TerminalSession): void {
@@ -37,5 +37,5 @@ export function noteOutputIdle(session: TerminalSession): void {
   // Where a hook tells of the start, silence before it is a dialog.
   const hasNoStartHook = statusFromOutput || adapter.hooks?.firstHookWithFirstPrompt
   const waitsForPerson = run.unqualifiedReason && session.retainedPrompt?.writeTag
-  if (hasNoStartHook && !waitsForPerson) releaseStartGate(session)
+  if (hasNoStartHook && !waitsForPerson) releaseStartGateWhenDrawn(session)
 }
