@@ -80,8 +80,9 @@ export async function fetchRemoteBranch(
   return (await git.resolveRef(repoPath, ref)) === cached?.lastCommitHash ? 'already-up-to-date' : 'fast-forwarded'
 }
 
+/** With time to spare: no answer would start the branch from whatever happens to be checked out. */
 export const readDefaultBase = ({ git }: Pick<PlaceContext, 'git'>, repoPath: string, remote = 'origin') =>
-  git.getDefaultBranch(repoPath, { remote, preserveRemote: true })
+  git.getDefaultBranch(repoPath, { remote, preserveRemote: true, remoteTimeoutMs: 3_000, scopeTimeoutMs: 60_000 })
 
 /** The base to try after one that doesn't exist; none means the current head. */
 export async function fallbackBaseBranch(

@@ -11,9 +11,12 @@ export type TaskPlace = { gone: boolean } & (
   | { kind: 'task-folder'; path: string }
 )
 
+/** The task's own folder stands in only where it has none of these. */
+export type BoundTaskPlace = Exclude<TaskPlace, { kind: 'task-folder' }>
+
 /** Its worktrees, the folders that it has not set aside, then the worktrees that it plans. */
-export function listTaskPlaces(db: AppDatabase, taskId: string): TaskPlace[] {
-  const worktrees = db.getTaskWorktreeEntries(taskId).map(({ repoId, worktreeId, goneAt }): TaskPlace => {
+export function listTaskPlaces(db: AppDatabase, taskId: string): BoundTaskPlace[] {
+  const worktrees = db.getTaskWorktreeEntries(taskId).map(({ repoId, worktreeId, goneAt }): BoundTaskPlace => {
     const { path = null, branch = null } = db.getWorktree(worktreeId) ?? {}
     return {
       kind: 'repo',
@@ -24,13 +27,13 @@ export function listTaskPlaces(db: AppDatabase, taskId: string): TaskPlace[] {
       gone: goneAt !== null || (path !== null && !isFolder(path)),
     }
   })
-  const folders = db.getTaskFsResourceBindings(taskId).flatMap(({ resourceId, bindingState }): TaskPlace[] => {
+  const folders = db.getTaskFsResourceBindings(taskId).flatMap(({ resourceId, bindingState }): BoundTaskPlace[] => {
     const folder = db.getFsResource(resourceId)
     if (folder?.kind !== 'folder' || bindingState !== 'live') return []
     const { id: repoId, path, name } = folder
     return [{ kind: 'folder', repoId, worktreeId: folderWorktreeId(repoId), path, name, gone: !isFolder(path) }]
   })
-  const planned = db.listTaskPlannedPlaces(taskId).map(({ repoId, config }): TaskPlace => ({
+  const planned = db.listTaskPlannedPlaces(taskId).map(({ repoId, config }): BoundTaskPlace => ({
     kind: 'planned',
     repoId,
     branch: config.branchName ?? null,

@@ -20,6 +20,9 @@ export interface AgentPreset {
   options: LaunchOptions
 }
 
+/** The setting that holds the stored presets. */
+export const agentPresetsKey = 'agents.presets'
+
 /** Names the starting-agent defaults, and never a stored preset. */
 export const defaultPresetId = 'default'
 

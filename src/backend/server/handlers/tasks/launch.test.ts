@@ -1,0 +1,273 @@
+import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { json } from 'node:stream/consumers'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { writeFiles } from '#test/kit/folders.ts'
+import { cloneRepository } from '#test/kit/repositories.ts'
+import { outcomeOf } from '../git/testing/git-page.ts'
+import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/task-page.ts'
+
+test('one launch binds the places that can be had, names the one that cannot, and starts the agent in the first', async () => {
+  const { root, app, agent, folder, record, at, newBranch, addRepository, prompts, locks } = await openTaskPage()
+  const [second, broken] = await Promise.all([addRepository('second'), addRepository('broken')])
+  await second.repository.addBranch('topic', { 'a.txt': 'a' })
+  rmSync(join(broken.repository.path, '.git'), { recursive: true })
+  writeFiles(folder, { 'notes/todo.txt': '', 'data/uploads/one/shot.txt': 'picture' })
+  const notes = root.db.addFsResource({ kind: 'folder', path: join(folder, 'notes'), name: 'notes', trusted: true })
+  root.db.setRepoCommands(at.repoId, [
+    { id: 'c', name: 'Install', command: 'echo ok > installed', trigger: 'copy-created' },
+  ])
+  await app.setSetting('tasks.branchPrefix', JSON.stringify('ada/'))
+  const [phases, commands] = [record('task-launch-phase'), record('commands-executed')]
+  const staged = (name: string, path: string) => ({
+    name,
+    mimeType: 'text/plain',
+    path: join(folder, 'data/uploads', path),
+  })
+
+  const result = await app.launchTask({
+    taskId: 'chosen-by-the-page',
+    adapterId,
+    prompt: 'Fix the total of a cart with discounts. It is off by one.',
+    repos: [
+      newBranch(broken.at),
+      newBranch(),
+      { strategy: 'branch-in-place', ...second.at, branch: 'topic' },
+      { strategy: 'direct', repoId: notes.id, repoPath: notes.path },
+    ],
+    attachments: [staged('shot.txt', 'one/shot.txt'), staged('lost.txt', 'two/lost.txt')],
+    links: [{ url: 'https://example.com/design' }],
+  })
+
+  const [own] = result.worktrees
+  expect(result).toMatchObject({
+    task: {
+      id: 'chosen-by-the-page',
+      name: 'Fix the total of a cart with discounts',
+      hasLaunchSession: true,
+      plannedPlaces: [{ repoId: broken.at.repoId, error: result.errors[0]!.error }],
+    },
+    worktrees: [
+      { branch: 'ada/fix-the-total-of-a-cart-with-discounts', base: 'main', isMainWorktree: false },
+      { branch: 'topic', isMainWorktree: true },
+      { worktreeId: `direct:${notes.id}` },
+    ],
+    errors: [{ repoId: broken.at.repoId }],
+    stagedMissing: ['lost.txt'],
+  })
+  expect(await second.repository.git('branch', '--show-current')).toBe('topic')
+  expect(await locks()).toEqual([expect.stringContaining('chosen-by-the-page')])
+
+  const [prompt] = await prompts(1)
+  expect(agent.received('session/new')[0]!.params.cwd).toBe(own!.worktreePath)
+  expect(prompt!.match(/It is off by one/g)).toHaveLength(1)
+  for (const told of [second.at.repoPath, notes.path, 'https://example.com/design', 'shot.txt'])
+    expect(prompt).toContain(told)
+  const file = (await app.listTaskResources(result.task.id)).find((resource) => resource.kind === 'file')!
+  expect([file.path.startsWith(result.task.folderPath!), readFileSync(file.path, 'utf8')]).toEqual([true, 'picture'])
+  expect(readdirSync(join(folder, 'data/uploads'))).toEqual([])
+
+  await until(async () => commands.length > 0 && !(await app.getTask(result.task.id))!.hasLaunchSession)
+  expect(existsSync(join(own!.worktreePath, 'installed'))).toBe(true)
+  expect(phases.map(({ phase }) => phase)).toEqual(['preparing', 'starting', 'started'])
+  expect(await app.resolveSessionTask(result.sessionId!)).toEqual({ status: 'known', taskId: result.task.id })
+})
+
+test('launches at once get a branch and a folder each, and one that is sent twice is carried out once', async () => {
+  const { app, newBranch, repository } = await openTaskPage()
+  const input = { prompt: 'Retry failed webhooks', repos: [newBranch()] }
+  const results = await Promise.all([
+    app.launchTask(input),
+    app.launchTask(input),
+    app.launchTask({ ...input, taskId: 'again' }),
+    app.launchTask({ ...input, taskId: 'again' }),
+  ])
+  const branches = results.map(({ worktrees }) => worktrees[0]!.branch)
+  expect(new Set(branches)).toEqual(new Set(['', '-2', '-3'].map((end) => `retry-failed-webhooks${end}`)))
+  expect(branches[2]).toBe(branches[3])
+  expect((await repository.git('worktree', 'list')).split('\n')).toHaveLength(4)
+})
+
+test('a launch that is refused leaves no task, no branch and its uploads', async () => {
+  const { root, app, at, folder, newBranch, addRepository, repository } = await openTaskPage()
+  const stranger = await addRepository('stranger', false)
+  writeFiles(folder, { 'plain/a.txt': '', 'data/uploads/one/shot.txt': 'picture' })
+  const plain = root.db.addFsResource({ kind: 'folder', path: join(folder, 'plain'), name: 'plain' })
+  const upload = { name: 'shot.txt', mimeType: 'text/plain', path: join(folder, 'data/uploads/one/shot.txt') }
+  const launch = (input: object) =>
+    app.launchTask({ prompt: 'Work', repos: [newBranch()], attachments: [upload], ...input })
+
+  await expect(
+    launch({ repos: [newBranch(stranger.at), { strategy: 'direct', repoId: plain.id, repoPath: plain.path }] }),
+  ).rejects.toMatchObject({
+    code: 'REPO_UNTRUSTED',
+    data: {
+      locations: [
+        { kind: 'repo', id: stranger.at.repoId },
+        { kind: 'folder', id: plain.id },
+      ],
+    },
+  })
+  const refusals: [input: object, sentence: string][] = [
+    [{ links: [{ url: 'https://example.com' }, { url: 'javascript:alert(1)' }] }, 'not a web address'],
+    [{ adapterId: 'nobody' }, 'knows no agent'],
+    [{ taskId: '../../outside' }, 'A task id holds only'],
+    [{ projectId: 'none' }, 'Project not found'],
+    [{ repos: [newBranch({ baseBranch: 'origin/a:refs/heads/main' })] }, 'not a name that git accepts'],
+    [{ repos: [newBranch({ branchName: '--force' })] }, 'not a name that git accepts'],
+    [{ repos: [newBranch({ repoId: 'none' })] }, 'Repo not found'],
+    [{ repos: [{ strategy: 'branch', ...at, branch: 'main' }] }, "Branch 'main' is already checked out"],
+    [{ repos: [{ strategy: 'branch', ...at, branch: 'gone' }] }, "Branch 'gone' no longer exists in repository"],
+    [{ repos: [{ strategy: 'branch-in-place', ...at, branch: 'README.md' }] }, 'no longer exists in repository'],
+    [{ repos: [{ strategy: 'existing-worktree', ...at, worktreeId: 'w' }] }, 'refresh the launcher and retry'],
+  ]
+  for (const [input, sentence] of refusals) await expect(launch(input)).rejects.toThrow(sentence)
+
+  expect(await app.listTasks()).toEqual([])
+  expect(await repository.git('branch', '--format=%(refname:short)')).toBe('main')
+  expect([existsSync(upload.path), readdirSync(join(folder, 'Orvane/tasks'))]).toEqual([true, []])
+})
+
+test('places start from what the remote has now, and from what is here when it cannot be reached', async () => {
+  const { app, at, repository, newBranch, prepare, record } = await openTaskPage()
+  const remote = await repository.addRemote()
+  using colleague = await cloneRepository(remote)
+  const push = async (branch: string, ...options: string[]) => {
+    await colleague.git('push', '--quiet', ...options, 'origin', `HEAD:refs/heads/${branch}`)
+    return colleague.git('rev-parse', 'HEAD')
+  }
+  await colleague.commit({ 'new.txt': '' })
+  const newest = await push('main')
+  const placeOf = async (config: object) => (await prepare('Work', { repos: [{ ...at, ...config } as never] })).place
+
+  expect(await placeOf(newBranch())).toMatchObject({ head: newest, base: 'origin/main' })
+  expect(await outcomeOf(repository.git('config', 'branch.work.merge'))).not.toBe('ok')
+  expect((await placeOf(newBranch({ baseBranch: 'main', baseRefOverride: 'local' }))).head).not.toBe(newest)
+  expect(await placeOf(newBranch({ baseBranch: 'origin/deleted' }))).toMatchObject({ base: 'origin/main' })
+  await push('never-fetched')
+  expect(await placeOf({ strategy: 'branch', branch: 'never-fetched' })).toMatchObject({ head: newest })
+
+  // A pull request's branch follows a forced push, but never over a commit of the person's.
+  const diverted = record('pr-branch-diverted')
+  const review = async () => {
+    const { taskId, place } = await prepare('Review', { repos: [{ strategy: 'pr-branch', ...at, branch: 'pr' }] })
+    const done = () => app.deleteTask(taskId, { deleteWorktrees: true, confirmed: true })
+    return { ...place, done }
+  }
+  await colleague.commit({ 'pr.txt': '1' })
+  await push('pr')
+  await (await review()).done()
+  await colleague.git('commit', '--quiet', '--amend', '-m', 'Again')
+  const rewritten = await push('pr', '--force')
+  const again = await review()
+  expect(again).toMatchObject({ branch: 'pr', head: rewritten })
+  await repository.git('-C', again.worktreePath, 'commit', '--quiet', '--allow-empty', '-m', 'Mine')
+  await again.done()
+  await colleague.commit({ 'pr.txt': '2' })
+  const latest = await push('pr')
+  expect(await review()).toMatchObject({ branch: 'pr-pr', head: latest })
+  expect([await repository.git('log', '-1', '--format=%s', 'pr'), diverted.length]).toEqual(['Mine', 1])
+
+  rmSync(remote, { recursive: true })
+  expect(await placeOf(newBranch())).toMatchObject({ head: newest })
+  expect(
+    await placeOf({ strategy: 'new-branch-in-place', baseBranch: 'origin/main', branchName: 'main' }),
+  ).toMatchObject({
+    branch: 'main-2',
+    head: newest,
+    isMainWorktree: true,
+  })
+})
+
+test('a start that failed keeps its prompt, and is tried again in the same place', async () => {
+  const { root, app, newBranch, prepare, prompts, record } = await openTaskPage()
+  const { taskId } = await prepare('Work', { prompt: 'First', repos: [] })
+  const failed = record('task-session-spawn-failed')
+  vi.spyOn(root.launching, 'prepareAgent').mockRejectedValueOnce(new Error('The account is being removed.'))
+
+  const { worktrees } = await app.expandTask({ taskId, repoConfig: newBranch(), adapterId, prompt: 'A second thought' })
+  await until(() => failed.length > 0)
+  const [failure] = await app.getTaskStartFailures(taskId)
+  expect(failure).toMatchObject({ adapterId, worktreeId: worktrees[0]!.worktreeId, retrying: false })
+  expect(await app.listTaskDrafts(taskId)).toMatchObject([{ text: 'A second thought' }])
+
+  expect(await app.retryTaskLaunch(taskId, failure!.failureId, 'key')).toEqual({ outcome: 'started' })
+  expect((await prompts(1))[0]).toContain('A second thought')
+  await until(async () => (await app.getTaskStartFailures(taskId)).length === 0)
+  expect(await app.listTaskDrafts(taskId)).toEqual([])
+  expect(await app.retryTaskLaunch(taskId, failure!.failureId, 'key')).toEqual({ outcome: 'gone' })
+})
+
+test('a launch waits for the sign-in of its agent, and a wrong key does not make it spin', async () => {
+  const { root, app, agent, prepare, record } = await openTaskPage({ needsSignIn: true })
+  root.launching.authEnv.set(adapterId, { API_KEY: 'wrong' })
+  const [phases, cancelled] = [record('task-launch-phase'), record('task-sign-in-wait-cancelled')]
+  const waits = () => phases.filter(({ phase }) => phase === 'awaiting-sign-in').length
+  const { taskId } = await prepare('Work', { adapterId, prompt: 'Go', repos: [] })
+  const signIn = (accountId: string | null) =>
+    root.events.emit('adapter-auth-changed', { adapterId, accountId, authenticated: true } as never)
+
+  await until(() => waits() === 2)
+  signIn('another')
+  await app.listTasks()
+  expect(phases.at(-1)!.phase).toBe('awaiting-sign-in')
+  signIn(null)
+  await until(() => waits() === 3)
+
+  await app.cancelTaskSignInWait(taskId)
+  await until(async () => (await app.getTask(taskId))!.notStarted === true)
+  expect([cancelled, phases.at(-1)!.phase]).toEqual([[{ taskId }], 'cancelled'])
+  expect(phases.filter(({ phase }) => phase === 'starting')).toHaveLength(3)
+  expect(agent.received('session/prompt')).toEqual([])
+})
+
+test('a folder joins a task as what it is: a worktree, a folder, or a repository inside a folder', async () => {
+  const { root, app, at, folder, repository, prepare } = await openTaskPage()
+  const { taskId } = await prepare('Work', { repos: [] })
+  const worktree = await repository.addWorktree('side')
+  for (const path of [join(worktree, 'deep'), join(folder, 'plain/deep'), join(folder, 'plain/inner')])
+    mkdirSync(path, { recursive: true })
+  await repository.git('init', '--quiet', join(folder, 'plain/inner'))
+  const attach = (cwd: string) => app.attachFolderToTask({ taskId, cwd })
+
+  expect(await attach(join(worktree, 'deep'))).toMatchObject({ repoId: at.repoId, addedRepo: false })
+  const plain = await attach(join(folder, 'plain'))
+  expect(plain).toMatchObject({ worktreeId: `direct:${plain.repoId}`, addedRepo: true })
+  expect(await attach(join(folder, 'plain/deep'))).toEqual({ ...plain, addedRepo: false })
+  expect(await outcomeOf(attach(join(folder, 'plain/inner')))).toBe('REPO_UNTRUSTED')
+  expect(root.db.getRepos()).toHaveLength(2)
+  await expect(app.attachFolderToTask({ taskId: 'none', cwd: folder })).rejects.toThrow('No task: none')
+  expect(await app.listTaskResources(taskId)).toMatchObject([{ kind: 'worktree', branch: 'side' }, { kind: 'folder' }])
+})
+
+test("with an endpoint of the person's own, a model names the task; without one nothing is asked", async () => {
+  const { app, prepare, record } = await openTaskPage()
+  const calls: { authorization?: string; isMakers: boolean; body: unknown }[] = []
+  const endpoint = createServer(async (request, response) => {
+    const { authorization, 'qm-action': action } = request.headers
+    calls.push({ authorization, isMakers: action !== undefined, body: await json(request) })
+    response.end(JSON.stringify({ choices: [{ message: { content: '"Speed up the checkout."' } }] }))
+  })
+  await new Promise<void>((resolve) => endpoint.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void endpoint.close())
+  const { port } = endpoint.address() as AddressInfo
+  const naming = record('task-name-generating')
+
+  const plain = await prepare('', { prompt: 'why is it slow' })
+  expect([plain.task.name, await app.suggestTaskName(plain.taskId), naming]).toEqual(['why is it slow', null, []])
+
+  await app.setSetting('agents.modelEndpoint', JSON.stringify(`http://127.0.0.1:${port}/v1/`))
+  await app.setSetting('agents.modelId', JSON.stringify('small'))
+  await app.setModelKey('secret')
+  const { taskId } = await prepare('', { prompt: 'why is it slow' })
+  await until(() => naming.length === 2)
+  expect((await app.getTask(taskId))!.name).toBe('Speed up the checkout')
+  expect(calls).toMatchObject([{ authorization: 'Bearer secret', isMakers: false, body: { model: 'small' } }])
+  expect(JSON.stringify(await app.getSettings())).not.toContain('secret')
+
+  await app.setSetting('agents.modelEndpoint', JSON.stringify(`http://localhost:${port}/v1`))
+  expect(await app.suggestBranchName({ prompt: 'slow', identifier: 'SHOP-7' })).toBe('shop-7-speed-up-the-checkout')
+  expect(calls[1]!.authorization).toBeUndefined()
+})

@@ -1,0 +1,171 @@
+import { existsSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import type { WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { outcomeOf } from '../git/testing/git-page.ts'
+import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/task-page.ts'
+
+const everything = { deleteWorktrees: true, deleteBranches: true, deleteRemoteBranches: true }
+
+test('a clean-up removes what is safe, and names each worktree that it keeps', async () => {
+  const { root, app, at, repository, prepare, prompts, record, locks } = await openTaskPage()
+  await repository.addRemote()
+  const clean = await prepare('clean', { adapterId, prompt: 'Work' })
+  const [dirty, unpushed, shared, foreign] = await Promise.all(
+    ['dirty', 'unpushed', 'shared', 'foreign'].map((name) => prepare(name)),
+  )
+  const inWorktree = (task: typeof clean, ...args: string[]) => repository.git('-C', task.place.worktreePath, ...args)
+  await inWorktree(clean, 'commit', '--allow-empty', '-m', 'Done')
+  await inWorktree(clean, 'push', '--quiet', '--set-upstream', 'origin', 'clean')
+  writeFiles(dirty!.place.worktreePath, { 'draft.txt': 'work' })
+  writeFiles(unpushed!.place.worktreePath, { 'README.md': 'work' })
+  await inWorktree(unpushed!, 'commit', '--all', '-m', 'Only here')
+  const other = await app.createTask('other', '', null, [{ ...at, worktreeId: shared!.place.worktreeId }])
+  await repository.git('worktree', 'unlock', foreign!.place.worktreePath)
+  await repository.git('worktree', 'lock', '--reason', 'on a stick', foreign!.place.worktreePath)
+  await prompts(1)
+  const all = [clean, dirty!, unpushed!, shared!, foreign!]
+  const onDisk = () => all.map(({ place }) => existsSync(place.worktreePath))
+  const [notices, rows] = [record('task-cleanup-failed'), record('task-rows-changed')]
+
+  const result = await app.archiveTasks([...all.map(({ taskId }) => taskId), clean.taskId, 'none'], everything)
+  expect([result.tasks.length, result.failures]).toEqual([5, [{ taskId: 'none', error: 'Task not found: none' }]])
+  expect(rows.filter((changed) => changed.length === 5)).toHaveLength(1)
+  const remoteBranches = () => repository.git('ls-remote', '--heads', 'origin', 'clean')
+  await until(async () => notices.length === 4 && (await remoteBranches()) === '')
+  expect(Object.fromEntries(notices.map(({ taskName, failures }) => [taskName, failures[0]!.kept]))).toEqual({
+    dirty: ['uncommitted'],
+    unpushed: ['unpushed'],
+    shared: ['shared'],
+    foreign: ['locked'],
+  })
+  expect([onDisk(), await repository.git('branch', '--list', 'clean')]).toEqual([[false, true, true, true, true], ''])
+  expect((await locks()).sort()).toEqual([expect.stringContaining(other.id), 'locked on a stick'])
+  expect(root.agent.getLiveSessionsForWorktree(clean.place.worktreeId, null)).toEqual([])
+
+  // Back, it has its lock again, and a worktree that was removed is still one of its places.
+  await app.unarchiveTasks([dirty!.taskId, clean.taskId])
+  expect(await locks()).toContainEqual(expect.stringContaining(dirty!.taskId))
+  expect((await app.getTask(clean.taskId))!.worktreeEntries).toMatchObject([{ goneAt: expect.any(String) }])
+
+  // A confirmation passes the task's own work, and nobody else's.
+  const confirmed = ({ taskId }: typeof clean) =>
+    new Promise<WorktreeCleanupResult>((onCleanupSettled) => {
+      const options = { deleteWorktrees: true, confirmed: true }
+      void root.tasks.archiveTask(taskId, options, { deleteMergedBranchesOnly: true, onCleanupSettled })
+    })
+  const results = await Promise.all(all.slice(1).map(confirmed))
+  expect(results.map(({ deleted }) => deleted[0]?.branchDeleted)).toEqual([true, false, undefined, undefined])
+  expect(onDisk()).toEqual([false, false, false, true, true])
+})
+
+test('a deletion takes all of a task, and nothing of one whose agent cannot be ended', async () => {
+  const { root, app, at, prepare, prompts, record, locks } = await openTaskPage()
+  const [going, stuck] = await Promise.all(
+    ['going', 'stuck'].map((name) => prepare(name, { adapterId, prompt: 'Work' })),
+  )
+  await app.addTaskWorktree(going!.taskId, at.repoId, stuck!.place.worktreeId)
+  await prompts(2)
+  const { terminate } = root.agent
+  vi.spyOn(root.agent as { terminate: typeof terminate }, 'terminate').mockImplementation((id) =>
+    id === stuck!.sessionId ? Promise.reject(new Error('It may still run.')) : terminate(id),
+  )
+  const lists = record('tasks-changed')
+
+  expect(await app.deleteTasks([going!.taskId, stuck!.taskId], { ...everything, confirmed: true })).toEqual({
+    tasks: [],
+    failures: [{ taskId: stuck!.taskId, error: 'It may still run.' }],
+  })
+  const left = ({ place, task, sessionId }: NonNullable<typeof going>) => [
+    existsSync(place.worktreePath),
+    existsSync(task.folderPath!),
+    root.db.getSessionMetadata(sessionId!) !== undefined,
+  ]
+  expect([left(going!), left(stuck!)]).toEqual([
+    [false, false, false],
+    [true, true, true],
+  ])
+  expect(await locks()).toEqual([expect.stringContaining(stuck!.taskId)])
+  expect(lists).toMatchObject([[{ id: stuck!.taskId }]])
+})
+
+test('an archive waits for who holds the task, stops its agent and keeps its lock', async () => {
+  const { root, app, prepare, prompts, locks } = await openTaskPage()
+  const { taskId, sessionId, place } = await prepare('Work', { adapterId, prompt: 'Work' })
+  await prompts(1)
+  await expect(root.tasks.detachTaskWorktree(taskId, place.worktreeId, { callerSessionId: sessionId })).rejects.toThrow(
+    'cannot detach it from within itself',
+  )
+  const held = root.tasks.holdTask(taskId)!
+  const archived = root.tasks.archiveTask(taskId)
+  expect([root.tasks.holdTask(taskId), (await app.getTask(taskId))!.status]).toEqual([undefined, 'active'])
+  held[Symbol.dispose]()
+  expect((await archived).status).toBe('archived')
+  expect(root.agent.hasBusySessions()).toBe(false)
+  expect(await locks()).toHaveLength(1)
+  await expect(app.launchTask({ taskId, repos: [], adapterId })).rejects.toThrow('The task is archived')
+  await app.removeTaskWorktree(taskId, place.worktreeId)
+  expect(await locks()).toEqual([])
+})
+
+test('prompt, stage, files and order are changed by requests, and announced', async () => {
+  const { root, app, record } = await openTaskPage()
+  const [contexts, stages, orders] = [
+    record('task-context-changed'),
+    record('task-stages-changed'),
+    record('dashboard-view-task-order-changed'),
+  ]
+  const [{ id }, { id: second }] = [await app.createTask('One', ''), await app.createTask('Two', '')]
+
+  await app.updateTask(id, { prompt: 'First words' })
+  await app.updateTask(id, { prompt: 'First words' })
+  expect(contexts).toHaveLength(1)
+  const { id: itemId } = root.taskContext.findPromptItem(id)!
+  await app.updateTaskContextItem(id, itemId, { content: 'Other words', expectedVersion: 1 })
+  expect((await app.getTask(id))!.prompt).toBe('Other words')
+  expect(await outcomeOf(app.updateTaskContextItem(id, itemId, { content: '', expectedVersion: 1 }))).toBe(
+    'version_conflict',
+  )
+  await expect(app.updateTaskContextItem(id, itemId, { expectedVersion: 2.5 })).rejects.toThrow('must be an integer')
+  await expect(app.updateTaskContextItem(id, itemId, { origin: 'user' } as never)).rejects.toThrow('can only patch')
+
+  const wake = { on: 'task-done', taskId: second } as const
+  await app.reportTaskStages([{ taskId: id, stage: 'development' }])
+  await expect(app.setTaskStage(id, 'later', { wake })).rejects.toThrow('A wake condition needs the On hold stage.')
+  expect(await app.setTaskStage(id, 'on-hold', { wake })).toMatchObject({ stage: 'development', explicit: null })
+  expect(await app.getTask(id)).toMatchObject({ status: 'on-hold', hold: { wake } })
+  expect((await app.setTaskStage(id, 'review')).explicit).toMatchObject({
+    source: 'user',
+    evidenceStage: 'development',
+  })
+  await Promise.all([id, second].map((taskId) => root.automationStageMarks.markDone(taskId, null)))
+  expect((await app.listTaskStages()).map(({ explicit }) => explicit?.stage)).toEqual(['review', 'done'])
+  expect([(await app.getTask(id))!.status, stages.length]).toEqual(['active', 3])
+
+  const file = await root.taskAttachments.store(id, {
+    name: 'a.txt',
+    mimeType: 'text/plain',
+    source: new Uint8Array(1),
+  })
+  await expect(app.renameOwnedFile(id, file.resourceId, '../b')).rejects.toMatchObject({
+    data: { reason: 'separator' },
+  })
+  await expect(app.renameOwnedFile(second, file.resourceId, 'b')).rejects.toMatchObject({
+    data: { reason: 'not-owned' },
+  })
+  const renamed = await app.renameOwnedFile(id, file.resourceId, ' b.png')
+  expect([renamed.name, renamed.mimeType, existsSync(renamed.path)]).toEqual(['b.png', 'image/png', true])
+  await app.unbindTaskFsResource(id, file.resourceId, { deleteOwned: true })
+  expect([existsSync(renamed.path), root.db.listPendingFsRemovals()]).toEqual([false, []])
+
+  const [view] = await app.ensureDashboardViews({ tasks: { name: 'Tasks', state: {} } })
+  await expect(app.reorderDashboardViewTask(view!.id, id, { before: id })).rejects.toMatchObject({
+    data: { part: 'anchor' },
+  })
+  await app.reorderDashboardViewTask(view!.id, id, { after: second }, [id, second])
+  await app.reorderDashboardViewTask(view!.id, id, { after: second })
+  const copy = await app.createDashboardView({ type: 'tasks', name: 'Copy', state: {}, duplicateOf: view!.id })
+  expect(orders.map(({ viewId }) => viewId)).toEqual([view!.id, copy.id])
+  const group = await app.createTaskGroup({ name: 'Checkout', taskIds: [id] })
+  expect((await app.getTask(id))!.groupId).toBe(group.id)
+})

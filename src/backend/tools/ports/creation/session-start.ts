@@ -1,0 +1,207 @@
+import type { SessionStartFacts } from '#common/approvals/facts.ts'
+import { withoutUndefined } from '#common/json/without-undefined.ts'
+import type { PermissionLevel } from '#common/records/permission-level.ts'
+import type { StartRole } from '#common/records/session-origin.ts'
+import type { RepoConfig } from '#common/tasks/repo-config.ts'
+import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
+import type { TaskRecord } from '#backend/storage/tables/task-records.ts'
+import { keepFailedPlaces, listPlannedConfigs, prepareLaunchPlaces } from '#backend/tasks/launch/launch-places.ts'
+import { checkPlaceBranchRequest } from '#backend/tasks/launch/task-request-checks.ts'
+import { homeOf, listTaskPlaces, type SessionHome } from '#backend/tasks/places/task-places.ts'
+import { findRepo } from '#backend/tasks/service/task-parts.ts'
+import { badArgument, noTask, unknownId, unknownTask } from '#backend/tools/server/refusals.ts'
+import { typedId } from '#backend/tools/text/tool-ids.ts'
+import { ToolError } from '#backend/tools/tool-error.ts'
+import type { CreationParts } from './creation-parts.ts'
+import { startSessionWithPrompt, taskFilesForFirstPrompt } from './first-prompt.ts'
+import { chooseStartPlace, findPlace, placeName, readRepoNames, unknownPlace } from './place-names.ts'
+import { chooseAgent, type AgentRequest } from './start-choice.ts'
+
+export interface SessionStartRequest extends AgentRequest {
+  /** Without one, the caller's own task. */
+  taskId?: string | null
+  /** Without one, the task's prompt. */
+  prompt?: string
+  name?: string
+  role?: StartRole
+  reason?: string
+  /** The id, name or path of one of the task's places. */
+  place?: string
+  /** A worktree that is made first. */
+  newPlace?: { repoId: string; branchName?: string; baseBranch?: string }
+  /** False: the session is told nothing of the task, and gets none of its files. */
+  taskContext?: boolean
+  /** What the person has approved. Never from an agent's arguments. */
+  modeApproved?: PermissionLevel
+  taskApproved?: boolean
+}
+
+export type SessionStartAnswer =
+  | { kind: 'started'; sessionId: string; row: object }
+  | {
+      kind: 'needs-approval'
+      /** The mode that needs the person; null when only the task does. */
+      mode: PermissionLevel | null
+      outsideFamily: boolean
+      task: Pick<TaskRecord, 'id' | 'status'>
+      launchLevel: PermissionLevel | null
+      launchModeId: string | null
+      facts: SessionStartFacts
+    }
+
+/** A place that is there, or what makes it. */
+type StartPlace = { repoId: string; alsoGone?: string[] } & ({ home: SessionHome } | { config: RepoConfig })
+
+/** Nothing is made or started before every refusal and every approval is settled. */
+export async function sessionStart(
+  parts: CreationParts,
+  callerSessionId: string,
+  request: SessionStartRequest,
+): Promise<SessionStartAnswer> {
+  const { db, agent, family, launching, logger, tasks } = parts
+  const caller = db.getSessionMetadata(callerSessionId)
+  if (!caller) throw unknownId('session', callerSessionId, 'session_list')
+  const taskId = request.taskId ?? caller.taskId
+  if (!taskId) throw noTask()
+  const task = db.getTaskSummary(taskId)
+  if (!task) throw unknownTask(taskId)
+  const archived = () => new ToolError(`${typedId('task', taskId)} is archived. Bring it back with task_update first.`)
+  if (task.status === 'archived') throw archived()
+  const prompt = request.prompt?.trim() ? request.prompt : task.prompt
+  if (prompt.trim() === '') throw badArgument('The task has no prompt of its own. Pass prompt.')
+
+  const place = await choosePlace(parts, task, request, caller.taskId === taskId ? caller.worktreeId : undefined)
+  const choice = await chooseAgent(parts, caller, request, place.repoId || null)
+  const { target, accountId, decision } = choice
+
+  const outsideFamily = caller.taskId !== taskId && !family.resolve(callerSessionId).taskIds.has(taskId)
+  const mode = decision.kind === 'needs-approval' ? decision.level : null
+  if ((outsideFamily && !request.taskApproved) || (mode && mode !== request.modeApproved)) {
+    const { newPlace } = request
+    const facts: SessionStartFacts = withoutUndefined({
+      kind: 'session-start-mode',
+      agentName: target.name,
+      taskName: task.name,
+      mode: decision.level,
+      modeName: choice.modeName,
+      defaultMode: choice.isModeUnknown || undefined,
+      starterMode: mode && choice.starterLevel,
+      outsideFamily: outsideFamily || undefined,
+      accountName: launching.accounts.owned(target.id, accountId)?.label || undefined,
+      newPlace: newPlace && { repoName: readRepoNames(db).get(newPlace.repoId)!, branchName: newPlace.branchName },
+    })
+    const launch = { launchLevel: decision.level, launchModeId: decision.modeId }
+    return { kind: 'needs-approval', mode, outsideFamily, task: { id: taskId, status: task.status }, ...launch, facts }
+  }
+
+  using held = tasks.holdTask(taskId)
+  if (!held) throw archived()
+  const { repoId, worktreeId, worktreePath } =
+    'home' in place ? place.home : await makePlace(parts, taskId, place.config, callerSessionId)
+  const { role, reason, taskContext } = request
+  const files =
+    taskContext === false || task.hasHadSession ? { leftOut: [] } : taskFilesForFirstPrompt(db, taskId, logger)
+  const { strategy, overrides, preset } = choice
+  const start = {
+    adapterId: target.id,
+    accountId,
+    strategy,
+    overrides,
+    preset,
+    taskId,
+    repoId,
+    worktreeId,
+    worktreePath,
+    taskContext,
+    origin: 'agent',
+    startedBySessionId: callerSessionId,
+    startedAs: role,
+    startReason: reason,
+  }
+  const origin = {
+    kind: 'session',
+    sessionId: callerSessionId,
+    taskId: caller.taskId ?? undefined,
+    via: 'session_start',
+    role,
+  } as const
+  const { started, promptDelivery } = await startSessionWithPrompt(
+    parts,
+    start,
+    prompt,
+    files.attachments,
+    origin,
+  ).catch((err: unknown) => {
+    if (!(err instanceof AdapterAuthRequiredError)) throw err
+    throw new ToolError(
+      `${target.name} is not signed in. Ask the user to sign it in, or pick another agent from agent_list.`,
+    )
+  })
+  const { sessionId } = started
+  if (request.name?.trim()) await agent.renameSession(sessionId, request.name)
+  const record = agent.findSessionRecord(sessionId)
+  const row = {
+    ...(record ? parts.describeSession(callerSessionId, record) : { id: typedId('session', sessionId) }),
+    promptDelivery,
+    ...(decision.kind === 'launch' && decision.modeCapped && { modeCapped: true }),
+    ...(choice.effortDefaulted && { effortDefaulted: true }),
+    ...(place.alsoGone && { alsoGone: place.alsoGone }),
+    ...(files.leftOut.length > 0 && { filesLeftOut: files.leftOut }),
+  }
+  return { kind: 'started', sessionId, row }
+}
+
+async function choosePlace(
+  { db, git }: CreationParts,
+  task: TaskRecord,
+  { place: argument, newPlace }: SessionStartRequest,
+  ownWorktreeId: string | undefined,
+): Promise<StartPlace> {
+  if (newPlace) {
+    if (argument) throw badArgument('Pass place or newPlace, not both.')
+    const repo = findRepo(db, newPlace.repoId)
+    if (!repo) throw unknownId('repo', newPlace.repoId, 'repo_list')
+    const refusal = await checkPlaceBranchRequest(git, repo, newPlace)
+    if (refusal) throw badArgument(refusal)
+    const { repoId, branchName, baseBranch } = newPlace
+    return { repoId, config: { strategy: 'new-branch', repoId, repoPath: repo.path, branchName, baseBranch } }
+  }
+
+  const named = argument ? findPlace(db, task.id, argument, 'place') : undefined
+  if (argument && !named) throw unknownPlace(db, task.id, argument, 'place')
+  const repoNames = readRepoNames(db)
+  const { place, alsoGone } = named
+    ? { place: named }
+    : chooseStartPlace(listTaskPlaces(db, task.id), task, repoNames, ownWorktreeId)
+  const [config] = place.kind === 'planned' ? listPlannedConfigs(db, task.id, place.repoId) : []
+  if (config) return { repoId: config.repoId, config, alsoGone }
+  const home = homeOf(place)
+  if (!home)
+    throw new ToolError(
+      `${placeName(place, repoNames)} is gone from disk. Pass newPlace, or ask the user to bring it back.`,
+    )
+  if (place.kind === 'folder' && !db.getFsResource(place.repoId)?.trusted) {
+    throw new ToolError(`The user has not trusted the folder ${place.path}. Ask them to, or pass another place.`)
+  }
+  return { repoId: home.repoId, home, alsoGone }
+}
+
+async function makePlace(
+  parts: CreationParts,
+  taskId: string,
+  config: RepoConfig,
+  sessionId: string,
+): Promise<SessionHome> {
+  const provenance = { addedBy: 'agent', sessionId } as const
+  const { worktrees, errors } = await prepareLaunchPlaces(
+    parts,
+    taskId,
+    [config],
+    { fetchIntent: 'unattended' },
+    provenance,
+  )
+  if (worktrees[0]) return worktrees[0]
+  // Only a place that was planned before keeps the reason.
+  keepFailedPlaces(parts.db, taskId, [], errors)
+  throw new ToolError(`The worktree could not be made, so no session was started: ${errors[0]?.error}`)
+}

@@ -1,0 +1,230 @@
+import type { WorktreeLoss } from '#common/approvals/facts.ts'
+import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
+import { entityLink } from '#common/links/entity-link.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { WorktreeCleanupResult } from '#common/tasks/cleanup.ts'
+import { effectiveStage } from '#common/tasks/completion/effective-stage.ts'
+import type { TaskRelation } from '#common/tasks/task-summary.ts'
+import { isActiveSession } from '#backend/repos/interest/holders.ts'
+import { createTaskForAgent, type TaskCreationRequest, type TaskTarget } from '#backend/tasks/launch/task-creation.ts'
+import type { BoundTaskPlace } from '#backend/tasks/places/task-places.ts'
+import { notAttached, unknownId, unknownTask } from '#backend/tools/server/refusals.ts'
+import { typedId } from '#backend/tools/text/tool-ids.ts'
+import { ToolError } from '#backend/tools/tool-error.ts'
+import type { CreationParts } from './creation-parts.ts'
+import {
+  findPlace,
+  placeId,
+  placeName,
+  readRepoNames,
+  unknownPlace,
+  worktreePlaceName,
+  type RepoNames,
+} from './place-names.ts'
+import { sessionStart, type SessionStartRequest } from './session-start.ts'
+
+export interface TaskCreateRequest extends Omit<TaskCreationRequest, 'targets' | 'relationship'> {
+  places?: readonly (Omit<TaskTarget, 'id'> & { locationId: string })[]
+  relation?: TaskRelation['relation']
+  reason?: string
+}
+
+export interface ArchiveCleanup {
+  deleted: { name: string; branchDeleted: boolean }[]
+  kept: { name: string; reason: string }[]
+  failures: { worktreeName: string; error: string }[]
+}
+
+/** How agents create, archive and bring back tasks, and start and address sessions. Ids are raw, and typed in rows. */
+export function createTaskCreationPort(parts: CreationParts) {
+  const { db, agent, tasks } = parts
+
+  function requireTask(taskId: string) {
+    const task = db.getTaskSummary(taskId)
+    if (!task) throw unknownTask(taskId)
+    return task
+  }
+
+  const named = ({ id, label: name }: SessionRecord) => ({ id, name })
+
+  return {
+    async taskCreate(callerSessionId: string, { places = [], relation, reason, ...request }: TaskCreateRequest) {
+      const caller = db.getSessionMetadata(callerSessionId)
+      if (!caller?.taskId && caller?.scope !== 'panel') throw notAttached()
+      const created = await createTaskForAgent(parts, callerSessionId, {
+        ...request,
+        targets: places.map(({ locationId: id, ...place }) => ({ id, ...place })),
+        relationship: { newTaskIs: relation, reason },
+      })
+      const repoNames = readRepoNames(db)
+      const errors = created.errors.map((failure) => {
+        if (!('repoId' in failure)) return failure
+        return {
+          place: typedId(db.getFsResource(failure.repoId) ? 'folder' : 'repo', failure.repoId),
+          error: failure.error,
+        }
+      })
+      return {
+        id: typedId('task', created.taskId),
+        url: entityLink('task', created.taskId),
+        name: created.name,
+        places: created.targets.map((place) => toPlaceRow(place, repoNames)),
+        notes: created.notes.map(({ id, version }) => ({ id: typedId('note', id), version })),
+        ...(created.relationship && { relation: created.relationship.newTaskIs }),
+        family: true,
+        ...(errors.length > 0 && { errors }),
+      }
+    },
+
+    taskFacts(taskId: string) {
+      const task = db.getTaskSummary(taskId)
+      if (!task) return undefined
+      const live = agent.listTaskSessions(taskId).filter(({ state }) => isActiveSession({ state }))
+      const busy = live.filter(({ state }) => state === 'spawning' || state === 'running' || state === 'waiting')
+      return {
+        id: task.id,
+        name: task.name,
+        status: task.status,
+        stage: task.hold?.kind ?? effectiveStage(db.getTaskStage(taskId)) ?? 'exploration',
+        liveSessions: live.map(named),
+        ...(busy.length > 0 && { busySessions: busy.map(named) }),
+        ...(task.hold?.kind === 'later' && { later: true }),
+      }
+    },
+
+    /** What a clean-up would delete, and lose. A worktree that another task works in would stay, and is left out. */
+    async taskArchivePlan(taskId: string, withWorktrees: boolean) {
+      const { name: taskName } = requireTask(taskId)
+      const guards = withWorktrees ? await tasks.inspectTaskWorktrees(taskId) : []
+      const repoNames = readRepoNames(db)
+      const worktrees = guards
+        .filter(({ otherTasks }) => otherTasks.length === 0)
+        .map((guard) => ({
+          worktreeId: guard.worktreeId,
+          name: worktreePlaceName(repoNames.get(guard.repoId) ?? guard.repoId, guard.branch),
+          loss: lossOf(guard),
+        }))
+      return { taskName, worktrees }
+    },
+
+    /** With `cleanup` every session of the task ends, the caller's too. Without it the caller goes on. */
+    async taskArchive(
+      callerSessionId: string,
+      taskId: string,
+      cleanup: boolean,
+      approvedWorktreeIds: readonly string[] = [],
+    ) {
+      const { name, worktreeEntries } = requireTask(taskId)
+      const row = { id: typedId('task', taskId), name, status: 'archived' as const }
+      if (!cleanup) {
+        await tasks.archiveTask(taskId, undefined, { exceptSessionId: callerSessionId })
+        return { row, cleanup: undefined }
+      }
+      const keepWorktreeIds = worktreeEntries
+        .map(({ worktreeId }) => worktreeId)
+        .filter((id) => !approvedWorktreeIds.includes(id))
+      const { promise: settled, resolve: onCleanupSettled } = Promise.withResolvers<WorktreeCleanupResult>()
+      await tasks.archiveTask(
+        taskId,
+        { deleteWorktrees: true, confirmed: true, keepWorktreeIds },
+        { deleteMergedBranchesOnly: true, onCleanupSettled },
+      )
+      return { row, cleanup: settled.then(toArchiveCleanup) }
+    },
+
+    async taskUnarchive(_callerSessionId: string, taskId: string) {
+      requireTask(taskId)
+      const { name, status } = await tasks.unarchiveTask(taskId)
+      return { id: typedId('task', taskId), name, status }
+    },
+
+    /** Those that are not archived. */
+    tasksHoldingWorktree: (worktreeId: string): string[] =>
+      db.getTasksForWorktree(worktreeId).map(({ taskId }) => taskId),
+
+    resolvePlace(
+      taskId: string,
+      argument: string,
+      argumentName: string,
+    ): { kind: 'repo' | 'folder'; worktreeId: string } {
+      const place = findPlace(db, taskId, argument, argumentName)
+      if (!place) throw unknownPlace(db, taskId, argument, argumentName)
+      if (place.kind !== 'planned') return { kind: place.kind, worktreeId: place.worktreeId }
+      throw new ToolError(
+        `${placeName(place, readRepoNames(db))} is not made yet. It is made when a session is started there with session_start.`,
+      )
+    },
+
+    /** The repository's id. */
+    resolvePlannedPlace(taskId: string, argument: string): string | undefined {
+      const place = findPlace(db, taskId, argument, 'place')
+      return place?.kind === 'planned' ? place.repoId : undefined
+    },
+
+    sessionStart: (callerSessionId: string, request: SessionStartRequest) =>
+      sessionStart(parts, callerSessionId, request),
+
+    async sessionPrompt(
+      callerSessionId: string,
+      sessionId: string,
+      { message, interrupt }: { message: string; interrupt?: boolean },
+    ) {
+      const before = agent.findSessionRecord(sessionId)
+      if (!before) throw unknownId('session', sessionId, 'session_list')
+      const taskId = db.getSessionMetadata(callerSessionId)?.taskId ?? undefined
+      const origin = { kind: 'session', sessionId: callerSessionId, taskId, via: 'session_send' } as const
+      const prompt = { text: message, origin, unattended: true, composer: false }
+      const isBusy = before.state === 'running' || before.state === 'waiting'
+      if (interrupt && isBusy) await agent.interruptAndSend(sessionId, prompt)
+      else await agent.sendPrompt(sessionId, { ...prompt, afterTurn: true })
+      const waitsForUser = agent.findSessionRecord(sessionId)?.terminalPromptDelivery?.status === 'waiting_for_user'
+      return {
+        promptDelivery: waitsForUser ? 'waiting_for_user' : isBusy && !interrupt ? 'queued' : 'sent',
+        ...(interrupt && isBusy && { interrupted: true }),
+      }
+    },
+    sessionRename: (sessionId: string, name: string): Promise<void> => agent.renameSession(sessionId, name),
+    sessionArchive: (sessionId: string): Promise<void> => agent.closeSession(sessionId),
+
+    sessionTarget(sessionId: string) {
+      const [record, stored] = [agent.findSessionRecord(sessionId), db.getSessionMetadata(sessionId)]
+      const session = record ?? stored
+      if (!session) return undefined
+      const taskId = session.taskId ?? null
+      return {
+        name: record?.label ?? stored?.customLabel ?? session.label,
+        customName: stored?.customLabel,
+        taskId,
+        taskName: taskId ? db.getTaskName(taskId) : undefined,
+        archived: session.archived,
+        terminal: session.strategy === 'terminal',
+        externallyManaged: record?.external === true,
+      }
+    },
+  }
+}
+
+export type TaskCreationPort = ReturnType<typeof createTaskCreationPort>
+
+function toPlaceRow(place: BoundTaskPlace, repoNames: RepoNames) {
+  const head = { id: placeId(place), name: placeName(place, repoNames) }
+  if (place.kind === 'folder') return { ...head, path: place.path }
+  if (place.kind === 'repo') return { ...head, branch: place.branch, path: place.path }
+  const { repoId, branch } = place
+  return { ...head, planned: true, repoId: head.id, repoName: repoNames.get(repoId) ?? repoId, branch, path: null }
+}
+
+/** A branch that is not merged stays, so its commits are no loss. */
+function lossOf({ uncommittedFiles, unpushed }: WorktreeDeletionGuard): WorktreeLoss {
+  if (unpushed.kind === 'unavailable') return { uncommittedFiles: null }
+  return {
+    ...(uncommittedFiles > 0 && { uncommittedFiles }),
+    ...(unpushed.kind === 'detached' && unpushed.localCommits !== 0 && { unreachableCommits: unpushed.localCommits }),
+  }
+}
+
+const toArchiveCleanup = ({ deleted, kept, failures }: WorktreeCleanupResult): ArchiveCleanup => ({
+  deleted: deleted.map(({ worktreeName: name, branchDeleted }) => ({ name, branchDeleted })),
+  kept: kept.map(({ worktreeName: name, kept: reasons }) => ({ name, reason: reasons.join(', ') })),
+  failures: failures.map(({ worktreeName, error }) => ({ worktreeName, error })),
+})
