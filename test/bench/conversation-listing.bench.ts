@@ -10,7 +10,7 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import type { Bench } from './bench.ts'
 
 const conversations = 5000
-const rounds = 5
+const rounds = 10
 
 const bench: Bench = async () => {
   const transcript = (n: number) => toLines(prompt('Hello'), answer('x'.repeat(10_000)), title(`Conversation ${n}`))

@@ -82,6 +82,9 @@ export function createFileMetadataCache<T>(
   const find = (path: string, known?: Stats) => {
     const running = pending.get(path)
     if (running) return running
+    // A listing asks for thousands of files that have not changed.
+    const cached = known?.isFile() ? files.find(path, known) : undefined
+    if (cached) return Promise.resolve({ value: cached.value, mtime: cached.version.mtimeMs })
     const lookup = lookUp(path, known)
       .catch(() => {
         files.forget(path)

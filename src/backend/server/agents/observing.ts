@@ -119,6 +119,9 @@ export function createObserving(
   })
   events.on('state-changed', feeds.onChatChanged)
   events.on('sessions-changed', feeds.onSessionsChanged)
+  events.on('state-changed', ({ id, strategy, state }) => {
+    if (strategy === 'acp' && (state === 'terminated' || state === 'disconnected')) childRuns.closeAll(id)
+  })
 
   /** The program lists what runs under each account. */
   async function proveOutsideAccount(session: ExternalSession): Promise<void> {

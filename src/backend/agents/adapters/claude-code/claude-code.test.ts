@@ -172,7 +172,7 @@ test("a terminal's settings keep the person's hooks and the look of their status
   expect(
     JSON.parse(terminalSettingsArgs({ ...launch, statusLineCommand: 'ours', inboxWaitCommand: 'wait' })[1]!),
   ).toMatchObject({
-    statusLine: { type: 'command', command: 'ours', padding: 2 },
+    statusLine: { type: 'command', command: `ours ${Buffer.from('mine').toString('base64url')}`, padding: 2 },
     hooks: { SessionStart: ['mine', { hooks: [{ command: 'wait' }] }], Stop: [{}] },
   })
   expect(terminalSettingsArgs({ ...launch, settings: undefined })).toEqual([])

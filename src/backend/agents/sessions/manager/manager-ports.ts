@@ -87,6 +87,11 @@ export type ChatObservers = Pick<
 >
 export type SearchHooks = Pick<
   TranscriptSearch,
-  'turnLanded' | 'logRewritten' | 'logCleared' | 'beforeSessionsDeleted' | 'bindTerminalConversation'
+  | 'turnLanded'
+  | 'logRewritten'
+  | 'logCleared'
+  | 'beforeSessionsDeleted'
+  | 'bindTerminalConversation'
+  | 'terminalProcessEnded'
 >
 export type InsightsHooks = Pick<InsightsService, 'turnCompleted' | 'beforeSessionsDeleted' | 'sessionLogRewritten'>

@@ -43,7 +43,8 @@ test('only the current token is let in, and only its owner can read it', async (
   expect(heard.events).toEqual([])
   expect((await post(event)).status).toBe(204)
   expect(heard.events).toMatchObject([{ type: 'idle' }])
-  if (process.platform !== 'win32') expect(statSync(join(dataDir, 'hooks/endpoint.json')).mode & 0o777).toBe(0o600)
+  const { mode } = statSync(join(dataDir, 'hooks/endpoint.json'))
+  expect(process.platform === 'win32' || (mode & 0o777) === 0o600).toBe(true)
 })
 
 test('managed settings that forbid hooks leave the launch without them, and say why', async () => {

@@ -63,7 +63,7 @@ async function listTranscriptFiles(folder: string, includes: (id: string) => boo
   const files = names.map(async (name) => {
     const filePath = join(folder, name)
     const status = await statusOf(filePath)
-    return status?.isFile() ? [{ sessionId: idOfFile(name), filePath, lastActiveAt: status.mtimeMs }] : []
+    return status?.isFile() ? [{ sessionId: idOfFile(name), filePath, lastActiveAt: status.mtimeMs, status }] : []
   })
   return (await Promise.all(files)).flat()
 }
@@ -85,8 +85,9 @@ export async function listFolderSessions(
   includeSessionId?: (id: string) => boolean,
 ): Promise<StoredConversation[]> {
   const files = await listTranscriptFiles(projectFolder(root, cwd), includeSessionId)
-  return readFewAtOnce(files, async ({ filePath, ...file }) => {
-    return { adapterId, ...file, title: await readTranscriptTitle(filePath), cwd, accountId }
+  return readFewAtOnce(files, async ({ filePath, sessionId, lastActiveAt, status }) => {
+    const title = await readTranscriptTitle(filePath, undefined, undefined, status)
+    return { adapterId, sessionId, lastActiveAt, title, cwd, accountId }
   })
 }
 
@@ -104,7 +105,8 @@ export async function listExternalSessionsShallow(
   for (const { env, accountId } of stores) {
     const projects = join(claudeConfigDir(env), 'projects')
     const folders = await readFewAtOnce(await namesIn(projects), (name) => listTranscriptFiles(join(projects, name)))
-    for (const file of folders.flat()) if (file.lastActiveAt >= sinceMs) recent.push({ adapterId, ...file, accountId })
+    for (const { status: _, ...file } of folders.flat())
+      if (file.lastActiveAt >= sinceMs) recent.push({ adapterId, ...file, accountId })
   }
   const newest = recent.toSorted((a, b) => b.lastActiveAt - a.lastActiveAt).slice(0, 2 * cap)
   const entries = await readFewAtOnce(newest, async (file) => {

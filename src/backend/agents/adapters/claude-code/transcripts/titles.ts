@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
 import { isTextOrNull } from '#common/json/checks.ts'
 import { isRecord, textOf } from '#common/json/read.ts'
@@ -11,6 +12,9 @@ type TitleSources = Record<(typeof sources)[number], string | null>
 const longestPromptTitle = 80
 const standardSliceBytes = 64 * 1024
 const mostCaches = 8
+/** A listing of more files than this would push out each title before it is asked for again. */
+const mostTitles = 50_000
+
 const caches = new Map<string, FileMetadataCache<{ title: string | null }>>()
 
 export class ClaudeTitleFold implements TranscriptFold<string | null> {
@@ -57,6 +61,7 @@ export async function readTranscriptTitle(
   path: string,
   head = standardSliceBytes,
   tail = standardSliceBytes,
+  known?: Stats,
 ): Promise<string | null> {
   const key = `${head}/${tail}`
   let cache = caches.get(key)
@@ -64,11 +69,11 @@ export async function readTranscriptTitle(
     cache = createFileMetadataCache(async (file, size) => {
       if (size <= head + tail) return { title: chooseClaudeTitle(await readSlice(file, 0, size)) }
       return { title: chooseClaudeTitle(await readSlice(file, size - tail, tail), await readSlice(file, 0, head)) }
-    })
+    }, mostTitles)
     caches.set(key, cache)
     if (caches.size > mostCaches) caches.delete(caches.keys().next().value!)
   }
-  return (await cache(path).catch(() => null))?.value.title ?? null
+  return (await cache(path, known).catch(() => null))?.value.title ?? null
 }
 
 export const forgetTitles = () => caches.clear()

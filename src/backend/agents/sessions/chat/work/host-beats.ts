@@ -98,9 +98,12 @@ function applySubagentLifecycleMessage(session: ChatSession, message: unknown, a
   if (!subagentLifecycle) return
   session.quietHostTurn = null
   withWorkSettled(session, () => {
+    // A task that was announced as a session has a card of its own, and the call that started it was never shown.
+    const unshown = [...session.heldSubagentTasks].filter(([taskId]) => session.subagentLinks.hasCardFor(taskId))
     const update = subagentLifecycle.handleLifecycleMessage(session.heldSubagentTasks, message)
     syncSubagentActivity(session, at)
     if (!update || session.suppressLoadReplay) return
+    if ('toolCallId' in update && unshown.some(([, toolCallId]) => toolCallId === update.toolCallId)) return
     flushSteeringWindow(session)
     emitAgentOutput(session, { type: 'session_update', update }, at)
   })

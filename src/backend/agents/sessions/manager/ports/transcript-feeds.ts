@@ -38,6 +38,8 @@ export interface TranscriptFeedStart {
     /** What the program writes while it is followed. */
     onLiveUpdate(update: SessionUpdate, at: string): void
     onTouchedPaths(paths: string[]): void
+    /** Nothing more will be added to the transcript. */
+    onProcessEnded: () => void
   }
   /** To what continuations belong that are older than this start. */
   continuationsBeforeAttach: 'history' | 'current'

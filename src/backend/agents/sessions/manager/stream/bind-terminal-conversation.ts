@@ -39,6 +39,7 @@ export function bindTerminalConversation(
       onPromptCache: (reading) => terminals.recordPromptCache(sessionId, reading),
       onContinuation: (continuation) => terminals.noteTranscriptContinuation(sessionId, continuation),
       onOpenPrompts: (pass) => terminals.settleOpenPrompts(sessionId, pass),
+      onProcessEnded: () => search.terminalProcessEnded(sessionId),
       onLiveUpdate(update, at) {
         const session = live.terminal.get(sessionId)
         if (session) touchedWorktrees.observe(session, update)

@@ -125,6 +125,7 @@ export const quietPorts = {
     logRewritten: ignore,
     logCleared: ignore,
     bindTerminalConversation: ignore,
+    terminalProcessEnded: ignore,
     beforeSessionsDeleted: ignore,
   },
   insights: { turnCompleted: ignore, beforeSessionsDeleted: async () => {}, sessionLogRewritten: async () => {} },

@@ -114,7 +114,7 @@ export class ExternalSessions implements ObservedConversations {
   ): { session: ExternalSession; created: boolean; fromOwnedRow?: true } {
     const known = this.getExternalSession(adapter.id, conversationId)
     if (known) return { session: known, created: false }
-    const row = this.#findOwnedRow(adapter, conversationId)
+    const row = this.#adoptOwnedConversation(adapter, conversationId)
     const session = { ...this.#sessionOfRow(adapter, conversationId, row, cwd), state }
     this.#live.set(conversationKey(adapter.id, conversationId), session)
     this.publish(session)
@@ -125,11 +125,7 @@ export class ExternalSessions implements ObservedConversations {
   /** Stores the session as live, and shows it to the pages. */
   publish(session: ExternalSession): void {
     if (session.detached) return
-    this.#persist(session, {
-      resumeHandle: '',
-      platformSessionId: session.platformSessionId,
-      lastActiveAt: session.lastActiveAt,
-    })
+    this.#persistLiveExternalSession(session)
     this.#options.events.emit('state-changed', this.recordOf(session))
   }
 
@@ -260,7 +256,7 @@ export class ExternalSessions implements ObservedConversations {
   }
 
   /** The stored session that the conversation belongs to. Without a task, only one that was made of it when it ran before. */
-  #findOwnedRow(adapter: AgentAdapter, conversationId: string): SessionMetadata | undefined {
+  #adoptOwnedConversation(adapter: AgentAdapter, conversationId: string): SessionMetadata | undefined {
     const { db, drives } = this.#options
     if (adapter.hooks?.resolveProcessIdentity) return undefined
     const rows = db
@@ -303,12 +299,17 @@ export class ExternalSessions implements ObservedConversations {
     }
   }
 
-  #persist(
-    session: ExternalSession,
-    shape: { resumeHandle: string; platformSessionId: string | null; lastActiveAt: string },
-  ): void {
+  #persistLiveExternalSession(session: ExternalSession): void {
+    this.#persist(session, { resumeHandle: '', platformSessionId: session.platformSessionId })
+  }
+
+  #persistResumableExternalSession(session: ExternalSession): void {
+    this.#persist(session, { resumeHandle: session.platformSessionId, platformSessionId: null })
+  }
+
+  #persist(session: ExternalSession, shape: { resumeHandle: string; platformSessionId: string | null }): void {
     const { db } = this.#options
-    const { id, adapterId, accountId, repoId, createdAt, taskId, unseen, hasMessages } = session
+    const { id, adapterId, accountId, repoId, createdAt, lastActiveAt, taskId, unseen, hasMessages } = session
     db.saveSessionMetadata({
       id,
       adapterId,
@@ -320,6 +321,7 @@ export class ExternalSessions implements ObservedConversations {
       repoId,
       label: labelOf(session),
       createdAt,
+      lastActiveAt,
       taskId,
       archived: false,
       unseen,
@@ -331,12 +333,11 @@ export class ExternalSessions implements ObservedConversations {
 
   #retire(session: ExternalSession): void {
     const { db, announceSessions } = this.#options
-    const { id, platformSessionId, lastActiveAt } = session
+    const { id } = session
     if (session.state !== 'terminated') this.#move(session, 'terminated')
     this.#forget(session)
     if (session.detached) return
-    if (session.hasMessages)
-      this.#persist(session, { resumeHandle: platformSessionId, platformSessionId: null, lastActiveAt })
+    if (session.hasMessages) this.#persistResumableExternalSession(session)
     else db.deleteSessionMetadata(id)
     announceSessions()
   }

@@ -103,5 +103,6 @@ describe.skipIf(process.platform === 'win32')('with the tool', () => {
     set(false)
     set(true)
     await reach('qm MCP install complete', 2)
+    expect(logged('qm MCP install failed')).toHaveLength(2)
   })
 })

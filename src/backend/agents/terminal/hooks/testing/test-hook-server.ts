@@ -110,7 +110,8 @@ export function openHookGround(members: Partial<AgentAdapter> = {}) {
 
   const hook = (event: string, input: object = {}) => run(relay.command(event), input)
   return {
-    ...store,
+    addTasks: (...ids: string[]) => store.addTasks(...ids),
+    addSessions: (...ids: string[]) => store.addSessions(...ids),
     db,
     dataDir,
     folder: folder.path,

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { readToolCallMeta } from '#common/agents/tool-call-meta.ts'
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { recordOf } from '#common/json/read.ts'
 import { SubagentLinkRegistry } from './subagent-links.ts'
 
 const context = { rootSessionId: 'root' }
@@ -9,7 +10,7 @@ const options = { standardSubagents: true }
 const untold = { title: undefined, description: undefined }
 const call = (toolCallId: string, more = {}) => ({ sessionUpdate: 'tool_call', toolCallId, title: 'Read', ...more })
 const markedAs = (id: string) => ({ _meta: { 'opencode/child-session': { id, parentID: 'root' } } })
-const parentOf = (update: { _meta?: unknown } | null) => readToolCallMeta(update?._meta)?.parentToolCallId
+const parentOf = (update: unknown) => readToolCallMeta(recordOf(update)?._meta)?.parentToolCallId
 
 function open() {
   const { logger, lines } = createRecordingLogger()

@@ -208,6 +208,10 @@ export class SubagentLinkRegistry {
     this.#logger.info('subagent link corrected by the spawning call', { toolCallId, guessedToolCallId: guess })
   }
 
+  hasCardFor(childSessionId: string): boolean {
+    return Boolean(this.#parents.get(sessionKey(childSessionId)))
+  }
+
   /** Where a message for the sub-agent of this tool call goes. */
   relayAddressOf(toolCallId: string): string | undefined {
     return this.#threads.entries().find(([, card]) => card === toolCallId)?.[0]

@@ -53,6 +53,8 @@ interface Followed extends Conversation {
   kind: 'terminal' | 'chat' | 'outside'
   feed: ExternalTranscriptFeed
   ended?: true
+  /** Of a session in a terminal. */
+  onProcessEnded?: () => void
   /** Of a chat. */
   promptCache?: PromptCacheReading
 }
@@ -142,7 +144,7 @@ export function createTranscriptFeedManager(options: FeedManagerOptions): Transc
     stopOutside,
     start({
       phase: state,
-      callbacks: { onOpenPrompts: onPass, ...reports },
+      callbacks: { onOpenPrompts: onPass, onProcessEnded, ...reports },
       continuationsBeforeAttach,
       ...conversation
     }) {
@@ -150,8 +152,11 @@ export function createTranscriptFeedManager(options: FeedManagerOptions): Transc
       const known = holds('terminal', conversation)
       if (known) return known.feed.setPhase(phase)
       attach('terminal', conversation, { ...reports, onPass, phase, continuationsBeforeAttach })
+      const entry = followed.get(conversation.sessionId)
+      if (!entry) return
+      entry.onProcessEnded = onProcessEnded
       // Whatever pages have read of the session until now came from elsewhere.
-      if (followed.has(conversation.sessionId)) announceReset(conversation.sessionId)
+      announceReset(conversation.sessionId)
     },
     stop(sessionId) {
       const entry = followed.get(sessionId)
@@ -175,6 +180,7 @@ export function createTranscriptFeedManager(options: FeedManagerOptions): Transc
       if (!entry) return
       entry.ended = true
       void entry.feed.endProcess()
+      entry.onProcessEnded?.()
     },
     continuationSource(sessionId, conversationId) {
       const entry = showing(sessionId)
