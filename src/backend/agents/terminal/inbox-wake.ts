@@ -20,16 +20,16 @@ export function terminalInboxWakeStatus(session: TerminalSession): InboxWakeStat
   if (!isResting(state) || !session.takesInput) return { status: 'terminal', reason: 'not-at-rest' }
   if (isInFlight(session)) return { status: 'busy', reason: 'in-flight' }
 
-  const isArmed = run.hasWakeHelper && (hooks.inboxWakeArmed(id) || hooks.takesInboxPrompts(id))
-  run.helperUnarmedSince = run.hasWakeHelper && !isArmed ? (run.helperUnarmedSince ?? Date.now()) : undefined
+  const isArmed = run.inboxWakeHook && (hooks.inboxWakeArmed(id) || hooks.takesInboxPrompts(id))
+  run.helperUnarmedSince = run.inboxWakeHook && !isArmed ? (run.helperUnarmedSince ?? Date.now()) : undefined
   const mayType = routes.includes('typed') && db.getSettingParsed(settings['general.terminal-typed-wake'].key) !== false
   const blocked = mayType ? typedWakeBlocker(session) : undefined
   if (blocked) db.recordInboxWakeEvent(id, 'typed-blocked', { reason: blocked })
   const isHelperLate = Date.now() - (run.helperUnarmedSince ?? Infinity) >= times.helperUnarmedMs
-  const prefersTyping = !run.hasWakeHelper || run.helperMissedThrough !== undefined || isHelperLate
+  const prefersTyping = !run.inboxWakeHook || run.helperMissedThrough !== undefined || isHelperLate
   if (mayType && !blocked && prefersTyping) return { status: 'idle', via: 'typed' }
   if (isArmed) return { status: 'idle', via: 'helper' }
-  if (run.hasWakeHelper) return { status: 'busy', reason: 'helper-not-armed' }
+  if (run.inboxWakeHook) return { status: 'busy', reason: 'helper-not-armed' }
   return { status: 'terminal', reason: blocked ?? 'off' }
 }
 

@@ -48,5 +48,7 @@ export interface TerminalAgentPorts extends Pick<
   attachments: { staging: string; ofTask: (taskId: string | null) => string }
   /** Whether changes of the worktree are announced by a watcher. */
   isWatched: (worktreePath: string) => boolean
+  /** A person can sign in and out inside the program. */
+  refreshLogin: (adapterId: string, accountId: string | null) => void
   track: (event: UsageEventName, data: UsageEventData) => void
 }

@@ -8,7 +8,7 @@ const previewLength = 200
 
 export function toTerminalRecord(session: TerminalSession): SessionRecord {
   const { run, processConfirmedGone } = session
-  const pendingRequests = [...run.requests.values()].map(({ shown }) => shown)
+  const pendingRequests = [...run.openPrompts.values()].map(({ shown }) => shown)
   const backgroundTasks = session.tracker.backgroundTasks()
   const pid = run.process?.pid
   return withoutUndefined<SessionRecord>({
@@ -53,7 +53,7 @@ export function toTerminalRecord(session: TerminalSession): SessionRecord {
 }
 
 function blockedOnOf({ run }: TerminalSession): SessionRecord['blockedOn'] {
-  const [request] = run.requests.values()
+  const [request] = run.openPrompts.values()
   if (request) return { kind: request.shown.kind, requestId: request.shown.requestId }
   if (!run.programBlockedOn) return undefined
   const { kind: reason, app, msg: message } = run.programBlockedOn

@@ -10,7 +10,7 @@ import { stopIdentitySearch } from './binding/conversations.ts'
 import { dropHeldSends } from './input/held-sends.ts'
 import { uncertainDelivery } from './input/retained-prompt.ts'
 import { atRest, retainPrompt } from './input/staged-prompt.ts'
-import { closeRequests } from './requests/open-requests.ts'
+import { retirePendingRequests } from './requests/open-requests.ts'
 import { commitTerminalState, move } from './states/commit.ts'
 import type { TerminalServices, TerminalSession } from './terminal-session.ts'
 
@@ -38,6 +38,8 @@ export async function closeOwnedTerminals(session: TerminalSession, options: { f
   services.feeds.endProcess(session.id)
   teardownTerminalRun(session)
   move(session, 'terminated', 'user')
+  // A sleep or a relaunch is no end that anybody has to hear of.
+  if (services.manager().isStopping(session.id) && !session.stoppingToSleep) commitTerminalState(session)
 }
 
 /** Its terminal is gone, which says nothing of its process. */
@@ -133,7 +135,7 @@ function quiesce(session: TerminalSession): void {
   if (services.isShuttingDown()) return
   run.turnOpen = run.turnHooked = false
   tracker.reset()
-  closeRequests(session, 'run_ended')
+  retirePendingRequests(session, 'run_ended')
   dropHeldSends(session)
   if (!retained || !session.isCurrent) return
   try {

@@ -226,5 +226,6 @@ function relaunchBlocker(session: TerminalSession) {
   if (session.state === 'waiting') return 'open-dialog'
   if (isBusy(session.state) || tracker.workAtRisk() || tracker.detached()) return 'background-work'
   if (!adapter.terminalResumeArgs || (session.hadFirstTurn && !session.platformSessionId)) return 'no-exact-resume'
-  return session.isBackgroundAttached ? 'not-plain-launch' : undefined
+  const hasHostBridge = session.services.orbiters?.getExisting(session.id)?.hostBridge
+  return session.isBackgroundAttached || hasHostBridge ? 'not-plain-launch' : undefined
 }

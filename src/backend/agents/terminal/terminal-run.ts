@@ -79,7 +79,7 @@ export class TerminalRun {
   nativeHookRunId?: string
   nativeHookLaunch?: NativeHookLaunch
   awaitsFirstIdOfRun = false
-  identitySearch?: IdentitySearch
+  terminalIdentity?: IdentitySearch
   /** The conversation that it was to resume, until it shows that it has. */
   backgroundAttachCandidate?: string
 
@@ -97,13 +97,13 @@ export class TerminalRun {
   hookOwed = false
   hooksSilentQualified = false
   hooksSilentLapsed = false
-  programStatus?: ProgramStatusRecord
+  programDriver?: ProgramStatusRecord
   programBlockedOn?: ProgramStatusRecord
   programIgnoreBefore = 0
   interruptArmedAt?: number
 
   // What it waits for
-  readonly requests = new Map<string, OpenRequest>()
+  readonly openPrompts = new Map<string, OpenRequest>()
   readonly endedDeliveries = new Set<string>()
   recentToolUses: { id: string; content: string }[] = []
   promptsSettledAtSize?: number
@@ -117,6 +117,8 @@ export class TerminalRun {
   draftFromEscape = false
   /** Enter was pressed on the line, and nothing was typed since. */
   submitUnreported = false
+  /** Keys on a clean line of which the screen has yet to tell whether a dialog took them. */
+  keysInDoubt = 0
   storedDraft?: InputDraft
   lastUserInputAt = 0
   /** Above 0 while Orvane itself types. */
@@ -126,7 +128,7 @@ export class TerminalRun {
   unqualifiedReason?: 'readiness_unverified' | 'version_unreadable'
 
   // Its inbox
-  hasWakeHelper = false
+  inboxWakeHook = false
   helperUnarmedSince?: number
   /** The helper did not wake the program for the inbox up to this item. */
   helperMissedThrough?: number

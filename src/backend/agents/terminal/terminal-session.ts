@@ -195,9 +195,9 @@ export class TerminalSession implements TerminalAgentSession {
   }
 
   get activityConfirmed(): boolean {
-    const { hookSeenSinceSpawn, programStatus, freshProcess, hooksSilentLapsed } = this.run
+    const { hookSeenSinceSpawn, programDriver, freshProcess, hooksSilentLapsed } = this.run
     const isHooked = hookSeenSinceSpawn || (!this.statusFromOutput && !freshProcess && !hooksSilentLapsed)
-    return !this.activityUnconfirmed && (isHooked || programStatus !== undefined)
+    return !this.activityUnconfirmed && (isHooked || programDriver !== undefined)
   }
 
   get isBlocked(): boolean {

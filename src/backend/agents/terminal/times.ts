@@ -30,7 +30,6 @@ export const defaultTerminalTimes = {
   identityListingMs: 1500,
   /** For so long the events of a launch that is not registered yet are kept. */
   openingWindowMs: 60_000,
-  replacementStartMs: 15_000,
   /** A program that ends sooner after a resume has refused it. */
   resumeConfirmMs: 15_000,
 }

@@ -77,7 +77,11 @@ export function createAgentAccountServices(context: ServiceContext, neighbours: 
   return {
     list,
     ...signInPrograms,
-    forSessions: { accounts: selectableAccounts(context, launching, list), onQuotaHoldChange },
+    forSessions: {
+      accounts: selectableAccounts(context, launching, list),
+      onQuotaHoldChange,
+      refreshLogin: list.scheduleLoginRefresh,
+    },
     /** A turn that ends well shows that a sign-in which was refused before works again. */
     noteUpdate(sessionId: string, update: SessionUpdate): void {
       const scope = update.type === 'turn_complete' && update.stopReason === 'end_turn' && scopeOfSession(sessionId)

@@ -14,6 +14,7 @@ import {
   createTerminalAgentService,
   type TerminalAgentService,
 } from '#backend/agents/terminal/terminal-agent-service.ts'
+import type { TerminalAgentPorts } from '#backend/agents/terminal/ports.ts'
 import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
 import type { SessionGitHooks } from '#backend/repos/session-hooks/session-git-hooks.ts'
 import type { AttachmentFolders } from '#backend/tasks/attachments/attachment-folders.ts'
@@ -49,7 +50,8 @@ export function createSessions(
   > & {
     telemetry: Telemetry | undefined
     agentTerminals: TerminalService
-    isWatched: (worktreePath: string) => boolean
+    isWatched: TerminalAgentPorts['isWatched']
+    refreshLogin: TerminalAgentPorts['refreshLogin']
     inboxService: InboxService
     approvals: ApprovalQueue
     observing: Observing
@@ -111,6 +113,7 @@ export function createSessions(
     folder: join(dataDir, 'terminal-agents'),
     attachments: folders,
     isWatched: neighbours.isWatched,
+    refreshLogin: neighbours.refreshLogin,
     track: (event, data) => telemetry?.track(event, data),
   })
   observing.hooks.deliverTo(terminalAgents)

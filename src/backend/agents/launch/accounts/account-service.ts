@@ -17,6 +17,7 @@ export interface ClaudeAccountService {
   listClaudeAccounts: () => Promise<ListedAgentAccount[]>
   /** The same as it was last read; logins that were never read are read soon. */
   listKnown: (adapterId: AgentAdapterId) => ListedAgentAccount[]
+  scheduleLoginRefresh: (adapterId: AgentAdapterId, accountId: string | null) => void
   createClaudeAccount: (adapterId: AgentAdapterId, label?: string, mode?: HistoryMode) => Promise<ListedAgentAccount>
   renameClaudeAccount: (id: string, label: string) => void
   setClaudeAccountColor: (id: string, color: string | null) => void
@@ -134,6 +135,7 @@ export function createClaudeAccountService(options: ClaudeAccountServiceOptions)
       return listRows().map(describe)
     },
 
+    scheduleLoginRefresh: logins.scheduleLoginRefresh,
     listKnown(adapterId) {
       const rows = listRows().filter(({ baseAdapterId }) => baseAdapterId === adapterId)
       if (rows.some(({ id }) => !logins.stateOf(id))) logins.scheduleLoginRefresh(adapterId)

@@ -34,7 +34,7 @@ export function startTranscriptFeed(session: TerminalSession, { newProcess = fal
 }
 
 export function stopIdentitySearch({ id, run, services }: TerminalSession): void {
-  run.identitySearch = undefined
+  run.terminalIdentity = undefined
   run.timers.clear('identity-listing')
   services.bindTurns.release(id)
 }

@@ -7,13 +7,13 @@ const maxAttempts = 6
 /** Programs list a conversation only once it has been prompted, so the search begins with the first turn. */
 export function armIdentitySearch(session: TerminalSession): void {
   const { run, services } = session
-  if (!run.identitySearch || run.identitySearch.resolution || run.timers.has('identity-listing')) return
+  if (!run.terminalIdentity || run.terminalIdentity.resolution || run.timers.has('identity-listing')) return
   run.timers.set('identity-listing', services.times.identityListingMs, () => resolveTerminalIdentity(session))
 }
 
 /** Finds the session's conversation as the one that the program's list has gained since the launch. */
 async function resolveTerminalIdentity(session: TerminalSession): Promise<void> {
-  const { identitySearch: search } = session.run
+  const { terminalIdentity: search } = session.run
   if (!search || !session.isRunning) return
   search.resolution = list(session, search)
   await search.resolution
@@ -28,7 +28,7 @@ async function list(session: TerminalSession, search: IdentitySearch): Promise<s
   const listed = await adapter.terminalListSessionIds!(search.query).catch((err: unknown) =>
     services.logger.debug('terminal conversations could not be listed', { sessionId, err }),
   )
-  if (!session.isRunning || session.run.identitySearch !== search) return undefined
+  if (!session.isRunning || session.run.terminalIdentity !== search) return undefined
   const isCandidate = (id: string) => isWellFormedId(id) && !search.baseline.has(id) && !isClaimedByAnother(session, id)
   const [only, ...others] = new Set(listed?.filter(isCandidate))
   const candidate = others.length === 0 ? only : undefined

@@ -44,11 +44,14 @@ function noteTypedInput(session: TerminalSession, data: string): void {
   if (!isOwn && run.turnOpen && escapeKeys.has(data)) armInterruptGrace(session)
   if (!isOwn && session.state === 'waiting') {
     // The keys go to a dialog, not to the line.
-    const released = services.hooks.releaseHiddenDialogs(id).flatMap((requestId) => run.requests.get(requestId) ?? [])
+    const released = services.hooks
+      .releaseHiddenDialogs(id)
+      .flatMap((requestId) => run.openPrompts.get(requestId) ?? [])
     for (const request of released) leaveToDialog(request)
     return released.length > 0 ? commitTerminalState(session) : undefined
   }
 
+  if (!isOwn && line.dirty && (!before.dirty || run.keysInDoubt > 0)) void forgetKeyOfDialog(session)
   const { submittedPrompt, ...scan } = scanTypedInput(run.lineScan, data)
   run.draftFromEscape = isOwn && data === escapeKey && (!before.dirty || run.draftFromEscape)
   run.draftLine = line
@@ -59,13 +62,26 @@ function noteTypedInput(session: TerminalSession, data: string): void {
   if (before.dirty && !line.dirty) services.upward.afterCommit(session)
 }
 
+/** A key that answers a dialog of which only the screen tells leaves the line as clean as it was. */
+async function forgetKeyOfDialog(session: TerminalSession): Promise<void> {
+  const { run } = session
+  if (!session.adapter.terminalDialogPattern || run.terminalId === '') return
+  const key = ++run.keysInDoubt
+  const wasDialog = await showsDialog(session).catch(() => false)
+  if (run.keysInDoubt !== key) return
+  run.keysInDoubt = 0
+  if (!wasDialog || !session.isRunning) return
+  resetInputLine(session)
+  session.services.upward.afterCommit(session)
+}
+
 /** Without hooks, the Enter is all that tells of a new turn. */
 export function noteSubmittedPrompt(session: TerminalSession): void {
   const { id, run, services } = session
   if (!session.isRunning) return
   if (!session.statusFromOutput) return armHookSilenceWatch(session, run.inputQueue.isOpen)
   notePromptTurn(session, '')
-  if (run.programStatus) return commitTerminalState(session)
+  if (run.programDriver) return commitTerminalState(session)
   openTurn(session)
   services.outputTimers.resume(id)
   settleState(session, 'user')
@@ -103,7 +119,7 @@ export function scheduleCleanDraftRecord(session: TerminalSession, inputBytes?: 
 
 /** By what the program has told. A key could answer the dialog. */
 export const isInDialog = ({ run }: TerminalSession): boolean =>
-  run.requests.size > 0 || run.programBlockedOn !== undefined
+  run.openPrompts.size > 0 || run.programBlockedOn !== undefined
 
 /** Also by what its screen shows. `typed` is Orvane's own text there, which may look like a dialog. */
 export async function showsDialog(session: TerminalSession, typed = ''): Promise<boolean> {

@@ -14,7 +14,7 @@ export function withContext(
   // Only the person runs commands: the envelope keeps what others wrote from being one.
   if (isCommandPrompt(text) && !origin) return { text, written() {} }
   const manager = services.manager()
-  const sources = manager.promptContextOf(id)
+  const sources = manager.promptContextOf(id, text)
   const [shared, resources, pointer] = [
     sources.getSharedContext?.(),
     sources.getTaskResources?.(),

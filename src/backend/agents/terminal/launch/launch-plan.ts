@@ -72,14 +72,14 @@ export async function equipLaunch(session: TerminalSession, program: ProgramLaun
   const env = mcp.env?.(hooked) ?? hooked
   session.statusFromOutput = !hooks.hooked
   session.hookRefusal = hooks.refusal
-  run.hasWakeHelper = hooks.hooked && run.hasWorkspaceMcp && (adapter.terminalWakeRoutes?.includes('helper') ?? false)
+  run.inboxWakeHook = hooks.hooked && run.hasWorkspaceMcp && (adapter.terminalWakeRoutes?.includes('helper') ?? false)
 
   const takesSettings = !(await adapter.readSideLoadPolicy?.(env))?.refusedBy
   const settingsArgs =
     takesSettings &&
     adapter.terminalSettingsArgs?.({
       statusLineCommand: hooks.statusLineCommand,
-      inboxWaitCommand: run.hasWakeHelper ? hooks.inboxWaitCommand : undefined,
+      inboxWaitCommand: run.inboxWakeHook ? hooks.inboxWaitCommand : undefined,
       settings: mergeSettings(mcp.settings ?? {}, hooks.settings),
       orgModeCap: launching.organisation.modeCap(),
       cwd,

@@ -16,6 +16,7 @@ import { probeProcessIdentity } from '#backend/foundation/processes/identity.ts'
 import { TerminalStartupUnconfirmedError } from '#backend/terminals/pty/pty-session.ts'
 import { parseOrbiterTerminalRecord, type OrbiterTerminalRecord } from '#backend/terminals/pty/stored-record.ts'
 import { startTranscriptFeed } from '../binding/conversations.ts'
+import { sendTerminalPrompt } from '../input/typed-send.ts'
 import { readPasteMode } from '../input/typed-text.ts'
 import { RunTimers } from '../run-timers.ts'
 import { commitTerminalState, settleState } from '../states/commit.ts'
@@ -39,7 +40,11 @@ export async function launchTerminalAgent(
   const { db, launching, sessions, logger } = services
   const { sessionId: id, request, kind } = launch
   const previous = sessions.get(id)
-  if (previous?.isRunning) return previous
+  if (previous?.isRunning) {
+    const { text, promptId = randomUUID(), ...marks } = launch.firstPrompt ?? { text: '' }
+    await sendTerminalPrompt(previous, text, { ...marks, promptId })
+    return previous
+  }
   if (previous) {
     teardownTerminalRun(previous)
     await services.terminals.closeTerminalIfExited(previous.terminalId)
@@ -84,6 +89,7 @@ export async function launchTerminalAgent(
     }
   } catch (err) {
     if (err instanceof TerminalStartupUnconfirmedError) throw registerUnconfirmedLaunch(session, err)
+    if (previous) previous.retainedPrompt = session.retainedPrompt
     closeNativeHookLaunch(session)
     services.bindTurns.release(id)
     run.resources.dispose()

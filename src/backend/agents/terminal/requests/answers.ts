@@ -10,7 +10,7 @@ import type { HeldAnswer } from '../hooks/terminal-hooks.ts'
 import { settleState } from '../states/commit.ts'
 import type { OpenRequest } from '../terminal-run.ts'
 import type { TerminalSession } from '../terminal-session.ts'
-import { closeRequests } from './open-requests.ts'
+import { retirePendingRequests } from './open-requests.ts'
 import { answerTerminalPermission } from './permission-options.ts'
 
 const transcriptTailBytes = 1_048_576
@@ -21,14 +21,14 @@ export function answerRequest(
   answer: TerminalRequestAnswer,
 ): 'answered' | 'already-decided' {
   const { id: agentSessionId, adapterId, run, services } = session
-  const request = run.requests.get(requestId)
+  const request = run.openPrompts.get(requestId)
   if (!request) return 'already-decided'
   const held = request.isHeld ? toHeldAnswer(request, answer) : undefined
   if (!held || !services.hooks.answerHeldRequest(agentSessionId, requestId, held)) {
     const message = `${session.adapterName} takes this answer only in its terminal.`
     throw new CodedError('answer_in_terminal', message, { kind: 'conflict' })
   }
-  closeRequests(session, 'answered', (open) => open === request)
+  retirePendingRequests(session, 'answered', (open) => open === request)
   run.programBlockedOn = undefined
   settleState(session, 'user')
   if (held.kind === 'permission') {
@@ -68,14 +68,14 @@ function toHeldAnswer({ shown, suggestions }: OpenRequest, answer: TerminalReque
 export function settleOpenPrompts(session: TerminalSession, { path, size }: TranscriptPass): void {
   const { run, adapter } = session
   const answerStateOf = adapter.externalTranscripts?.toolCallAnswerState
-  if (!answerStateOf || run.requests.size === 0 || run.promptsSettledAtSize === size) return
+  if (!answerStateOf || run.openPrompts.size === 0 || run.promptsSettledAtSize === size) return
   run.promptsSettledAtSize = size
   const transcript = readFileTail(path, transcriptTailBytes, 0) ?? ''
   const isAnswered = ({ tool, toolUseId: toolCallId, openedAt: at }: OpenRequest) =>
     tool !== undefined &&
     answerStateOf(transcript, toolCallId ? { toolCallId } : { toolName: tool.name, toolInput: tool.input, at }) ===
       'answered'
-  if (closeRequests(session, 'transcript', isAnswered)) settleState(session, 'program')
+  if (retirePendingRequests(session, 'transcript', isAnswered)) settleState(session, 'program')
 }
 
 /** Whether the call only reads files that the person has given to the session's task. */

@@ -22,7 +22,7 @@ export function openRequest(session: TerminalSession, event: RequestEvent, isHel
   const permission = event.type === 'permission_request' ? event : undefined
   const input = event.type === 'permission_request' ? event.toolInput : event.originalToolInput
   const content = contentOf(agentId, permission?.toolName, input)
-  const known = [...run.requests.values()].findLast((open) =>
+  const known = [...run.openPrompts.values()].findLast((open) =>
     delivery ? open.deliveryId === delivery.id : !open.deliveryId && open.content === content,
   )
   const toolUseId =
@@ -44,8 +44,8 @@ export function openRequest(session: TerminalSession, event: RequestEvent, isHel
     endsOnlyByRequest: permission?.endsOnlyByRequest,
   }
   if (!isHeld && !known?.isHeld) leaveToDialog(request)
-  if (known && known.shown.requestId !== requestId) run.requests.delete(known.shown.requestId)
-  run.requests.set(requestId, request)
+  if (known && known.shown.requestId !== requestId) run.openPrompts.delete(known.shown.requestId)
+  run.openPrompts.set(requestId, request)
   run.promptsSettledAtSize = undefined
   return request
 }
@@ -57,14 +57,14 @@ export function leaveToDialog(request: OpenRequest): void {
 }
 
 /** Lets their hooks go without a decision. False when there was none. */
-export function closeRequests(
+export function retirePendingRequests(
   { id: sessionId, run, services }: TerminalSession,
   reason: string,
   isMeant: (request: OpenRequest) => boolean = () => true,
 ): boolean {
-  const closed = [...run.requests].filter(([, request]) => isMeant(request))
+  const closed = [...run.openPrompts].filter(([, request]) => isMeant(request))
   for (const [requestId, { deliveryId, toolUseId }] of closed) {
-    run.requests.delete(requestId)
+    run.openPrompts.delete(requestId)
     run.recentToolUses = run.recentToolUses.filter(({ id }) => id !== toolUseId)
     if (deliveryId) run.endedDeliveries.add(deliveryId)
     if (run.endedDeliveries.size > maxEndedDeliveries) run.endedDeliveries.delete([...run.endedDeliveries][0]!)
@@ -75,7 +75,7 @@ export function closeRequests(
 }
 
 /** A tool that has run was allowed. Programs name the call in its own events, but not always in its request. */
-export function noteToolUse(
+export function noteHeldToolUse(
   session: TerminalSession,
   { agentId, toolName }: { agentId?: string; toolName?: string },
   use: { phase: 'began' | 'ended'; id?: string; input?: unknown } | undefined,
@@ -84,15 +84,19 @@ export function noteToolUse(
   if (!adapter.hooks?.heldResponses?.settledInTranscript) {
     // Nothing else will tell that its dialog was answered.
     const isOver = (open: OpenRequest) => !open.isHeld && !open.endsOnlyByRequest && open.agentId === agentId
-    if (use?.phase !== 'began') closeRequests(session, 'activity', isOver)
+    if (use?.phase !== 'began') retirePendingRequests(session, 'activity', isOver)
     return
   }
   if (!use?.id) return
   const content = contentOf(agentId, toolName, use.input)
-  const unnamed = [...run.requests.values()].find((open) => !open.toolUseId && open.content === content)
+  const unnamed = [...run.openPrompts.values()].find((open) => !open.toolUseId && open.content === content)
   if (use.phase === 'ended') {
     const isQuestion = (open: OpenRequest) => toolName === 'AskUserQuestion' && !open.tool && open.agentId === agentId
-    closeRequests(session, 'tool_ended', (open) => open.toolUseId === use.id || open === unnamed || isQuestion(open))
+    retirePendingRequests(
+      session,
+      'tool_ended',
+      (open) => open.toolUseId === use.id || open === unnamed || isQuestion(open),
+    )
   } else if (unnamed) {
     unnamed.toolUseId = use.id
     run.promptsSettledAtSize = undefined

@@ -15,7 +15,7 @@ export function move(session: TerminalSession, state: SessionState, by: Mover): 
 export function settleState(session: TerminalSession, by: Mover, landed = false): void {
   if (!session.isRunning) return
   const { run, tracker, restState } = session
-  const isWaiting = run.requests.size > 0 || run.programBlockedOn !== undefined
+  const isWaiting = run.openPrompts.size > 0 || run.programBlockedOn !== undefined
   move(session, isWaiting ? 'waiting' : run.turnOpen || tracker.unreadHeld ? 'running' : restState, by)
   commitTerminalState(session, landed)
 }
@@ -50,15 +50,21 @@ function checkTurnFailure(session: TerminalSession): void {
   // Of a turn that began under an earlier back end, nobody knows whether it was dealt with.
   if (!session.turn && !run.freshProcess) return
   if (failure.code !== 'session_limit') return manager.onTurnFailed(session, isPassingFailure(failure.code))
+  checkLimitTurn(session)
+}
 
+function checkLimitTurn(session: TerminalSession): void {
   const turn = (session.turn ??= { worked: false, promptText: '', continuation: false, reported: false })
   if (turn.reported) return
   turn.reported = true
   const { worked: producedOutput, promptText, origin, continuation } = turn
-  manager.onLimitTurn(session, { producedOutput, promptText, continuation, ...(origin && { origin }) })
+  session.services
+    .manager()
+    .onLimitTurn(session, { producedOutput, promptText, continuation, ...(origin && { origin }) })
 }
 
-function runTurnEndedEffects({ worktreePath, services }: TerminalSession): void {
+function runTurnEndedEffects({ adapterId, accountId, worktreePath, services }: TerminalSession): void {
+  services.refreshLogin(adapterId, accountId)
   if (!services.isWatched(worktreePath))
     services.events.emit('git-changed', { repoPath: worktreePath, scopes: ['all'] })
 }

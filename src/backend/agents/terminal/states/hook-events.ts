@@ -8,7 +8,7 @@ import { releaseStartGate, releaseStartGateSoon } from '../input/start-gate.ts'
 import { summarizeHookSignal } from '../observed/hook-signal-summary.ts'
 import { adoptCliSetting } from '../observed/observations.ts'
 import { autoApprovesTaskRead } from '../requests/answers.ts'
-import { closeRequests, noteToolUse, openRequest, type RequestEvent } from '../requests/open-requests.ts'
+import { retirePendingRequests, noteHeldToolUse, openRequest, type RequestEvent } from '../requests/open-requests.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { commitTerminalState, settleState } from './commit.ts'
 import { noteHookHeard } from './hook-silence.ts'
@@ -46,7 +46,7 @@ function moveByEvent(session: TerminalSession, event: TerminalHookSignal, { hold
       break
     case 'prompt_submitted':
       if (agentId !== undefined) break
-      closeRequests(session, 'prompt_submitted', (open) => !open.agentId && !open.endsOnlyByRequest)
+      retirePendingRequests(session, 'prompt_submitted', (open) => !open.agentId && !open.endsOnlyByRequest)
       openHookedTurn(session)
       notePromptTurn(session, event.prompt)
       confirmSubmission(session, event.prompt)
@@ -55,7 +55,7 @@ function moveByEvent(session: TerminalSession, event: TerminalHookSignal, { hold
     case 'activity':
       if (agentId === undefined) noteWork(session)
       else idleTeammates.wake(agentId)
-      noteToolUse(session, event, event.toolUse)
+      noteHeldToolUse(session, event, event.toolUse)
       noteTeamMessage(session, event)
       break
     case 'permission_request':
@@ -63,10 +63,10 @@ function moveByEvent(session: TerminalSession, event: TerminalHookSignal, { hold
       takeRequest(session, event, holdable)
       break
     case 'prompt_resolved':
-      closeRequests(session, 'program', ({ shown }) => shown.requestId === event.requestId)
+      retirePendingRequests(session, 'program', ({ shown }) => shown.requestId === event.requestId)
       break
     case 'permission_denied':
-      closeRequests(session, 'denied', ({ toolUseId, tool }) =>
+      retirePendingRequests(session, 'denied', ({ toolUseId, tool }) =>
         event.toolUseId && toolUseId ? toolUseId === event.toolUseId : tool?.name === event.toolName,
       )
       break
@@ -90,7 +90,7 @@ function moveByEvent(session: TerminalSession, event: TerminalHookSignal, { hold
     case 'subagent_stop':
       if (agentId !== undefined) {
         idleTeammates.noteEnded(agentId)
-        closeRequests(session, 'subagent_ended', (open) => open.agentId === agentId)
+        retirePendingRequests(session, 'subagent_ended', (open) => open.agentId === agentId)
       }
       takeCensus(session, event.background)
       break
@@ -147,13 +147,13 @@ function takeRequest(session: TerminalSession, event: RequestEvent, holdable: bo
   if (event.agentId === undefined) noteWork(session)
   if (!request.isHeld || !autoApprovesTaskRead(session, request)) return
   if (services.hooks.answerHeldRequest(id, event.requestId, { kind: 'permission', allow: true })) {
-    closeRequests(session, 'auto_approved', (open) => open === request)
+    retirePendingRequests(session, 'auto_approved', (open) => open === request)
   }
 }
 
 /** The program has ended the hook itself. */
 export function noteHeldRequestEnded(session: TerminalSession, requestId: string): void {
-  if (closeRequests(session, 'hook_ended', ({ shown }) => shown.requestId === requestId))
+  if (retirePendingRequests(session, 'hook_ended', ({ shown }) => shown.requestId === requestId))
     settleState(session, 'program')
 }
 

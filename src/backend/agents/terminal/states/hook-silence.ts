@@ -17,10 +17,10 @@ async function lapse(session: TerminalSession): Promise<void> {
   const { id: sessionId, adapterId, run, services, retainedPrompt } = session
   if (!owesHook(session)) return
   // A program that tells its status is followed by that.
-  run.hooksSilentLapsed = !run.programStatus
+  run.hooksSilentLapsed = !run.programDriver
   if (retainedPrompt) retainedPrompt.awaitingSignal = false
   commitTerminalState(session)
-  if (!run.hooksSilentQualified || run.programStatus) return
+  if (!run.hooksSilentQualified || run.programDriver) return
   await services.hooks
     .reportHooksSilent(sessionId, adapterId)
     .catch((err: unknown) => services.logger.warn('reporting silent hooks failed', { sessionId, err }))

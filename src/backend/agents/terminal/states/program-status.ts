@@ -1,7 +1,7 @@
 import type { ProgramStatusRecord } from '#common/terminal/program-status.ts'
 import { confirmSubmission } from '../input/staged-prompt.ts'
 import { releaseStartGateSoon } from '../input/start-gate.ts'
-import { closeRequests } from '../requests/open-requests.ts'
+import { retirePendingRequests } from '../requests/open-requests.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { settleState } from './commit.ts'
 import { landTurn, openTurn } from './turns.ts'
@@ -9,11 +9,11 @@ import { landTurn, openTurn } from './turns.ts'
 /** The program says in its output what it does; without a status it has stopped saying so. */
 export function applyProgramStatus(session: TerminalSession, status: ProgramStatusRecord | undefined): void {
   const { run } = session
-  const before = run.programStatus
+  const before = run.programDriver
   if (!session.isRunning) return
   if (!status) return endProgramReporting(session)
   if (before?.id === status.id && before.updatedAt === status.updatedAt && before.state === status.state) return
-  run.programStatus = status
+  run.programDriver = status
   if (Date.parse(status.updatedAt) < run.programIgnoreBefore) return
 
   const wasInDialog = before?.id === '' && before.state === 'blocked' && before.kind !== 'auth'
@@ -25,6 +25,7 @@ export function applyProgramStatus(session: TerminalSession, status: ProgramStat
   } else if (status.state === 'blocked') {
     // Before the first prompt it is a question of trust or a sign-in, and no turn.
     if (session.hadFirstTurn) openTurn(session)
+    if (session.retainedPrompt) session.retainedPrompt.awaitingSignal = false
   } else {
     if (run.turnOpen) scheduleDemotion(session, status)
     releaseStartGateSoon(session)
@@ -38,13 +39,13 @@ function scheduleDemotion(session: TerminalSession, status: ProgramStatusRecord)
   const { demotionQuietMs, stopWaitMs } = services.times
   const reportedAt = Date.now()
   const awaitsStopHook = run.turnHooked && status.state !== 'idle'
-  const settle = () => {
+  const settleProgramDemotion = () => {
     const quietMs = Date.now() - Math.max(run.lastOutputAt, reportedAt)
-    if (quietMs < demotionQuietMs) return run.timers.set('demotion', demotionQuietMs - quietMs, settle)
+    if (quietMs < demotionQuietMs) return run.timers.set('demotion', demotionQuietMs - quietMs, settleProgramDemotion)
     if (awaitsStopHook) run.timers.set('demotion', stopWaitMs, () => demote(session, status))
     else demote(session, status)
   }
-  run.timers.set('demotion', demotionQuietMs, settle)
+  run.timers.set('demotion', demotionQuietMs, settleProgramDemotion)
 }
 
 function demote(session: TerminalSession, { id, state, msg }: ProgramStatusRecord): void {
@@ -60,9 +61,9 @@ function demote(session: TerminalSession, { id, state, msg }: ProgramStatusRecor
 
 function endProgramReporting(session: TerminalSession): void {
   const { id, run, services, statusFromOutput } = session
-  const last = run.programStatus
+  const last = run.programDriver
   if (!last) return
-  run.programStatus = run.programBlockedOn = undefined
+  run.programDriver = run.programBlockedOn = undefined
   if (run.timers.clear('demotion') && !statusFromOutput) return demote(session, last)
   if (statusFromOutput && run.turnOpen) services.outputTimers.resume(id)
   settleState(session, 'program')
@@ -71,5 +72,5 @@ function endProgramReporting(session: TerminalSession): void {
 function closeProgramDialogs(session: TerminalSession): void {
   if (!session.adapter.hooks?.heldResponses?.programStatusEndsDialog) return
   const latest = Date.now() - session.services.times.dialogAgeMs
-  closeRequests(session, 'program_dialog_closed', ({ agentId, openedAt }) => !agentId && openedAt <= latest)
+  retirePendingRequests(session, 'program_dialog_closed', ({ agentId, openedAt }) => !agentId && openedAt <= latest)
 }

@@ -1,7 +1,7 @@
 import { stripInjectedContext } from '#common/prompts/injected-context.ts'
 import { sessionTitleFromPrompt } from '#common/prompts/session-title.ts'
 import type { TurnFailure } from '#backend/agents/adapters/hooks/hook-event.ts'
-import { closeRequests } from '../requests/open-requests.ts'
+import { retirePendingRequests } from '../requests/open-requests.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { settleState, type Mover } from './commit.ts'
 
@@ -30,6 +30,7 @@ export function notePromptTurn(session: TerminalSession, reportedText: string): 
   const { id, run, services } = session
   const sent = run.sentPrompt
   run.sentPrompt = undefined
+  disarmInterrupt(session)
   session.lastSentAt = new Date().toISOString()
   if (!session.hadFirstTurn) services.db.updateSessionMetadata(id, { hasMessages: true, hostStarted: true })
   session.hadFirstTurn = true
@@ -59,12 +60,11 @@ export function landTurn(session: TerminalSession, by: Mover, end: TurnEnd = {})
   const { run, tracker } = session
   const { failure = run.notedFailure, cancelled = false, quiet = run.turnGuessed } = end
   run.timers.clear('demotion')
-  run.timers.clear('interrupt')
-  run.interruptArmedAt = undefined
+  disarmInterrupt(session)
   run.programBlockedOn = undefined
   run.notedFailure = undefined
   run.turnOpen = run.turnHooked = run.turnGuessed = false
-  closeRequests(session, 'turn_ended', ({ agentId }) => cancelled || agentId === undefined)
+  retirePendingRequests(session, 'turn_ended', ({ agentId }) => cancelled || agentId === undefined)
 
   session.quietLanding = quiet
   if (!quiet) {
@@ -85,6 +85,11 @@ export function noteWorkChanged(session: TerminalSession): void {
   const { tracker } = session
   if (session.state === 'spawning') return
   settleState(session, 'program', !tracker.workAtRisk() && tracker.endUnreadHold())
+}
+
+function disarmInterrupt({ run }: TerminalSession): void {
+  run.timers.clear('interrupt')
+  run.interruptArmedAt = undefined
 }
 
 /** The interrupt key was sent. Most programs tell nobody that they obeyed, so their silence has to. */

@@ -80,7 +80,8 @@ async function runTurn(prompt: string) {
   if (prompt === '/clear') {
     await hook('SessionEnd', { reason: 'clear' })
     conversationId = randomUUID()
-    return void (await hook('SessionStart', { source: 'clear' }))
+    await hook('SessionStart', { source: 'clear' })
+    return
   }
   note('prompt', prompt)
   const folder = join(home, '.claude/projects', process.cwd().replace(/[^a-z\d]/gi, '-'))

@@ -94,9 +94,9 @@ test('a retry says when it comes, and why', () => {
 test.each([
   { reason: 'input_line_not_empty', kind: null },
   { reason: 'readiness_unverified', kind: 'prompt-not-sent' },
-])('a typed prompt that waits with $reason is $kind', ({ reason, kind }) => {
+] as const)('a typed prompt that waits with $reason is $kind', ({ reason, kind }) => {
   const blockedOn = { kind: 'program', reason: 'auth' } as const
-  const terminalPromptDelivery = { status: 'waiting_for_user', reason }
+  const terminalPromptDelivery = { status: 'waiting_for_user', reason } as SessionRecord['terminalPromptDelivery']
   expect(sessionWaitKind(sessionOf({ blockedOn, terminalPromptDelivery }))).toBe(kind)
 })
 

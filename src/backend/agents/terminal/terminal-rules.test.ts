@@ -1,0 +1,332 @@
+/* oxlint-disable typescript/unbound-method -- the ports are spies */
+import { symlinkSync } from 'node:fs'
+import { describe, expect, test, vi } from 'vitest'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { writeFiles } from '#test/kit/folders.ts'
+import { openTerminalAgents } from './testing/test-terminal-agents.ts'
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+const hooked: Partial<AgentAdapter> = {
+  hooks: { heldResponses: { programStatusEndsDialog: true } },
+  terminalSessionIdArgs: (id) => [id],
+}
+const prompted = { type: 'prompt_submitted', prompt: 'Go' } as const
+const permission = { type: 'permission_request', requestId: 'r', toolName: 'Bash', toolInput: {} } as const
+
+async function startTurn(members = hooked) {
+  const agents = openTerminalAgents(members)
+  const terminal = await agents.launch()
+  terminal.hook(prompted)
+  return { ...agents, ...terminal }
+}
+
+describe('states', () => {
+  test('without hooks, 2.5 s of silence make a program ready and 20 s end its turn', async () => {
+    const { session, typed, print } = await openTerminalAgents().launch({ firstPrompt: { text: 'Go' } })
+    print('\x1b[c')
+    await pass(10_000)
+    print()
+    await pass(2499)
+    expect(typed).toEqual([])
+    await pass(401)
+    expect([typed, session.state]).toEqual([['Go', '\r'], 'running'])
+    await pass(19_000)
+    print()
+    await pass(19_999)
+    expect(session.state).toBe('running')
+    await pass(1)
+    expect(session.state).toBe('unread')
+  })
+
+  test('silence is no reason to type for an agent whose typed route was never verified', async () => {
+    const { launch, service } = openTerminalAgents({
+      terminalInitialPrompt: { route: 'typed', qualification: 'untried' },
+    })
+    const { session, typed, print } = await launch({ firstPrompt: { text: 'Go' } })
+    print()
+    await pass(60_000)
+    const { deliveryId, reason } = session.toRecord().terminalPromptDelivery!
+    expect([typed, reason]).toEqual([[], 'readiness_unverified'])
+    expect(service.claimStagedTerminalPrompt(session.id, deliveryId!)).toBe('released')
+    await pass(400)
+    expect(typed).toEqual(['Go', '\r'])
+  })
+
+  test('a program that says it is done rests only after silence', async () => {
+    const { session, status, print } = await openTerminalAgents().launch()
+    status({ state: 'working' })
+    status({ state: 'done' })
+    await pass(1000)
+    print()
+    await pass(2499)
+    expect(session.state).toBe('running')
+    await pass(1)
+    expect(session.state).toBe('unread')
+  })
+
+  test.each([
+    { age: 499, state: 'waiting' },
+    { age: 500, state: 'running' },
+  ])('a request of $age ms leaves the session $state when the program closes a dialog', async ({ age, state }) => {
+    const { session, hook, status } = await startTurn()
+    status({ state: 'blocked', kind: 'permission' })
+    hook(permission)
+    await pass(age)
+    status({ state: 'working' })
+    expect(session.state).toBe(state)
+  })
+
+  test.each([
+    { printsFor: 2, expected: { state: 'idle', lastStopReason: 'cancelled' } },
+    { printsFor: 20, expected: { state: 'running' } },
+  ])('an interrupt with $printsFor s of output after it leaves it $expected.state', async ({ printsFor, expected }) => {
+    const { service, session, print } = await startTurn()
+    void service.interrupt(session)
+    for (let second = 0; second < printsFor; second++) {
+      await pass(1000)
+      print()
+    }
+    await pass(10_000)
+    expect(session.toRecord()).toMatchObject(expected)
+  })
+
+  test('work that a turn started keeps it running until that has ended', async () => {
+    const { session, hook } = await startTurn()
+    const census = [{ taskId: 't', role: 'holding' as const, agent: true, ambient: false, description: '' }]
+    hook({ type: 'idle', background: { authoritative: true, census } })
+    await pass(0)
+    expect(session.state).toBe('running')
+    hook({ type: 'subagent_stop', background: { authoritative: true, census: [] } }, { agentId: 't' })
+    await pass(0)
+    expect(session.state).toBe('unread')
+  })
+
+  test('a failed turn and a spent plan are each handed on once', async () => {
+    const { service, session, hook, manager } = await startTurn()
+    hook({ type: 'idle', failure: { hostCode: 'rate_limit', message: 'Slow down' } })
+    service.emitStateChanged(session)
+    expect(vi.mocked(manager.onTurnFailed).mock.calls).toEqual([[session, true]])
+    hook(prompted)
+    hook({ type: 'activity' })
+    hook({ type: 'idle', failure: { hostCode: 'session_limit', message: 'Spent' } })
+    await pass(0)
+    service.emitStateChanged(session)
+    const turn = { producedOutput: true, promptText: 'Go', continuation: false }
+    expect(vi.mocked(manager.onLimitTurn).mock.calls).toEqual([[session, turn]])
+  })
+
+  test('hooks that stay silent behind a status line are reported, and the waiting prompt is shown', async () => {
+    const { launch, service, hooks } = openTerminalAgents(hooked)
+    const { session } = await launch({ firstPrompt: { text: 'Go' } })
+    service.recordObservation(session.id, { modelId: 'm' }, { statusLine: true })
+    expect(session.toRecord().terminalPromptDelivery).toBeUndefined()
+    await pass(20_000)
+    expect(session.toRecord()).toMatchObject({ activityUnconfirmed: true, terminalPromptDelivery: { canSubmit: true } })
+    expect(hooks.reportHooksSilent).toHaveBeenCalledOnce()
+  })
+})
+
+describe('requests', () => {
+  test.each([
+    { kind: 'read', path: 'attachments/given.txt', state: 'running' },
+    { kind: 'edit', path: 'attachments/given.txt', state: 'waiting' },
+    { kind: 'read', path: 'attachments/../secret.txt', state: 'waiting' },
+    { kind: 'read', path: 'attachments/link.txt', state: 'waiting' },
+  ])("to $kind $path leaves a task's session $state", async ({ kind, path, state }) => {
+    const previewToolCall = () => ({ title: '', kind, locations: [{ path }] })
+    const { session, hook, db, folder } = await startTurn({ ...hooked, hooks: { heldResponses: { previewToolCall } } })
+    writeFiles(folder, { 'attachments/given.txt': '', 'secret.txt': '' })
+    symlinkSync(`${folder}/secret.txt`, `${folder}/attachments/link.txt`)
+    db.updateSessionMetadata(session.id, { taskId: db.createTask({ name: 'Task', prompt: '' }).id })
+    hook(permission)
+    expect(session.state).toBe(state)
+  })
+
+  test('a plan offers the mode from before it first, and a question takes its answers by their text', async () => {
+    const approveModes = ['ask', 'auto', 'free'].map((modeId) => ({
+      optionId: modeId,
+      modeId,
+      ...(modeId !== 'ask' && { onlyAfterMode: modeId }),
+    }))
+    const { service, session, hook, hooks } = await startTurn({
+      ...hooked,
+      hooks: { heldResponses: { planProposal: { approveModes } } },
+    })
+    hook({ type: 'heartbeat' }, { permissionMode: 'auto' })
+    hook({ ...permission, toolName: 'ExitPlanMode', toolInput: { plan: '# Do it\nwell' } })
+    const questions = [{ question: 'Which?', options: [], multiSelect: true }]
+    hook({ type: 'agent_question', requestId: 'q', questions, originalToolInput: {}, answerVia: 'permission' })
+    expect(session.toRecord().pendingRequests).toMatchObject([
+      { kind: 'plan', summary: 'Do it', options: [{ optionId: 'auto' }, { optionId: 'ask' }] },
+      { kind: 'question', summary: 'Which?' },
+    ])
+    service.answerRequest(session, 'r', { kind: 'plan', decision: { kind: 'accept' } })
+    service.answerRequest(session, 'q', {
+      kind: 'question',
+      decision: { kind: 'answer', answers: { 'Which?': ['A', 'B'] } },
+    })
+    expect(vi.mocked(hooks.answerHeldRequest).mock.calls.map((call) => call[2])).toEqual([
+      { kind: 'plan', optionId: 'auto' },
+      { kind: 'question', answers: { 'Which?': 'A, B' } },
+    ])
+  })
+})
+
+test('a resume that ends at once asks for a worker in the background, and fails when there is none', async () => {
+  const backgroundAttach = {} as AgentAdapter['backgroundAttach']
+  const { launch, manager } = openTerminalAgents({ terminalResumeArgs: (id) => [id], backgroundAttach })
+  const { session, exit } = await launch({ kind: 'resume', resumeHandle: 'old' })
+  exit(1)
+  await pass(0)
+  expect(manager.relaunchAsBackgroundAttach).toHaveBeenCalledExactlyOnceWith(session, 'old')
+  expect(session.toRecord()).toMatchObject({ state: 'errored', process: null })
+})
+
+describe('typing', () => {
+  async function atRest(members = hooked) {
+    const started = await startTurn(members)
+    started.hook({ type: 'idle' })
+    return started
+  }
+
+  test.each(['a dialog', 'a key'])('%s between the paste and the Enter holds the Enter back', async (what) => {
+    const { service, session, typed, hook, type } = await atRest()
+    const sent = service.send(session, 'Next', { promptId: 'p' })
+    await pass(100)
+    if (what === 'a key') type('x')
+    else hook(permission)
+    await pass(400)
+    await sent
+    expect(typed).not.toContain('\r')
+    expect(session.toRecord().terminalPromptDelivery).toMatchObject({ status: 'uncertain', promptPreview: 'Next' })
+  })
+
+  test('a prompt that no hook confirms is in doubt, until the program quotes it', async () => {
+    const { service, session, typed, hook } = await atRest()
+    void service.send(session, 'Next', { promptId: 'p' })
+    void service.send(session, 'Next', { promptId: 'p' })
+    await pass(21_000)
+    expect([typed, service.getStagedPrompt(session.id)?.prompt]).toEqual([['Next', '\r'], 'Next'])
+    hook({ type: 'prompt_submitted', prompt: 'Next' })
+    expect(service.getStagedPrompt(session.id)).toBeNull()
+  })
+
+  test('held messages go in their order once the line is cleared', async () => {
+    const { service, session, type } = await atRest()
+    const sent: string[] = []
+    type('half')
+    for (const prompt of ['one', 'two']) {
+      expect(service.isInputOccupied(session)).toBe(true)
+      const held = { prompt, attachmentNames: [], send: async () => void sent.push(prompt), drop() {} }
+      service.holdUnattendedSend(session, held, { atHead: false })
+    }
+    await pass(1000)
+    expect([sent, session.toRecord().terminalPromptDelivery?.heldCount]).toEqual([[], 2])
+    type('\x03')
+    await pass(1000)
+    expect(sent).toEqual(['one', 'two'])
+  })
+
+  test('what is pasted while the program starts is one staged paste, and is never submitted', async () => {
+    const { launch, service } = openTerminalAgents()
+    const { session, typed, print } = await launch()
+    for (const text of ['one ', 'two']) await service.prefillTerminalInput(session.id, text)
+    expect(service.getStagedPrompt(session.id)?.prompt).toBe('one two')
+    print()
+    await pass(10_000)
+    expect([typed, service.getStagedPrompt(session.id)]).toEqual([['one two'], null])
+  })
+
+  test('a wake is typed only when the helper has been missing for a minute, and never over a draft', async () => {
+    const terminalWorkspaceMcp = { route: 'env' as const, launch: () => ({}) }
+    const { session, typed, type, inbox } = await atRest({
+      ...hooked,
+      terminalWorkspaceMcp,
+      terminalWakeRoutes: ['helper', 'typed'],
+    })
+    vi.mocked(inbox.pointerFor).mockReturnValue({ block: 'Mail', unread: 1, throughId: 7 })
+    expect(session.inboxWakeStatus()).toBe('busy')
+    await pass(59_999)
+    expect(await session.wakeForInbox()).toBe('skipped')
+    await pass(1)
+    type('x')
+    expect(await session.wakeForInbox()).toBe('skipped')
+    type('\x15')
+    const woken = session.wakeForInbox()
+    await pass(400)
+    expect([await woken, typed.slice(2)]).toEqual(['released', [expect.stringContaining('Mail'), '\r']])
+    expect(inbox.told).toHaveBeenCalledWith(session.id, 7)
+  })
+})
+
+describe('conversations', () => {
+  test('a clear moves a session at rest to its new conversation, and the old one moves nothing any more', async () => {
+    const { session, hook } = await startTurn()
+    const old = session.platformSessionId!
+    const clear = () => hook({ type: 'session_start', source: 'clear' }, { sessionId: 'new' })
+    expect([clear()?.kind, session.platformSessionId]).toEqual(['child', old])
+    hook({ type: 'idle' })
+    expect([clear()?.kind, session.platformSessionId, session.priorPlatformIds]).toEqual(['bound', 'new', [old]])
+    expect([hook(prompted, { sessionId: old })?.kind, session.state]).toEqual(['handled', 'unread'])
+  })
+
+  test('no event reaches the wrong one of several copies in a folder', async () => {
+    const { launch, route, folder } = openTerminalAgents({ hooks: {} })
+    const [first, second] = [await launch(), await launch()]
+    expect(route({ ...prompted, sessionId: 'outside', cwd: folder })).toBeUndefined()
+    second.hook(prompted, { sessionId: 'b' })
+    second.hook({ type: 'idle' })
+    // The same conversation, taken up outside and in the other terminal.
+    route({ ...prompted, sessionId: 'b', cwd: folder })
+    first.hook(prompted, { sessionId: 'b' })
+    second.hook(prompted, { origin: { originId: second.session.id, clientRunId: 'an earlier run' } })
+    expect([first, second].map(({ session }) => [session.platformSessionId, session.state])).toEqual([
+      [undefined, 'spawning'],
+      ['b', 'unread'],
+    ])
+  })
+
+  test.each([
+    { sessions: 1, bound: 'c' },
+    { sessions: 2, bound: undefined },
+  ])(
+    'an event without an origin finds $bound for $sessions unbound sessions of its folder',
+    async ({ sessions, bound }) => {
+      const { launch, route, folder } = openTerminalAgents()
+      const [{ session }] = await Promise.all([launch(), sessions > 1 && launch()])
+      route({ ...prompted, sessionId: 'c', cwd: folder })
+      expect(session.platformSessionId).toBe(bound)
+    },
+  )
+
+  test.each([
+    {
+      name: 'an id that is new twice in a row is bound',
+      listings: [['a'], ['a', 'b'], ['a', 'b']],
+      bound: 'b',
+      calls: 3,
+    },
+    {
+      name: 'the sixth listing without one gives up',
+      listings: [['a'], ['b'], ['b', 'c'], ['c']],
+      bound: undefined,
+      calls: 7,
+    },
+  ])('$name', async ({ listings, bound, calls }) => {
+    const terminalListSessionIds = vi.fn<() => Promise<string[] | undefined>>(async () => listings.shift())
+    const { session, type } = await openTerminalAgents({ terminalListSessionIds }).launch()
+    type('Go\r')
+    await pass(60_000)
+    expect([session.platformSessionId, terminalListSessionIds.mock.calls.length]).toEqual([bound, calls])
+  })
+
+  test('a mode that is changed in the program holds for the next launch; its first report changes nothing', async () => {
+    const modeLevels = { launchAs: {}, modes: { ask: { rank: 0 }, edit: { rank: 1 } } }
+    const { session, hook, db } = await startTurn({ ...hooked, modeLevels, terminalModeArgs: (mode) => [mode] })
+    const stored = ['ask', 'edit', 'strange'].map((permissionMode) => {
+      hook({ type: 'heartbeat' }, { permissionMode })
+      return db.getSessionMetadata(session.id)?.overrides?.modeId
+    })
+    expect(stored).toEqual([undefined, 'edit', 'edit'])
+  })
+})
