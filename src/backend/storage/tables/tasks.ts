@@ -36,6 +36,7 @@ export type TaskUpdates = Changes<
     | 'folderPath'
     | 'archiveSuggestionDismissedAt'
     | 'hasLaunchSession'
+    | 'hasHadSession'
     | 'starred'
     | 'contextContent'
   >

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { CancellationError, isCancellation } from '#common/async/cancellation.ts'
 import { isCodedError } from '#common/server/coded-error.ts'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import type { RetryLaunchAnswer, TaskLaunchPhaseEvent, TaskStartFailure } from '#common/tasks/launch.ts'
@@ -11,6 +10,11 @@ import { waitForSignIn } from './sign-in-wait.ts'
 import type { SessionStartOutcome } from './task-launcher.ts'
 
 export type TaskSessionRequest = StartSessionRequest & { taskId: string; sessionId: string; launchKey: string }
+
+/** The person ended the wait, or the task has left. */
+class LaunchCancelledError extends Error {
+  override name = 'LaunchCancelledError'
+}
 
 interface KeptFailure {
   failure: TaskStartFailure
@@ -77,7 +81,7 @@ export function createSessionStarts(parts: StartParts) {
         break
       }
     }
-    throw new CancellationError()
+    throw new LaunchCancelledError()
   }
 
   async function attempt(request: TaskSessionRequest): Promise<SessionStartOutcome> {
@@ -89,7 +93,7 @@ export function createSessionStarts(parts: StartParts) {
     if (!isAlive(taskId)) {
       // The archive came before the session, and could not stop it.
       if (!background.aborted) await agent.stopTaskAgents([taskId])
-      throw new CancellationError()
+      throw new LaunchCancelledError()
     }
     if (!isHandedOver && !error) await agent.sendPrompt(sessionId, { text, attachments, origin })
     if (isHandedOver || !error) dropKeptPrompt(request)
@@ -101,7 +105,7 @@ export function createSessionStarts(parts: StartParts) {
   async function start(request: TaskSessionRequest): Promise<SessionStartOutcome> {
     const { taskId, adapterId, accountId = null, worktreeId = '' } = request
     const outcome = await attempt(request).catch((err: unknown): SessionStartOutcome => {
-      if (isCancellation(err) || !isAlive(taskId)) return { kind: 'cancelled' }
+      if (err instanceof LaunchCancelledError || !isAlive(taskId)) return { kind: 'cancelled' }
       logger.warn('the session of a launch did not start', { taskId, adapterId, err })
       return { kind: 'failed', error: toWire(err) }
     })

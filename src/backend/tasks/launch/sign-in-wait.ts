@@ -1,4 +1,3 @@
-import { recordOf } from '#common/json/read.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
 import type { LaunchParts } from './launch-parts.ts'
 
@@ -27,9 +26,8 @@ export async function waitForSignIn(
     )
 
   const stopListening = listen(events, {
-    'adapter-auth-changed'(payload) {
-      const change = recordOf(payload)
-      if (change?.adapterId !== adapterId || (change.accountId ?? null) !== accountId) return
+    'adapter-auth-changed'(change) {
+      if (change.adapterId !== adapterId || change.accountId !== accountId) return
       if (change.authenticated === true) end()
       else if (change.authenticated !== false) void check()
     },

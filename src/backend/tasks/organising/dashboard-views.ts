@@ -84,5 +84,3 @@ export function createDashboardViews({ db, events }: Pick<TaskParts, 'db' | 'eve
     },
   }
 }
-
-export type DashboardViews = ReturnType<typeof createDashboardViews>

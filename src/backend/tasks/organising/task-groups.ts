@@ -1,5 +1,5 @@
 import { CodedError } from '#common/server/coded-error.ts'
-import type { OrderAnchor, TaskGroup } from '#common/tasks/organising.ts'
+import { taskGroupColors, type OrderAnchor, type TaskGroup } from '#common/tasks/organising.ts'
 import { TaskNotFoundError, TaskRequestRefusal } from '../service/task-errors.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
@@ -41,16 +41,23 @@ export function createTaskGroups({ db, events, track }: Pick<TaskParts, 'db' | '
     throw new TaskRequestRefusal(`A group needs a name of at most ${maxGroupNameLength} characters.`)
   }
 
+  function checkColor(color: string | null | undefined): void {
+    if (!color || taskGroupColors.some((known) => known === color)) return
+    throw new TaskRequestRefusal(`A group's colour is one of ${taskGroupColors.join(', ')}.`)
+  }
+
   return {
     listTaskGroups: () => db.listTaskGroups(),
     createTaskGroup({ name, color, taskIds = [] }) {
       requireTasks(taskIds)
+      checkColor(color)
       const group = db.createTaskGroup({ name: checkName(name), color, taskIds })
       announce('create')
       return group
     },
     updateTaskGroup(id, { name, ...patch }) {
       requireGroup(id)
+      checkColor(patch.color)
       const group = db.updateTaskGroup(id, { ...patch, ...(name !== undefined && { name: checkName(name) }) })!
       announce('update')
       return group

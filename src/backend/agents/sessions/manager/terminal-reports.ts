@@ -20,7 +20,7 @@ export interface TerminalSessionReports extends TerminalTurnReports {
   relaunchAsBackgroundAttach(session: TerminalAgentSession, conversationId: string): Promise<boolean>
   bindTerminalConversation(facts: TerminalConversationFacts): void
   handleFreshConversation(sessionId: string): void
-  promptContextOf(sessionId: string): PromptContextSources
+  promptContextOf(sessionId: string, text: string): PromptContextSources
   noteContextDelivered(sessionId: string, delivered: ContextDelivery): void
 }
 

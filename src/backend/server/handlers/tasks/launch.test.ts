@@ -4,9 +4,15 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { writeFiles } from '#test/kit/folders.ts'
-import { cloneRepository } from '#test/kit/repositories.ts'
+import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
+import { cloneRepository, createRepository } from '#test/kit/repositories.ts'
+import { pageClientAt } from '#test/kit/requests.ts'
+import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { startServer } from '#test/kit/server.ts'
 import { outcomeOf } from '../git/testing/git-page.ts'
+import { openProviderPage } from '../provider/testing/provider-page.ts'
 import { openTaskPage, scriptedAdapterId as adapterId, until } from './testing/task-page.ts'
 
 test('one launch binds the places that can be had, names the one that cannot, and starts the agent in the first', async () => {
@@ -271,3 +277,52 @@ test("with an endpoint of the person's own, a model names the task; without one 
   expect(await app.suggestBranchName({ prompt: 'slow', identifier: 'SHOP-7' })).toBe('shop-7-speed-up-the-checkout')
   expect(calls[1]!.authorization).toBeUndefined()
 })
+
+test('a task for an issue gets its description as a note, and a conversation that cannot be resumed gets no task', async () => {
+  const github = new GitHubStandIn()
+  const { root, app, connect } = await openProviderPage([github])
+  await connect('github', 'github.com', github.addToken('ghp_ada', 'ada'))
+  const { number } = github.addIssue('ada/shop', { title: 'It breaks', body: 'Add two gift cards.' })
+  const url = `https://github.com/ada/shop/issues/${number}`
+
+  const { task } = await app.launchTask({ repos: [], issueLink: { url, title: 'It breaks' }, draftPrompt: 'Later' })
+  expect(task).toMatchObject({ name: 'It breaks', notStarted: true, issueLinks: [{ url, state: expect.any(String) }] })
+  expect(root.db.listTaskFiles(task.id)).toMatchObject([
+    { origin: 'launch', content: `URL: ${url}\n\nAdd two gift cards.` },
+  ])
+  expect(await app.listTaskDrafts(task.id)).toMatchObject([{ draftId: '', text: 'Later' }])
+  expect(await app.getLinkedTaskHistory('issue', [url])).toMatchObject({ [url]: [{ id: task.id }] })
+
+  const conversation = { adapterId: 'nobody', sessionId: 'one', cwd: task.folderPath! }
+  expect(await outcomeOf(app.orvaneizeStoredSession(conversation))).not.toBe('ok')
+  expect(await app.listTasks()).toHaveLength(1)
+})
+
+test('on the built server, a launch that is cut off by a crash leaves its task whole, and it can be started', async () => {
+  using repository = await createRepository()
+  using signedOut = scriptedAgent({ needsSignIn: true })
+  using signedIn = scriptedAgent()
+  await using server = await startServer()
+  const { app } = await pageClientAt(server.signInAddress)
+  const agents = [signedOut, signedIn].map(({ command, args }, at) => ({
+    id: `a${at}`,
+    name: `A${at}`,
+    command,
+    args,
+    env: {},
+    kind: 'acp',
+  }))
+  await app.setSetting(customAgentsKey, JSON.stringify(agents))
+  const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
+  await app.trustLocations([{ kind: 'repo', id: repoId }])
+  const repos = [{ strategy: 'new-branch', repoId, repoPath } as const]
+  const { task, worktrees } = await app.launchTask({ adapterId: 'custom:a0', prompt: 'Mend the cart', repos })
+  await until(() => signedOut.received('session/new').length > 0)
+
+  await server.restart()
+  const after = (await app.getTask(task.id))!
+  expect([after.prompt, after.worktreeEntries.length, after.hasLaunchSession]).toEqual(['Mend the cart', 1, undefined])
+  await app.launchTask({ taskId: task.id, adapterId: 'custom:a1', prompt: after.prompt, repos: [] })
+  await until(() => signedIn.received('session/prompt').length > 0)
+  expect(signedIn.received('session/new').at(-1)!.params.cwd).toBe(worktrees[0]!.worktreePath)
+}, 240_000)

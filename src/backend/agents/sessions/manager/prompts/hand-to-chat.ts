@@ -19,7 +19,7 @@ export function handToChat(room: PromptsRoom, session: AcpAgentSession, prompt: 
   }
   const { origin, afterTurn, limitContinue, limitResent, limitResends, turnRetry } = prompt
   const sent = session.sendPrompt(text, {
-    ...promptContextOf(room, session.id),
+    ...promptContextOf(room, session.id, text),
     ...(promptId && { promptId }),
     attachments,
     origin,

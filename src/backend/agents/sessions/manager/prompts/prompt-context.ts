@@ -15,11 +15,20 @@ import type { PromptsRoom } from './prompts-room.ts'
 import { readsOrvaneReferences } from './references.ts'
 
 /** What every prompt of a session is told beside its text, as it is when the prompt is written. */
-export const promptContextOf = (room: PromptsRoom, id: string): PromptContextSources => ({
-  getSharedContext: () => buildSharedContextBlock(room, id),
+export const promptContextOf = (room: PromptsRoom, id: string, text?: string): PromptContextSources => ({
+  getSharedContext: () => buildSharedContextBlock(room, id, { inPrompt: itemsSaidBy(room, id, text) }),
   getTaskResources: () => buildTaskResourcesBlock(room, id),
   getInboxPointer: () => room.inbox.pointerFor(id),
 })
+
+/** The first prompt of a launch is the task's own, and the agent is not to read it twice. */
+function itemsSaidBy({ db }: PromptsRoom, id: string, text: string | undefined): Set<string> {
+  const taskId = text && db.getSessionMetadata(id)?.taskId
+  const said = taskId
+    ? db.listTaskFiles(taskId).filter(({ origin, content }) => origin === 'prompt' && content === text)
+    : []
+  return new Set(said.map((item) => item.id))
+}
 
 export interface LeftOutItems {
   /** The prompt says them itself, so the agent knows them. */

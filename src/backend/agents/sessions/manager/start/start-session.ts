@@ -55,6 +55,7 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
   const adapter = await launching.prepareAgent(request.adapterId, { strategy: request.strategy, overrides, accountId })
   if (operations.isShuttingDown) throw new ShuttingDownError()
   const strategy = effectiveStrategy(adapter, request.strategy)
+  const task = request.taskId ? db.getTaskSummary(request.taskId) : undefined
   saveNewRow(room, id, request, strategy)
   recordSessionLineage(room, id, request)
   roster.requestSessionsChanged()
@@ -65,6 +66,10 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
   } catch (err) {
     if (err instanceof AdapterAuthRequiredError) {
       await discardStart(room, id)
+      // A task whose only session never came to be is still one that was not started.
+      if (task && !task.hasHadSession && db.getSessionsForTask(task.id).length === 0) {
+        db.updateTask(task.id, { hasHadSession: false })
+      }
       throw err
     }
     const row = db.getSessionMetadata(id)
