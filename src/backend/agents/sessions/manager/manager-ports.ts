@@ -92,6 +92,7 @@ export type SearchHooks = Pick<
   | 'logCleared'
   | 'beforeSessionsDeleted'
   | 'bindTerminalConversation'
+  | 'terminalTurnLanded'
   | 'terminalProcessEnded'
 >
 export type InsightsHooks = Pick<InsightsService, 'turnCompleted' | 'beforeSessionsDeleted' | 'sessionLogRewritten'>

@@ -44,14 +44,15 @@ export function createTranscriptLineTranslator(
         // Agent programs write records that no version of their reader knows yet; the rest of the file still counts.
         return null
       }
-      if (!isPrompt(record)) updates = updates.filter((update) => !isUserMessageChunk(update))
+      if (!isPrompt(record)) updates = updates.filter((update) => !isOfUser(update))
       return { start, end, at: timeOf(record), updates }
     },
   }
 }
 
-const isUserMessageChunk = (entry: SessionUpdate) =>
-  entry.type === 'session_update' && entry.update.sessionUpdate === 'user_message_chunk'
+const isOfUser = (entry: SessionUpdate) =>
+  entry.type === 'user_prompt' ||
+  (entry.type === 'session_update' && entry.update.sessionUpdate === 'user_message_chunk')
 
 /** Agent programs write ISO times, milliseconds or seconds. */
 function timeOf(record: unknown): number | null {

@@ -75,7 +75,11 @@ export function createMessageBuilder(hostBlockTags: readonly string[] = []): Mes
 
   return {
     push(line) {
-      for (const update of line.updates) add(classifyConversationUpdate(update), line)
+      for (const update of line.updates) {
+        add(classifyConversationUpdate(update), line)
+        // A whole prompt ends the message before it, and is one of its own.
+        if (update.type === 'user_prompt') add({ kind: 'text', role: 'user', text: update.text }, line)
+      }
     },
     add,
     take() {

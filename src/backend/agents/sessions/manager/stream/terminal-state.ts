@@ -18,7 +18,7 @@ export function handleTerminalState(room: StreamRoom, { id, state }: TerminalAge
   publishSession(room, id)
   if (!landed) return
   try {
-    search.turnLanded(id)
+    search.terminalTurnLanded(id)
     insights.turnCompleted(id)
   } catch (err) {
     logger.warn('the end of a terminal turn was not passed on', { sessionId: id, err })

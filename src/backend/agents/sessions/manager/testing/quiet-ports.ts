@@ -125,6 +125,7 @@ export const quietPorts = {
     logRewritten: ignore,
     logCleared: ignore,
     bindTerminalConversation: ignore,
+    terminalTurnLanded: ignore,
     terminalProcessEnded: ignore,
     beforeSessionsDeleted: ignore,
   },
