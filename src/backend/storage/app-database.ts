@@ -42,6 +42,7 @@ import { createFsResourceStore } from './tables/fs-resources.ts'
 import { createInboxItemStore } from './tables/inbox-items.ts'
 import { createLaunchCatalogStore } from './tables/launch-catalogs.ts'
 import { plainLinkRules, type LinkRules } from './tables/link-rules.ts'
+import { createLocalAutomationStore } from './tables/local-automations.ts'
 import { createLinkedIssueStore } from './tables/linked-issues.ts'
 import { createLinkTable } from './tables/links.ts'
 import { createMcpSendStore } from './tables/mcp-sends.ts'
@@ -150,6 +151,7 @@ function createTables(context: TableContext, linkRules: LinkRules) {
     createDashboardViewStore(context),
     createReviewItemStore(context),
     createAutomationRunStore(context),
+    createLocalAutomationStore(context),
     createTerminalStore(context),
     createProviderConnectionStore(context),
   )

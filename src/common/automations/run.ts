@@ -23,6 +23,8 @@ export const runSkipCodes = [
 ] as const
 export type RunSkipCode = (typeof runSkipCodes)[number]
 
+export const expiredCauses = ['superseded', 'disabled'] as const
+
 export type AutomationSourceKind = 'issue' | 'pr' | 'schedule'
 
 /** One firing of an automation. Times are ISO 8601. */
@@ -45,7 +47,7 @@ export interface AutomationRun {
   failureCode?: RunSkipCode
   /** It was dismissed unclaimed, because its item fired too often. */
   stoppedByLimit?: true
-  expiredCause?: 'unclaimed' | 'superseded' | 'disabled'
+  expiredCause?: (typeof expiredCauses)[number]
 }
 
 /** A run as the inbox shows it. */

@@ -7,6 +7,7 @@ import { dashboardMigrations } from './dashboard.ts'
 import { draftMigrations } from './drafts.ts'
 import { inboxWakeEventMigrations } from './inbox-wake-events.ts'
 import { linkMigrations } from './links.ts'
+import { localAutomationMigrations } from './local-automations.ts'
 import { locationMigrations } from './locations.ts'
 import { orbiterLedgerMigrations } from './orbiter-ledger.ts'
 import { pendingPromptMigrations } from './pending-prompts.ts'
@@ -52,4 +53,5 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...approvalMigrations,
   ...agentMigrations,
   ...providerConnectionMigrations,
+  ...localAutomationMigrations,
 ]

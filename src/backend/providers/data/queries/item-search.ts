@@ -1,0 +1,63 @@
+import { cloudTrackerOfHost } from '#common/providers/addresses/hosts.ts'
+import { gitHubApiUrl } from '#backend/providers/clients/github/model/github-service.ts'
+import { createApiRequest } from '../comments/api-requests.ts'
+import type { ItemReadNeighbours } from '../comments/issue-comments.ts'
+import { searchGitHubPage } from './github-query.ts'
+import { searchJiraPage } from './jira-query.ts'
+
+export interface FoundItem {
+  kind: 'issue' | 'pr'
+  /** `owner/name#12`, or a tracker's key. */
+  ref: string
+  url: string
+  /** ISO time in UTC. */
+  changedAt: string
+  /** Whether all changes after that time are known to be by the connection's own login. It asks the host. */
+  wasChangedOnlyByMe: (since: string) => Promise<boolean>
+}
+
+export interface ItemPage {
+  items: FoundItem[]
+  next: string | undefined
+}
+
+type ItemQuery = { provider: 'github'; query: string } | { provider: 'jira'; query: string; site: URL }
+
+/** Runs a query that a person wrote, through their connection. The item that was changed last comes first. */
+export type ItemSearch = (query: ItemQuery) => Promise<{ items: FoundItem[]; isWhole: boolean }>
+
+/** GitHub gives no more. */
+const maxItems = 1000
+
+export function createItemSearch({ fetch, resolveToken, jiraApiBase }: ItemReadNeighbours): ItemSearch {
+  async function openQuery(asked: ItemQuery): Promise<(cursor?: string) => Promise<ItemPage>> {
+    if (asked.provider === 'github') {
+      const token = await resolveToken('github', new URL('https://github.com'))
+      if (!token) throw new Error('GitHub is not connected.')
+      return (cursor) => searchGitHubPage(createApiRequest(fetch, gitHubApiUrl, token), asked.query, cursor)
+    }
+    const { site, query } = asked
+    const providerId = cloudTrackerOfHost(site.host) === 'jira' ? 'jira' : 'jiraServer'
+    const token = await resolveToken(providerId, site)
+    const webUrl = token?.domain ?? site.origin
+    const base = token && (await jiraApiBase({ url: site, base: webUrl }, providerId, token))
+    if (!token || !base) throw new Error(`The Jira site ${site.host} is not connected.`)
+    const request = createApiRequest(fetch, `${base}/rest/api/2`, token)
+    return (cursor) => searchJiraPage({ request, webUrl, isCloud: providerId === 'jira' }, query, cursor)
+  }
+
+  return async (asked) => {
+    const readPage = await openQuery(asked)
+    // An item that changes between two pages is on both.
+    const found = new Map<string, FoundItem>()
+    let cursor: string | undefined
+    for (let hasMore = true; hasMore && found.size < maxItems;) {
+      const { items, next } = await readPage(cursor)
+      const before = found.size
+      for (const item of items) found.getOrInsert(item.ref, item)
+      cursor = next
+      hasMore = next !== undefined && found.size > before
+    }
+    return { items: [...found.values()], isWhole: cursor === undefined && found.size < maxItems }
+  }
+}

@@ -1,0 +1,133 @@
+import { randomUUID } from 'node:crypto'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
+import { nextScheduleOccurrences } from '#common/schedules/occurrences.ts'
+import { dayMs, minuteMs } from '#common/schedules/time-zones.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { FoundItem, ItemSearch } from '#backend/providers/data/queries/item-search.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { LocalAutomation, LocalRun } from '#backend/storage/tables/local-automations.ts'
+import { stoppedByLimitReason } from '../records.ts'
+import { jiraSiteOf, scheduleOf } from '../trigger-input.ts'
+
+type Definition = LocalAutomation['definition']
+
+export interface FiringParts {
+  db: AppDatabase
+  logger: ScopedLogger
+  now: () => number
+  searchItems: ItemSearch
+  /** An automation was checked or fired, and may have new runs. */
+  onFired: () => void
+}
+
+const checkIntervalMs = 5 * minuteMs
+/** The last guard against an agent that fires its own automation. */
+const maxRunsPerItemAndDay = 20
+
+/** The same for two definitions that the same things fire. */
+export function sourceKey(definition: Definition): string {
+  const { provider, query, domain, scheduleRRule, scheduleTimezone, scheduleStartDate } = definition
+  const source = provider === 'schedule' ? [scheduleRRule, scheduleTimezone, scheduleStartDate] : [query, domain]
+  return [provider, ...source].join('\n')
+}
+
+/** A query is checked at once, so that all that comes after its saving counts as new. */
+export function firstDueAt(definition: Definition, now: number): string | null {
+  if (definition.provider !== 'schedule') return new Date(now).toISOString()
+  const schedule = scheduleOf(definition)
+  const [next] = schedule ? nextScheduleOccurrences(schedule, 1, now) : []
+  return next === undefined ? null : new Date(next).toISOString()
+}
+
+/** Makes the runs of schedules and queries. A run is stored in one transaction with what keeps it from coming again. */
+export function createFiring({ db, logger, now, searchItems, onFired }: FiringParts) {
+  const turns = createKeyedQueue()
+  const time = (afterMs = 0) => new Date(now() + afterMs).toISOString()
+
+  function addRun(
+    { id: triggerId, definition: { provider, actionId } }: LocalAutomation,
+    source: Pick<LocalRun, 'sourceKind' | 'sourceRef' | 'sourceUrl' | 'sourceEventAt'>,
+  ): void {
+    const createdAt = time()
+    const earlier =
+      provider === 'schedule' ? db.listQueuedLocalRuns() : db.listLocalRunsOfItem(triggerId, source.sourceRef)
+    for (const run of earlier.filter((each) => each.triggerId === triggerId && each.status === 'queued')) {
+      db.updateLocalRun(run.id, { status: 'expired', failureReason: 'superseded', finishedAt: createdAt })
+    }
+    const isOverLimit = earlier.filter(({ claimedAt = '' }) => claimedAt > time(-dayMs)).length >= maxRunsPerItemAndDay
+    const state = isOverLimit
+      ? { status: 'dismissed', failureReason: stoppedByLimitReason, finishedAt: createdAt }
+      : { status: 'queued' }
+    db.addLocalRun({ id: randomUUID(), triggerId, provider, actionId, createdAt, ...source, ...state })
+  }
+
+  /** However many times were missed, the next one is counted from now. */
+  function fireSchedule(automation: LocalAutomation): void {
+    const { id, definition, enabled } = automation
+    db.transaction(() => {
+      addRun(automation, { sourceKind: 'schedule', sourceRef: id, sourceEventAt: time() })
+      const dueAt = enabled ? firstDueAt(definition, now()) : null
+      db.updateLocalAutomation(id, { dueAt, lastRun: time(), lastRunStatus: 'success' })
+    })
+  }
+
+  async function isNews({ definition, knownSince }: LocalAutomation, item: FoundItem, seenAt: string | undefined) {
+    if (knownSince === undefined) return false
+    if (seenAt === undefined) return item.changedAt > knownSince
+    if (definition.runOnce) return false
+    return definition.ignoreOwnActivity === false || !(await item.wasChangedOnlyByMe(seenAt))
+  }
+
+  async function checkQuery(automation: LocalAutomation): Promise<void> {
+    const { id, definition, knownSince } = automation
+    const { provider, query = '', domain } = definition
+    const site = provider === 'jira' ? jiraSiteOf(domain)! : undefined
+    const { items, isWhole } = await searchItems(
+      site ? { provider: 'jira', query, site } : { provider: 'github', query },
+    )
+    const seen = db.listLocalAutomationItems(id)
+    const changed = items.filter(({ ref, changedAt }) => changedAt > (seen.get(ref) ?? '')).toReversed()
+    const news: FoundItem[] = []
+    for (const item of changed) if (await isNews(automation, item, seen.get(item.ref))) news.push(item)
+
+    db.transaction(() => {
+      const current = db.getLocalAutomation(id)
+      // It was edited or switched meanwhile, and its next check is due already.
+      if (current?.updatedAt !== automation.updatedAt) return
+      for (const { ref, changedAt } of changed) db.noteLocalAutomationItem(id, ref, changedAt)
+      for (const { kind, ref, url, changedAt } of news) {
+        addRun(current, { sourceKind: kind, sourceRef: ref, sourceUrl: url, sourceEventAt: changedAt })
+      }
+      db.updateLocalAutomation(id, { knownSince: knownSince ?? (isWhole ? '' : (items.at(-1)?.changedAt ?? '')) })
+      noteCheck(current, 'success')
+    })
+  }
+
+  const noteCheck = ({ id, enabled }: LocalAutomation, lastRunStatus: string) =>
+    db.updateLocalAutomation(id, { lastRun: time(), lastRunStatus, dueAt: enabled ? time(checkIntervalMs) : null })
+
+  const fire = (id: string, when: (automation: LocalAutomation) => boolean) =>
+    turns.run(id, async () => {
+      const automation = db.isClosed() ? undefined : db.getLocalAutomation(id)
+      if (!automation || !when(automation)) return
+      try {
+        if (automation.definition.provider === 'schedule') fireSchedule(automation)
+        else await checkQuery(automation)
+      } catch (err) {
+        if (db.isClosed()) return
+        logger.warn('an automation could not be checked', { triggerId: id, err })
+        if (db.getLocalAutomation(id)?.updatedAt === automation.updatedAt) noteCheck(automation, 'failed')
+      }
+      onFired()
+    })
+
+  const isDue = ({ dueAt }: LocalAutomation) => dueAt !== undefined && dueAt <= time()
+
+  return {
+    fireNow: (id: string) => fire(id, () => true),
+    async fireDue(this: void): Promise<void> {
+      const due = db.listLocalAutomations().filter(isDue)
+      await Promise.all(due.map(({ id }) => fire(id, isDue)))
+    },
+  }
+}
