@@ -12,12 +12,13 @@ import { auggieService, remainingCredits } from './agents/auggie-service.ts'
 import { installPinned } from './agents/install.ts'
 import { closingSentence, startModel, writeWord, writtenText } from './agents/model.ts'
 import { startOrvaneWith } from './agents/orvane.ts'
+import { follow, goFromChatToTerminalAndBack, startInTask, workInTerminal } from './agents/terminal-steps.ts'
 import type { Peer } from './run.ts'
 
 const id = 'auggie'
 
 export default {
-  what: 'a chat, resumed, with its history, its credits and its MCP servers',
+  what: 'a chat, resumed, with its history, its credits and its MCP servers, and the same in a terminal',
   async run() {
     const program = installPinned({ packageName: '@augmentcode/auggie', version: '0.36.0', command: 'auggie' })
     using repository = await createRepository()
@@ -88,6 +89,30 @@ export default {
       snapshot: { planBalance: { remaining: remainingCredits } },
     })
     console.log('  tells its credits')
-    console.log(JSON.stringify((await agent.refreshAdapterCapabilities(id, { force: true }))?.configOptionsByModel))
+    const offersEfforts = async () => {
+      const lists = (await agent.refreshAdapterCapabilities(id))?.configOptionsByModel
+      return lists?.scripted?.some((option) => option.id === 'reasoning_effort')
+    }
+    await waitUntil(offersEfforts, { what: 'the efforts of the model' })
+    console.log('  lists the efforts of its models')
+
+    const inTerminal = {
+      orvane,
+      model,
+      adapterId: id,
+      worktreePath: repository.path,
+      file,
+      permission: 'none' as const,
+    }
+    const first = await startInTask(inTerminal, 'terminal', 'Behind the tips')
+    const { screen, until } = follow(inTerminal, first.sessionId)
+    const { terminalId } = await until('the first-run tips', async () => /esc to skip/.test(await screen()))
+    await orvane.client.terminal.sendInput(terminalId!, '\x1b')
+    await until('the first prompt', () => sentWith('Behind the tips'))
+    await agent.stopSession(first.sessionId, { force: true })
+    console.log('  its first-run tips swallow no prompt')
+
+    await workInTerminal(inTerminal)
+    await goFromChatToTerminalAndBack(inTerminal)
   },
 } satisfies Peer

@@ -9,14 +9,16 @@ import { replayTranscript } from '#backend/agents/adapters/claude-code/transcrip
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { installPinned } from './agents/install.ts'
+import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
 import { closingSentence, messagesDialect, startModel, writeWord, writtenText } from './agents/model.ts'
 import { startOrvaneWith } from './agents/orvane.ts'
+import { goFromChatToTerminalAndBack, workInTerminal } from './agents/terminal-steps.ts'
 import type { Peer } from './run.ts'
 
 const id = 'claude-code'
 
 export default {
-  what: 'a chat with a permission, resumed and rewound, and its transcript',
+  what: 'a chat with a permission, resumed and rewound, its transcript, and the same in a terminal',
   async run() {
     const program = installPinned({ packageName: '@anthropic-ai/claude-code', version: '2.1.358', command: 'claude' })
     using repository = await createRepository()
@@ -25,6 +27,9 @@ export default {
     const env = {
       ANTHROPIC_BASE_URL: model.address,
       ANTHROPIC_AUTH_TOKEN: 'made-up',
+      BROWSER: 'true',
+      // So that each request lists all tools.
+      ENABLE_TOOL_SEARCH: 'false',
       CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     }
     await using orvane = await startOrvaneWith({ id, program, env })
@@ -88,5 +93,12 @@ export default {
     await orvane.waitForUpdate(sessionId, 'turn_complete', 2)
     assert(sentWith('Other question').includes(writeWord) && !sentWith('Other question').includes('Second question'))
     console.log('  rewinds')
+
+    const inTerminal = { orvane, model, adapterId: id, worktreePath: repository.path, file }
+    await workInTerminal({ ...inTerminal, overrides: { modeId: 'default' }, permission: 'hook' })
+    await goFromChatToTerminalAndBack({ ...inTerminal, permission: 'hook' })
+
+    await switchMcpServers(orvane, model, id, repository.path)
+    await signInToMcpServer(orvane, id)
   },
 } satisfies Peer

@@ -14,6 +14,7 @@ import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
 import { closingSentence, startModel, writeWord, writtenText } from './agents/model.ts'
 import { startOrvaneWith } from './agents/orvane.ts'
 import { reportedUsedPercent, responsesDialect } from './agents/responses.ts'
+import { goFromChatToTerminalAndBack, workInTerminal } from './agents/terminal-steps.ts'
 import type { Peer } from './run.ts'
 
 const id = 'codex'
@@ -30,7 +31,7 @@ wire_api = "responses"
 env_key = "SCRIPTED_KEY"`
 
 export default {
-  what: 'a chat with a permission, resumed and rewound, its rollout and its MCP servers',
+  what: 'a chat with a permission, resumed and rewound, its rollout, the same in a terminal, and its MCP servers',
   async run() {
     const program = installPinned({ packageName: '@openai/codex', version: '0.177.3', command: 'codex' })
     using repository = await createRepository()
@@ -103,6 +104,17 @@ export default {
     }
     await agent.stopSession(sessionId, { force: true })
     console.log('  rewinds, also in a copy')
+
+    const inTerminal = {
+      orvane,
+      model,
+      adapterId: id,
+      worktreePath: repository.path,
+      file,
+      permission: 'hook' as const,
+    }
+    await workInTerminal({ ...inTerminal, overrides: { modeId: 'read-only' } })
+    await goFromChatToTerminalAndBack(inTerminal)
 
     await switchMcpServers(orvane, model, id, repository.path)
     await signInToMcpServer(orvane, id)

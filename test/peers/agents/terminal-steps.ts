@@ -23,7 +23,7 @@ export interface TerminalPeer {
 
 const patienceMs = 90_000
 
-function follow({ orvane }: TerminalPeer, sessionId: string) {
+export function follow({ orvane }: TerminalPeer, sessionId: string) {
   const { agent, terminal } = orvane.client
   const record = async () => (await agent.listSessions()).find(({ id }) => id === sessionId)!
   async function screen(): Promise<string> {
@@ -49,7 +49,7 @@ function follow({ orvane }: TerminalPeer, sessionId: string) {
 }
 
 /** Only the sessions of a task run in terminals. */
-async function startInTask(peer: TerminalPeer, strategy: 'acp' | 'terminal', initialPrompt: string) {
+export async function startInTask(peer: TerminalPeer, strategy: 'acp' | 'terminal', initialPrompt: string) {
   const { orvane, adapterId, worktreePath, overrides } = peer
   const { agent, app } = orvane.client
   const repo =

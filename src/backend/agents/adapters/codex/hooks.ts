@@ -70,8 +70,10 @@ function modelRequestSignalOf(event: NativeHookEvent): TerminalHookSignal | unde
 
 export const codexHooks = {
   nativeHooks,
-  parseNativeHookPayload(event) {
-    if (!event.sessionId) return null
+  parseNativeHookPayload(sent) {
+    if (!sent.sessionId) return null
+    // Its `permission_mode` is in another program's words and names none of the modes; the rollout tells those.
+    const event = { ...sent, hookInput: { ...sent.hookInput, permission_mode: undefined } }
     if (event.event === 'PreToolUse') return questionSignalOf(event) ?? convertHookEvent(event)
     return (event.event === 'PostModelRequest' && modelRequestSignalOf(event)) || convertHookEvent(event)
   },
