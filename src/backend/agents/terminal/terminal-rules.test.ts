@@ -38,6 +38,26 @@ describe('states', () => {
     expect(session.state).toBe('unread')
   })
 
+  test('a dialog on a silent screen is a wait, and the key that closes it is neither an interrupt nor a draft', async () => {
+    const { launch, screen, service } = openTerminalAgents({ terminalDialogPattern: /Allow\?/ })
+    const { session, print, type } = await launch()
+    type('Go\r')
+    for (const silenceMs of [20_000, 1000]) {
+      screen.push('Allow?')
+      print()
+      await pass(silenceMs)
+      expect(session.state).toBe(silenceMs === 1000 ? 'running' : 'waiting')
+      type('\x1b')
+      await pass(0)
+      screen.pop()
+      print()
+      await pass(5000)
+      expect([session.state, service.isInputOccupied(session)]).toEqual(['running', false])
+    }
+    await pass(15_000)
+    expect(session.state).toBe('unread')
+  })
+
   test('silence is no reason to type for an agent whose typed route was never verified', async () => {
     const { launch, service } = openTerminalAgents({
       terminalInitialPrompt: { route: 'typed', qualification: 'untried' },

@@ -99,6 +99,8 @@ export class TerminalRun {
   hooksSilentLapsed = false
   programDriver?: ProgramStatusRecord
   programBlockedOn?: ProgramStatusRecord
+  /** It has fallen silent in a turn with a dialog on its screen. */
+  dialogOnScreen = false
   programIgnoreBefore = 0
   interruptArmedAt?: number
 

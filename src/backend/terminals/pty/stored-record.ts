@@ -44,6 +44,8 @@ const recoverySchema = z.object({
   /** What the program's hooks say of the run that they belong to. */
   originRunId: z.string().optional(),
   hooked: z.boolean().optional(),
+  /** The conversations that the program listed before its start, while its own is not known. */
+  identityBaseline: z.array(z.string()).optional(),
   agentVersion: z.string().optional(),
   nativeHookRunId: z.string().optional(),
   nativeHookEpoch: z.string().optional(),

@@ -1,3 +1,4 @@
+import { showsDialog } from '../input/input-line.ts'
 import type { IdentitySearch } from '../terminal-run.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { bindConversation, isClaimedByAnother, isWellFormedId, stopIdentitySearch } from './conversations.ts'
@@ -24,6 +25,8 @@ async function resolveTerminalIdentity(session: TerminalSession): Promise<void> 
 
 async function list(session: TerminalSession, search: IdentitySearch): Promise<string | undefined> {
   const { id: sessionId, adapter, services } = session
+  // Its prompt waits behind the dialog, so there is nothing to find yet.
+  if (await showsDialog(session).catch(() => false)) return undefined
   search.attempts++
   const listed = await adapter.terminalListSessionIds!(search.query).catch((err: unknown) =>
     services.logger.debug('terminal conversations could not be listed', { sessionId, err }),

@@ -3,7 +3,7 @@ import type { TerminalInputRecorder } from '#backend/terminals/hosted/hosted-ter
 import { leaveToDialog } from '../requests/open-requests.ts'
 import { commitTerminalState, settleState } from '../states/commit.ts'
 import { armHookSilenceWatch } from '../states/hook-silence.ts'
-import { armInterruptGrace, notePromptTurn, openTurn } from '../states/turns.ts'
+import { armInterruptGrace, disarmInterrupt, notePromptTurn, openTurn } from '../states/turns.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { emptyLineScan, scanTypedInput } from './typed-text.ts'
 
@@ -41,7 +41,7 @@ function noteTypedInput(session: TerminalSession, data: string): void {
   const isOwn = run.ownWrites > 0
   if (!touched) return void (run.draftLine = line)
   if (!isOwn) run.lastUserInputAt = Date.now()
-  if (!isOwn && run.turnOpen && escapeKeys.has(data)) armInterruptGrace(session)
+  if (!isOwn && run.turnOpen && !run.dialogOnScreen && escapeKeys.has(data)) armInterruptGrace(session)
   if (!isOwn && session.state === 'waiting') {
     // The keys go to a dialog, not to the line.
     const released = services.hooks
@@ -71,6 +71,7 @@ async function forgetKeyOfDialog(session: TerminalSession): Promise<void> {
   if (run.keysInDoubt !== key) return
   run.keysInDoubt = 0
   if (!wasDialog || !session.isRunning) return
+  disarmInterrupt(session)
   resetInputLine(session)
   session.services.upward.afterCommit(session)
 }

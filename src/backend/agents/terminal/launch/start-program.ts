@@ -117,6 +117,7 @@ export async function startProgram(
         ...native?.recovery,
         originRunId: run.originRunId,
         hooked: !statusFromOutput,
+        identityBaseline: run.terminalIdentity && [...run.terminalIdentity.baseline],
         inboxWake: run.inboxWakeHook,
         inputDraft: run.storedDraft,
         attachHandle,
@@ -149,6 +150,21 @@ async function prepareIdentitySearch(session: TerminalSession, query: ProgramLau
   else services.bindTurns.release(id)
 }
 
+function resumeIdentitySearch(
+  { id: sessionId, adapter, run, services, worktreePath: cwd }: TerminalSession,
+  ids: string[],
+) {
+  try {
+    const found = resolveTerminalCommand(adapter, services.launching.programs)
+    if (!found || !adapter.terminalListSessionIds) return
+    const env = { ...run.env, ...found.env }
+    const query = { command: found.command, args: [...found.args, ...(adapter.homeArgs?.(env) ?? [])], env, cwd }
+    run.terminalIdentity = { query, baseline: new Set(ids), attempts: 0 }
+  } catch (err) {
+    services.logger.debug('terminal conversations could not be listed', { sessionId, err })
+  }
+}
+
 /** Takes up the program that outlived the last back end. */
 export async function rejoinProgram(session: TerminalSession, stored: OrbiterTerminalRecord): Promise<string> {
   const { run, services } = session
@@ -160,6 +176,7 @@ export async function rejoinProgram(session: TerminalSession, stored: OrbiterTer
   run.inboxWakeHook = stored.inboxWake ?? false
   run.env = accountEnvOf(session)
   run.nativeHookRunId = nativeHookRunId
+  if (stored.identityBaseline && !session.platformSessionId) resumeIdentitySearch(session, stored.identityBaseline)
   if (nativeHookRunId) {
     run.nativeHookLaunch = trackNativeHookLaunch(nativeHookRunId, services.hooks.ownedNativeHooks, { restoring: true })
   }

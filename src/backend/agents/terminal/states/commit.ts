@@ -15,7 +15,7 @@ export function move(session: TerminalSession, state: SessionState, by: Mover): 
 export function settleState(session: TerminalSession, by: Mover, landed = false): void {
   if (!session.isRunning) return
   const { run, tracker, restState } = session
-  const isWaiting = run.openPrompts.size > 0 || run.programBlockedOn !== undefined
+  const isWaiting = run.openPrompts.size > 0 || run.programBlockedOn !== undefined || run.dialogOnScreen
   move(session, isWaiting ? 'waiting' : run.turnOpen || tracker.unreadHeld ? 'running' : restState, by)
   commitTerminalState(session, landed)
 }

@@ -1,4 +1,5 @@
 import { stripVTControlCharacters } from 'node:util'
+import { showsDialog } from '../input/input-line.ts'
 import { releaseStartGateWhenDrawn } from '../input/start-gate.ts'
 import { readPasteMode } from '../input/typed-text.ts'
 import type { TerminalSession } from '../terminal-session.ts'
@@ -12,7 +13,10 @@ export function noteTerminalOutput(session: TerminalSession, chunk: string): voi
   if (statusFromOutput || session.state === 'running') session.lastActiveAt = new Date().toISOString()
   run.takesPastes = readPasteMode(chunk) ?? run.takesPastes
   run.printedOutput ||= stripVTControlCharacters(chunk).trim() !== ''
-  if (session.state === 'spawning') settleState(session, 'process')
+  if (session.state === 'spawning' || run.dialogOnScreen) {
+    run.dialogOnScreen = false
+    settleState(session, 'process')
+  }
   // A program that has only asked its terminal something is still loading, however long it is silent.
   if (run.printedOutput && (statusFromOutput || !run.inputQueue.isOpen)) services.outputTimers.noteOutput(id)
 }
@@ -29,11 +33,19 @@ export function noteOutputActive(session: TerminalSession): void {
   settleState(session, 'process')
 }
 
+async function endSilentTurn(session: TerminalSession): Promise<void> {
+  const { run } = session
+  const { lastOutputAt } = run
+  const isWaiting = !run.turnGuessed && (await showsDialog(session).catch(() => false))
+  if (!session.isRunning || !run.turnOpen || run.lastOutputAt !== lastOutputAt) return
+  run.dialogOnScreen = isWaiting
+  if (isWaiting) settleState(session, 'process')
+  else landTurn(session, 'process', { cancelled: run.interruptArmedAt !== undefined })
+}
+
 export function noteOutputIdle(session: TerminalSession): void {
   const { run, adapter, statusFromOutput } = session
-  if (followsOutput(session) && run.turnOpen) {
-    landTurn(session, 'process', { cancelled: run.interruptArmedAt !== undefined })
-  }
+  if (followsOutput(session) && run.turnOpen) void endSilentTurn(session)
   // Where a hook tells of the start, silence before it is a dialog.
   const hasNoStartHook = statusFromOutput || adapter.hooks?.firstHookWithFirstPrompt
   const waitsForPerson = run.unqualifiedReason && session.retainedPrompt?.writeTag

@@ -87,7 +87,7 @@ export function noteWorkChanged(session: TerminalSession): void {
   settleState(session, 'program', !tracker.workAtRisk() && tracker.endUnreadHold())
 }
 
-function disarmInterrupt({ run }: TerminalSession): void {
+export function disarmInterrupt({ run }: TerminalSession): void {
   run.timers.clear('interrupt')
   run.interruptArmedAt = undefined
 }

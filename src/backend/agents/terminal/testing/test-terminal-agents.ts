@@ -40,6 +40,7 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
     string,
     { request: StartTerminalRequest; typed: string[]; print?: (chunk: string) => void }
   >()
+  const screen: string[] = []
   const runs = new Map<string, string>()
   const exits = new Map<string, (exit: object) => void>()
   const manager = spies<ReturnType<TerminalAgentPorts['manager']>>({
@@ -89,7 +90,7 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
       getTerminalPid: () => null,
       getProgramStatusSummary: () => ({}),
       waitForTerminalExit: (id: string) => new Promise((resolve) => exits.set(id, resolve)),
-      readTerminalLines: async () => ({ lines: [] }),
+      readTerminalLines: async () => ({ lines: screen }),
     }),
     orbiters: undefined,
     hooks,
@@ -143,5 +144,5 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
     }
   }
 
-  return { service, db, manager, hooks, inbox, folder: folder.path, launch, route }
+  return { screen, service, db, manager, hooks, inbox, folder: folder.path, launch, route }
 }
