@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { defaultModelKey } from '#common/agents/capabilities.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { AdapterFactory, AdapterHost } from '#backend/agents/adapters/adapter-host.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { completionsDialect } from './completions.ts'
 import { installPinned, type PinnedProgram } from './install.ts'
@@ -90,6 +91,28 @@ export async function runChatStory(peer: CompletionsAgent): Promise<void> {
 
   const inTerminal = { orvane, model, adapterId: id, worktreePath: repository.path, file, permission: peer.permission }
   await workInTerminal(inTerminal)
+  const offered = model.requests.filter(({ body }) => JSON.stringify(body).includes('Resumed question'))
+  assert(
+    !adapter.terminalWorkspaceMcp || /"name":"[^"]*orvane/.test(JSON.stringify(offered.map(({ body }) => body.tools))),
+  )
+  if (adapter.externalTranscripts!.translateLine) {
+    await agent.transcriptSearchOpened()
+    const isFound = async () => (await agent.searchTranscripts({ query: 'Resumed question' })).sessions.length > 0
+    await waitUntil(isFound, { what: 'the search to find the terminal', timeoutMs: 60_000 })
+  }
   await goFromChatToTerminalAndBack(inTerminal)
+
+  if (adapter.supportsMultiAccount) {
+    rmSync(file)
+    const { id: accountId } = await agent.createClaudeAccount(id, 'Second', 'isolated')
+    const second = await agent.startSession({ adapterId: id, accountId, worktreePath: repository.path, initialPrompt })
+    await orvane.waitForUpdate(second.sessionId, 'permission_request')
+    const ofOwnLogin = await adapter.listExternalSessionsShallow!(stores, { sinceMs: 0, cap: 50 })
+    const { conversationId } = (await agent.listSessions()).find((session) => session.id === second.sessionId)!
+    assert(conversationId && ofOwnLogin.every((entry) => !JSON.stringify(entry).includes(conversationId)))
+    await agent.stopSession(second.sessionId, { force: true })
+    adapter.disposeHistory?.()
+    console.log('  keeps a second account apart')
+  }
   await peer.goOn?.({ orvane, model, cwd: repository.path })
 }
