@@ -113,6 +113,11 @@ export default {
     console.log('  its first-run tips swallow no prompt')
 
     await workInTerminal(inTerminal)
+    await agent.transcriptSearchOpened()
+    const findsIt = async () =>
+      JSON.stringify(await agent.searchTranscripts({ query: 'Resumed question' })).includes('Resumed')
+    await waitUntil(findsIt, { what: 'the search to find a turn of the terminal', timeoutMs: 60_000 })
+    console.log('  the search finds what was said in its terminal')
     await goFromChatToTerminalAndBack(inTerminal)
   },
 } satisfies Peer

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { readLastRateLimits } from '#backend/agents/adapters/codex/rollouts/last-turn.ts'
@@ -8,6 +8,7 @@ import { storedThreads } from '#backend/agents/adapters/codex/rollouts/stored-th
 import { replayTranscript } from '#backend/agents/adapters/codex/rollouts/translate-line.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { writeFiles } from '#test/kit/folders.ts'
+import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { installPinned } from './agents/install.ts'
 import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
@@ -122,5 +123,25 @@ export default {
       readFileSync(join(home, 'config.toml'), 'utf8').slice(0, configFor(model.address).length),
       configFor(model.address),
     )
+
+    // A login with a plan, so that the limits which the turns are told count.
+    const tokens = { access_token: 'made-up', account_id: 'account' }
+    writeFiles(home, { 'auth.json': JSON.stringify({ tokens }) })
+    await agent.reconnectSession(sessionId)
+    await agent.sendPrompt(sessionId, 'With a plan')
+    const usedPercent = async () => (await agent.getUsageSnapshot(id, null)).snapshot?.windows[0]?.usedPct
+    assert.equal(await waitUntil(usedPercent, { what: 'the limits of the turn' }), reportedUsedPercent)
+    await agent.stopSession(sessionId, { force: true })
+    console.log("  a chat tells the plan's usage")
+
+    rmSync(join(home, 'auth.json'))
+    writeFiles(home, { 'config.toml': '' })
+    assert.equal(await agent.checkAdapterAuth(id, null), false)
+    await agent.authenticateAdapter(id, 'api-key', { CODEX_API_KEY: 'made-up' })
+    assert(await agent.isAdapterAuthenticated(id, null))
+    assert(existsSync(join(home, 'auth.json')))
+    await agent.clearAdapterAuth(id, null)
+    assert(!existsSync(join(home, 'auth.json')) && !(await agent.isAdapterAuthenticated(id, null)))
+    console.log('  signs in with a key, and out again')
   },
 } satisfies Peer

@@ -198,7 +198,7 @@ export function createAgentLaunching({
     organisation,
     quotaHolds: createPlanUsage({ db, events, logger: logger.child('usage'), getAdapterMap, accounts, signIns }),
     launchMcp: createLaunchMcp(db),
-    mcpLogins: createMcpLogins({ events }),
+    mcpLogins: createMcpLogins({ events, logger }),
     prepareAgent: createPrepareAgent({ getAdapterMap, accounts, organisation }),
   }
   return launching

@@ -1,6 +1,6 @@
 import { antigravityId } from '#backend/agents/adapters/antigravity/program.ts'
 import { translateStep } from '#backend/agents/adapters/antigravity/translate-step.ts'
-import { translateV2Entry } from '#backend/agents/adapters/auggie/history/sessions-v2.ts'
+import { auggieTranscriptReader } from '#backend/agents/adapters/auggie/history/search-reader.ts'
 import { auggieId } from '#backend/agents/adapters/auggie/program.ts'
 import { claudeCodeId } from '#backend/agents/adapters/claude-code/home.ts'
 import { claudeTranscriptReader } from '#backend/agents/adapters/claude-code/transcripts/translate-line.ts'
@@ -21,6 +21,6 @@ runSearchWorker({
   [copilotId]: { translateLine: translateCopilotLine },
   [grokId]: { translateLine: translateGrokLine },
   [piId]: { translateLine: translatePiLine },
-  [auggieId]: { translateLine: translateV2Entry },
+  [auggieId]: auggieTranscriptReader,
   [antigravityId]: { translateLine: translateStep },
 })

@@ -4,7 +4,9 @@ import type { McpLogin, McpServerAddress } from '#common/agents/mcp-servers.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
 import type { McpAuthSupport } from '#backend/agents/adapters/mcp/mcp-support.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Pty } from '#backend/terminals/pty/open-pty.ts'
+import { completeCallback } from '../sign-in/auth-callback.ts'
 import { describeFailure, findErrorLine } from './failures.ts'
 import type { AgentCommand } from './targets.ts'
 
@@ -36,13 +38,14 @@ interface RunningLogin extends LoginRequest {
 
 const loginTimeoutMs = 10 * 60_000
 const patienceMs = 10_000
-const callbackTimeoutMs = 15_000
 const keptOutputChars = 64 * 1024
 /** Wide enough that no program breaks the address into lines. */
 const screen = { cols: 4000, rows: 50 }
-const loopbackHosts = ['localhost', '127.0.0.1', '[::1]']
 
-export function createMcpLogins({ events }: { events: BackendEventEmitter }): McpLogins {
+const loginOver = () =>
+  new CodedError('mcp_login_over', 'This sign-in is not waiting for that. Start it again.', { kind: 'conflict' })
+
+export function createMcpLogins({ events, logger }: { events: BackendEventEmitter; logger: ScopedLogger }): McpLogins {
   const logins = new Map<string, RunningLogin>()
 
   function move(login: RunningLogin, change: Pick<McpLogin, 'phase' | 'url' | 'message'>): void {
@@ -73,9 +76,7 @@ export function createMcpLogins({ events }: { events: BackendEventEmitter }): Mc
   function inPhase(loginId: string, phase: McpLogin['phase']): RunningLogin {
     const login = logins.get(loginId)
     if (login?.state.phase === phase) return login
-    throw new CodedError('mcp_login_over', 'This sign-in is not waiting for that. Start it again.', {
-      kind: 'conflict',
-    })
+    throw loginOver()
   }
 
   return {
@@ -117,19 +118,14 @@ export function createMcpLogins({ events }: { events: BackendEventEmitter }): Mc
 
     async submitCallback(loginId, callbackUrl) {
       const { state, auth, pty } = inPhase(loginId, 'waiting')
-      const expected = URL.parse(new URL(state.url!).searchParams.get('redirect_uri') ?? '')
       const pasted = URL.parse(callbackUrl.trim())
-      if (!expected || pasted?.origin !== expected.origin || pasted.pathname !== expected.pathname) {
+      // The program checks it; parsed, it is one line without control characters.
+      if (auth.readsCallback && pasted) return pty!.write(`${pasted.href}\r`)
+      const { outcome } = await completeCallback(callbackUrl, state.url!, logger)
+      if (outcome === 'rejected') {
         throw invalidRequest('This is not the address that the sign-in ended on. Copy it from the browser again.')
       }
-      if (auth.readsCallback) return pty!.write(`${pasted.href}\r`)
-      if (!loopbackHosts.includes(pasted.hostname)) throw invalidRequest('This sign-in ends in the browser by itself.')
-      const answer = await fetch(pasted, { redirect: 'manual', signal: AbortSignal.timeout(callbackTimeoutMs) }).catch(
-        () => {
-          throw new CodedError('mcp_login_over', 'The program no longer waits for this sign-in.', { kind: 'conflict' })
-        },
-      )
-      await answer.body?.cancel()
+      if (outcome === 'unreachable') throw loginOver()
     },
 
     approveConsent(loginId) {

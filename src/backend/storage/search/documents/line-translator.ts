@@ -19,7 +19,11 @@ export interface TranscriptLineTranslator {
 }
 
 export function createTranscriptLineTranslator(
-  { translateLine, observeTurnFacts }: Pick<TranscriptReader, 'translateLine' | 'observeTurnFacts'>,
+  {
+    parseLine = parseJson,
+    translateLine,
+    observeTurnFacts,
+  }: Pick<TranscriptReader, 'parseLine' | 'translateLine' | 'observeTurnFacts'>,
   platformSessionId: string,
   logger: ScopedLogger,
 ): TranscriptLineTranslator {
@@ -35,7 +39,7 @@ export function createTranscriptLineTranslator(
 
   return {
     translate({ line, start, end }) {
-      const record = parseJson(line)
+      const record = parseLine(line)
       if (record === undefined) return null
       let updates: SessionUpdate[]
       try {

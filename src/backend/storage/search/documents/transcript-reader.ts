@@ -4,6 +4,8 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 
 /** How the transcript files of one agent program are read. Runs in the search worker, so it may hold no live state. */
 export interface TranscriptReader {
+  /** For files whose lines are no JSON by themselves. Undefined for a line that is no record. */
+  parseLine?: (line: string) => unknown
   /** `state` is the reader's own, the same record for every line of a file. May throw on a record it cannot read. */
   translateLine(
     record: unknown,

@@ -23,19 +23,20 @@ export function createPatcher() {
 
     patchExtension(entryPath: string, expected: PrebundledMcp): { path: string; source: string; manifest: string } {
       const paths = ['manifest.json', 'mcp/index.js'].map((name) => join(`${entryPath}.d`, 'extensions', name))
-      let fault = 'layout unavailable'
+      let fault = 'Auggie MCP unavailable: prebundled extension layout unavailable'
       try {
         const [manifest, script] = paths.map((path) => readFileSync(path)) as [Buffer, Buffer]
         const source = replaceAll(script.toString(), expected.replacements)
-        if (paths.some((path) => realpathSync(path) !== path)) fault = 'path is not canonical'
+        if (paths.some((path) => realpathSync(path) !== path))
+          fault = 'Auggie MCP unavailable: prebundled extension path is not canonical'
         else if (digestOf(manifest) !== expected.manifestSha256 || digestOf(script) !== expected.sha256)
-          fault = 'identity mismatch'
-        else if (source === undefined) fault = 'shape mismatch'
+          fault = 'Auggie MCP unavailable: prebundled extension identity mismatch'
+        else if (source === undefined) fault = 'Auggie MCP unavailable: prebundled extension shape mismatch'
         else return { path: paths[1]!, source, manifest: manifest.toString() }
       } catch {
         // The layout is unavailable.
       }
-      throw new Error(`Auggie MCP unavailable: prebundled extension ${fault}`)
+      throw new Error(fault)
     },
   }
 }
