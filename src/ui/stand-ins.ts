@@ -3,6 +3,7 @@
  * pass yet passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
 import type { ConnectSite } from './foundation/client/connect-site.ts'
+import { isCompactLayout } from './foundation/compact-layout.ts'
 import type { OutsideApps } from './foundation/outside-apps.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
 
@@ -31,7 +32,12 @@ export const noTaskResources = undefined
 
 /** The dashboard has no views and no panel, so every task opens on its own page. */
 export const noDashboardPanel: DashboardPlaces = {
-  readTaskFacts: () => ({ compact: false, taskIsListed: true, openTarget: 'task-page', showsTasksInPanel: false }),
+  readTaskFacts: () => ({
+    compact: isCompactLayout(),
+    taskIsListed: true,
+    openTarget: 'task-page',
+    showsTasksInPanel: false,
+  }),
   showTaskInDashboardPanel: () => false,
   openView: (router) => void router.navigate({ to: '/dashboard' }),
 }
