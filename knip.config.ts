@@ -50,9 +50,8 @@ const waiting = [
   'src/backend/repos/facade/{current-head,records}.ts',
   'src/backend/git/{errors/working-tree-errors,providers/commits/contributor,providers/diff/file-diffs}.ts',
   // For named agents, their accounts and agents in terminals.
-  'src/backend/agents/adapters/mcp/{json-mcp-support,workspace-server-names}.ts',
-  'src/backend/agents/adapters/shared/{application-root,json-settings-file,qm-tool,watch-failures}.ts',
-  'src/backend/agents/adapters/claude-code/config/plugin-servers.ts',
+  'src/backend/agents/adapters/mcp/workspace-server-names.ts',
+  'src/backend/agents/adapters/shared/{application-root,qm-tool,watch-failures}.ts',
   'src/backend/agents/adapters/claude-code/terminal/settings-link.ts',
   'src/backend/agents/adapters/claude-code/transcripts/{prompt-cache,skip-json,stored-conversations}.ts',
   'src/backend/agents/adapters/claude-code/transcripts/tools/{exact-changes,skill-files}.ts',
