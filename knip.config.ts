@@ -83,9 +83,6 @@ const waiting = [
   'src/backend/server/handlers/request-checks.ts',
   'src/backend/server/sockets/link-holders.ts',
   'src/backend/storage/tables/linked-issues.ts',
-  'src/backend/tools/tool-error.ts',
-  'src/backend/tools/transcript-reader/{cursors,file-windows,history-cache,messages}.ts',
-  'src/backend/tools/transcript-reader/{pending-requests,prefix-fingerprint,transcript-pages,transcript-reader}.ts',
   'src/common/insights/query-request.ts',
   'src/common/orbiter/spawn-frames.ts',
   'src/common/records/{connection-target,speech-model,workspace-target}.ts',
@@ -113,7 +110,7 @@ const waiting = [
   'src/backend/tools/ports/content/task-content-port.ts',
   'src/backend/server/tools/creation-port.ts',
   'src/common/tasks/removal-impact.ts',
-  'src/backend/tools/ports/holds/{parse-wake-condition,stop-watch}.ts',
+  'src/backend/tools/ports/holds/stop-watch.ts',
   'src/common/providers/addresses/github-issue-url.ts',
   // For the dashboard, which works out the stages of tasks.
   'src/common/tasks/completion/{ownership,stage-evidence}.ts',

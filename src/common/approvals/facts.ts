@@ -180,4 +180,6 @@ export interface NamedActionFacts {
   name: string
   /** What is sent or run, word for word. */
   text?: string
+  /** A prompt that stops the session's running turn. */
+  interrupt?: boolean
 }

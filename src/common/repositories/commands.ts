@@ -5,6 +5,8 @@ export interface RepoCommand {
   /** May hold `{{worktree}}`, `{{source}}` (the folder it was made from), `{{repo}}` and `{{repoName}}`. */
   command: string
   trigger: string
+  /** The person lets agents start it, with this very text. */
+  agentsStartWithoutAsking?: boolean
 }
 
 export type RepoCommandFields = Pick<RepoCommand, 'name' | 'command'> & { trigger: 'copy-created' | 'manual' }

@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 const prEvent = z.enum(['ci', 'review', 'pr-closed'])
 
-const wakeConditionSchema = z.union([
+export const wakeConditionSchema = z.union([
   z.object({ on: prEvent, prUrl: z.string().min(1), anyPr: z.undefined().optional() }),
   z.object({ on: prEvent, anyPr: z.literal(true), prUrl: z.undefined().optional() }),
   z.object({ on: z.literal('task-done'), taskId: z.string().min(1) }),

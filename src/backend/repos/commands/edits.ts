@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { RepoCommand, RepoCommandEdit } from '#common/repositories/commands.ts'
+import type { RepoCommand, RepoCommandEdit, RepoCommandFields } from '#common/repositories/commands.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 
 export function requireCommand(commands: readonly RepoCommand[], commandId: string): RepoCommand {
@@ -13,8 +13,15 @@ export function applyCommandEdit(commands: readonly RepoCommand[], edit: RepoCom
   const others = commands.filter(({ id }) => id !== edit.id)
   if (edit.kind === 'remove') return others
   const command = requireCommand(commands, edit.id)
-  if (edit.kind === 'update') return commands.with(commands.indexOf(command), { ...command, ...edit.patch })
+  if (edit.kind === 'update') return commands.with(commands.indexOf(command), patchCommand(command, edit.patch))
   if (edit.beforeId === edit.id) return [...commands]
   const at = others.findIndex(({ id }) => id === edit.beforeId)
   return others.toSpliced(at < 0 ? others.length : at, 0, command)
+}
+
+/** Agents were allowed one command line, not whatever comes to stand under its name. */
+function patchCommand(before: RepoCommand, patch: Partial<RepoCommandFields>): RepoCommand {
+  const after = { ...before, ...patch }
+  if (after.command !== before.command) delete after.agentsStartWithoutAsking
+  return after
 }

@@ -1,6 +1,7 @@
 import { createApprovalTools } from '#backend/tools/server/approval-tools.ts'
 import type { ToolFamily } from '#backend/tools/server/tool.ts'
 import type { BackendServices, ServiceContext } from '../services.ts'
+import { createTaskFamilies } from './task-families.ts'
 
 /**
  * Every family of workspace tools, each with the ports that it needs. This module and all that it imports load with the
@@ -10,5 +11,5 @@ import type { BackendServices, ServiceContext } from '../services.ts'
  * beside this one, and name it here.
  */
 export function createToolFamilies(_context: ServiceContext, services: BackendServices): ToolFamily[] {
-  return [createApprovalTools(services.approvals)]
+  return [...createTaskFamilies(services), createApprovalTools(services.approvals)]
 }

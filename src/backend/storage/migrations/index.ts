@@ -2,6 +2,7 @@ import type { SqliteMigration } from '../sqlite.ts'
 import { agentMigrations } from './agents.ts'
 import { approvalMigrations } from './approvals.ts'
 import { automationRunMigrations } from './automation-runs.ts'
+import { branchPointMigrations } from './branch-points.ts'
 import { catalogMigrations } from './catalog.ts'
 import { dashboardMigrations } from './dashboard.ts'
 import { draftMigrations } from './drafts.ts'
@@ -54,4 +55,5 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...agentMigrations,
   ...providerConnectionMigrations,
   ...localAutomationMigrations,
+  ...branchPointMigrations,
 ]

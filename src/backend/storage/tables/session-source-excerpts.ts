@@ -7,7 +7,19 @@ export interface SourceExcerpt {
   omittedCount: number
 }
 
+/** Where a session's conversation parted from another one. */
+export interface BranchPoint {
+  /** The source. */
+  sessionId: string
+  sourceLastSeq: number
+  /** Of the updates up to there, as `transcriptPrefixFingerprint` makes it. */
+  sourcePrefixFingerprint: string
+}
+
 export interface SessionSourceExcerptStore {
+  /** It is kept with the excerpt, which must be there. */
+  setSessionBranchPoint(sessionId: string, point: BranchPoint): void
+  getSessionBranchPoint(sessionId: string): BranchPoint | undefined
   setSessionSourceExcerpt(sessionId: string, sourceSessionId: string, excerpt: SourceExcerpt): void
   getSessionSourceExcerpt(sessionId: string, sourceSessionId: string): SourceExcerpt | undefined
 }
@@ -20,8 +32,16 @@ export function createSessionSourceExcerptStore({ db }: TableContext): SessionSo
   const select = db.prepare<SourceExcerpt>(`
     SELECT excerpt AS text, message_count AS messageCount, omitted_count AS omittedCount
     FROM session_source_excerpts WHERE session_id = ? AND source_session_id = ?`)
+  const savePoint = db.prepare(`
+    UPDATE session_source_excerpts SET last_seq = ?, prefix_fingerprint = ? WHERE session_id = ? AND source_session_id = ?`)
+  const selectPoint = db.prepare<BranchPoint>(`
+    SELECT source_session_id AS sessionId, last_seq AS sourceLastSeq, prefix_fingerprint AS sourcePrefixFingerprint
+    FROM session_source_excerpts WHERE session_id = ? AND last_seq IS NOT NULL`)
 
   return {
+    setSessionBranchPoint: (id, { sessionId, sourceLastSeq, sourcePrefixFingerprint }) =>
+      void savePoint.run(sourceLastSeq, sourcePrefixFingerprint, id, sessionId),
+    getSessionBranchPoint: (sessionId) => selectPoint.get(sessionId),
     setSessionSourceExcerpt: (sessionId, sourceSessionId, { text, messageCount, omittedCount }) =>
       void save.run(sessionId, sourceSessionId, text, messageCount, omittedCount),
     getSessionSourceExcerpt: (sessionId, sourceSessionId) => select.get(sessionId, sourceSessionId),

@@ -10,7 +10,7 @@ import { planRemoteBranchDeletion, reportRemoteBranchDeletion } from './remote-b
 
 export interface CleanupOptions extends ArchiveOptions {
   /** Names the logger's scope. */
-  origin: 'archiveTask' | 'deleteTask' | 'automationRetention'
+  origin: 'archiveTask' | 'deleteTask' | 'automationRetention' | 'worktreeDelete'
   deleteMergedBranchesOnly?: boolean
   /** A task that stays open, and whose binding and lock are no reason to keep a worktree. */
   ownerTaskId?: string

@@ -3,7 +3,7 @@ import { taskGroupColors, type OrderAnchor, type TaskGroup } from '#common/tasks
 import { TaskNotFoundError, TaskRequestRefusal } from '../service/task-errors.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
-const maxGroupNameLength = 100
+export const maxGroupNameLength = 100
 
 export interface TaskGroups {
   listTaskGroups: () => TaskGroup[]

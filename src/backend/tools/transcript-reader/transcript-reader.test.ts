@@ -5,12 +5,12 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import type { FileWindowRequest, TranscriptFileWindow } from '#common/transcript-search/records.ts'
 import { mintSearchHitCursor, parseFileWindowCursor, parseSearchHitCursor, writeCursor } from './cursors.ts'
 import { hookPendingRequest, pendingSessionRequests } from './pending-requests.ts'
-import { transcriptPrefixFingerprint } from './prefix-fingerprint.ts'
+import { transcriptPrefixFingerprint } from '#backend/agents/sessions/messages/prefix-fingerprint.ts'
 import type { CursorMinters, ProjectedMessage, TranscriptPages } from './transcript-pages.ts'
+import type { BranchPoint } from '#backend/storage/tables/session-source-excerpts.ts'
 import {
   createTranscriptReader,
   type ReadPageOptions,
-  type SourceLink,
   type StoredRowPlace,
   type TranscriptReaderOptions,
 } from './transcript-reader.ts'
@@ -92,7 +92,7 @@ test('a growing conversation is read on from where it was, and anew when it chan
 })
 
 test('whoever branched off sees what was said before', async () => {
-  let link: SourceLink | undefined
+  let link: BranchPoint | undefined
   const { log, add, read } = open({ getCallerSourceLink: () => link })
   add(say('shared'), say('later'))
   link = {

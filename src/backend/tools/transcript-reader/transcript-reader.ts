@@ -2,6 +2,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { SequencedUpdate } from '#common/session/stream.ts'
 import type { TranscriptAnchor } from '#common/transcript-search/records.ts'
 import type { TranscriptSearch } from '#backend/storage/search/transcript-search.ts'
+import type { BranchPoint } from '#backend/storage/tables/session-source-excerpts.ts'
 import { parseFileWindowCursor, parseSearchHitCursor, type FileWindowCursor, type WindowPlace } from './cursors.ts'
 import { createFileWindowCache, fileWindowCursorMinters, type LoadedWindow } from './file-windows.ts'
 import { createHistoryCache, type LoadedHistory, type ReadHistory } from './history-cache.ts'
@@ -17,16 +18,8 @@ import {
   unknownSession,
 } from './messages.ts'
 import { acpPendingRequests, hookPendingRequest, type PendingRequestView } from './pending-requests.ts'
-import { transcriptPrefixFingerprint } from './prefix-fingerprint.ts'
+import { transcriptPrefixFingerprint } from '#backend/agents/sessions/messages/prefix-fingerprint.ts'
 import type { DetailLevel, PageSeed, ProjectedMessage, TranscriptPage, TranscriptPages } from './transcript-pages.ts'
-
-/** Where a session's conversation parted from another one. */
-export interface SourceLink {
-  sessionId: string
-  sourceLastSeq: number
-  /** Of the updates up to there, as `transcriptPrefixFingerprint` makes it. */
-  sourcePrefixFingerprint: string
-}
 
 /** Where a match of the search lies now. */
 export type StoredRowPlace =
@@ -38,7 +31,7 @@ export interface TranscriptReaderOptions {
   search: Pick<TranscriptSearch, 'readFileWindow' | 'probeFileWindow'>
   lookupSession: (sessionId: string) => { label?: string; adapterName: string; adapterId?: string } | null
   getSessionHistory: ReadHistory
-  getCallerSourceLink: (callerSessionId: string) => SourceLink | undefined
+  getCallerSourceLink: (callerSessionId: string) => BranchPoint | undefined
   resolveStoredRow: (
     sessionId: string,
     anchor: Extract<TranscriptAnchor, { kind: 'acp' }>,

@@ -16,6 +16,8 @@ export interface ChildReports {
   noteItem(item: InboxItem, payload: InboxPayload): void
   /** The starter gave the child something new to do: its last report is not about that. */
   starterSent(starterId: string, childId: string): void
+  /** The child's next rest is listed in the starter's inbox, and doesn't wake it. */
+  muteRest(starterId: string, childId: string): void
   /** Undefined while the child works on a prompt of the user. */
   starterToTell(childId: string): string | undefined
   /** The user has typed a prompt into the session. */
@@ -137,6 +139,7 @@ export function createChildReports({ db, logger, limits, append }: ChildReportsO
       }
       if (bareIdleTo === starterId) updateRelay(childId, { bareIdleTo: undefined })
     },
+    muteRest: (starterId, childId) => updateRelay(childId, { bareIdleTo: starterId }),
     starterToTell(childId) {
       const mark = personTurns.get(childId)
       const isPersonTurn = mark !== undefined && (mark.running || Date.now() - mark.at <= limits.personTurnMs)

@@ -46,6 +46,8 @@ export interface Inbox extends Omit<SessionInbox, 'bindAgent'> {
   /** Completes at once when something that fits is unread already. */
   waitForItems(sessionId: string, wait: InboxWait): Promise<InboxWaitOutcome>
   starterSent(starterId: string, childId: string): void
+  /** The child's next rest doesn't wake its starter. Its reports and its failure do. */
+  muteRest(starterId: string, childId: string): void
   /** The user has typed a prompt into an agent's terminal. Those of chats are seen by themselves. */
   notePersonTurn(sessionId: string): void
   resumeWakes(sessionId: string): void
@@ -193,6 +195,7 @@ export function createInboxService(options: InboxServiceOptions): InboxService {
     },
     starterToTell: (childId) => children.starterToTell(childId),
     starterSent: (starterId, childId) => children.starterSent(starterId, childId),
+    muteRest: (starterId, childId) => children.muteRest(starterId, childId),
     notePersonTurn(sessionId) {
       children.notePersonTurn(sessionId)
       allowance.reset(sessionId)

@@ -1,6 +1,6 @@
 import type { SessionStartFacts } from '#common/approvals/facts.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
-import type { PermissionLevel } from '#common/records/permission-level.ts'
+import { permissionRank, type PermissionLevel } from '#common/records/permission-level.ts'
 import type { StartRole } from '#common/records/session-origin.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
@@ -34,6 +34,8 @@ export interface SessionStartRequest extends AgentRequest {
   /** What the person has approved. Never from an agent's arguments. */
   modeApproved?: PermissionLevel
   taskApproved?: boolean
+  /** The mode that the person was told of. The starter's own may have grown since. */
+  levelShown?: PermissionLevel
 }
 
 export type SessionStartAnswer =
@@ -75,7 +77,9 @@ export async function sessionStart(
   const { target, accountId, decision } = choice
 
   const outsideFamily = caller.taskId !== taskId && !family.resolve(callerSessionId).taskIds.has(taskId)
-  const mode = decision.kind === 'needs-approval' ? decision.level : null
+  const isFreerThanShown =
+    request.levelShown && decision.level && permissionRank(decision.level) > permissionRank(request.levelShown)
+  const mode = decision.kind === 'needs-approval' || isFreerThanShown ? decision.level : null
   if ((outsideFamily && !request.taskApproved) || (mode && mode !== request.modeApproved)) {
     const { newPlace } = request
     const facts: SessionStartFacts = withoutUndefined({

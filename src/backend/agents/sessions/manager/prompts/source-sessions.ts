@@ -1,4 +1,5 @@
 import type { SourceSession } from '#backend/agents/sessions/chat/session-launch.ts'
+import { transcriptPrefixFingerprint } from '#backend/agents/sessions/messages/prefix-fingerprint.ts'
 import { sessionSnapshotText, type SnapshotMessage } from '#backend/agents/sessions/messages/session-snapshot.ts'
 import type { LogEntry } from '#backend/storage/session-log/message-chunks.ts'
 import type { StartSessionRequest } from '#common/session/start-request.ts'
@@ -38,6 +39,10 @@ export function sourceSessionsOf(
     maxChars: maxExcerptChars,
   })
   db.setSessionSourceExcerpt(sessionId, row.id, { text: excerpt, messageCount: last.length, omittedCount })
+  if (isSameNumbering && sourceLastSeq !== undefined && sourceLastSeq <= log.length) {
+    const sourcePrefixFingerprint = transcriptPrefixFingerprint(log.slice(0, sourceLastSeq))
+    db.setSessionBranchPoint(sessionId, { sessionId: row.id, sourceLastSeq, sourcePrefixFingerprint })
+  }
   return [{ sessionId: row.id, excerpt }]
 }
 

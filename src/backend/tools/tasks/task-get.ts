@@ -1,0 +1,115 @@
+import { z } from 'zod'
+import { entityLink } from '#common/links/entity-link.ts'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { clipText } from '#common/text/clip-text.ts'
+import { relatedTasksOf } from '#backend/agents/sessions/context/task-relations.ts'
+import type { TaskRecord } from '#backend/storage/tables/task-records.ts'
+import { toLinkRow } from '../ports/content/link-row.ts'
+import { readRepoNames } from '../ports/creation/place-names.ts'
+import { toPlaceRows } from '../ports/places/place-rows.ts'
+import { describeWake } from '../ports/stages/task-stage-port.ts'
+import { recordAnswer } from '../server/answers.ts'
+import { noTask, unknownTask } from '../server/refusals.ts'
+import { defineTool } from '../server/tool.ts'
+import { agentStateWord } from '../text/session-state.ts'
+import { parseToolId, typedId } from '../text/tool-ids.ts'
+import { toGroupRecord } from './group-choice.ts'
+import type { TaskToolPorts } from './task-ports.ts'
+import { taskIdArgument } from './task-target.ts'
+
+const shortPromptChars = 2000
+
+export const unlessEmpty = <Item>(items: Item[]) => (items.length > 0 ? items : undefined)
+
+/** How every row of a task begins. */
+export function taskHead({ id, name, status, hold, starred }: TaskRecord, stage: string) {
+  return {
+    id: typedId('task', id),
+    url: entityLink('task', id),
+    name,
+    status: status === 'archived' ? status : 'active',
+    stage,
+    hold: hold?.kind === 'on-hold' || undefined,
+    until: hold?.wake && describeWake(hold.wake),
+    later: hold?.kind === 'later' || undefined,
+    starred: starred || undefined,
+  }
+}
+
+export function createTaskGetTool(ports: TaskToolPorts) {
+  const { db, agent, family, listTaskResources, reviewItems, stages, taskGroups } = ports
+  return defineTool({
+    name: 'task_get',
+    description:
+      'Tells all about one task: stage, prompt, places, sessions, notes, files, linked issues and pull requests, related tasks, and how many review comments are open. Read a note with task_note_read.',
+    readOnly: true,
+    inputSchema: {
+      taskId: taskIdArgument,
+      detail: z.enum(['short', 'full']).default('short').describe('full adds the whole prompt and archived resources.'),
+    },
+    handler(args, { callerSessionId }) {
+      const ownTaskId = db.getSessionMetadata(callerSessionId)?.taskId
+      const taskId = args.taskId === undefined ? ownTaskId : parseToolId(args.taskId, 'task', 'taskId').raw
+      if (!taskId) throw noTask()
+      const task = db.getTaskSummary(taskId)
+      if (!task) throw unknownTask(taskId)
+      const isFull = args.detail === 'full'
+      const records = listTaskResources(taskId).filter(
+        ({ bindingState }) => bindingState === 'live' || (isFull && bindingState === 'archived'),
+      )
+      const group = task.groupId ? taskGroups.listTaskGroups().find(({ id }) => id === task.groupId) : undefined
+      const prompt = isFull ? task.prompt : clipText(task.prompt, shortPromptChars)
+      const sessions = agent.listTaskSessions(taskId).map((session) => ({
+        id: typedId('session', session.id),
+        name: session.label,
+        agentId: session.adapterId,
+        state: agentStateWord(session),
+        ...(session.id === callerSessionId && { relation: 'self' }),
+      }))
+      const related = relatedTasksOf(db, taskId).map(({ otherId, otherName: name, phrase }) => ({
+        id: typedId('task', otherId),
+        name,
+        relation: `${phrase} this task`,
+      }))
+      const openComments = reviewItems.list(taskId).filter(({ kind, resolvedAt }) => kind === 'comment' && !resolvedAt)
+
+      return recordAnswer({
+        ...taskHead(task, stages.readStage(taskId).stage),
+        relation: taskId === ownTaskId ? 'your-task' : undefined,
+        family: taskId === ownTaskId || family.resolve(callerSessionId).taskIds.has(taskId),
+        group: group && toGroupRecord(group),
+        prompt: prompt || undefined,
+        promptCut: prompt !== task.prompt || undefined,
+        places: toPlaceRows(records, task.plannedPlaces ?? [], readRepoNames(db)),
+        folderPath: task.folderPath,
+        sessions,
+        ...describeContent(records, task),
+        related: unlessEmpty(related),
+        openComments: openComments.length || undefined,
+        notices: task.notices?.map(({ kind, linkUrl, detail }) => ({
+          kind,
+          url: linkUrl || undefined,
+          detail: detail ?? undefined,
+        })),
+        ...(isFull && { createdAt: task.createdAt, updatedAt: task.updatedAt, archivedAt: task.archivedAt }),
+      })
+    },
+  })
+}
+
+function describeContent(records: readonly TaskResourceRecord[], task: TaskRecord) {
+  const content: Record<'notes' | 'files' | 'links', object[]> = { notes: [], files: [], links: [] }
+  for (const record of records) {
+    const archived = record.bindingState === 'archived' || undefined
+    if (record.kind === 'note' && record.origin !== 'prompt') {
+      content.notes.push({ id: typedId('note', record.id), title: record.title, version: record.version, archived })
+    } else if (record.kind === 'file') {
+      const { resourceId, name, path, onDisk } = record
+      content.files.push({ id: typedId('file', resourceId), name, path, missing: !onDisk || undefined, archived })
+    } else if (record.kind === 'link') {
+      const checks = task.links.find(({ id }) => id === record.id)?.link.checks ?? undefined
+      content.links.push({ ...toLinkRow(record), checks, archived })
+    }
+  }
+  return { notes: unlessEmpty(content.notes), files: unlessEmpty(content.files), links: unlessEmpty(content.links) }
+}
