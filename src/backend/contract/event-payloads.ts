@@ -1,3 +1,4 @@
+import type { AiTrigger, LaunchedTaskEntry } from '#common/automations/automation.ts'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { AdapterUpdateStatus } from '#common/agents/installs.ts'
 import type { AdapterAuthChange, SignInAddress, SignInFlowIdentity, SignInFlowOutcome } from '#common/agents/sign-in.ts'
@@ -149,7 +150,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'terminal-state-changed': TerminalRecord
   /** All of them. */
   'terminals-changed': readonly ListedTerminal[]
-  'terminal-reveal-requested': unknown
+  'terminal-reveal-requested': { taskId: string; terminalId: string }
   'terminal-close-abandoned': { terminalId: string; taskId: string | null; label: string; pid: number | null }
   'terminal-program-status-changed': { terminalId: string; summary: ProgramStatusSummary }
   /** Null: the shell waits for a command. */
@@ -198,8 +199,8 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'insights-changed': Signal
   'transcript-search-changed': TranscriptSearchStatus
   'catalog-remotes-changed': Signal
-  'ai-triggers-changed': { triggers: readonly unknown[] }
-  'ai-trigger-launches-changed': { launches: readonly unknown[] }
+  'ai-triggers-changed': { triggers: readonly AiTrigger[] }
+  'ai-trigger-launches-changed': { launches: readonly LaunchedTaskEntry[] }
   'task-shares-changed': unknown
   'task-share-import-progress': unknown
   'automation-runs-changed': Signal

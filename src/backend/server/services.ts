@@ -47,6 +47,7 @@ import { createProviderServices } from './providers/provider-services.ts'
 import { followMessageLanguage } from './providers/message-language.ts'
 import { noBranchSync, noOrgPolicy, noTelemetry } from './stand-ins.ts'
 import { createLinkRefreshers } from './refreshers/link-refreshers.ts'
+import { createAutomationServices } from './tasks/automation-services.ts'
 import { createContentServices } from './tasks/content-services.ts'
 import { createLinkServices, createLinkSnapshots } from './tasks/link-services.ts'
 import { createModelServices } from './tasks/model-services.ts'
@@ -219,6 +220,7 @@ export function createServices(context: ServiceContext) {
     ...agentAccounts.forSessions,
     folders,
     submissions,
+    reviewItems,
     observeUpdate(sessionId, update, at) {
       writeAttribution.noteUpdate(sessionId, update, at)
       followReviewSends(sessionId, update)
@@ -306,6 +308,17 @@ export function createServices(context: ServiceContext) {
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
   observing.start(recovered)
+  const automations = createAutomationServices(context, {
+    accounts,
+    agent,
+    launching,
+    settingsWriter,
+    taskServices,
+    recovered,
+    linkSnapshots: links.snapshots,
+    listCatalogRemotes: () => repositories.catalogRemotes.list(),
+    searchItems: providerActions.searchItems,
+  })
 
   const services = {
     dataDir,
@@ -353,6 +366,7 @@ export function createServices(context: ServiceContext) {
     copilotDeviceAuth: createCopilotSignIn(context, { events, launching, fetch: httpClient.fetch }),
     ...taskServices,
     ...taskContent,
+    ...automations,
     ...linkServices,
     refresher,
     listTaskResources: taskGround.listTaskResources,

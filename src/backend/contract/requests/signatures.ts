@@ -56,6 +56,7 @@ import type {
 import type { UsageEventName } from '#contract/usage-events.ts'
 import type { DirectoryListing, PathFacts } from './directories.ts'
 import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.ts'
+import type { AutomationSignatures } from './signatures/automations.ts'
 import type { CatalogSignatures } from './signatures/catalog.ts'
 import type { ChangesSignatures } from './signatures/changes.ts'
 import type { DiscoverySignatures } from './signatures/discovery.ts'
@@ -90,6 +91,7 @@ export interface RequestSignatures
   extends
     AccountSignatures,
     AgentAccountSignatures,
+    AutomationSignatures,
     ProviderReadSignatures,
     CatalogSignatures,
     AgentCatalogueSignatures,
@@ -218,12 +220,6 @@ export interface RequestSignatures
     repoPath: string,
     params: { type?: 'rebase' | 'merge'; target: string; ai?: boolean; push?: boolean },
   ) => unknown
-
-  'aiTriggers.updateTrigger': (id: string, input: unknown) => unknown
-  /** `before` is null for the newest runs. */
-  'aiTriggers.listTriggerRuns': (id: string, before: string | null, limit: number | string | null) => unknown
-  /** `waitingTaskIds` holds the ids joined by commas. */
-  'aiTriggers.listAutomationRuns': (limit: number | string | null, waitingTaskIds?: string | null) => unknown
 
   'terminal.list': () => ListedTerminal[]
   'terminal.start': (request: FromPage<PageTerminalStart>) => { terminalId: string }

@@ -22,6 +22,7 @@ import { createTerminalSubmissionHandlers } from './agent/terminal-submissions.t
 import { createTranscriptSearchHandlers } from './agent/transcript-search.ts'
 import { createTurnHandlers } from './agent/turns.ts'
 import { createApprovalHandlers } from './approvals.ts'
+import { createAutomationHandlers } from './automations.ts'
 import type { HandlerSets } from './bind.ts'
 import { createEditorDraftHandlers } from './editor-drafts.ts'
 import { createCatalogHandlers, createNewRepositoryHandlers } from './git/catalog.ts'
@@ -157,7 +158,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createCorrelationHandlers,
   ],
   account: [createAccountHandlers],
-  aiTriggers: [],
+  aiTriggers: [createAutomationHandlers],
   terminal: [createTerminalHandlers],
   tunnel: [],
   sync: [createBaseCandidateHandlers, createBatchUpdateHandlers],
@@ -171,7 +172,6 @@ export const handlerSets: HandlerSets['sets'] = {
 export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGroupName>([
   'app',
   'agent',
-  'aiTriggers',
   'tunnel',
   'sync',
 ])

@@ -12,6 +12,7 @@ import { createItemTokens } from '#backend/providers/data/comments/item-tokens.t
 import { listProviders, type ConnectionAccess } from '#backend/providers/data/connections/access.ts'
 import { resolveRepository } from '#backend/providers/data/connections/resolve-repository.ts'
 import { createProviderImages } from '#backend/providers/data/images/provider-images.ts'
+import { createItemSearch } from '#backend/providers/data/queries/item-search.ts'
 import { createProviderVisibility } from '#backend/providers/data/visibility/visibility-service.ts'
 import { createIssueWrites } from '#backend/providers/data/writes/issue-writes.ts'
 import { createPullRequestWrites } from '#backend/providers/data/writes/pull-request-writes.ts'
@@ -95,6 +96,7 @@ export function createProviderActions(
     ...createWrites(access, logger, neighbours),
     autolinks: createAutolinkResolver({ access, logger }),
     getIssueComments: createIssueCommentsReader(itemReads),
+    searchItems: createItemSearch(itemReads),
     getIssueCommentsReadKeys: listReadKeys,
     images: createProviderImages({
       ...itemReads,

@@ -1,5 +1,8 @@
 import type { AiTrigger, AiTriggerInput, LaunchedTaskEntry } from '#common/automations/automation.ts'
-import type { AutomationRunEntry, TriggerRunPage } from '#common/automations/run.ts'
+import type { AutomationRun, AutomationRunEntry, TriggerRunPage } from '#common/automations/run.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { AutomationClient } from './service/automation-client.ts'
+import { checkTriggerInput } from './trigger-input.ts'
 
 /** What pages and agents do with automations. Refusals are `CodedError`s whose sentence says what to change. */
 export interface AiTriggers {
@@ -16,4 +19,58 @@ export interface AiTriggers {
   /** The newest runs of all automations, and beyond the limit the newest run of each of the tasks. */
   listAutomationRuns(limit: number, waitingTaskIds: string[]): Promise<AutomationRunEntry[]>
   listLaunchedTasks(): LaunchedTaskEntry[]
+}
+
+export function createAiTriggers({
+  db,
+  client,
+  onChanged,
+}: {
+  db: AppDatabase
+  client: AutomationClient
+  onChanged: () => Promise<void>
+}): AiTriggers {
+  async function changing<T>(change: Promise<T>): Promise<T> {
+    const answer = await change
+    await onChanged()
+    return answer
+  }
+
+  function toEntries(runs: AutomationRun[]): AutomationRunEntry[] {
+    const taskIds = db.getAutomationRunTaskIds(runs.map(({ runId }) => runId))
+    return runs.map((run) => {
+      const taskId = taskIds.get(run.runId)
+      const skippedHere = run.onThisMachine && !run.claimedAt && run.failureCode
+      return { ...run, ...(taskId && { taskId }), ...(skippedHere && { skippedHere }) }
+    })
+  }
+
+  return {
+    list: client.listTriggers,
+    async create(input) {
+      checkTriggerInput(input)
+      return changing(client.createTrigger(input))
+    },
+    async update(id, input) {
+      checkTriggerInput(input)
+      return changing(client.updateTrigger(id, input))
+    },
+    enable: (id) => changing(client.setEnabled(id, true)),
+    disable: (id) => changing(client.setEnabled(id, false)),
+    runNow: (id) => changing(client.runNow(id)),
+    remove: (id) => changing(client.deleteTrigger(id)),
+    async listRuns(triggerId, before, limit) {
+      const runs = toEntries(await client.listRuns({ triggerId, before, limit }))
+      return { runs: runs.map((run) => ({ id: run.runId, ...run })) }
+    },
+    async listAutomationRuns(limit, waitingTaskIds) {
+      const newest = await client.listRuns({ triggerId: null, before: null, limit })
+      const missing = db
+        .getNewestAutomationRunIds(waitingTaskIds)
+        .filter((id) => !newest.some(({ runId }) => runId === id))
+      const older = (await Promise.all(missing.map(client.getRun))).filter((run) => run !== undefined)
+      return toEntries([...newest, ...older.toSorted((a, b) => b.createdAt.localeCompare(a.createdAt))])
+    },
+    listLaunchedTasks: () => db.listAutomationRunTasks(),
+  }
 }

@@ -2,6 +2,7 @@ import { injectedContextTag } from '#common/prompts/injected-context.ts'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
 import { sessionMessageEnvelope, sessionStartEnvelope } from '../messages/session-message.ts'
 import { injectedBlockKeys, type InjectedOffer } from '../tracking/injected-blocks.ts'
+import { automationContext } from './automation-context.ts'
 import { contextBlock } from './context-block.ts'
 
 export interface PromptContextParts {
@@ -32,11 +33,7 @@ function originBlock(origin: SessionOrigin): string | undefined {
         ? sessionMessageEnvelope(origin.sessionId, origin.taskId)
         : sessionStartEnvelope(origin)
     case 'automation':
-      return contextBlock(
-        automation,
-        { source: origin.sourceKind, item: origin.item },
-        'Only this message is from an automation that the user set up, not written by the user.',
-      )
+      return contextBlock(automation, { source: origin.sourceKind, item: origin.item }, automationContext(origin))
     case 'orvane':
       return contextBlock(automation, {}, 'Only this message is from Orvane itself, not written by the user.')
     case 'subagent':

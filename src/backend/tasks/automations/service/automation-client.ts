@@ -18,7 +18,7 @@ export function createAutomationClient(service: AutomationService, machineId: st
     updateTrigger: (id: string, input: AiTriggerInput) => ask('updateTrigger', { id, input }).then(asTrigger),
     setEnabled: (id: string, enabled: boolean) => ask('setEnabled', { id, enabled }).then(asTrigger),
     runNow: (id: string) => ask('runNow', { id }).then(asTrigger),
-    deleteTrigger: (id: string) => ask('deleteTrigger', { id }),
+    deleteTrigger: (id: string) => ask('deleteTrigger', { id }).then(() => {}),
     listRuns: async (page: AutomationRequests['listRuns']) => listOf(await ask('listRuns', page)).map(asRun),
     getRun: (runId: string) => ask('getRun', { runId }).then((record) => (record ? asRun(record) : undefined)),
     listEvents: async () => listOf(await ask('listEvents', {})).map(toActionableEvent),

@@ -38,15 +38,13 @@ type Refusal = 'auth' | 'elsewhere' | 'permanent'
 
 export class AutomationServiceError extends CodedError {
   override name = 'AutomationServiceError'
-  readonly status: number
   readonly refusal: Refusal | undefined
 
   constructor(status: number, message: string) {
     // Never `unauthenticated`, which a page takes for the end of its own session.
     const kinds = { 400: 'invalid', 401: 'forbidden', 403: 'forbidden', 404: 'not-found', 409: 'conflict' } as const
-    const kind = kinds[status as keyof typeof kinds] ?? 'unavailable'
+    const kind = status in kinds ? kinds[status as keyof typeof kinds] : 'unavailable'
     super(`automation_${kind.replace('-', '_')}`, message, { kind })
-    this.status = status
     if (kind !== 'unavailable') this.refusal = status === 401 ? 'auth' : status === 409 ? 'elsewhere' : 'permanent'
   }
 }

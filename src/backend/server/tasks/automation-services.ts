@@ -1,0 +1,135 @@
+import { digestToken } from '#backend/account/credential.ts'
+import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
+import { readAgentSettings } from '#backend/agents/launch/agent-settings.ts'
+import { agentPresetsKey, parseAgentPresets } from '#backend/agents/launch/selection/launch-options.ts'
+import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
+import { listen } from '#backend/foundation/events/listen.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
+import type { ItemSearch } from '#backend/providers/data/queries/item-search.ts'
+import { createAiTriggers } from '#backend/tasks/automations/ai-triggers.ts'
+import type { AutomationParts } from '#backend/tasks/automations/automation-parts.ts'
+import { createAutomationReportQueue } from '#backend/tasks/automations/reports/report-queue.ts'
+import type { AgentGround } from '#backend/tasks/automations/runs/agent-choice.ts'
+import { runWaitingEvents } from '#backend/tasks/automations/runs/event-runner.ts'
+import { createAutomationClient } from '#backend/tasks/automations/service/automation-client.ts'
+import { createCloudAutomationService } from '#backend/tasks/automations/service/cloud-service.ts'
+import { createLocalAutomationService } from '#backend/tasks/automations/service/local-service.ts'
+import type { createAccountServices } from '../accounts/account-services.ts'
+import type { ServiceContext } from '../services.ts'
+import type { createTaskServices } from './task-services.ts'
+
+interface Neighbours extends Pick<AutomationParts, 'linkSnapshots' | 'listCatalogRemotes' | 'settingsWriter'> {
+  accounts: ReturnType<typeof createAccountServices>
+  taskServices: ReturnType<typeof createTaskServices>
+  agent: AgentSessionManager
+  launching: AgentLaunching
+  searchItems: ItemSearch
+  /** Until the agents of the last run of the back end are found again, their automation runs would seem ended. */
+  recovered: Promise<unknown>
+}
+
+const passIntervalMs = 15_000
+
+/** Automations are kept by the account's service where there is one, and else on this machine. */
+export function createAutomationServices(context: ServiceContext, neighbours: Neighbours) {
+  const { db, background, onRelease } = context
+  const { accounts, taskServices, agent, launching, searchItems, recovered, ...passed } = neighbours
+  const { launchParts, launcher, taskGroups, automationStageMarks } = taskServices
+  const { events } = launchParts
+  const logger = context.logger.child('automations')
+  const token = () => accounts.holders.getAccessToken()
+  const authDigest = () => (token() ? digestToken(token()!.reveal()) : null)
+  const warn = (err: unknown) => background.aborted || logger.warn('a pass over the automations failed', { err })
+
+  const local = accounts.apiUrl
+    ? undefined
+    : createLocalAutomationService({ db, logger, searchItems, now: Date.now, onFired: () => void announce() })
+  const client = createAutomationClient(
+    local?.service ?? createCloudAutomationService((path, init) => accounts.http.send(path, init, token())),
+    context.orbiterRuntime.installId,
+  )
+  const queue = createAutomationReportQueue({
+    db,
+    events,
+    logger,
+    authDigest,
+    backend: client,
+    clock: { now: Date.now, sleep: (ms, signal) => sleep(ms, { signal, onAbort: 'resolve' }) },
+    listTaskSessions: agent.listTaskSessions,
+    onRunCompleted: automationStageMarks.markDone,
+  })
+
+  /** One that names no agent gets the agent that was used last, as a new task does. */
+  async function readAgentGround(): Promise<AgentGround> {
+    await launching.programs.ready()
+    const [last] = agent.listSessions().toSorted((a, b) => b.createdAt.localeCompare(a.createdAt))
+    return {
+      agents: [...launching.getAdapterMap().values()].filter(
+        (adapter) => readAgentSettings(db, adapter.id).enabled && launching.programs.isInstalled(adapter),
+      ),
+      defaults: { adapterId: last?.adapterId ?? null, defaultPresetId: null, optionsByAgent: {}, accountByAgent: {} },
+      presets: parseAgentPresets(db.getSettingParsed(agentPresetsKey)),
+      isBeingRemoved: () => false,
+      orgPolicy: launching.organisation.activePolicy(),
+    }
+  }
+
+  const ofTasks = { ...launchParts, ...passed, agent, launcher, taskGroups, readAgentGround }
+  const runnerParts = { ...ofTasks, logger, client, queue, authDigest }
+  const ready = Promise.allSettled([context.started, recovered])
+  let lastPass: Promise<unknown> = ready
+  let isPassWaiting = false
+
+  /** One pass at a time, and at most one more behind it. */
+  function runEvents(): void {
+    if (isPassWaiting) return
+    isPassWaiting = true
+    lastPass = lastPass
+      .then(() => {
+        isPassWaiting = false
+        return background.aborted || !(local ?? token()) ? undefined : runWaitingEvents(runnerParts)
+      })
+      .catch(warn)
+  }
+
+  async function tick(): Promise<void> {
+    await ready
+    if (background.aborted) return
+    const settling = queue.reconcile()
+    runEvents()
+    await Promise.all([settling, local?.fireDue()]).catch(warn)
+  }
+
+  async function announce(): Promise<void> {
+    if (background.aborted) return
+    runEvents()
+    await client.listTriggers().then((triggers) => events.emit('ai-triggers-changed', { triggers }), warn)
+  }
+
+  /** A task that an automation has marked as done is not done while an agent works on it again. */
+  const running = new Set<string>()
+  const stopListening = listen(events, {
+    'state-changed'({ id, state, taskId }) {
+      if (state !== 'running' || !taskId) running.delete(id)
+      else if (!running.has(id)) {
+        running.add(id)
+        void automationStageMarks.clearForSession(id)
+      }
+    },
+  })
+
+  const timer = setInterval(() => void tick(), passIntervalMs).unref()
+  void tick()
+  // The sessions that a shutdown lets go of must not pass for ended ones.
+  background.addEventListener('abort', () => queue.dispose())
+  onRelease(() => {
+    clearInterval(timer)
+    stopListening()
+  })
+
+  const onChanged = () => {
+    void tick()
+    return announce()
+  }
+  return { aiTriggers: createAiTriggers({ db, client, onChanged }) }
+}

@@ -1,0 +1,29 @@
+import type { CatalogRemotes } from '#common/repositories/catalog.ts'
+import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
+import type { SettingsWriter } from '#backend/storage/settings-writer.ts'
+import type { LaunchParts } from '../launch/launch-parts.ts'
+import type { TaskLauncher } from '../launch/task-launcher.ts'
+import type { LinkSnapshotService } from '../links/snapshots/link-snapshots.ts'
+import type { TaskGroups } from '../organising/task-groups.ts'
+import type { AgentGround } from './runs/agent-choice.ts'
+
+type OfLaunches =
+  | 'catalog'
+  | 'db'
+  | 'events'
+  | 'getAdapterMap'
+  | 'git'
+  | 'logger'
+  | 'runCreatedWorktreeCommands'
+  | 'tasks'
+
+/** What the runs of automations may ask for. Each part picks the members that it uses. */
+export interface AutomationParts extends Pick<LaunchParts, OfLaunches> {
+  agent: Pick<AgentSessionManager, 'findSessionRecord' | 'listTaskSessions' | 'sendPrompt' | 'unattendedSignInBlock'>
+  launcher: Pick<TaskLauncher, 'launch'>
+  linkSnapshots: Pick<LinkSnapshotService, 'captureLinkSnapshot'>
+  settingsWriter: SettingsWriter
+  taskGroups: TaskGroups
+  listCatalogRemotes: () => Promise<CatalogRemotes[]>
+  readAgentGround: () => Promise<AgentGround>
+}

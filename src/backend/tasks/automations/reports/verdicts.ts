@@ -1,0 +1,61 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { AutomationRunVerdict } from '#backend/storage/tables/automation-runs.ts'
+import type { AbortCause, AutomationLaunchResult } from '../runs/outcomes.ts'
+
+export interface Verdict {
+  verdict: AutomationRunVerdict
+  reason?: string | null
+}
+
+export const reasons = {
+  turnStopped: "the agent's turn was stopped",
+  priorRun: 'an earlier run for this item is still working',
+  priorScheduleRun: "the schedule's last run is still working",
+  claimResponseLost: 'Orvane lost the answer to its claim of this run',
+  sessionErrored: 'the agent session failed',
+  stoppedBeforeProcessing: 'Orvane stopped before it launched this run',
+  taskGone: "the run's task was archived or deleted",
+  sessionEnded: "the agent session ended before finishing this automation's turn",
+  usageLimit: 'the agent reached its usage limit',
+}
+
+const abortReasons: Record<AbortCause, string> = {
+  shutdown: 'Orvane was shutting down',
+  'account-changed': 'the signed-in account changed',
+  error: 'Orvane could not record the launch',
+}
+
+export const isWorking = ({ state }: SessionRecord): boolean => state === 'running' || state === 'waiting'
+export const isStarting = ({ state }: SessionRecord): boolean => state === 'spawning' || state === 'initialized'
+
+/** Its turn goes on by itself: after a usage limit, or with the retry of a failure. */
+export const isHeld = ({ limitHeld, limitWaiting, turnRetry, limitOutcome, recoveryPhase }: SessionRecord): boolean =>
+  Boolean(limitHeld ?? limitWaiting ?? turnRetry ?? recoveryPhase) || limitOutcome?.kind === 'deciding'
+
+function limitVerdict({ limitOutcome, lastSentAt = '' }: SessionRecord): Verdict | undefined {
+  const isOfThisTurn = limitOutcome && !(limitOutcome.at < Date.parse(lastSentAt))
+  const isStuck = isOfThisTurn && ['no-room', 'ask', 'failed'].includes(limitOutcome.kind)
+  return isStuck ? { verdict: 'fail', reason: reasons.usageLimit } : undefined
+}
+
+export function verdictFromSession(session: SessionRecord, isTurnActive: boolean): Verdict | undefined {
+  const { state, lastStopReason, lastError } = session
+  const failed: Verdict = { verdict: 'fail', reason: lastError?.message }
+  if (state === 'terminated') return { verdict: 'fail', reason: reasons.sessionEnded }
+  if (state === 'errored') return isHeld(session) ? undefined : (limitVerdict(session) ?? failed)
+  if ((state !== 'idle' && state !== 'unread') || !isTurnActive) return undefined
+  if (lastStopReason === 'cancelled') return { verdict: 'dismiss', reason: reasons.turnStopped }
+  if (isHeld(session)) return undefined
+  return limitVerdict(session) ?? (lastError ? failed : { verdict: 'complete' })
+}
+
+export function verdictFromOutcome(outcome: AutomationLaunchResult): Verdict | undefined {
+  if (outcome.result === 'launch-failed') {
+    return { verdict: 'fail', reason: (outcome.error != null && errorMessage(outcome.error)) || 'the launch failed' }
+  }
+  if (outcome.result === 'aborted') return { verdict: 'dismiss', reason: abortReasons[outcome.cause] }
+  if (outcome.result !== 'prior-still-running') return undefined
+  const reason = outcome.event.sourceKind === 'schedule' ? reasons.priorScheduleRun : reasons.priorRun
+  return { verdict: 'dismiss', reason }
+}

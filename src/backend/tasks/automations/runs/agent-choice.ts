@@ -1,0 +1,41 @@
+import type { LaunchOverrides, SessionPreset } from '#common/session/start-request.ts'
+import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
+import { isAgentBlocked, type ActiveOrgPolicy } from '#backend/agents/launch/caps/org-policy.ts'
+import { parseAgentSelection } from '#backend/agents/launch/selection/agent-selection.ts'
+import { toSelectionOverrides } from '#backend/agents/launch/selection/launch-options.ts'
+import {
+  resolveAgentSelection,
+  type ResolvedSelection,
+  type SelectionGround,
+} from '#backend/agents/launch/selection/resolve-selection.ts'
+
+export interface AgentGround extends Omit<SelectionGround, 'available'> {
+  /** Those that are installed and offered. */
+  agents: readonly AgentAdapter[]
+  orgPolicy: ActiveOrgPolicy | null
+}
+
+export interface AgentChoice extends Pick<ResolvedSelection, 'accountId' | 'presetFallback'> {
+  adapterId: string
+  overrides: LaunchOverrides | undefined
+  blockedByOrg?: ActiveOrgPolicy & { adapterName: string }
+  preset?: SessionPreset
+}
+
+export function chooseAutomationAgent(agentConfig: unknown, ground: AgentGround): AgentChoice | undefined {
+  const { agents, orgPolicy } = ground
+  const available = agents.map(({ id }) => id)
+  const resolved = resolveAgentSelection(parseAgentSelection(agentConfig), { ...ground, available })
+  const { adapterId, accountId, presetId, presetFallback, inherited } = resolved
+  if (!adapterId) return undefined
+  const overrides = toSelectionOverrides(resolved.options)
+  const adapterName = agents.find(({ id }) => id === adapterId)?.name || adapterId
+  return {
+    adapterId,
+    accountId,
+    overrides,
+    presetFallback,
+    ...(orgPolicy && isAgentBlocked(adapterId, orgPolicy.policy) && { blockedByOrg: { ...orgPolicy, adapterName } }),
+    ...(presetId && !inherited && { preset: { id: presetId, applied: overrides ?? {} } }),
+  }
+}

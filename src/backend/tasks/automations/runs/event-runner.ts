@@ -1,0 +1,58 @@
+import type { AutomationParts } from '../automation-parts.ts'
+import type { AutomationReportQueue } from '../reports/report-queue.ts'
+import type { AutomationClient } from '../service/automation-client.ts'
+import { createAutomationLauncher } from './automation-launcher.ts'
+import { checkEvent } from './event-check.ts'
+import { createGitOperations } from './git-operations.ts'
+import type { AutomationLaunchResult } from './outcomes.ts'
+import { processActionableEvents } from './process-events.ts'
+import { recordSkippedTriggerNotice, runFailureForOutcome } from './skips.ts'
+
+interface RunnerParts extends AutomationParts {
+  client: AutomationClient
+  queue: AutomationReportQueue
+  authDigest: () => string | null
+  background: AbortSignal
+}
+
+/** The others wait for the next pass, so that a flood of items doesn't start all its agents at once. */
+const maxLaunches = 5
+
+/** One pass over the runs that wait for this machine. */
+export async function runWaitingEvents(parts: RunnerParts): Promise<void> {
+  const { client, queue, events, logger, authDigest, background } = parts
+  const digest = authDigest()
+  const waiting = await client.listEvents()
+  if (waiting.length === 0) return
+  const triggers = await client.listTriggers()
+  const ops = createGitOperations(parts)
+
+  async function onOutcome(outcome: AutomationLaunchResult): Promise<void> {
+    // What a shutdown has cut short is settled at the next start.
+    if (background.aborted) return
+    const runId = outcome.event.id
+    if ('error' in outcome) logger.warn('an automation run did not start', { runId, err: outcome.error })
+    queue.noteOutcome(outcome)
+    recordSkippedTriggerNotice(parts, outcome)
+    const failure = runFailureForOutcome(outcome)
+    if (failure) await client.skipRun(runId, failure)
+    if (failure || outcome.result === 'launched') events.emit('automation-runs-changed', {})
+  }
+
+  await processActionableEvents(waiting, {
+    ...createAutomationLauncher(parts, ops, queue),
+    logger,
+    maxLaunches,
+    abortCause: () => (background.aborted ? 'shutdown' : digest === authDigest() ? undefined : 'account-changed'),
+    check: (event) =>
+      checkEvent(
+        parts,
+        ops,
+        event,
+        triggers.find(({ id }) => id === event.aiTriggerId),
+      ),
+    claim: queue.claim,
+    holdTask: (taskId) => parts.tasks.holdTask(taskId),
+    onOutcome,
+  })
+}

@@ -1,0 +1,94 @@
+import { realpath } from 'node:fs/promises'
+import type { RepoRemote } from '#common/git/network.ts'
+import { isFolder } from '#backend/foundation/files/is-folder.ts'
+import { parseGitUrl } from '#backend/git/records/git-url.ts'
+import { findCheckout, readCheckout, readRemoteUrls } from '#backend/repos/catalog/checkout-files.ts'
+import { expandHome } from '#backend/repos/catalog/default-roots.ts'
+import { GitCommandError } from '#backend/repos/errors/git-command-error.ts'
+import { findAtPath } from '#backend/repos/worktrees/worktree-entry.ts'
+import { readDefaultBase } from '#backend/tasks/places/base-branches.ts'
+import type { AutomationParts } from '../automation-parts.ts'
+import { itemRepositoryOf } from './event-item.ts'
+import type { PlaceOperations } from './place-choice.ts'
+import { isRemoteOf, matchTriggerRepo } from './repo-match.ts'
+import type { RepoOperations } from './repo-preparation.ts'
+
+/** No git runs in a repository that is not trusted. Found by its files, its run fails with the reason. */
+async function readRemotesFromFiles(repoPath: string): Promise<RepoRemote[]> {
+  const checkout = await readCheckout(repoPath)
+  return Array.from(checkout ? await readRemoteUrls(checkout) : [], ([name, url]) => {
+    const { domain: host, path } = parseGitUrl(url)
+    const [owner, repoName] = path.split('/')
+    return { name, url, host, owner, repoName }
+  })
+}
+
+/** The repositories of this machine, as one pass over the events sees them. */
+export function createGitOperations(parts: AutomationParts): RepoOperations & Omit<PlaceOperations, 'mayClone'> {
+  const { db, git, catalog, logger } = parts
+  let listed: ReturnType<typeof listRepos> | undefined
+
+  async function listRepos() {
+    const repos = await parts.listCatalogRemotes()
+    return Promise.all(
+      repos.map(async (repo) => (repo.failed ? { ...repo, remotes: await readRemotesFromFiles(repo.repoPath) } : repo)),
+    )
+  }
+
+  const fetch: RepoOperations['fetch'] = (repoPath, remote, refspec) =>
+    git.fetchRemote(repoPath, remote, 'unattended', refspec)
+
+  return {
+    defaultReposRoot: () => git.repositoriesGetDefaultRoot(),
+    async findTrackedClones(item) {
+      const repos = await (listed ??= listRepos())
+      const clones = repos.filter(({ remotes }) => remotes.some((remote) => isRemoteOf(item, remote)))
+      const best = matchTriggerRepo(item, clones).repoId
+      return clones.toSorted((a, b) => Number(b.repoId === best) - Number(a.repoId === best))
+    },
+    cloneUrlFor: ({ repoHost, repoOwner, repoName }) =>
+      repoHost === 'github.com' ? `https://${repoHost}/${repoOwner}/${repoName}.git` : undefined,
+    inspectCloneTarget: (options) => git.inspectCloneTarget(options),
+    resolveRootFolder: async (path) => (isFolder(expandHome(path)) ? realpath(expandHome(path)) : undefined),
+    resolveRepoRoot: async (path) => (await findCheckout(path))?.repoRoot,
+    trackedRepoAt: (path) => findAtPath(db.getRepos(), path),
+
+    clone: (url, parentPath) => git.cloneRepo({ url, parentPath }, 'unattended'),
+    registerRepo: (path) => catalog.registerRepo({ path }).finally(() => (listed = undefined)),
+    async remoteFor(repoPath, event) {
+      const remotes = await git.listRemotes(repoPath)
+      const item = itemRepositoryOf(event)
+      const own = remotes.filter((remote) => isRemoteOf(item, remote))
+      // In another repository the number of a pull request would be that of another one.
+      const usable = own.length > 0 || event.sourceKind === 'pr' ? own : remotes
+      return (usable.find(({ name }) => name === 'origin') ?? usable[0])?.name
+    },
+    async defaultBranch(repoPath, remote) {
+      if (!remote) return git.getDefaultBranch(repoPath)
+      const found = (await readDefaultBase(parts, repoPath, remote))?.replace(/^remotes\//, '')
+      if (found?.startsWith(`${remote}/`)) return found.slice(remote.length + 1)
+      // The git service has looked at the remote's recorded HEAD too.
+      const branch = found ?? (await git.getDefaultBranch(repoPath))
+      const facts = { remote, branch, from: 'local default' }
+      if (branch) logger.warn('found an automation default branch only by falling back', facts)
+      return branch
+    },
+    async baseExists(repoPath, remote, branch) {
+      try {
+        if (remote)
+          return await fetch(repoPath, remote, `+refs/heads/${branch}:refs/remotes/${remote}/${branch}`).then(
+            () => true,
+          )
+      } catch (err) {
+        if (err instanceof GitCommandError && /couldn't find remote ref/i.test(`${err.message}\n${err.stderr}`))
+          return false
+        logger.warn('could not fetch an automation base branch', { remote, branch, err })
+      }
+      const wanted = remote ? `${remote}/${branch}` : branch
+      return (await git.branchList(repoPath)).some((each) => each.name === wanted && !each.remote === !remote)
+    },
+    fetch,
+    resolveRef: (repoPath, ref) => git.resolveRef(repoPath, ref),
+    warn: (message, facts) => logger.warn(message, facts),
+  }
+}

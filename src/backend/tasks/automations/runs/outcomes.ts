@@ -1,0 +1,24 @@
+import type { ActionableEvent } from '../records.ts'
+
+/** `error`: a launch could not be recorded. */
+export type AbortCause = 'shutdown' | 'account-changed' | 'error'
+
+export type SkippedOutcome = { event: ActionableEvent } & (
+  | { result: 'skipped-no-local-clone' | 'skipped-root-folder-missing' | 'skipped-missing-action' }
+  | { result: 'skipped-unsafe-prompt' | 'skipped-unsupported-provider' }
+  /** The run stays where it is, for another machine or a later pass. */
+  | { result: 'skipped-passive' | 'skipped-automation-unreadable' }
+  | { result: 'skipped-no-agent'; reason?: string }
+  | { result: 'skipped-signed-out'; agentLabel: string }
+  | { result: 'skipped-error'; error: unknown }
+)
+
+/** What became of an event on this machine. */
+export type AutomationLaunchResult =
+  | SkippedOutcome
+  | ({ event: ActionableEvent } & (
+      | { result: 'launched' | 'prior-still-running' }
+      | { result: 'launch-failed'; error: unknown }
+      | { result: 'aborted'; cause: AbortCause }
+      | { result: 'claim-lost'; claim: string }
+    ))
