@@ -1,4 +1,5 @@
 import type { AiTrigger, LaunchedTaskEntry } from '#common/automations/automation.ts'
+import type { TaskShareImportProgress } from '#common/sharing/task-share.ts'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { AdapterUpdateStatus } from '#common/agents/installs.ts'
 import type { AdapterAuthChange, SignInAddress, SignInFlowIdentity, SignInFlowOutcome } from '#common/agents/sign-in.ts'
@@ -178,13 +179,13 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'adapter-updates-changed': AdapterUpdateStatus[]
   'notification-clicked': unknown
   'agent-usage-updated': { adapterId: string; accountId: string | null; result: UsageResult }
-  'tunnel-state-changed': unknown
+  'tunnel-state-changed': TunnelState
   'tunnel-devices-changed': Signal
   'sync-progress': unknown
   'sync-status-changed': unknown
   'sync-batch-progress': BatchUpdateRun
   'import-run-progress': unknown
-  'sleep-blocking-status-changed': unknown
+  'sleep-blocking-status-changed': SleepBlockingStatus
   'file-changed': {
     path: string
     exists: boolean
@@ -201,7 +202,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'catalog-remotes-changed': Signal
   'ai-triggers-changed': { triggers: readonly AiTrigger[] }
   'ai-trigger-launches-changed': { launches: readonly LaunchedTaskEntry[] }
-  'task-shares-changed': unknown
-  'task-share-import-progress': unknown
+  'task-shares-changed': Signal
+  'task-share-import-progress': TaskShareImportProgress
   'automation-runs-changed': Signal
 }

@@ -2,7 +2,11 @@
 const addressVariables = {
   account: 'ORVANE_ACCOUNT_URL',
   aiProxy: 'ORVANE_AI_PROXY_URL',
+  drafts: 'ORVANE_DRAFTS_URL',
+  /** The relay's console: the website that pairs devices. */
   relay: 'ORVANE_RELAY_URL',
+  /** No address: entries of the form `HOST TYPE KEY`, parted by commas. */
+  relayHostKeys: 'ORVANE_RELAY_HOST_KEYS',
   updateFeed: 'ORVANE_UPDATE_FEED_URL',
   featureFlags: 'ORVANE_FEATURE_FLAGS_URL',
   crashReports: 'ORVANE_CRASH_REPORTS_URL',
@@ -18,7 +22,8 @@ export type MakerServices = Readonly<Record<keyof typeof addressVariables, strin
 export function readMakerServices(env: NodeJS.ProcessEnv): MakerServices {
   const addresses = Object.entries(addressVariables).map(([service, variable]) => [
     service,
-    env[variable]?.trim().replace(/\/+$/, '') ?? '',
+    // A key may end in a slash.
+    (service === 'relayHostKeys' ? env[variable] : env[variable]?.trim().replace(/\/+$/, '')) ?? '',
   ])
   return Object.fromEntries(addresses) as MakerServices
 }

@@ -51,8 +51,10 @@ import { createAutomationServices } from './tasks/automation-services.ts'
 import { createContentServices } from './tasks/content-services.ts'
 import { createLinkServices, createLinkSnapshots } from './tasks/link-services.ts'
 import { createModelServices } from './tasks/model-services.ts'
+import { createTaskSharing } from './tasks/share-services.ts'
 import { createTaskGround, createTaskServices } from './tasks/task-services.ts'
 import { createWorkspaceTools, type WorkspaceTools } from './tools/workspace-tools.ts'
+import { createRemoteAccessServices } from './tunnel/remote-access-services.ts'
 import { announceApprovalIndicators } from './watchers/approval-announcer.ts'
 import { followReviewItemSends } from './watchers/review-item-sends.ts'
 import { sweepReviewItemAttachments } from './watchers/review-item-sweep.ts'
@@ -308,6 +310,16 @@ export function createServices(context: ServiceContext) {
   const recovered = Promise.all([agent.recoverOrbiterSessions(), terminal.recover()])
   maintainOrbiterRuntimes(orbiterInstallation, context, recovered)
   observing.start(recovered)
+  const pairedDevices = createRemoteAccessServices(context, {
+    events,
+    accounts,
+    agent,
+    approvals,
+    recovered,
+    fetch: httpClient.fetch,
+    listTerminals: () => terminal.listTerminals(),
+    isDesktopAttended: () => repositories.attendance.isDesktopAttended(),
+  })
   const automations = createAutomationServices(context, {
     accounts,
     agent,
@@ -347,6 +359,7 @@ export function createServices(context: ServiceContext) {
     ...repositories,
     ...inventories,
     ...host,
+    ...pairedDevices,
     fileSearch,
     folderFiles,
     sessionHooks,
@@ -367,6 +380,13 @@ export function createServices(context: ServiceContext) {
     ...taskServices,
     ...taskContent,
     ...automations,
+    taskSharing: createTaskSharing(context, {
+      ...taskGround,
+      ...taskServices,
+      accounts,
+      agent,
+      fetch: httpClient.fetch,
+    }),
     ...linkServices,
     refresher,
     listTaskResources: taskGround.listTaskResources,

@@ -1,4 +1,5 @@
 import type { BackendRoot } from '#backend/server/backend-root.ts'
+import { addAutomations } from './automations.ts'
 import { addRepositories } from './repositories.ts'
 import { addSessions } from './sessions.ts'
 import { addTasks } from './tasks.ts'
@@ -22,5 +23,6 @@ export async function furnishProfile(root: BackendRoot, size: ProfileSize = 'sma
   const places = await addRepositories(root, counts.repositories, made)
   const tasks = addTasks(root, places, counts.tasks)
   const sessions = await addSessions(root, tasks, counts.storedSessions, made)
+  addAutomations(root, tasks)
   return Object.assign(made.move(), { places, tasks, sessions })
 }

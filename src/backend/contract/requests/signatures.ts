@@ -73,8 +73,10 @@ import type { InventorySignatures } from './signatures/inventories.ts'
 import type { ProviderReadSignatures } from './signatures/provider-reads.ts'
 import type { CopilotDeviceAuthSignatures } from './signatures/copilot-device-auth.ts'
 import type { McpServerSignatures } from './signatures/mcp-servers.ts'
+import type { RemoteAccessSignatures } from './signatures/remote-access.ts'
 import type { SessionSignatures } from './signatures/sessions.ts'
 import type { TerminalAgentSignatures } from './signatures/terminal-agents.ts'
+import type { TaskSharingSignatures } from './signatures/task-sharing.ts'
 import type { TaskSignatures } from './signatures/tasks.ts'
 import type { TaskContentSignatures } from './signatures/task-content.ts'
 import type { TrackedPathSignatures } from './signatures/tracked-paths.ts'
@@ -96,6 +98,7 @@ export interface RequestSignatures
     CatalogSignatures,
     AgentCatalogueSignatures,
     RepoCommandSignatures,
+    RemoteAccessSignatures,
     ChangesSignatures,
     DiscoverySignatures,
     FileWatchSignatures,
@@ -104,6 +107,7 @@ export interface RequestSignatures
     HostSignatures,
     InventorySignatures,
     ProviderActionSignatures,
+    TaskSharingSignatures,
     TaskSignatures,
     TaskContentSignatures,
     TrackedPathSignatures,
@@ -257,10 +261,6 @@ export interface RequestSignatures
   'insights.recordActionFired': (action: ActionFired) => void
   'insights.refresh': () => void
   'insights.clear': () => void
-
-  'tunnel.subscribePush': (subscription: unknown) => boolean
-  'tunnel.unsubscribePush': (endpoint: string) => boolean
-  'tunnel.getPushStatus': () => { subscribed: boolean }
 }
 
 /** Arguments that mean the same in every method that has them. A name that is not listed is `unknown`. */

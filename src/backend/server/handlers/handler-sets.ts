@@ -60,8 +60,10 @@ import { createOrganisingHandlers } from './tasks/organising.ts'
 import { createTaskPlaceHandlers } from './tasks/places.ts'
 import { createSessionMetadataHandlers } from './tasks/session-metadata.ts'
 import { createTaskContentHandlers } from './tasks/content.ts'
+import { createTaskSharingHandlers } from './tasks/sharing.ts'
 import { createTaskSearchHandlers } from './task-search.ts'
 import { createTerminalHandlers } from './terminals.ts'
+import { createSleepBlockingHandlers, createTunnelHandlers } from './tunnel.ts'
 import { createDiscoveryHandlers, createHookRepairHandlers } from './agent/discovery.ts'
 
 /** Some methods of one group of the request contract. A method without a signature can't be served. */
@@ -94,6 +96,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createTaskDraftHandlers,
     createTaskSearchHandlers,
     createTaskContentHandlers,
+    createTaskSharingHandlers,
     createTaskHandlers,
     createLaunchHandlers,
     createTaskPlaceHandlers,
@@ -113,6 +116,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createPageAnswerHandlers,
     createActionHandlers,
     createThemeHandlers,
+    createSleepBlockingHandlers,
     createHookRepairHandlers,
   ],
   git: [
@@ -160,7 +164,7 @@ export const handlerSets: HandlerSets['sets'] = {
   account: [createAccountHandlers],
   aiTriggers: [createAutomationHandlers],
   terminal: [createTerminalHandlers],
-  tunnel: [],
+  tunnel: [createTunnelHandlers],
   sync: [createBaseCandidateHandlers, createBatchUpdateHandlers],
   insights: [createInsightsHandlers],
 }
@@ -169,9 +173,4 @@ export const handlerSets: HandlerSets['sets'] = {
  * Groups of which some methods have no handler yet: those answer that they are not offered. Take a group off this list
  * once it is whole; from then on the back end doesn't start when one of its methods is missing.
  */
-export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGroupName>([
-  'app',
-  'agent',
-  'tunnel',
-  'sync',
-])
+export const incompleteGroups: ReadonlySet<RequestGroupName> = new Set<RequestGroupName>(['app', 'agent', 'sync'])

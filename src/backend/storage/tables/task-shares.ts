@@ -1,16 +1,6 @@
+import { shareAccesses, type TaskShareReference } from '#common/sharing/share-link.ts'
 import type { TableContext } from '../table-context.ts'
-import { createRecordTable, nullable, text } from './record-table.ts'
-
-/** What names a published share. */
-export interface TaskShareReference {
-  draftId: string
-  changesetId: string
-  patchId: string
-  /** Of what was published. */
-  sha256: string
-  organizationId: string | null
-  access: string
-}
+import { createRecordTable, nullable, oneOf, text } from './record-table.ts'
 
 export interface TaskShareExport extends TaskShareReference {
   taskId: string
@@ -42,7 +32,7 @@ export function createTaskSharesStore(context: TableContext): TaskShareStore {
       patchId: text,
       sha256: text,
       organizationId: nullable(text),
-      access: text,
+      access: oneOf(...shareAccesses),
       createdAt: text,
     },
     ['draftId'],

@@ -321,6 +321,7 @@ export function createGraph(state: GitHubState, viewer: GitHubViewer) {
       viewerCanClose: mayChange,
       viewerCanReopen: mayChange,
       viewerCanDelete: permissionOf(repo, viewer) === 'ADMIN',
+      timelineItems: (paging: Paging) => connection(found.comments, paging, (entry) => comment(found, entry)),
       ...(found.kind === 'PullRequest' && pullRequestFields(found)),
     }
   }

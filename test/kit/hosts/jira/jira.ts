@@ -22,6 +22,8 @@ export interface JiraIssueState {
   sprint?: string
   created: string
   updated: string
+  /** Its changelog. */
+  changes?: { created: string; author: JiraUserState }[]
 }
 
 export interface JiraStandIn extends StandIn {
@@ -137,7 +139,11 @@ export function createJira({ site = 'acme', server }: { site?: string; server?: 
       'GET /field': () => ({
         json: [{ id: 'summary' }, { id: sprintField, schema: { custom: 'com.pyxis.greenhopper.jira:gh-sprint' } }],
       }),
-      'GET /issue/:key': withIssue((issue, { query }) => ({ json: toWire(issue, query.fields?.split(',') ?? []) })),
+      'GET /issue/:key': withIssue((issue, { query }) => {
+        const histories = issue.changes?.map(({ created, author }) => ({ created, author: toUser(author) })) ?? []
+        const expanded = query.expand === 'changelog' && { changelog: { histories } }
+        return { json: { ...toWire(issue, query.fields?.split(',') ?? []), ...expanded } }
+      }),
       'GET /issue/:key/comment': withIssue(({ comments, created }, { query }) => {
         const all = comments.map((body, index) => ({ id: String(index + 1), body, created, author: toUser(jira.me) }))
         const [startAt, maxResults] = [Number(query.startAt), Math.min(Number(query.maxResults), jira.pageSize)]

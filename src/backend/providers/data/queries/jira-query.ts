@@ -61,7 +61,7 @@ async function wasChangedOnlyByMe(request: ApiRequest, key: string, since: strin
   const [me, { changelog }, { comments }] = await Promise.all([
     read(person, '/myself'),
     read(changesAnswer, `${issue}?fields=updated&expand=changelog`),
-    read(commentsAnswer, `${issue}/comment?orderBy=-created&maxResults=100`),
+    read(commentsAnswer, `${issue}/comment?orderBy=-created&startAt=0&maxResults=100`),
   ])
   const changes = [
     ...(changelog?.histories ?? []).map(({ created, author }) => ({ at: created, by: author })),

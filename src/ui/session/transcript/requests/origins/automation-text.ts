@@ -1,20 +1,6 @@
+import { parseScheduleRule } from '#common/schedules/rule.ts'
+import { weekdayCodes, type AutomationSchedule, type WeekdayCode } from '#common/schedules/schedule.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-
-/** The days of the week in their order, as schedules name them. */
-export const weekdayCodes = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA'] as const
-export type WeekdayCode = (typeof weekdayCodes)[number]
-
-/** When an automation runs. */
-export interface AutomationSchedule {
-  frequency: 'hourly' | 'daily' | 'weekly'
-  interval: number
-  /** `HH:MM`; of an hourly schedule only the minutes count. */
-  time: string
-  weekdays: readonly WeekdayCode[]
-  timezone: string
-  /** Further hours of the day, at the same minute. */
-  extraHours?: readonly number[]
-}
 
 /** What starts an automation. */
 export interface AutomationTrigger {
@@ -55,8 +41,6 @@ const weekdayName = (code: WeekdayCode, locale: string) =>
   )
 
 interface AutomationSourceNames {
-  /** Undefined for a rule that can't be read. */
-  parseSchedule: (rule: string, timezone: string, startDate: string) => AutomationSchedule | undefined
   /** How people know a provider. */
   providerName: (provider: string) => string
 }
@@ -65,11 +49,11 @@ interface AutomationSourceNames {
 export function automationSourceText(
   t: Translator,
   trigger: AutomationTrigger,
-  { parseSchedule, providerName }: AutomationSourceNames,
+  { providerName }: AutomationSourceNames,
 ): string {
   const { provider, domain, query, scheduleRRule: rule, scheduleTimezone: zone, scheduleStartDate: start } = trigger
   if (provider !== 'schedule') return joinParts(providerName(provider), domain, query)
-  const schedule = rule && zone && start ? parseSchedule(rule, zone, start) : undefined
+  const schedule = rule && zone && start ? parseScheduleRule(rule, zone, start) : undefined
   const label = t('automations.source.schedule')
   if (!schedule) return label
   return joinParts(label, automationScheduleText(t, schedule), timesOfDay(schedule, t.locale), schedule.timezone)
@@ -77,7 +61,7 @@ export function automationSourceText(
 
 const joinParts = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(' · ')
 
-function timesOfDay({ frequency, time, extraHours = [] }: AutomationSchedule, locale: string): string {
+function timesOfDay({ frequency, time, extraHours }: AutomationSchedule, locale: string): string {
   if (frequency === 'hourly') return ''
   const [hour = 0, minute = 0] = time.split(':').map(Number)
   const format = new Intl.DateTimeFormat(locale, { timeStyle: 'short', timeZone: 'UTC' })

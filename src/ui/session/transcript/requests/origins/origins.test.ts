@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { SessionOrigin } from '#common/records/session-origin.ts'
+import type { AutomationSchedule } from '#common/schedules/schedule.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
-import { automationScheduleText, automationSourceText, type AutomationSchedule } from './automation-text.ts'
+import { automationScheduleText, automationSourceText } from './automation-text.ts'
 import { promptOriginKindKey } from './prompt-origin-chip.tsx'
 
 const schedule: AutomationSchedule = {
@@ -10,6 +11,8 @@ const schedule: AutomationSchedule = {
   time: '09:30',
   weekdays: ['MO', 'SU'],
   timezone: 'Europe/Berlin',
+  startDate: '2026-01-01',
+  extraHours: [],
 }
 
 test.each<{ change: Partial<AutomationSchedule>; text: string }>([
@@ -26,11 +29,16 @@ test.each([
   { trigger: { provider: 'github', domain: '', query: 'is:open' }, text: 'GitHub · is:open' },
   { trigger: { provider: 'schedule', scheduleRRule: 'R', scheduleTimezone: 'UTC' }, text: 'Schedule' },
   {
-    trigger: { provider: 'schedule', scheduleRRule: 'R', scheduleTimezone: 'UTC', scheduleStartDate: '2026-01-01' },
+    trigger: {
+      provider: 'schedule',
+      scheduleRRule: 'FREQ=WEEKLY;BYDAY=SU,MO;BYHOUR=9,18;BYMINUTE=30',
+      scheduleTimezone: 'Europe/Berlin',
+      scheduleStartDate: '2026-01-01',
+    },
     text: 'Schedule · Every week on Sunday, Monday · 9:30 AM, 6:30 PM · Europe/Berlin',
   },
 ])('a trigger reads "$text"', ({ trigger, text }) => {
-  const names = { parseSchedule: () => ({ ...schedule, extraHours: [18] }), providerName: () => 'GitHub' }
+  const names = { providerName: () => 'GitHub' }
   expect(automationSourceText(t, trigger, names).replaceAll('\u202f', ' ')).toBe(text)
 })
 

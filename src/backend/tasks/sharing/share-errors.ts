@@ -1,0 +1,45 @@
+import { recordOf, textOf } from '#common/json/read.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+
+/** Never `unauthenticated`, which a page takes for the end of its own session. */
+const kindsByCode = {
+  'too-large': 'too-large',
+  unavailable: 'unavailable',
+  'signed-out': 'forbidden',
+  denied: 'forbidden',
+  'not-found': 'not-found',
+  rejected: 'invalid',
+} as const
+
+/** Pages word their own message by the code. */
+export class TaskShareError extends CodedError {
+  override name = 'TaskShareError'
+
+  constructor(message: string, code: keyof typeof kindsByCode, detail?: string) {
+    super(code, message, { kind: kindsByCode[code], data: detail === undefined ? undefined : { detail } })
+  }
+}
+
+/** A snapshot is a stranger's: whatever is wrong with it is a refusal, and no fault of ours. */
+export const damagedShare = (message: string) =>
+  new CodedError('share_damaged', message, { kind: 'invalid', data: { detail: 'Ask the sender for a new link.' } })
+
+const codesByStatus: Record<number, keyof typeof kindsByCode> = {
+  400: 'rejected',
+  401: 'signed-out',
+  403: 'denied',
+  404: 'not-found',
+  409: 'rejected',
+  422: 'rejected',
+}
+
+/** Of a failure with an HTTP `status`, `body` is the parsed answer. */
+export function toDraftsError(error: unknown): unknown {
+  if (error instanceof TaskShareError || !(error instanceof Error)) return error
+  if (/(?:Timeout|Abort)Error$/.test(error.name)) return new TaskShareError('Drafts request timed out', 'unavailable')
+  const { status, body } = error as { status?: unknown; body?: unknown }
+  if (typeof status !== 'number') return error
+  const code = codesByStatus[status] ?? 'unavailable'
+  const detail = code === 'rejected' ? textOf(recordOf(body)?.message) : undefined
+  return new TaskShareError(`Drafts request failed (${status})`, code, detail)
+}
