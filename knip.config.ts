@@ -182,7 +182,7 @@ const programs = [
   ...Object.values(entries).map((file) => `src/${file}`),
   'src/ui/{start.tsx,public/*.js}',
   // Found by their names: see `pages.ts`, `slots.ts` and `event-slots.ts`.
-  'src/ui/**/*.{page.tsx,search.ts,top-bar.tsx,host.tsx,provider.tsx,events.ts}',
+  'src/ui/**/*.{page.tsx,search.ts,top-bar.tsx,host.tsx,provider.tsx,flow.tsx,events.ts}',
   'src/bridge/host/host-script.ts',
   'scripts/{run.js,commands/*.ts,build/*.ts}',
   // They print `boot-theme.js` and `palette.css`.

@@ -16,7 +16,14 @@ import { createPageRouter } from './routes.tsx'
 import { noDashboardPanel } from './stand-ins.ts'
 import dashboardSearch from './start/dashboard.search.ts'
 
-const quietClient = () => fakeClient({ events: createEventHub().events, app: { getSettings: async () => [] } })
+const quietClient = () =>
+  fakeClient({
+    events: createEventHub().events,
+    app: {
+      getSettings: async () => [],
+      getAuthState: async () => ({ authenticated: false, credentialRejected: false, serviceConfigured: false }),
+    },
+  })
 
 function Dashboard() {
   const [clicks, setClicks] = useState(0)

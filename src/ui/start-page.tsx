@@ -21,6 +21,7 @@ import { loadAuthenticatedModule } from './foundation/start/authenticated-module
 import { followServerBuild } from './foundation/start/build-mismatch.tsx'
 import { refreshAccountAtStart } from './foundation/start/first-reads.ts'
 import { installStalePageReload } from './foundation/start/stale-page.ts'
+import { authStateQuery } from './shell/gate/auth-state.ts'
 
 export interface StartPageOptions {
   element: Element
@@ -54,6 +55,7 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
   // What is read before the bridge stands would miss its changes.
   const [[{ createPageRouter }, { slots }]] = await Promise.all([routes, startPageEventBridge(client, queryClient)])
   refreshAccountAtStart({ client, queryClient })
+  void queryClient.prefetchQuery(authStateQuery(client))
 
   const context: PageContext = {
     client,

@@ -29,3 +29,6 @@ export interface AccessTokenClear {
   holderId?: string
   reason?: 'sign-out' | (string & {})
 }
+
+/** In place of a redirect address of `getLoginUrl`: the back end listens for the code itself, on its own computer. */
+export const loopbackRedirect = 'loopback'

@@ -11,7 +11,8 @@ import { SlotsContext } from '#ui/foundation/slots/slots.ts'
 import { BuildMismatchGate } from '#ui/foundation/start/build-mismatch.tsx'
 import { ConnectionGate } from '#ui/foundation/start/connection-gate.tsx'
 import { SlotHosts, SlotProviders } from './frame/slot-hosts.tsx'
-import { WindowFrame } from './frame/window-frame.tsx'
+import { PlaceCrashBoundary, WindowFrame } from './frame/window-frame.tsx'
+import { AccessGate } from './gate/access-gate.tsx'
 import { ThemeProvider } from './theme/apply/theme-provider.tsx'
 import { ToastHost } from './toasts/toast-host.tsx'
 
@@ -29,7 +30,9 @@ function RootLayout() {
             <OutsideAppsContext value={outsideApps}>
               <LocaleProvider>
                 <BuildMismatchGate appVersion={appVersion}>
-                  <WindowContents />
+                  <PlaceCrashBoundary>
+                    <WindowContents />
+                  </PlaceCrashBoundary>
                 </BuildMismatchGate>
               </LocaleProvider>
             </OutsideAppsContext>
@@ -46,10 +49,12 @@ function WindowContents() {
       <HotkeysProvider>
         <TooltipProvider>
           <ConnectionGate>
-            <SlotProviders>
-              <WindowFrame />
-              <SlotHosts gates="inside" />
-            </SlotProviders>
+            <AccessGate>
+              <SlotProviders>
+                <WindowFrame />
+                <SlotHosts gates="inside" />
+              </SlotProviders>
+            </AccessGate>
           </ConnectionGate>
           {/* A window that can't connect must still be able to ask and to tell. */}
           <SlotHosts gates="outside" />

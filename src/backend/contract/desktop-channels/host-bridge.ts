@@ -1,3 +1,6 @@
+import type { AppMenuItem } from './app-menu.ts'
+import type { HostPrompts, HostRemote } from './page-prompts.ts'
+
 /**
  * What a desktop window offers its page beside the back end, as the global `__native`. Each part may be missing: a
  * machine lacks what it needs, or the page is newer than the application that shows it.
@@ -6,6 +9,8 @@ export interface HostBridge extends InstanceFlags {
   /** `remote`: the window shows another machine's page. */
   bindingKind?: 'local' | 'remote'
   window?: HostWindow
+  remote?: HostRemote
+  prompt?: HostPrompts
   dialog?: HostDialogs
   /** Files that the person chose, dropped or pasted in this page; no other. */
   local?: { readFile?(path: string): Promise<LocalFile> }
@@ -50,6 +55,13 @@ export interface HostWindow {
   setUnsavedWork?(hasUnsavedWork: boolean): void
   /** What the main process knows of the place where the person has just opened a menu. */
   takeMenuContext?(): Promise<unknown>
+  /** Answers the menus, which the page draws at that point. */
+  popupAppMenu?(point: { x: number; y: number }): Promise<readonly AppMenuItem[]>
+  /** The choice in the menu that was last shown; null when it closed without one. */
+  chooseAppMenuItem?(id: string | null): Promise<void>
+  onSwipe?: Subscribe<[direction: 'back' | 'forward']>
+  /** Shows a task in a new window. */
+  openLocalWindow?(target: { taskId: string; sessionId?: string }): Promise<unknown>
   peekPendingReconnect?(): PendingReconnect | undefined
   onPendingReconnectChanged?: Subscribe<[pending: PendingReconnect | undefined]>
 }

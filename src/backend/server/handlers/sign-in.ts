@@ -1,6 +1,8 @@
 import { z } from 'zod'
+import { loopbackRedirect } from '#common/account/auth-state.ts'
 import { noAccountService } from '#backend/account/account-http.ts'
 import { digestToken, shortDigest } from '#backend/account/credential.ts'
+import { listenForSignInRedirect, type SignInRedirect } from '#backend/account/sign-in-redirect.ts'
 import { currentRequestContext } from '../request-context.ts'
 import type { BackendServices } from '../services.ts'
 import { checked, id, optional, optionalText, orNull } from './checked.ts'
@@ -25,13 +27,20 @@ export const createSignInHandlers = ({ accounts, logger: parent }: Pick<BackendS
   const { auth, holders, accessTokenProbe, featureFlags } = accounts
   const logger = parent.child('app-auth-port')
   const ownerDeviceUserId = () => currentRequestContext().ownerAccountDeviceUserId
+  let redirect: SignInRedirect | undefined
 
   return {
     getAuthState: () => auth.getAuthState(),
     getCredentialEpoch: () => auth.getCredentialEpoch(),
-    getLoginUrl: checked([orNull(z.string()), orNull(z.string())], (redirectUri, mode) =>
-      auth.getLoginUrl(redirectUri, mode, ownerDeviceUserId()),
-    ),
+    getLoginUrl: checked([orNull(z.string()), orNull(z.string())], async (redirectUri, mode) => {
+      const owner = ownerDeviceUserId()
+      if (redirectUri !== loopbackRedirect) return auth.getLoginUrl(redirectUri, mode, owner)
+      if (!auth.getAuthState().serviceConfigured) throw noAccountService()
+      const listening = await listenForSignInRedirect((code, state) => auth.exchangeAuthCode(code, state, owner))
+      redirect?.close()
+      redirect = listening
+      return auth.getLoginUrl(listening.uri, mode, owner)
+    }),
     exchangeAuthCode: checked([id], (code) => auth.exchangeAuthCode(code, null, ownerDeviceUserId())),
     getConnectUrl: checked([id, id, expectedEpoch], async (redirectUri, providerId, epoch) => {
       const checkEpoch = auth.guardEpoch('provider connect', epoch)

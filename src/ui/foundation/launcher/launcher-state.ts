@@ -1,5 +1,4 @@
-import { useSyncExternalStore } from 'react'
-import { ListenerSet } from '../client/event-hub.ts'
+import { createPageValue, usePageValue } from '../page-value.ts'
 import type { LauncherSeed } from './launcher-seed.ts'
 
 const launcherTabs = ['scratch', 'issues', 'prs'] as const
@@ -15,22 +14,17 @@ export interface LauncherState {
   phoneDrawerOpen: boolean
 }
 
-let state: LauncherState = {
+const state = createPageValue<LauncherState>({
   launcherOpen: false,
   launcherTab: undefined,
   launcherSeed: undefined,
   launcherGeneration: 0,
   phoneDrawerOpen: false,
-}
-const changes = new ListenerSet<void>(reportError)
+})
+const change = (fields: Partial<LauncherState>) => state.set({ ...state.read(), ...fields })
 
-function change(fields: Partial<LauncherState>): void {
-  state = { ...state, ...fields }
-  changes.call()
-}
-
-export const readLauncherState = (): LauncherState => state
-export const useLauncherState = (): LauncherState => useSyncExternalStore(changes.add, readLauncherState)
+export const readLauncherState = state.read
+export const useLauncherState = (): LauncherState => usePageValue(state)
 
 /** Shows the form for a new task over the page of a main window. */
 export function openLauncher(tab?: LauncherTab, seed?: LauncherSeed): void {
@@ -38,12 +32,12 @@ export function openLauncher(tab?: LauncherTab, seed?: LauncherSeed): void {
     launcherOpen: true,
     launcherTab: launcherTabs.find((known) => known === tab),
     launcherSeed: seed,
-    launcherGeneration: state.launcherGeneration + 1,
+    launcherGeneration: readLauncherState().launcherGeneration + 1,
   })
 }
 
 export const closeLauncher = (): void => change({ launcherOpen: false, launcherSeed: undefined })
 
 export function setPhoneDrawerOpen(open: boolean): void {
-  if (open !== state.phoneDrawerOpen) change({ phoneDrawerOpen: open })
+  if (open !== readLauncherState().phoneDrawerOpen) change({ phoneDrawerOpen: open })
 }

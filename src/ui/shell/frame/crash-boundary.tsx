@@ -3,7 +3,7 @@ import { Component, type ReactNode } from 'react'
 interface CrashBoundaryProps {
   /** When it changes, what crashed is built anew. */
   resetKey?: unknown
-  fallback: (error: unknown, retry: () => void) => ReactNode
+  fallback: (error: unknown) => ReactNode
   children: ReactNode
 }
 
@@ -16,13 +16,13 @@ export class CrashBoundary extends Component<CrashBoundaryProps, { crash: { erro
   }
 
   override componentDidUpdate({ resetKey }: CrashBoundaryProps) {
-    if (this.state.crash && resetKey !== this.props.resetKey) this.#retry()
+    if (this.state.crash && resetKey !== this.props.resetKey) this.#reset()
   }
 
-  #retry = () => this.setState({ crash: null })
+  #reset = () => this.setState({ crash: null })
 
   override render() {
     const { crash } = this.state
-    return crash ? this.props.fallback(crash.error, this.#retry) : this.props.children
+    return crash ? this.props.fallback(crash.error) : this.props.children
   }
 }

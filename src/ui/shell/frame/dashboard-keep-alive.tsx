@@ -3,7 +3,7 @@ import { Suspense, useState } from 'react'
 import { NamedPage } from '#ui/foundation/routes/page-directory.ts'
 import { windowKindOfHash } from '#ui/foundation/routes/window-kind.ts'
 import { CrashBoundary } from './crash-boundary.tsx'
-import { renderCrashScreen } from './crash-screen.tsx'
+import { renderCrashFallback } from './crash-fallback.tsx'
 import styles from './frame.module.css'
 
 /** The dashboard is built at its first visit, and only hidden afterwards: its scroll place and selection outlive visits elsewhere. */
@@ -16,7 +16,7 @@ export function DashboardKeepAlive() {
   if (visits.entries === 0) return null
   return (
     <div hidden={!isShown} className={styles.page}>
-      <CrashBoundary resetKey={visits.entries} fallback={renderCrashScreen}>
+      <CrashBoundary resetKey={visits.entries} fallback={renderCrashFallback}>
         <Suspense>
           <NamedPage name="dashboard" />
         </Suspense>

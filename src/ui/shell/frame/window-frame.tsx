@@ -1,7 +1,9 @@
-import { Outlet } from '@tanstack/react-router'
-import { Suspense } from 'react'
+import { Outlet, useRouterState } from '@tanstack/react-router'
+import { Suspense, type ReactNode } from 'react'
 import { NamedPage } from '#ui/foundation/routes/page-directory.ts'
 import { useFrameKind } from '#ui/foundation/routes/use-frame-kind.ts'
+import { CrashBoundary } from './crash-boundary.tsx'
+import { renderCrashFallback } from './crash-fallback.tsx'
 import { DashboardKeepAlive } from './dashboard-keep-alive.tsx'
 import styles from './frame.module.css'
 import { TopBar } from './top-bar/top-bar.tsx'
@@ -14,8 +16,20 @@ export function WindowFrame() {
       {kind === 'main' && <TopBar />}
       <main className={styles.page}>
         {kind === 'main' && <DashboardKeepAlive />}
-        <Suspense>{kind === 'launcher' ? <NamedPage name="launcher" /> : <Outlet />}</Suspense>
+        <PlaceCrashBoundary>
+          <Suspense>{kind === 'launcher' ? <NamedPage name="launcher" /> : <Outlet />}</Suspense>
+        </PlaceCrashBoundary>
       </main>
     </div>
+  )
+}
+
+/** What crashed is built anew at the next place. */
+export function PlaceCrashBoundary({ children }: { children: ReactNode }) {
+  const path = useRouterState({ select: ({ matches }) => matches.at(-1)?.pathname })
+  return (
+    <CrashBoundary resetKey={path} fallback={renderCrashFallback}>
+      {children}
+    </CrashBoundary>
   )
 }

@@ -9,19 +9,21 @@ export function useSlideOnMove(control: RefObject<HTMLElement | null>): void {
     const before = lastLeft.current
     const { left } = element.getBoundingClientRect()
     lastLeft.current = left
-    if (before === undefined || before === left) return
-
-    const { style } = element
-    style.transition = 'none'
-    style.translate = `${before - left}px`
-    let frame = requestAnimationFrame(() => {
-      style.transition = ''
-      frame = requestAnimationFrame(() => (style.translate = ''))
-    })
-    return () => {
-      cancelAnimationFrame(frame)
-      style.transition = ''
-      style.translate = ''
-    }
+    return before === undefined || before === left ? undefined : glideFrom(element, before - left)
   })
+}
+
+/** Answers how to stop. */
+function glideFrom({ style }: HTMLElement, offset: number): () => void {
+  style.transition = 'none'
+  style.translate = `${offset}px`
+  let frame = requestAnimationFrame(() => {
+    style.transition = ''
+    frame = requestAnimationFrame(() => (style.translate = ''))
+  })
+  return () => {
+    cancelAnimationFrame(frame)
+    style.transition = ''
+    style.translate = ''
+  }
 }

@@ -1,0 +1,15 @@
+/** A task that the launcher window passes to a main window, which shows it. */
+export interface LauncherHandOff {
+  taskId: string
+  /** The serialised launch of a task that the main window has yet to start. */
+  launch?: string
+}
+
+/** The global `launcher`. The first two members serve the launcher window, the others main windows. */
+export interface LauncherBridge {
+  openTaskAndClose?(handOff: LauncherHandOff): Promise<void>
+  close?(): Promise<void>
+  /** Each hand-off is answered once, to one window. */
+  consumePending?(): Promise<readonly LauncherHandOff[]>
+  onNavigate?(listener: () => void): () => void
+}

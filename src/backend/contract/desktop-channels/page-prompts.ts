@@ -1,0 +1,55 @@
+type Subscribe<Value> = (listener: (value: Value) => void) => () => void
+
+/** A question of the main process, asked in a page in place of a message box. */
+export interface HostPromptRequest {
+  id: string
+  title: string
+  message: string
+  detail?: string
+  buttons: readonly [string, string]
+  cancelId: 0 | 1
+  destructive?: boolean
+}
+
+export interface HostPrompts {
+  onRequest: Subscribe<unknown>
+  /** A request that is refused, or not acknowledged in time, is asked in a message box instead. */
+  acknowledge?(id: string, accepted: boolean): unknown
+  onDismiss?: Subscribe<string>
+  respond(id: string, index: number): unknown
+}
+
+/** What a connection to another machine asks while it is made: a password, the phrase of a key, an account. */
+export interface ConnectionPrompt {
+  id: string
+  /** Of the saved connection that asks. */
+  configId?: string
+}
+
+/**
+ * The page of another machine is written by that machine, so it may only ask for the secrets of its own connection.
+ * Whoever sends a prompt to a window asks this first; the page asks again.
+ */
+export function mayShowConnectionPrompt(
+  { configId }: ConnectionPrompt,
+  window: { kind: 'local' | 'remote'; configId?: string | undefined },
+): boolean {
+  return window.kind === 'local' || (configId !== undefined && configId === window.configId)
+}
+
+/** Connections to other machines. */
+export interface HostRemote {
+  /** The saved connection to which this window is bound. */
+  connection?: { configId: string; name?: string }
+  /** True when there was an attempt to cancel. */
+  cancelConnect?(): Promise<boolean>
+  openTaskWindow?(target: { taskId: string; sessionId?: string }): Promise<unknown>
+  onSshPrompt?: Subscribe<ConnectionPrompt>
+  ackSshPrompt?(id: string, accepted: boolean): Promise<unknown>
+  onSshPromptDismiss?: Subscribe<string>
+  answerSshPrompt?(id: string, reply: unknown): Promise<unknown>
+  onAccountChoice?: Subscribe<ConnectionPrompt>
+  ackAccountChoice?(id: string, accepted: boolean): Promise<unknown>
+  onAccountChoiceDismiss?: Subscribe<string>
+  answerAccountChoice?(id: string, answer: unknown): Promise<unknown>
+}

@@ -1,0 +1,43 @@
+import { useRouter } from '@tanstack/react-router'
+import { useEffect, useState } from 'react'
+import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { usePages } from '#ui/foundation/routes/page-directory.ts'
+import type { HostSlot } from '#ui/foundation/slots/slots.ts'
+import { useFlows, type AssistantRequest, type FlowProps } from '#ui/shell/frame/flows.ts'
+import { guarded, useAppCommand } from './app-command.ts'
+import { followPlaceBeforeSettings, useSettingsToggle } from './settings-toggle.ts'
+import { useSwipeNavigation } from './swipe-navigation.ts'
+
+/** New tasks, the settings, the window's history and the docked assistant. */
+function AppCommands() {
+  const router = useRouter()
+  const pages = usePages()
+  useAppCommand('new-task', guarded(openLauncher), { enabled: pages.has('launcher') })
+
+  const settings = useSettingsToggle()
+  const goTo = (href: string) => () => void router.navigate({ href })
+  useEffect(() => followPlaceBeforeSettings(router), [router])
+  useAppCommand('open-settings', settings.toggle, { enabled: settings.isAvailable })
+  useAppCommand('clean-up-worktrees', goTo('/settings/repositories?view=worktrees'), {
+    enabled: pages.has('settings-repositories'),
+  })
+  useAppCommand('open-profiles-settings', goTo('/settings/profiles'), { enabled: pages.has('settings-profiles') })
+
+  // Before the first entry lies the page that the window showed while it loaded.
+  const back = guarded(() => router.history.canGoBack() && router.history.back())
+  const forward = guarded(() => router.history.forward())
+  useAppCommand('navigate-back', back)
+  useAppCommand('navigate-forward', forward)
+  useSwipeNavigation(back, forward)
+
+  const { assistant: Assistant } = useFlows()
+  const [request, setRequest] = useState<FlowProps['assistant']['request']>()
+  const ask = (kind: AssistantRequest) => () => setRequest((last) => ({ id: (last?.id ?? 0) + 1, kind }))
+  const withAssistant = { enabled: Assistant !== undefined }
+  useAppCommand('toggle-ask-orvane', ask('toggle'), withAssistant)
+  useAppCommand('toggle-ask-orvane-terminal', ask('toggle-terminal'), withAssistant)
+  useAppCommand('new-ask-orvane-chat', ask('new-chat'), withAssistant)
+  return Assistant && request && <Assistant request={request} />
+}
+
+export default { windows: ['main'], gates: 'inside', Component: AppCommands } satisfies HostSlot

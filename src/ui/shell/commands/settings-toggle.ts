@@ -1,0 +1,27 @@
+import { useRouter, useRouterState, type AnyRouter } from '@tanstack/react-router'
+import { usePages } from '#ui/foundation/routes/page-directory.ts'
+import { settingsPageIds } from '#ui/foundation/routes/page-names.ts'
+import { windowKindOfHash } from '#ui/foundation/routes/window-kind.ts'
+
+const isInSettings = (path: string) => windowKindOfHash(path) === 'settings'
+
+/** Where each window was last outside the settings, however it got into them. */
+const placesBefore = new WeakMap<AnyRouter, string>()
+
+export function followPlaceBeforeSettings(router: AnyRouter): () => void {
+  const note = ({ href }: { href: string }) => isInSettings(href) || placesBefore.set(router, href)
+  note(router.latestLocation)
+  return router.subscribe('onResolved', ({ toLocation }) => note(toLocation))
+}
+
+/** Opens the settings pages, or leaves them for the place that was shown before. */
+export function useSettingsToggle() {
+  const router = useRouter()
+  const pages = usePages()
+  const isShown = useRouterState({ select: ({ location }) => isInSettings(location.pathname) })
+  return {
+    isAvailable: settingsPageIds.some((id) => pages.has(`settings-${id}`)),
+    isShown,
+    toggle: () => void router.navigate({ href: isShown ? (placesBefore.get(router) ?? '/dashboard') : '/settings' }),
+  }
+}

@@ -1,0 +1,61 @@
+import { createContext, use, type ComponentType } from 'react'
+import type { PendingReconnect } from '#contract/desktop-channels/host-bridge.ts'
+import type { ConnectionPrompt } from '#contract/desktop-channels/page-prompts.ts'
+import { filesByName } from '#ui/foundation/slots/found-files.ts'
+import { trackLazyResidency, type LazyModule } from '#ui/foundation/start/lazy-module.tsx'
+
+interface Closes {
+  onClose: () => void
+}
+
+export type AssistantRequest = 'toggle' | 'toggle-terminal' | 'new-chat'
+
+export interface DirectoryPickerOptions {
+  mode: 'directory' | 'file-path'
+  defaultPath?: string
+}
+
+/**
+ * What the frame shows and another folder owns, with the properties that it gets. Each is the default export of a file
+ * `NAME.flow.tsx`, loaded when it is first shown. Without the file, no command, button or prompt leads there.
+ */
+export interface FlowProps {
+  'account-choice': { request: ConnectionPrompt; onAnswer: (answer: unknown) => void }
+  'add-profile': Closes & { via: 'command'; state: unknown }
+  /** Stays mounted after the first request, and acts on each new one. */
+  assistant: { request: { id: number; kind: AssistantRequest } }
+  /** The segments of the dashboard, which draws them itself. */
+  automations: object
+  insights: object
+  'dashboard-tab-strip': object
+  'directory-picker': {
+    options: DirectoryPickerOptions
+    onPick: (path: string) => void
+    onUpload: (files: readonly File[]) => void
+    onCancel: () => void
+  }
+  feedback: Closes & { initialType: string | undefined }
+  'go-to-palette': Closes & { mode: 'files' | 'tasks' }
+  'open-file': Closes
+  'open-folder': Closes
+  'pending-reconnect': { pending: PendingReconnect; onLeave: () => void }
+  /** What stands beside the page in a wide window. */
+  'phone-drawer': object
+  'ssh-prompt': { request: ConnectionPrompt; onReply: (reply: unknown) => void; onExpired: () => void }
+}
+
+export type Flows = { readonly [Name in keyof FlowProps]?: LazyModule<FlowProps[Name]> }
+
+export function collectFlows(files: Record<string, () => Promise<{ default: ComponentType<never> }>>): Flows {
+  const flows = [...filesByName(files)].map(([name, load]) => [
+    name,
+    trackLazyResidency(load as () => Promise<{ default: ComponentType }>, 'default', name),
+  ])
+  return Object.fromEntries(flows) as Flows
+}
+
+export const FlowsContext = createContext(
+  collectFlows(import.meta.glob<{ default: ComponentType<never> }>('../../**/*.flow.tsx')),
+)
+
+export const useFlows = (): Flows => use(FlowsContext)

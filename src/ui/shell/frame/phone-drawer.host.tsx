@@ -1,0 +1,36 @@
+import { useRouter } from '@tanstack/react-router'
+import { Suspense, useEffect } from 'react'
+import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
+import { setPhoneDrawerOpen, useLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { HostSlot } from '#ui/foundation/slots/slots.ts'
+import { useFlows } from './flows.ts'
+import styles from './frame.module.css'
+
+const close = () => setPhoneDrawerOpen(false)
+
+/** Open until the window goes somewhere. */
+function PhoneDrawerHost() {
+  const t = useTranslation()
+  const router = useRouter()
+  const { phoneDrawerOpen } = useLauncherState()
+  const { 'phone-drawer': Contents } = useFlows()
+  useEffect(() => router.subscribe('onBeforeNavigate', close), [router])
+  useEffect(() => close, [])
+  return (
+    <Dialog open={phoneDrawerOpen} onOpenChange={setPhoneDrawerOpen}>
+      <DialogContent dismissOnInteractOutside aria-describedby={undefined} className={styles.drawer}>
+        <VisuallyHidden>
+          <DialogTitle>{t('topbar.drawer')}</DialogTitle>
+        </VisuallyHidden>
+        <Suspense>{Contents && <Contents />}</Suspense>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const CompactOnly = () => useCompactLayout() && <PhoneDrawerHost />
+
+export default { windows: ['main'], gates: 'inside', Component: CompactOnly } satisfies HostSlot
