@@ -69,7 +69,7 @@ const describeControl = (
   'aria-invalid': props['aria-invalid'] ?? field.invalid,
 })
 
-const icons = { error: CircleAlert, warning: TriangleAlert, success: CircleCheck, info: Info }
+export const fieldToneIcons = { error: CircleAlert, warning: TriangleAlert, success: CircleCheck, info: Info }
 
 export interface FieldStatusAdornmentProps {
   controlId: string | undefined
@@ -81,7 +81,7 @@ export interface FieldStatusAdornmentProps {
 export function FieldStatusAdornment({ controlId, multiline = false, numeric = false }: FieldStatusAdornmentProps) {
   const { status } = useFieldAttachment(controlId)
   if (!status || !controlId) return null
-  const Icon = icons[status]
+  const Icon = fieldToneIcons[status]
   return (
     <span
       aria-hidden

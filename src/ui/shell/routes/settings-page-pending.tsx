@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { readStyleDurationMs } from '#ui/components/primitives/style-duration.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 
 const fallbackDelayMs = 400
@@ -9,10 +10,7 @@ export function SettingsPagePending() {
   const t = useTranslation()
   const [isLate, setIsLate] = useState(false)
   useEffect(() => {
-    const delay = getComputedStyle(document.documentElement).getPropertyValue('--delay-pending').trim()
-    // The minifier may turn milliseconds into seconds.
-    const delayMs = Number.parseFloat(delay) * (delay.endsWith('ms') ? 1 : 1000) || fallbackDelayMs
-    const timer = setTimeout(setIsLate, delayMs, true)
+    const timer = setTimeout(setIsLate, readStyleDurationMs('--delay-pending', fallbackDelayMs), true)
     return () => clearTimeout(timer)
   }, [])
   if (!isLate) return null

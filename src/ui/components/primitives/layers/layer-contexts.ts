@@ -12,16 +12,11 @@ export const LayerCloseContext = createContext<(() => void) | null>(null)
 /** Tells the layer around a part that its action moves the focus, so that closing the layer doesn't take it back. */
 export const FocusHandOffContext = createContext<(() => void) | null>(null)
 
-/** What a form field gives the control in it: names and states that the control can't know. */
-export interface FieldControlProps {
-  id?: string
-  'aria-describedby'?: string
-  'aria-invalid'?: boolean
-  'aria-required'?: boolean
-}
+/** Where a control stands, which sizes it: alone in a form field, or at the end of a row of settings. */
+export type ControlPlace = 'field' | 'row'
 
 /** Floating layers set it to null: a search field in a menu isn't the control of the field that the menu stands in. */
-export const FieldControlContext = createContext<FieldControlProps | null>(null)
+export const FieldControlContext = createContext<ControlPlace | null>(null)
 
 export const useLayerContainer = (): HTMLElement => useContext(LayerContainerContext) ?? document.body
 
