@@ -2,12 +2,11 @@ import { join } from 'node:path'
 import { createServer } from 'vite'
 import { probeLogFile } from '#backend/foundation/logging/log-file.ts'
 import { configureLogFile } from '#backend/foundation/logging/log.ts'
-import { openBackendRoot } from '#backend/server/backend-root.ts'
-import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
-import { buildServerRuntimeOptions, sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
+import { startBackendServer } from '#backend/server/http/http-server.ts'
+import { sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
 import { installUncaughtErrorFilter } from '#backend/server/lifecycle/uncaught-errors.ts'
-import { createSecrets } from '#platform/secrets.ts'
 import { pagesFolder, runtimeFolder } from '#server/built-files.ts'
+import { openScratchBackend } from '#test/kit/backend.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { furnishProfile } from '#test/kit/lived-in/profile.ts'
 import packageJson from '../../package.json' with { type: 'json' }
@@ -26,29 +25,14 @@ export default async function dev([size = 'small']: string[]): Promise<number> {
   await using running = new AsyncDisposableStack()
   const scratch = running.use(temporaryFolder()).path
   const furniture = running.use(new DisposableStack())
-  process.env.ORVANE_ORBITER_RUNTIME_ROOT = join(scratch, 'runtimes')
 
-  const dataDir = join(scratch, 'data')
-  const filePath = join(dataDir, 'logs', 'server.log')
+  const filePath = join(scratch, 'data', 'logs', 'server.log')
   const { logger } = configureLogFile(
     { filePath, level: 'debug', mirrorConsoleLevel: 'warn', channel: sourceChannel, version },
     probeLogFile(filePath),
   )
   installUncaughtErrorFilter(logger)
-  let server: BackendServer | undefined
-  const root = openBackendRoot(
-    buildServerRuntimeOptions({
-      runtimeRoot: runtimeFolder,
-      dataDir,
-      channel: sourceChannel,
-      packaged: false,
-      getLocalServerPort: () => server?.port ?? null,
-      logger,
-      appInfo: { version },
-      // The key lies in the scratch folder, and the person's keyring stays as it is.
-      secrets: createSecrets({ folder: dataDir, openKeyring: () => ({ getPassword: () => null, setPassword() {} }) }),
-    }),
-  )
+  const root = openScratchBackend(scratch, logger, runtimeFolder)
   running.defer(() => root.shutdown({ endSessions: true }))
   if (size !== 'empty') furniture.use(await furnishProfile(root, size))
 
@@ -56,7 +40,13 @@ export default async function dev([size = 'small']: string[]): Promise<number> {
   running.defer(() => pages.close())
   await pages.listen()
   const devServer = new URL(pages.resolvedUrls!.local[0]!)
-  server = await startBackendServer({ root, pagesFolder, port: 0, version: { version, buildId: null }, devServer })
+  const server = await startBackendServer({
+    root,
+    pagesFolder,
+    port: 0,
+    version: { version, buildId: null },
+    devServer,
+  })
   running.defer(() => server.close())
 
   console.log(`The log is ${filePath}\nOpen this address in a browser; it works once:\n${server.createSignInAddress()}`)

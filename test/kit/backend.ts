@@ -6,11 +6,15 @@ import { buildServerRuntimeOptions } from '#backend/server/lifecycle/runtime-opt
 import { createSecrets } from '#platform/secrets.ts'
 
 /** A back end in this process that keeps everything in the folder: its data lies in `data`, and no keyring is asked. */
-export function openScratchBackend(folder: string, logger: ScopedLogger): BackendRoot {
+export function openScratchBackend(
+  folder: string,
+  logger: ScopedLogger,
+  runtimeRoot = join(folder, 'runtime'),
+): BackendRoot {
   const options = buildServerRuntimeOptions({
     ...withoutDesktop,
     logPackageHost: { role: 'server' },
-    runtimeRoot: join(folder, 'runtime'),
+    runtimeRoot,
     dataDir: join(folder, 'data'),
     channel: 'test',
     packaged: false,

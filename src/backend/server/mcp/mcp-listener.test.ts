@@ -1,10 +1,11 @@
 import { once } from 'node:events'
 import { request, type IncomingMessage } from 'node:http'
-import { expect, test } from 'vitest'
-import { openTestBackend } from '../testing/test-backend.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { createMcpListener } from './mcp-listener.ts'
 
 test('workspace tools answer the agent that brings its token, for as long as it may', async () => {
-  const { mcpListener } = openTestBackend().root
+  const mcpListener = createMcpListener()
+  onTestFinished(() => mcpListener.close())
   const { port, stop } = await mcpListener.open('token-1', (_request, response) => response.end('tools'))
   expect((await mcpListener.open('token-2', () => {})).port).toBe(port)
   const ask = async (token: string, path = '/mcp', host = `127.0.0.1:${port}`) => {

@@ -98,8 +98,14 @@ test('a page gets the events that it asked for and may see', async () => {
   const frame = { epoch: 'e', seq: 1, at: null, update: { type: 'x' } as never }
   root.events.emit('session-update', { sessionId: 's1', ...frame })
   root.events.emit('session-update', { sessionId: 's2', ...frame })
-  root.events.emit('adapter-sign-in-url', { url: 'https://example.com' })
-  root.events.emit('browser-request', {})
+  root.events.emit('adapter-sign-in-url', { url: 'https://example.com', flowId: 'f', adapterId: 'a', accountId: null })
+  root.events.emit('browser-request', {
+    requestId: 'r',
+    callerId: 'c',
+    sessionId: 's',
+    tabId: null,
+    operation: { kind: 'list' },
+  })
   root.events.emit('settings-changed', [])
   await vi.waitFor(() => expect(pages.device.named('settings-changed')).toHaveLength(1))
   const typesOf = ({ heard }: { heard: Heard[] }) => heard.map(({ type }) => type)

@@ -1,6 +1,6 @@
 import type { DashboardView, NewDashboardView, DashboardViewSeeds, TaskOrderKeys } from '#common/tasks/organising.ts'
 import { randomUUID } from 'node:crypto'
-import { recordOf, type JsonRecord } from '#common/json/read.ts'
+import { recordOf } from '#common/json/read.ts'
 import type { TableContext } from '../table-context.ts'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
 import { moveNextTo, orderKeysBetween, putFirst, type OrderedList } from './order-keys.ts'

@@ -1,6 +1,5 @@
 import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
-import type { Environment } from '../agent-adapter.ts'
 import type { McpSupport } from '../mcp/mcp-support.ts'
 import type { AgentHooks } from './hooks.ts'
 

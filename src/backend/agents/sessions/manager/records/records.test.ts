@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
@@ -61,7 +62,7 @@ test('lists show each session once, and none of archived tasks', async () => {
   ]
   expect(list()).toEqual([[sessionId, 'initialized'], ...others])
   expect(manager.listTaskSessions(task.id).map(({ id }) => id)).toEqual([sessionId])
-  context.events.emit('task-rows-changed', [{ id: task.id, status: 'archived' }])
+  context.events.emit('task-rows-changed', [{ id: task.id, status: 'archived' } as TaskSummary])
   expect(list()).toEqual(others)
   expect([manager.findSessionRecord(sessionId)?.id, manager.findSessionRecord('archived')]).toEqual([
     sessionId,

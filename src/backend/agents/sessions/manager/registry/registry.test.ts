@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { createLiveSessions, type LiveKindTables } from './live-sessions.ts'
@@ -131,13 +132,13 @@ describe('the roster', () => {
     })
     events.emit(
       'tasks-changed',
-      ['a', 'b'].map((id) => ({ id, status: tasks.includes(id) ? 'archived' : 'active' })),
+      ['a', 'b'].map((id) => ({ id, status: tasks.includes(id) ? 'archived' : 'active' }) as TaskSummary),
     )
     expect(announced).toHaveBeenCalledTimes(atOnce)
     await sleep(0)
     expect(announced).toHaveBeenCalledTimes(later)
     expect(roster.isTaskArchived('b')).toBe(tasks.includes('b'))
-    events.emit('task-rows-changed', [{ id: 'c', status: 'archived' }])
+    events.emit('task-rows-changed', [{ id: 'c', status: 'archived' } as TaskSummary])
     roster.emitSessionsChanged()
     await sleep(0)
     // The announcement that came first had the change in it.
