@@ -186,7 +186,7 @@ test('a deleted task takes along what only it held', () => {
       patchId: 'p',
       sha256: 'x',
       organizationId: null,
-      access: 'all',
+      access: 'public',
     })
     database.recordTaskShareImport(`snapshot of ${taskId}`, taskId)
     database.insertReviewItem({ ...reviewItem, id: taskId, task_id: taskId })
