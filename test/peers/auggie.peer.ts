@@ -103,6 +103,7 @@ export default {
       worktreePath: repository.path,
       file,
       permission: 'none' as const,
+      hidesFailures: true as const,
     }
     const first = await startInTask(inTerminal, 'terminal', 'Behind the tips')
     const { screen, until } = follow(inTerminal, first.sessionId)

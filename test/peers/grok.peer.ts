@@ -11,6 +11,7 @@ export default {
       packageName: '@xai-official/grok',
       version: '1.0.41',
       command: 'grok',
+      hidesFailures: true,
       permission: { dialog: /always-approve mode/, keys: '3' },
       setUp(baseUrl) {
         const model = `[model.local]\nmodel = "scripted"\nbase_url = "${baseUrl}"\napi_key = "made-up"\ncontext_window = 100000\n`

@@ -25,9 +25,7 @@ export default {
           OPENCODE_DISABLE_MODELS_FETCH: '1',
           OPENCODE_DISABLE_AUTOUPDATE: '1',
         }
-        // Before it loads any plugin, it waits for a package of its own.
-        const files = { '.npmrc': 'offline=true\n' }
-        return { env: { ...offline, OPENCODE_CONFIG_CONTENT: JSON.stringify(config) }, files }
+        return { env: { ...offline, OPENCODE_CONFIG_CONTENT: JSON.stringify(config) } }
       },
     }),
 } satisfies Peer

@@ -19,6 +19,7 @@ export interface CompletionsAgent extends PinnedProgram {
   createAdapter: AdapterFactory
   /** Where a permission is answered in a terminal. With `none`, a chat asks for none either. */
   permission: TerminalPeer['permission']
+  hidesFailures?: TerminalPeer['hidesFailures']
   /** What only some of these programs can. */
   goOn?: (stage: { orvane: Orvane; model: ScriptedModel; cwd: string }) => Promise<void>
   /** Points it at the model. `files` are by path in the home. */
@@ -90,16 +91,14 @@ export async function runChatStory(peer: CompletionsAgent): Promise<void> {
   console.log('  its conversation is listed, titled and replayed while the program runs')
 
   const inTerminal = { orvane, model, adapterId: id, worktreePath: repository.path, file, permission: peer.permission }
-  await workInTerminal(inTerminal)
+  await workInTerminal({ ...inTerminal, hidesFailures: peer.hidesFailures })
   const offered = model.requests.filter(({ body }) => JSON.stringify(body).includes('Resumed question'))
   assert(
     !adapter.terminalWorkspaceMcp || /"name":"[^"]*orvane/.test(JSON.stringify(offered.map(({ body }) => body.tools))),
   )
-  if (adapter.externalTranscripts!.translateLine) {
-    await agent.transcriptSearchOpened()
-    const isFound = async () => (await agent.searchTranscripts({ query: 'Resumed question' })).sessions.length > 0
-    await waitUntil(isFound, { what: 'the search to find the terminal', timeoutMs: 60_000 })
-  }
+  await agent.transcriptSearchOpened()
+  const isFound = async () => (await agent.searchTranscripts({ query: 'Resumed question' })).sessions.length > 0
+  await waitUntil(isFound, { what: 'the search to find the terminal', timeoutMs: 60_000 })
   await goFromChatToTerminalAndBack(inTerminal)
 
   if (adapter.supportsMultiAccount) {

@@ -6,6 +6,11 @@ import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
 
 /** A prompt with this word is answered by a call of the agent's own tool that writes a file. */
 export const writeWord = 'WRITE!'
+/** While the conversation's last prompt has this word, every request is refused. */
+export const refuseWord = 'REFUSE!'
+export const refusal = 'The scripted model refuses.'
+/** One with this word, by a call of the workspace tool `task_get`. */
+export const taskWord = 'TASK!'
 export const writtenText = 'hello from the agent\n'
 export const closingSentence = 'All done: the file is written.'
 
@@ -35,7 +40,12 @@ export async function startModel(file: string, dialects: Record<string, Dialect>
         const path = request.url!.split('?')[0]!
         const id = String(requests.push({ path, headers: request.headers, body }))
         const dialect = dialects[path]
-        if (dialect) dialect({ body, id, write: asksToWrite(body) ? file : undefined }, response)
+        if (isToBeRefused(body)) {
+          const error = { type: 'invalid_request_error', message: refusal }
+          response
+            .writeHead(400, { 'content-type': 'application/json' })
+            .write(JSON.stringify({ type: 'error', error }))
+        } else if (dialect) dialect({ body, id, write: asksFor(writeWord, body) ? file : undefined }, response)
         else response.writeHead(404).write('{}')
         response.end()
       },
@@ -53,9 +63,15 @@ export async function startModel(file: string, dialects: Record<string, Dialect>
   }
 }
 
-function asksToWrite({ messages, input, tools }: JsonRecord): boolean {
+/** Programs join a prompt that got no answer with the next one, so the words are looked for in their order. */
+function isToBeRefused({ messages, input }: JsonRecord): boolean {
+  const history = JSON.stringify(messages ?? input ?? '')
+  return history.lastIndexOf(refuseWord) > history.lastIndexOf(' question')
+}
+
+function asksFor(word: string, { messages, input, tools }: JsonRecord): boolean {
   const history = [messages ?? input ?? []].flat().map((entry) => JSON.stringify(entry))
-  const asked = history.findLastIndex((entry) => entry.includes('"role":"user"') && entry.includes(writeWord))
+  const asked = history.findLastIndex((entry) => entry.includes('"role":"user"') && entry.includes(word))
   const isAnswer = (entry: string) => /"role":"(tool|assistant)"|"type":"tool_result"|_call_output"/.test(entry)
   return Array.isArray(tools) && tools.length > 0 && asked >= 0 && !history.slice(asked + 1).some(isAnswer)
 }
@@ -75,10 +91,13 @@ export const messagesDialect: Dialect = ({ body, id, write }, response) => {
     response.setHeader('content-type', 'application/json')
     return void response.write(JSON.stringify({ ...message, content, stop_reason: 'end_turn' }))
   }
-  const [block, delta] = write
+  const tool = write
+    ? { name: 'Write', input: { file_path: write, content: writtenText } }
+    : asksFor(taskWord, body) && { name: 'mcp__orvane__task_get', input: {} }
+  const [block, delta] = tool
     ? [
-        { type: 'tool_use', id: `toolu_${id}`, name: 'Write', input: {} },
-        { type: 'input_json_delta', partial_json: JSON.stringify({ file_path: write, content: writtenText }) },
+        { type: 'tool_use', id: `toolu_${id}`, name: tool.name, input: {} },
+        { type: 'input_json_delta', partial_json: JSON.stringify(tool.input) },
       ]
     : [
         { type: 'text', text: '' },
@@ -89,6 +108,6 @@ export const messagesDialect: Dialect = ({ body, id, write }, response) => {
   send('content_block_start', { index: 0, content_block: block })
   send('content_block_delta', { index: 0, delta })
   send('content_block_stop', { index: 0 })
-  send('message_delta', { delta: { stop_reason: write ? 'tool_use' : 'end_turn' }, usage: { output_tokens: 5 } })
+  send('message_delta', { delta: { stop_reason: tool ? 'tool_use' : 'end_turn' }, usage: { output_tokens: 5 } })
   send('message_stop')
 }

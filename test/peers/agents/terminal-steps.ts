@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { stripVTControlCharacters } from 'node:util'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import { closingSentence, writeWord, writtenText, type ScriptedModel } from './model.ts'
+import { closingSentence, refusal, refuseWord, writeWord, writtenText, type ScriptedModel } from './model.ts'
 import type { startOrvaneWith } from './orvane.ts'
 
 export interface TerminalPeer {
@@ -19,6 +19,8 @@ export interface TerminalPeer {
   overrides?: LaunchOverrides
   /** Where its permission is answered: through Orvane, by these keys in its own dialog, or not at all. */
   permission: 'hook' | 'none' | { dialog: RegExp; keys: string }
+  /** Neither its hooks nor its transcript say that a turn has failed. */
+  hidesFailures?: true
 }
 
 const patienceMs = 90_000
@@ -104,8 +106,15 @@ export async function workInTerminal(peer: TerminalPeer): Promise<void> {
   await agent.reconnectSession(sessionId)
   assert.equal((await ask('Resumed question')).conversationId, done.conversationId)
   assert(sawTogether(peer, 'Typed question', 'Resumed question'))
-  await agent.stopSession(sessionId, {})
   console.log('  takes a typed prompt, and resumes in a terminal')
+
+  if (!peer.hidesFailures) {
+    await ask(refuseWord)
+    await until('the reason of the failure', ({ lastError }) => lastError?.message.includes(refusal))
+    assert.equal((await ask('Last question')).lastError, undefined)
+    console.log('  tells why a turn failed')
+  }
+  await agent.stopSession(sessionId, {})
 }
 
 export async function goFromChatToTerminalAndBack(peer: TerminalPeer): Promise<void> {

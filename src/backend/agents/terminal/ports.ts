@@ -10,6 +10,7 @@ import type { AppDatabase } from '#backend/storage/app-database.ts'
 import type { OrbiterLifecycle } from '#backend/terminals/orbiter-host/orbiter-lifecycle.ts'
 import type { TerminalService } from '#backend/terminals/service/terminal-service.ts'
 import type { TerminalHooks } from './hooks/terminal-hooks.ts'
+import type { SessionFolders } from './session-folders.ts'
 import type { ChildRunRecorder } from './transcripts/child-runs.ts'
 
 /** What agents in terminals stand on. */
@@ -41,10 +42,13 @@ export interface TerminalAgentPorts extends Pick<
   feeds: Pick<TranscriptFeeds, 'continuationSource' | 'endProcess' | 'poke' | 'readTitle' | 'stop'>
   childRuns: ChildRunRecorder
   inbox: Pick<Inbox, 'notePersonTurn' | 'pointerFor' | 'recheckOwedWake' | 'told'>
+  reviewItems: {
+    markSent(sessionId: string, itemIds: readonly string[], promptId: string): unknown
+    revertSend(sessionId: string, promptId: string): unknown
+  }
   /** Asked at each use: the manager is built after this service. */
   manager: () => TerminalSessionReports
-  /** Holds a private folder for each session. */
-  folder: string
+  folders: SessionFolders
   attachments: { staging: string; ofTask: (taskId: string | null) => string }
   /** Whether changes of the worktree are announced by a watcher. */
   isWatched: (worktreePath: string) => boolean

@@ -1,10 +1,13 @@
-import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { readdir, rm } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve, sep } from 'node:path'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
 
 /** Each terminal session has a private folder: for its staged prompt, and for files that its program is pointed at. */
 export interface SessionFolders {
   pathOf(sessionId: string, name: string): string
+  /** Every listing of sessions asks, so a file that is not there is looked for only once. */
+  read(sessionId: string, name: string): string | undefined
   /** Whole or not at all; answers the path. */
   write(sessionId: string, name: string, content: string): string
   /** Replaces all that the folder `mcp` held. */
@@ -17,14 +20,25 @@ export interface SessionFolders {
 export function createSessionFolders(root: string): SessionFolders {
   const pathOf = (sessionId: string, name = '') => join(root, sessionId, name)
   const remove = (sessionId: string, name?: string) => rmSync(pathOf(sessionId, name), { recursive: true, force: true })
+  const missing = new Set<string>()
 
   return {
     pathOf,
     remove,
+    read(sessionId, name) {
+      const path = pathOf(sessionId, name)
+      try {
+        return missing.has(path) ? undefined : readFileSync(path, 'utf8')
+      } catch (err) {
+        if (isMissing(err)) missing.add(path)
+        return undefined
+      }
+    },
     write(sessionId, name, content) {
       const path = pathOf(sessionId, name)
       writePrivately(`${path}.tmp`, content)
       renameSync(`${path}.tmp`, path)
+      missing.delete(path)
       return path
     },
     writeMcpFiles(sessionId, files) {

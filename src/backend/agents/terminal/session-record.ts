@@ -2,6 +2,7 @@ import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { projectObservation } from '#common/session/observed-settings.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TerminalPromptDelivery } from '#common/session/terminal-prompt.ts'
+import type { RetainedPrompt } from './input/retained-prompt.ts'
 import type { TerminalSession } from './terminal-session.ts'
 
 const previewLength = 200
@@ -62,17 +63,7 @@ function blockedOnOf({ run }: TerminalSession): SessionRecord['blockedOn'] {
 
 function describeDelivery(session: TerminalSession): TerminalPromptDelivery | undefined {
   const { retainedPrompt: retained, heldUnattended } = session
-  if (retained && !retained.submitted && !retained.awaitingSignal) {
-    const { state, payload, submitting, deliveryId } = retained
-    return {
-      ...state,
-      ...previewOf(payload.prompt),
-      attachmentNames: payload.attachments?.map(({ name }) => name) ?? [],
-      canSubmit: session.takesInput && state.status === 'waiting_for_user' && !submitting,
-      canCancel: !submitting,
-      deliveryId,
-    }
-  }
+  if (retained && !retained.submitted && !retained.awaitingSignal) return describeStagedPrompt(retained, session)
   const [held] = heldUnattended
   if (!held) return undefined
   return {
@@ -84,6 +75,20 @@ function describeDelivery(session: TerminalSession): TerminalPromptDelivery | un
     canCancel: false,
     ...(held.senderAgentName && { heldSenderName: held.senderAgentName }),
     heldCount: heldUnattended.length,
+  }
+}
+
+export function describeStagedPrompt(
+  { state, payload, submitting, deliveryId }: RetainedPrompt,
+  { takesInput }: { takesInput: boolean },
+): TerminalPromptDelivery {
+  return {
+    ...state,
+    ...previewOf(payload.prompt),
+    attachmentNames: payload.attachments?.map(({ name }) => name) ?? [],
+    canSubmit: takesInput && state.status === 'waiting_for_user' && !submitting,
+    canCancel: !submitting,
+    deliveryId,
   }
 }
 

@@ -30,14 +30,14 @@ import { launchTerminalAgent } from './launch/launch.ts'
 import { readTerminalSessionCost, recordObservation, storeOverrides } from './observed/observations.ts'
 import type { TerminalAgentPorts } from './ports.ts'
 import { answerRequest, settleOpenPrompts } from './requests/answers.ts'
-import { createSessionFolders } from './session-folders.ts'
+import { describeStagedPrompt } from './session-record.ts'
 import { watchChildAgentRun } from './states/child-agents.ts'
 import { commitTerminalState } from './states/commit.ts'
 import { applyHookEvent, noteHeldRequestEnded, noteNativeHookActivity } from './states/hook-events.ts'
 import { createOutputActivityTimers } from './states/output-activity.ts'
 import { noteOutputActive, noteOutputIdle } from './states/output.ts'
 import { applyProgramStatus } from './states/program-status.ts'
-import { noteWorkChanged } from './states/turns.ts'
+import { noteTranscriptGrew, noteWorkChanged } from './states/turns.ts'
 import { closeOwnedTerminals, retireUnconfirmedStop, teardownTerminalRun } from './stopping.ts'
 import type { TerminalServices, TerminalSession } from './terminal-session.ts'
 import { defaultTerminalTimes, type TerminalTimes } from './times.ts'
@@ -57,10 +57,9 @@ export interface TerminalAgentService extends Omit<TerminalAgents, 'recordObserv
 export function createTerminalAgentService(
   ports: TerminalAgentPorts & { times?: Partial<TerminalTimes> },
 ): TerminalAgentService {
-  const { db, events, logger } = ports
+  const { db, events, folders, logger } = ports
   const times = { ...defaultTerminalTimes, ...ports.times }
   const sessions = new Map<string, TerminalSession>()
-  const folders = createSessionFolders(ports.folder)
   const opening = createOpeningLaunches({ windowMs: times.openingWindowMs })
   let isShuttingDown = false
 
@@ -72,7 +71,6 @@ export function createTerminalAgentService(
   const services: TerminalServices = {
     ...ports,
     times,
-    folders,
     sessions,
     bindTurns: createBindTurns({ logger, waitMs: times.bindWaitMs }),
     outputTimers: createOutputActivityTimers({
@@ -156,6 +154,10 @@ export function createTerminalAgentService(
     deliveryPending: (session) => own(session).run.inputQueue.hasPending || own(session).retainedPrompt !== undefined,
     firstTurnHold: (id) =>
       withSession(id, ({ firstTurn }) => firstTurn) ?? (readRetainedPrompt(folders, id) ? 'held' : 'none'),
+    storedPromptDelivery(id) {
+      const stored = readRetainedPrompt(folders, id)
+      return stored && describeStagedPrompt(stored, { takesInput: false })
+    },
     holdUnattendedSend: (session, held, { atHead }) => holdUnattendedSend(own(session), held, atHead),
     claimStagedTerminalPrompt: (id, deliveryId) =>
       withSession(id, (session) => claimStagedTerminalPrompt(session, deliveryId)),
@@ -192,7 +194,11 @@ export function createTerminalAgentService(
       withSession(id, (session) => {
         session.pendingContinuation = session.platformSessionId ? { from: session.platformSessionId, to } : undefined
       }),
-    settleOpenPrompts: (id, pass) => withSession(id, (session) => settleOpenPrompts(session, pass)),
+    settleOpenPrompts: (id, pass) =>
+      withSession(id, (session) => {
+        settleOpenPrompts(session, pass)
+        noteTranscriptGrew(session, pass.size)
+      }),
 
     forgetSession(id) {
       const session = sessions.get(id)

@@ -146,13 +146,34 @@ test('a program that is missing says so, and its prompt is kept for the next try
   const session = await server.start({ initialPrompt: 'keep me' })
   await server.chooseProgram(server.program)
   expect(session.result.promptRetained).toBe(true)
-  expect((await session.record()).lastError?.code).toBe('binary_missing')
+  expect(await session.record()).toMatchObject({
+    lastError: { code: 'binary_missing' },
+    terminalPromptDelivery: { promptPreview: 'keep me', canSubmit: false, canCancel: true },
+  })
 
   await server.agent.reconnectSession(session.id)
   const { terminalPromptDelivery } = await session.until('idle')
   await server.agent.submitStagedTerminalPrompt(session.id, terminalPromptDelivery!.deliveryId!)
   await session.rests(1)
   expect(session.noted('prompt')).toEqual(['keep me'])
+})
+
+test('the retries of a turn that keeps failing are counted', async () => {
+  const session = await server.start({ initialPrompt: 'BUSY' })
+  await session.until(({ turnRetry }) => turnRetry?.attempt === 1)
+  await server.agent.retryTurnNow(session.id)
+  const { turnRetry } = await session.until((record) => session.noted('done').length >= 2 && record.turnRetry)
+  expect(turnRetry!.attempt).toBeGreaterThan(1)
+  await server.agent.stopSession(session.id, {})
+})
+
+test('only the first prompt tells of the session that this one goes on from', async () => {
+  const source = await server.start()
+  const session = await server.start({ initialPrompt: 'one', sourceSessionId: source.id })
+  await session.rests(1)
+  await server.agent.sendPrompt(session.id, 'two')
+  await session.rests(2)
+  expect(session.noted('prompt')).toEqual([expect.stringContaining('continues from another agent session'), 'two'])
 })
 
 test("a person's own program is typed to once it is silent, and runs from its Enter on", async () => {

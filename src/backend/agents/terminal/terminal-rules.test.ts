@@ -135,6 +135,27 @@ describe('states', () => {
     expect(vi.mocked(manager.onLimitTurn).mock.calls).toEqual([[session, turn]])
   })
 
+  test.each([
+    { data: { statusCode: 400, copilotErrorType: 'query' }, hostCode: 'query', retries: [false] },
+    { data: { statusCode: 503, copilotErrorType: 'query' }, hostCode: 'overloaded', retries: [true] },
+    { data: { codexErrorInfo: 'usage_limit_exceeded' }, hostCode: 'session_limit', retries: [] },
+  ])('a failure that only the transcript tells ends its own turn as $hostCode', async ({ data, hostCode, retries }) => {
+    const last = { lastStep: 1, failure: 'No', failureAt: 0, data }
+    const externalTranscripts = { readTurnFailure: async () => ({ ...last }) }
+    const { service, session, hook, manager } = await startTurn({ ...hooked, externalTranscripts })
+    const grow = async () => {
+      service.settleOpenPrompts(session.id, { path: '', size: ++last.lastStep })
+      await pass(0)
+      return [session.state, session.lastError?.hostCode]
+    }
+    expect(await grow()).toEqual(['running', undefined])
+    last.failureAt = Date.now()
+    expect(await grow()).toEqual(['unread', hostCode])
+    hook(prompted)
+    expect(await grow()).toEqual(['running', undefined])
+    expect(vi.mocked(manager.onTurnFailed).mock.calls.map((call) => call[1])).toEqual(retries)
+  })
+
   test('hooks that stay silent behind a status line are reported, and the waiting prompt is shown', async () => {
     const { launch, service, hooks } = openTerminalAgents(hooked)
     const { session } = await launch({ firstPrompt: { text: 'Go' } })
@@ -231,6 +252,18 @@ describe('typing', () => {
     expect(service.getStagedPrompt(session.id)).toBeNull()
   })
 
+  test('comments are sent with the prompt that was staged, and come back when it is cancelled', async () => {
+    const { launch, service, reviewItems } = openTerminalAgents()
+    const start = (promptId: string) => launch({ firstPrompt: { text: 'Go', promptId, reviewItems: ['c'] } })
+    const [typed, cancelled] = [await start('typed'), await start('cancelled')]
+    expect(reviewItems.markSent).not.toHaveBeenCalled()
+    service.cancelStagedPrompt(cancelled.session.id)
+    for (const { print } of [typed, cancelled]) print()
+    await pass(5000)
+    expect(reviewItems.markSent).toHaveBeenCalledExactlyOnceWith(typed.session.id, ['c'], 'typed')
+    expect(reviewItems.revertSend).toHaveBeenCalledExactlyOnceWith(cancelled.session.id, 'cancelled')
+  })
+
   test('held messages go in their order once the line is cleared', async () => {
     const { service, session, type } = await atRest()
     const sent: string[] = []
@@ -319,25 +352,40 @@ describe('conversations', () => {
     },
   )
 
-  test.each([
-    {
-      name: 'an id that is new twice in a row is bound',
-      listings: [['a'], ['a', 'b'], ['a', 'b']],
-      bound: 'b',
-      calls: 3,
-    },
-    {
-      name: 'the sixth listing without one gives up',
-      listings: [['a'], ['b'], ['b', 'c'], ['c']],
-      bound: undefined,
-      calls: 7,
-    },
-  ])('$name', async ({ listings, bound, calls }) => {
-    const terminalListSessionIds = vi.fn<() => Promise<string[] | undefined>>(async () => listings.shift())
-    const { session, type } = await openTerminalAgents({ terminalListSessionIds }).launch()
-    type('Go\r')
+  async function searchAmong(stored: string[], sessions = 1) {
+    const terminalListSessionIds = vi.fn<() => Promise<string[]>>(async () => [...stored])
+    const { launch } = openTerminalAgents({ terminalListSessionIds })
+    const terminals = []
+    for (let count = 0; count < sessions; count++) terminals.push(await launch())
+    for (const { type } of terminals) type('Go\r')
+    return { terminals, ...terminals[0]!, listings: () => terminalListSessionIds.mock.calls.length }
+  }
+
+  test('an id that is new twice in a row is bound, however long the first turn takes', async () => {
+    const stored = ['a']
+    const { session, print } = await searchAmong(stored)
+    for (let step = 0; step < 30; step++) await pass(10_000).then(() => print())
+    stored.push('b')
+    await pass(20_000)
+    expect(session.platformSessionId).toBe('b')
+  })
+
+  test('the sixth listing at rest without a single new id gives up', async () => {
+    const stored = ['a']
+    const { session, listings } = await searchAmong(stored)
+    stored.push('b', 'c')
+    await pass(20_000)
+    const inTurn = listings()
     await pass(60_000)
-    expect([session.platformSessionId, terminalListSessionIds.mock.calls.length]).toEqual([bound, calls])
+    expect([session.platformSessionId, listings() - inTurn]).toEqual([undefined, 6])
+  })
+
+  test('a new id that could be of either of two sessions is bound to neither', async () => {
+    const stored: string[] = []
+    const { terminals } = await searchAmong(stored, 2)
+    stored.push('b')
+    await pass(60_000)
+    expect(terminals.map(({ session }) => session.platformSessionId)).toEqual([undefined, undefined])
   })
 
   test('a mode that is changed in the program holds for the next launch; its first report changes nothing', async () => {

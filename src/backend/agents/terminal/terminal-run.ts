@@ -14,6 +14,7 @@ import { emptyLineScan } from './input/typed-text.ts'
 import type { FolderPlacement } from './observed/folder-placement.ts'
 import type { LaunchReports } from './observed/setting-adoption.ts'
 import type { RunTimers } from './run-timers.ts'
+import type { FailureWatch } from './states/turn-failures.ts'
 
 /** A permission, a plan or a question that the program waits for. */
 export interface OpenRequest {
@@ -93,6 +94,8 @@ export class TerminalRun {
   /** Only output suggests the open turn, so its end is no news. */
   turnGuessed = false
   notedFailure?: TurnFailure
+  failureWatch?: FailureWatch
+  lastFailureAt?: number | null
   hookSeenSinceSpawn = false
   hookOwed = false
   hooksSilentQualified = false

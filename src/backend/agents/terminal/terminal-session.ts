@@ -14,7 +14,6 @@ import { IdleTeammates } from './hooks/idle-teammates.ts'
 import { readRetainedPrompt, type RetainedPrompt } from './input/retained-prompt.ts'
 import { createFolderPlacement, type FolderPlacement } from './observed/folder-placement.ts'
 import type { TerminalAgentPorts } from './ports.ts'
-import type { SessionFolders } from './session-folders.ts'
 import { toTerminalRecord } from './session-record.ts'
 import type { OutputActivityTimers } from './states/output-activity.ts'
 import type { TerminalRun } from './terminal-run.ts'
@@ -23,7 +22,6 @@ import type { TerminalTimes } from './times.ts'
 /** What all terminal sessions of a back end share. */
 export interface TerminalServices extends TerminalAgentPorts {
   times: TerminalTimes
-  folders: SessionFolders
   sessions: Map<string, TerminalSession>
   outputTimers: OutputActivityTimers
   bindTurns: BindTurns
@@ -113,6 +111,8 @@ export class TerminalSession implements TerminalAgentSession {
 
   retainedPrompt?: RetainedPrompt
   firstTurn: 'none' | 'delivered' | 'held' = 'none'
+  /** Its agent knows of the session that it goes on from. */
+  toldOfSource = false
   heldUnattended: HeldTerminalSend[] = []
   /** A held send is on its way; `forced` when the person wants it sent past the input line. */
   sendingHeld?: 'plain' | 'forced'

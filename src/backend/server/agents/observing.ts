@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { once } from '#common/collections/once.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
@@ -6,6 +7,7 @@ import { ExternalSessions } from '#backend/agents/terminal/hooks/external/extern
 import { createHookServer, type HookServer } from '#backend/agents/terminal/hooks/hook-server.ts'
 import { createChatNativeHooks } from '#backend/agents/terminal/hooks/native-runs/chat-hooks.ts'
 import { McpCliInstaller } from '#backend/agents/terminal/hooks/qm/mcp-cli-installer.ts'
+import { createSessionFolders } from '#backend/agents/terminal/session-folders.ts'
 import { createChildRunRecorder, type ChildRunRecorder } from '#backend/agents/terminal/transcripts/child-runs.ts'
 import { createFolderPlaces } from '#backend/agents/terminal/transcripts/discovery/folder-places.ts'
 import { createConversationDiscovery } from '#backend/agents/terminal/transcripts/discovery/conversation-discovery.ts'
@@ -152,6 +154,7 @@ export function createObserving(
       conversationScope: (...scope) => accounts.conversationScopeOf(...scope),
     }),
 
+    terminalFolders: createSessionFolders(join(dataDir, 'terminal-agents')),
     /** `recovered` settles when the sessions that outlived the last back end were found again. */
     start(recovered: Promise<unknown>): void {
       const endRecovery = () => void (isRecovering = false)

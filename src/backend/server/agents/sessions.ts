@@ -51,6 +51,7 @@ export function createSessions(
     telemetry: Telemetry | undefined
     agentTerminals: TerminalService
     isWatched: TerminalAgentPorts['isWatched']
+    reviewItems: TerminalAgentPorts['reviewItems']
     refreshLogin: TerminalAgentPorts['refreshLogin']
     inboxService: InboxService
     approvals: ApprovalQueue
@@ -109,8 +110,9 @@ export function createSessions(
     feeds: observing.feeds,
     childRuns: observing.childRuns,
     inbox,
+    reviewItems: neighbours.reviewItems,
     manager: () => manager.terminalReports,
-    folder: join(dataDir, 'terminal-agents'),
+    folders: observing.terminalFolders,
     attachments: folders,
     isWatched: neighbours.isWatched,
     refreshLogin: neighbours.refreshLogin,

@@ -1,5 +1,6 @@
 import { pathToFileURL } from 'node:url'
-import { recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { retryKindOfStatus } from '#common/agents/retry-notice.ts'
+import { finiteNumberOf, recordOf, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
 import { convertHookEvent, hookSignal } from '../hooks/convert-hook-event.ts'
 import type { HookSignal, NativeHookEvent } from '../hooks/hook-event.ts'
 import type { AgentHooks } from '../members/hooks.ts'
@@ -9,12 +10,20 @@ import { launchConfigEnv } from './launch-config.ts'
 const longestInput = 2000
 
 /**
+ * Before OpenCode loads any plugin it installs a package of its own, and without a network npm's retries keep its screen
+ * blank for a minute. The plugin takes the variable away again, so that the agent's own commands don't get it.
+ */
+const retriesVariable = 'npm_config_fetch_retries'
+const retriesMark = 'ORVANE_NO_FETCH_RETRIES'
+
+/**
  * Runs inside OpenCode. A sub-agent has a session of its own there; its events are reported as those of the conversation
  * that started it, with `agent_id`.
  */
 const plugin = (relayUrl: string) => `import { reportHookEvent } from ${JSON.stringify(relayUrl)}
 
 export const Orvane = async ({ directory }) => {
+  if (process.env.${retriesMark}) for (const name of ['${retriesVariable}', '${retriesMark}']) delete process.env[name]
   const roots = new Map()
   let current
   const report = (event, id, input = {}, more = {}) => {
@@ -54,7 +63,9 @@ export const Orvane = async ({ directory }) => {
 export const hooks: AgentHooks = {
   nativeHooks({ relay, program }) {
     const file = relay.stageFile('orvane.js', plugin(relay.moduleUrl))
-    return { env: launchConfigEnv(program.env, { plugin: [pathToFileURL(file).href] }) }
+    const isChosen = Object.keys(program.env).some((name) => name.toLowerCase() === retriesVariable)
+    const noRetries = !isChosen && { [retriesVariable]: '0', [retriesMark]: '1' }
+    return { env: { ...noRetries, ...launchConfigEnv(program.env, { plugin: [pathToFileURL(file).href] }) } }
   },
   firstHookWithFirstPrompt: true,
   parseNativeHookPayload(sent) {
@@ -101,7 +112,8 @@ function signalOf({ event, hookInput: input, agentId }: NativeHookEvent): HookSi
 
 function failureOf({ name, data }: JsonRecord): HookSignal {
   if (name === 'MessageAbortedError') return { type: 'turn_interrupted' }
-  const hostCode = textOf(name) ?? 'unknown'
+  const status = finiteNumberOf(recordOf(data)?.statusCode)
+  const hostCode = retryKindOfStatus(status ?? 0) ?? textOf(name) ?? 'unknown'
   return { type: 'turn_failure_noted', failure: { hostCode, message: textOf(recordOf(data)?.message) ?? hostCode } }
 }
 

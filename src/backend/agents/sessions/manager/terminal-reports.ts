@@ -13,6 +13,8 @@ export interface TerminalSessionReports extends TerminalTurnReports {
   isStopping(sessionId: string): boolean
   /** Stores and announces it. `landed`: a turn has just ended. */
   onStateChanged(session: TerminalAgentSession, landed: boolean): void
+  /** For a session without a live object. */
+  announceSession(sessionId: string): void
   /** The person has prompted it in its terminal. */
   onPromptTurn(session: TerminalAgentSession): void
   /** A stop was not confirmed, and somebody has to look after its process. */
@@ -25,13 +27,14 @@ export interface TerminalSessionReports extends TerminalTurnReports {
 }
 
 export function createTerminalSessionReports(rooms: ManagerRooms): TerminalSessionReports {
-  const { limits, prompts, reconnecting, stopping, stream } = rooms
+  const { limits, prompts, reconnecting, records, stopping, stream } = rooms
   return {
     ...limits.createTerminalTurnReports(),
     register: stream.registerTerminal,
     owns: stream.ownsTerminal,
     isStopping: stopping.isStopping,
     onStateChanged: stream.handleTerminalState,
+    announceSession: records.broadcastSession,
     onPromptTurn: ({ id }) => limits.noteAcceptedSend(id, { text: '' }),
     onRecoveryPending: stopping.sweepUnconfirmedStopsSoon,
     relaunchAsBackgroundAttach: reconnecting.relaunchOnBackgroundWorker,

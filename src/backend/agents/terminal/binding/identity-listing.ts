@@ -4,12 +4,17 @@ import type { TerminalSession } from '../terminal-session.ts'
 import { bindConversation, isClaimedByAnother, isWellFormedId, stopIdentitySearch } from './conversations.ts'
 
 const maxAttempts = 6
+/** A turn can last for hours, and a listing can cost a process. */
+const longTurnMs = 30_000
+const longTurnPauses = 10
 
 /** Programs list a conversation only once it has been prompted, so the search begins with the first turn. */
 export function armIdentitySearch(session: TerminalSession): void {
   const { run, services } = session
   if (!run.terminalIdentity || run.terminalIdentity.resolution || run.timers.has('identity-listing')) return
-  run.timers.set('identity-listing', services.times.identityListingMs, () => resolveTerminalIdentity(session))
+  const isLongTurn = run.turnOpen && Date.now() - run.turnOpenedAt > longTurnMs && !run.terminalIdentity.candidate
+  const pauseMs = services.times.identityListingMs * (isLongTurn ? longTurnPauses : 1)
+  run.timers.set('identity-listing', pauseMs, () => resolveTerminalIdentity(session))
 }
 
 /** Finds the session's conversation as the one that the program's list has gained since the launch. */
@@ -27,15 +32,30 @@ async function list(session: TerminalSession, search: IdentitySearch): Promise<s
   const { id: sessionId, adapter, services } = session
   // Its prompt waits behind the dialog, so there is nothing to find yet.
   if (await showsDialog(session).catch(() => false)) return undefined
-  search.attempts++
+  // Some programs store a conversation only when its first turn ends.
+  if (!session.run.turnOpen) search.attempts++
   const listed = await adapter.terminalListSessionIds!(search.query).catch((err: unknown) =>
     services.logger.debug('terminal conversations could not be listed', { sessionId, err }),
   )
   if (!session.isRunning || session.run.terminalIdentity !== search) return undefined
   const isCandidate = (id: string) => isWellFormedId(id) && !search.baseline.has(id) && !isClaimedByAnother(session, id)
   const [only, ...others] = new Set(listed?.filter(isCandidate))
-  const candidate = others.length === 0 ? only : undefined
+  const candidate = others.length === 0 && !isContended(session) ? only : undefined
   const isSteady = candidate !== undefined && candidate === search.candidate
   search.candidate = candidate
   return isSteady && bindConversation(session, candidate) ? candidate : undefined
 }
+
+/** Since this launch, another program in the folder has worked on a conversation that nobody knows either. */
+const isContended = (session: TerminalSession): boolean =>
+  session.services.sessions
+    .values()
+    .some(
+      (other) =>
+        other !== session &&
+        other.adapterId === session.adapterId &&
+        other.worktreePath === session.worktreePath &&
+        other.conversationScope === session.conversationScope &&
+        !other.platformSessionId &&
+        (other.run.turnOpen || Date.parse(other.lastReceivedAt ?? '') > session.run.startedAt),
+    )

@@ -56,6 +56,7 @@ function stageTerminalPaste(session: TerminalSession, payload: PromptPayload): v
     state: { status: 'waiting_for_user', reason: 'readiness_unverified' },
     pasteOnly: true,
     senders: [],
+    reviewItems: [],
     writeTag: `staged-${randomUUID()}`,
   })
   enqueue(async () => {

@@ -1,5 +1,6 @@
 import { injectContextBlock } from '#common/prompts/injected-context.ts'
 import { composePromptContext } from '#backend/agents/sessions/context/prompt-context.ts'
+import { sourceSessionBlock } from '#backend/agents/sessions/context/source-session-block.ts'
 import type { SentPrompt } from '../terminal-run.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 
@@ -8,9 +9,10 @@ export const isCommandPrompt = (text: string): boolean => /^(\/[\w:.-]+(\s|$)|!)
 
 /** The prompt with all that its agent is to be told beside it. Call `written` once the program has it. */
 export function withContext(
-  { id, services }: TerminalSession,
+  session: TerminalSession,
   { text, origin }: SentPrompt,
 ): { text: string; written: () => void } {
+  const { id, services } = session
   // Only the person runs commands: the envelope keeps what others wrote from being one.
   if (isCommandPrompt(text) && !origin) return { text, written() {} }
   const manager = services.manager()
@@ -20,15 +22,28 @@ export function withContext(
     sources.getTaskResources?.(),
     sources.getInboxPointer?.(),
   ]
-  const blocks = { sharedContext: shared?.block, taskResources: resources?.block, inbox: pointer?.block }
+  const blocks = {
+    sharedContext: shared?.block,
+    taskResources: resources?.block,
+    sourceSession: pendingSourceBlock(session),
+    inbox: pointer?.block,
+  }
   const context = composePromptContext({ blocks, origin })
   const injection = injectContextBlock(context, text)
   return {
     text: injection.text,
     written() {
       if (!injection.injected && context !== '') return
+      session.toldOfSource = true
       if (pointer) services.inbox.told(id, pointer.throughId)
       manager.noteContextDelivered(id, { sharedContext: shared?.items, taskResources: resources })
     },
   }
+}
+
+/** Only a conversation's first prompt tells of the session that it goes on from. */
+function pendingSourceBlock({ id, run, services: { db }, toldOfSource }: TerminalSession): string | undefined {
+  const { sourceSessionId: sessionId, hasMessages } = db.getSessionMetadata(id) ?? {}
+  if (!sessionId || hasMessages || toldOfSource || !db.getSessionMetadata(sessionId)) return undefined
+  return sourceSessionBlock({ sessionId, excerpt: db.getSessionSourceExcerpt(id, sessionId)?.text }, run)
 }

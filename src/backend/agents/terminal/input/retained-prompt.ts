@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs'
 import { z } from 'zod'
 import { parseJson } from '#common/json/read.ts'
 import { isSessionOrigin, type SessionOrigin } from '#common/records/session-origin.ts'
@@ -21,7 +20,8 @@ export interface RetainedPrompt {
   pasteOnly: boolean
   /** Who wrote the text from which offset on, where that was not the person. */
   senders: { offset: number; origin: SessionOrigin }[]
-  reviewItems?: readonly string[]
+  /** The prompts that it consists of, each with the review comments that go with it. */
+  reviewItems: readonly { promptId: string; ids: readonly string[] }[]
   /** Some of it may be in the terminal. */
   written?: boolean
 
@@ -51,17 +51,13 @@ const storedPrompt = z.object({
     .catch(uncertainDelivery),
   pasteOnly: z.boolean().catch(false),
   senders: z.array(z.object({ offset: z.number(), origin: z.custom<SessionOrigin>(isSessionOrigin) })).catch([]),
-  reviewItems: z.array(z.string()).optional().catch(undefined),
+  reviewItems: z.array(z.object({ promptId: z.string(), ids: z.array(z.string()) })).catch([]),
   written: z.boolean().optional().catch(undefined),
 })
 
 export function readRetainedPrompt(folders: SessionFolders, sessionId: string): RetainedPrompt | undefined {
-  let text
-  try {
-    text = readFileSync(folders.pathOf(sessionId, fileName), 'utf8')
-  } catch {
-    return undefined
-  }
+  const text = folders.read(sessionId, fileName)
+  if (text === undefined) return undefined
   const prompt = storedPrompt.safeParse(parseJson(text)).data
   // The back end ended while it typed.
   return prompt?.written ? { ...prompt, state: uncertainDelivery } : prompt

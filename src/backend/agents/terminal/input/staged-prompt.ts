@@ -116,9 +116,27 @@ export function cancelStagedPrompt(
   if (expectedDeliveryId !== undefined && retained.deliveryId !== expectedDeliveryId) return false
   const session = services.sessions.get(id)
   storeRetainedPrompt(services.folders, id)
-  if (!session) return true
-  dropRetainedPrompt(session)
-  if (session.lastError?.code === deliveryFailure) session.lastError = undefined
-  commitTerminalState(session)
+  settleReviewItems(services, id, retained, 'withdrawn')
+  if (session) dropRetainedPrompt(session)
+  if (session?.lastError?.code === deliveryFailure) session.lastError = undefined
+  if (session?.isCurrent) commitTerminalState(session)
+  else services.manager().announceSession(id)
   return true
+}
+
+/** Comments go where their prompt goes. What becomes of the prompt never depends on their record. */
+export function settleReviewItems(
+  { reviewItems, logger }: TerminalServices,
+  sessionId: string,
+  prompt: RetainedPrompt,
+  fate: 'sent' | 'withdrawn',
+): void {
+  try {
+    for (const { promptId, ids } of prompt.reviewItems) {
+      if (fate === 'withdrawn') reviewItems.revertSend(sessionId, promptId)
+      else if (ids.length > 0) reviewItems.markSent(sessionId, ids, promptId)
+    }
+  } catch (err) {
+    logger.warn('the review comments of a terminal prompt were not updated', { sessionId, fate, err })
+  }
 }

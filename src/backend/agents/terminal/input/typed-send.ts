@@ -11,7 +11,14 @@ import { sendThroughExtension } from './extension-prompts.ts'
 import { resetInputLine, showsDialog, writeOwnInput } from './input-line.ts'
 import { isCommandPrompt, withContext } from './prompt-context.ts'
 import type { RetainedPrompt } from './retained-prompt.ts'
-import { atRest, doubtDelivery, dropRetainedPrompt, failInitialPromptDelivery, retainPrompt } from './staged-prompt.ts'
+import {
+  atRest,
+  doubtDelivery,
+  dropRetainedPrompt,
+  failInitialPromptDelivery,
+  retainPrompt,
+  settleReviewItems,
+} from './staged-prompt.ts'
 import { releaseStartGate } from './start-gate.ts'
 import { toTypedText } from './typed-text.ts'
 
@@ -59,7 +66,7 @@ const notRunning = ({ adapterName }: TerminalSession) =>
     `The prompt was not sent. ${adapterName} is not running. Resume the session first.`,
   )
 
-type PromptMarks = Pick<TerminalSendOptions, 'attachments' | 'origin' | 'reviewItems'>
+type PromptMarks = Pick<TerminalSendOptions, 'attachments' | 'origin' | 'promptId' | 'reviewItems'>
 
 /** What was pasted for the line while the program started goes with the prompt. */
 export function draftOf(
@@ -74,13 +81,13 @@ export function draftOf(
   }
   const pasted = before?.pasteOnly ? before.payload : { prompt: '' }
   if (before?.writeTag) run.inputQueue.cancelTagged(before.writeTag)
-  const { attachments = [], origin, reviewItems } = marks
+  const { attachments = [], origin, promptId, reviewItems: ids = [] } = marks
   return {
     payload: { prompt: pasted.prompt + text, attachments: [...(pasted.attachments ?? []), ...attachments] },
     state: { status: 'waiting_for_user', reason: run.unqualifiedReason ?? 'readiness_unverified' },
     pasteOnly: false,
     senders: origin ? [{ offset: pasted.prompt.length, origin }] : [],
-    reviewItems,
+    reviewItems: [{ promptId, ids }],
   }
 }
 
@@ -123,7 +130,10 @@ async function deliverRetained(session: TerminalSession, retained: RetainedPromp
     if (session.isCurrent) keep('readiness_unverified')
     throw err
   }
-  if (outcome === 'submitted') session.firstTurn = 'delivered'
+  if (outcome === 'submitted') {
+    session.firstTurn = 'delivered'
+    settleReviewItems(session.services, session.id, retained, 'sent')
+  }
   if (!session.isCurrent || session.retainedPrompt !== current) return outcome
   if (outcome === 'dropped') doubtDelivery(session)
   else if (outcome !== 'submitted') keep(outcome)

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { OutgoingPrompt } from '#backend/agents/sessions/manager/prompts/outgoing-prompt.ts'
 import { terminalInitialPromptRoute } from '#backend/agents/sessions/submissions/initial-prompt-route.ts'
 import { attachmentWords } from '../input/attachments.ts'
@@ -19,10 +20,10 @@ export interface FirstPrompt {
 /** Stores the prompt before anything is started, so that no failure of the launch can lose it. */
 export function keepFirstPrompt(session: TerminalSession, outgoing: OutgoingPrompt): FirstPrompt {
   const { id: sessionId, adapter, run, services } = session
-  const { text, attachments = [], reviewItems, inboxOnly, limitContinue, promptId } = outgoing
+  const { text, attachments = [], reviewItems, inboxOnly, limitContinue, promptId = randomUUID() } = outgoing
   const origin =
     outgoing.origin ?? (limitContinue ? ({ kind: 'orvane', reason: 'limit_continue' } as const) : undefined)
-  const marks = { attachments, origin, reviewItems }
+  const marks = { attachments, origin, promptId, reviewItems }
   const earlier = session.retainedPrompt
   // An earlier prompt that still waits is not pushed aside: both wait for the person then.
   const joins = earlier && !earlier.pasteOnly
@@ -30,11 +31,12 @@ export function keepFirstPrompt(session: TerminalSession, outgoing: OutgoingProm
     const prompt = `${earlier.payload.prompt}\n\n${text}`
     const senders = [...earlier.senders, ...(origin ? [{ offset: prompt.length - text.length, origin }] : [])]
     const payload = { prompt, attachments: [...(earlier.payload.attachments ?? []), ...attachments] }
-    retainPrompt(session, { ...earlier, payload, senders })
+    const carriedItems = [...earlier.reviewItems, { promptId, ids: reviewItems ?? [] }]
+    retainPrompt(session, { ...earlier, payload, senders, reviewItems: carriedItems })
   }
   const kept = inboxOnly || joins ? undefined : retainPrompt(session, draftOf(session, text, marks))
   if (!inboxOnly) session.firstTurn = 'held'
-  if (promptId) session.sentPromptIds.add(promptId)
+  session.sentPromptIds.add(promptId)
   const { prompt = '', attachments: files = [] } = kept?.payload ?? {}
   let carried: { written(): void } | undefined
 

@@ -23,6 +23,7 @@ import { commitTerminalState, settleState } from '../states/commit.ts'
 import { armHookSilenceWatch } from '../states/hook-silence.ts'
 import { noteTerminalOutput } from '../states/output.ts'
 import { applyProgramStatus } from '../states/program-status.ts'
+import { watchForTurnFailure } from '../states/turn-failures.ts'
 import { livenessOf, markStopUnconfirmed, teardownTerminalRun } from '../stopping.ts'
 import { TerminalRun } from '../terminal-run.ts'
 import { TerminalSession, type TerminalServices } from '../terminal-session.ts'
@@ -183,6 +184,7 @@ function resumeState(session: TerminalSession, state: SessionState | undefined):
   session.restState = state === 'unread' ? 'unread' : 'idle'
   session.hadFirstTurn = session.lastSentAt !== undefined
   run.turnOpen = state !== undefined && isBusy(state)
+  if (run.turnOpen && session.lastSentAt) watchForTurnFailure(session, Date.parse(session.lastSentAt))
   // One that was still starting may show a dialog that nobody knows of.
   if (session.hadFirstTurn || (state !== 'spawning' && !session.retainedPrompt)) run.inputQueue.markReady()
   if (run.turnOpen && session.statusFromOutput) services.outputTimers.resume(id)

@@ -1,5 +1,5 @@
 import { recordOf, textOf } from '#common/json/read.ts'
-import type { BackgroundCensus, TerminalHookSignal, TurnFailure } from '#backend/agents/adapters/hooks/hook-event.ts'
+import type { BackgroundCensus, TerminalHookSignal } from '#backend/agents/adapters/hooks/hook-event.ts'
 import { hookEventFromOwnProcess } from '../binding/routing.ts'
 import type { HookEventOptions, NativeHookActivity } from '../hooks/terminal-hooks.ts'
 import { noteLineTaken } from '../input/input-line.ts'
@@ -12,7 +12,7 @@ import { retirePendingRequests, noteHeldToolUse, openRequest, type RequestEvent 
 import type { TerminalSession } from '../terminal-session.ts'
 import { commitTerminalState, settleState } from './commit.ts'
 import { noteHookHeard } from './hook-silence.ts'
-import { landTurn, notePromptTurn, openTurn } from './turns.ts'
+import { landAtLimit, landTurn, notePromptTurn, openTurn } from './turns.ts'
 
 /** Moves a session by an event of its own program. */
 export function applyHookEvent(session: TerminalSession, event: TerminalHookSignal, options: HookEventOptions): void {
@@ -77,7 +77,9 @@ function moveByEvent(session: TerminalSession, event: TerminalHookSignal, { hold
       if (agentId !== undefined) break
       takeCensus(session, event.background)
       confirmSubmission(session)
+      if (event.failure) run.failureWatch = undefined
       if (event.failure?.hostCode === 'session_limit') {
+        openHookedTurn(session)
         void landAtLimit(session, event.failure)
         break
       }
@@ -106,17 +108,6 @@ function moveByEvent(session: TerminalSession, event: TerminalHookSignal, { hold
     default:
   }
   return false
-}
-
-/** What becomes of the session depends on when the limit resets, so the usage is read before the turn lands. */
-async function landAtLimit(session: TerminalSession, failure: TurnFailure): Promise<void> {
-  const { id: sessionId, adapterId, accountId, run, services } = session
-  openHookedTurn(session)
-  run.notedFailure = failure
-  await services.launching.quotaHolds
-    .refreshForLimit(adapterId, accountId, true)
-    .catch((err: unknown) => services.logger.debug('usage not read at a limit', { sessionId, err }))
-  if (session.isRunning && run.notedFailure === failure) landTurn(session, 'program', { quiet: false })
 }
 
 function openHookedTurn(session: TerminalSession): void {

@@ -4,7 +4,7 @@ import { releaseStartGateWhenDrawn } from '../input/start-gate.ts'
 import { readPasteMode } from '../input/typed-text.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { settleState } from './commit.ts'
-import { landTurn, openTurn } from './turns.ts'
+import { landOnTranscriptFailure, landTurn, openTurn } from './turns.ts'
 
 export function noteTerminalOutput(session: TerminalSession, chunk: string): void {
   const { id, run, services, statusFromOutput } = session
@@ -36,6 +36,7 @@ export function noteOutputActive(session: TerminalSession): void {
 async function endSilentTurn(session: TerminalSession): Promise<void> {
   const { run } = session
   const { lastOutputAt } = run
+  if (run.failureWatch && (await landOnTranscriptFailure(session))) return
   const isWaiting = !run.turnGuessed && (await showsDialog(session).catch(() => false))
   if (!session.isRunning || !run.turnOpen || run.lastOutputAt !== lastOutputAt) return
   run.dialogOnScreen = isWaiting

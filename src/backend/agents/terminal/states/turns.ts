@@ -4,6 +4,7 @@ import type { TurnFailure } from '#backend/agents/adapters/hooks/hook-event.ts'
 import { retirePendingRequests } from '../requests/open-requests.ts'
 import type { TerminalSession } from '../terminal-session.ts'
 import { settleState, type Mover } from './commit.ts'
+import { takeTranscriptFailure, watchForTurnFailure } from './turn-failures.ts'
 
 /** The program is at work. Does not commit. */
 export function openTurn(session: TerminalSession, { guessed = false } = {}): void {
@@ -34,6 +35,7 @@ export function notePromptTurn(session: TerminalSession, reportedText: string): 
   session.lastSentAt = new Date().toISOString()
   if (!session.hadFirstTurn) services.db.updateSessionMetadata(id, { hasMessages: true, hostStarted: true })
   session.hadFirstTurn = true
+  watchForTurnFailure(session, Date.now())
 
   const reason = sent?.origin?.kind === 'orvane' ? sent.origin.reason : undefined
   if (reason === 'turn_retry' && session.turn) return
@@ -64,6 +66,7 @@ export function landTurn(session: TerminalSession, by: Mover, end: TurnEnd = {})
   run.programBlockedOn = undefined
   run.notedFailure = undefined
   run.turnOpen = run.turnHooked = run.turnGuessed = false
+  if (cancelled) run.failureWatch = undefined
   retirePendingRequests(session, 'turn_ended', ({ agentId }) => cancelled || agentId === undefined)
 
   session.quietLanding = quiet
@@ -79,6 +82,36 @@ export function landTurn(session: TerminalSession, by: Mover, end: TurnEnd = {})
   if (tracker.workAtRisk() && !cancelled && !failure) tracker.holdUnread()
   else tracker.endUnreadHold()
   settleState(session, by, !tracker.unreadHeld)
+}
+
+/** What becomes of the session depends on when the limit resets, so the usage is read before the turn lands. */
+export async function landAtLimit(session: TerminalSession, failure: TurnFailure): Promise<void> {
+  const { id: sessionId, adapterId, accountId, run, services } = session
+  openTurn(session)
+  run.notedFailure = failure
+  await services.launching.quotaHolds
+    .refreshForLimit(adapterId, accountId, true)
+    .catch((err: unknown) => services.logger.debug('usage not read at a limit', { sessionId, err }))
+  if (session.isRunning && run.notedFailure === failure) landTurn(session, 'program', { quiet: false })
+}
+
+/** Ends the turn, or corrects how it ended, when its transcript says that it has failed. True when it does. */
+export async function landOnTranscriptFailure(session: TerminalSession): Promise<boolean> {
+  const failure = await takeTranscriptFailure(session)
+  if (!failure) return false
+  session.run.programIgnoreBefore = Date.now()
+  if (failure.hostCode === 'session_limit') await landAtLimit(session, failure)
+  else landTurn(session, 'program', { failure, quiet: false })
+  return true
+}
+
+export function noteTranscriptGrew(session: TerminalSession, size: number): void {
+  const { id: sessionId, run, services } = session
+  if (!run.failureWatch || run.failureWatch.probedAtSize === size) return
+  run.failureWatch.probedAtSize = size
+  landOnTranscriptFailure(session).catch((err: unknown) =>
+    services.logger.warn('a failed terminal turn was not landed', { sessionId, err }),
+  )
 }
 
 export function noteWorkChanged(session: TerminalSession): void {

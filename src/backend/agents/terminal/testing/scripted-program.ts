@@ -2,7 +2,7 @@
  * Plays Claude Code in a terminal: it takes the same arguments, runs the hooks of `--settings` and keeps a transcript.
  * What happens to it is appended to `program.jsonl` in its home. Words in a prompt steer its turn:
  * `ASK` a permission, `UNTIL:name` works until that file is in its home, `TIP` leaves a dialog that no hook tells of,
- * `FAIL` and `CRASH` end badly, `TOOLS` calls the workspace tools.
+ * `FAIL` and `CRASH` end badly, from `BUSY` on every turn fails for a passing cause, `TOOLS` calls the workspace tools.
  */
 import { spawn, type ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
@@ -26,6 +26,7 @@ let line = ''
 let isPasting = false
 let dialog: ((key: string) => void) | undefined
 let runningHook: ChildProcess | undefined
+let isOverloaded = false
 let turns = Promise.resolve()
 
 const note = (kind: string, value: unknown) =>
@@ -108,9 +109,10 @@ async function runTurn(prompt: string) {
       note('tip', key)
     })
   }
-  await (prompt.includes('FAIL')
-    ? hook('StopFailure', { error: 'invalid_request', error_details: 'Too long' })
-    : hook('Stop'))
+  isOverloaded ||= prompt.includes('BUSY')
+  if (isOverloaded) await hook('StopFailure', { error: 'overloaded' })
+  else if (prompt.includes('FAIL')) await hook('StopFailure', { error: 'invalid_request', error_details: 'Too long' })
+  else await hook('Stop')
   note('done', prompt)
 }
 

@@ -10,6 +10,7 @@ import { openTestDatabase } from '#backend/storage/tables/testing/test-database.
 import type { StartTerminalRequest } from '#backend/terminals/service/start-terminal.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import type { TerminalAgentPorts } from '../ports.ts'
+import { createSessionFolders } from '../session-folders.ts'
 import { createTerminalAgentService } from '../terminal-agent-service.ts'
 
 /** Every member that isn't given is a spy that answers nothing. */
@@ -48,6 +49,7 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
     promptContextOf: () => ({ getInboxPointer: () => inbox.pointerFor('') }),
   })
   const inbox = spies<TerminalAgentPorts['inbox']>()
+  const reviewItems = spies<TerminalAgentPorts['reviewItems']>()
   const hooks = spies<TerminalAgentPorts['hooks']>({
     async prepareTerminalHooks({ sessionId, originRunId }: { sessionId: string; originRunId: string }) {
       runs.set(sessionId, originRunId)
@@ -97,8 +99,9 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
     feeds: spies(),
     childRuns: spies(),
     inbox,
+    reviewItems,
     manager: () => manager,
-    folder: folder.path,
+    folders: createSessionFolders(folder.path),
     attachments: { staging: folder.path, ofTask: () => `${folder.path}/attachments` },
     agentEnvironment: async () => ({}),
     preTrusts: () => false,
@@ -144,5 +147,5 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
     }
   }
 
-  return { screen, service, db, manager, hooks, inbox, folder: folder.path, launch, route }
+  return { screen, service, db, manager, hooks, inbox, reviewItems, folder: folder.path, launch, route }
 }

@@ -24,6 +24,8 @@ export interface TranscriptLocator {
     accountId: string | null,
     resumeSource?: ResumeSource,
   ): Promise<string | null | undefined> | string | null | undefined
+  /** For conversations that lie in a database: brings a copy as a file of lines up to date, and answers its path. */
+  copyAsLines?(conversation: TerminalConversation, storePath: string): Promise<string | undefined>
 }
 
 export interface FileIndexerOptions {
@@ -199,7 +201,10 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
     }
     const isResumed = metadata.resumeHandle === platformSessionId
     const resumeSource = isResumed ? metadata.resumeSource : undefined
-    const found = await locator.locate(platformSessionId, metadata.worktreePath, accountId, resumeSource)
+    let found = await locator.locate(platformSessionId, metadata.worktreePath, accountId, resumeSource)
+    if (found && locator.copyAsLines) {
+      found = await locator.copyAsLines({ sessionId: id, adapterId, platformSessionId, accountId }, found)
+    }
     if (found && isCompressedTranscript(found)) {
       await noteFailure(source, 'Compressed transcripts cannot be read')
       return null
@@ -288,8 +293,11 @@ export function createTranscriptIndexer(options: FileIndexerOptions): FileIndexe
 
   /** The size of the transcript of the session's conversation, when it is known where it lies. */
   async function measureTranscript(session: TerminalSession): Promise<number | undefined> {
-    const { platformSessionId } = session.conversation
-    const path = findCurrentSource(session)?.path ?? tailedPath(session.id, platformSessionId)
+    const { adapterId, platformSessionId } = session.conversation
+    const source = findCurrentSource(session)
+    const path = findLocator(adapterId)?.copyAsLines
+      ? source && (await locate(session, source))
+      : (source?.path ?? tailedPath(session.id, platformSessionId))
     return path ? (await statFile(path))?.size : undefined
   }
 

@@ -2,6 +2,7 @@ import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import type { BackgroundToolCall } from '#backend/agents/sessions/tracking/background-tool-calls.ts'
 import type { BackgroundWorkSnapshot } from '#backend/agents/sessions/tracking/background-work.ts'
 import { SubagentLinkRegistry } from '#backend/agents/terminal/transcripts/children/subagent-links.ts'
+import { readNativeHookRun } from '#backend/terminals/orbiter-host/native-hook-launch.ts'
 import type { InFlightPrompt, QueuedPromptEntry } from '../queue/queued-prompt.ts'
 import type { ChatSession } from '../state.ts'
 import { newTurn } from '../turn/turns.ts'
@@ -119,7 +120,7 @@ export function restoreSession(session: ChatSession, snapshot: RecoverySnapshot)
   const kept = Object.fromEntries(
     keptFields.filter((field) => field in snapshot).map((field) => [field, snapshot[field]]),
   )
-  Object.assign(session, kept)
+  Object.assign(session, kept, { nativeHookRun: readNativeHookRun(snapshot.nativeHookRun) })
   const { turn } = snapshot
   if (turn) session.inFlightPrompt = Object.assign(newTurn(turn.entry, turn.sentAt), turn, { isRecovered: true })
   session.turnPromptIds = new Set(snapshot.turnPromptIds)

@@ -1,6 +1,4 @@
-import { injectedContextTag } from '#common/prompts/injected-context.ts'
-import { contextBlock, escapeContextBlockBody } from '#backend/agents/sessions/context/context-block.ts'
-import { sessionAddress } from '#backend/agents/sessions/messages/session-message.ts'
+import { sourceSessionBlock } from '#backend/agents/sessions/context/source-session-block.ts'
 import {
   InjectedBlockRegistry,
   type InjectedBlockSource,
@@ -89,24 +87,14 @@ export function deliveredContextOf(receipts: InjectedReceipts = {}): DeliveredCo
   return { ...(sharedContext && { sharedContextItems: sharedContext.items }), ...(taskResources && { taskResources }) }
 }
 
-/** Tells the agent which session this one goes on from: how to read it, or what was said there. */
 export function pendingSourceSessionBlock(
   session: ChatSession,
 ): { block: string; receipt: { sessionId: string } } | null {
   const source = session.sourceSessions.find(({ delivered }) => !delivered)
   if (!source) return null
-  const { sessionId, excerpt } = source
-  const receipt = { sessionId }
-  const attributes = { session: sessionAddress(sessionId) }
-  const lead = 'This conversation continues from another agent session.'
-  if (session.mcpServer) {
-    const body = `${lead} Read that session with Orvane's tools when you need to know what was done there.`
-    return { block: contextBlock(injectedContextTag.sourceSession, attributes, body), receipt }
-  }
-  if (excerpt) {
-    const body = `${lead} This is what was said there:\n\n${escapeContextBlockBody(excerpt)}`
-    return { block: contextBlock(injectedContextTag.sourceSession, attributes, body), receipt }
-  }
+  const { sessionId } = source
+  const block = sourceSessionBlock(source, { hasWorkspaceMcp: Boolean(session.mcpServer) })
+  if (block) return { block, receipt: { sessionId } }
   if (!session.sourceSessionWarned) {
     session.sourceSessionWarned = true
     session.logger.warn('source session not delivered: no workspace tools and no stored excerpt', {

@@ -112,8 +112,8 @@ export function noteFailureLeft(room: LimitsRoom, id: string): void {
   if (!series) return
   // Something else got the session going.
   if (series.wait) return endTurnRetry(room, id, 'message')
-  const session = live.acp.get(id)
-  const isUnderWay = session && (isBusy(session.state) || session.state === 'spawning' || session.hasParkedPrompts())
+  const state = live.get(id)?.session.state
+  const isUnderWay = state && (isBusy(state) || state === 'spawning' || live.acp.get(id)?.hasParkedPrompts())
   if (!isUnderWay) memory.turnRetries.delete(id)
 }
 

@@ -134,6 +134,8 @@ export interface TerminalAgents {
   stagesUnattendedPrompt(session: TerminalAgentSession): boolean
   deliveryPending(session: TerminalAgentSession): boolean
   firstTurnHold(sessionId: string): 'delivered' | 'held' | (string & {})
+  /** The staged prompt of a session that has no live object. */
+  storedPromptDelivery(sessionId: string): SessionRecord['terminalPromptDelivery']
   holdUnattendedSend(session: TerminalAgentSession, held: HeldTerminalSend, options: { atHead: boolean }): void
   claimStagedTerminalPrompt(sessionId: string, expectedDeliveryId: string): StagedSubmission | 'released' | undefined
   pasteStagedInput(session: TerminalAgentSession, payload: StagedSubmission['payload']): Promise<boolean>

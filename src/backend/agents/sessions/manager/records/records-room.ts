@@ -20,6 +20,7 @@ export const recordsGround = [
   'promptCacheOf',
   'roster',
   'states',
+  'terminals',
   'touchedWorktrees',
   'unseen',
 ] as const

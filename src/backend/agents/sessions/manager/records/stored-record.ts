@@ -53,6 +53,7 @@ function baseRecord(
     conversationId: row.resumeHandle || undefined,
     sourceSessionId: row.sourceSessionId,
     terminalId: row.terminalId,
+    terminalPromptDelivery: row.strategy === 'terminal' ? room.terminals.storedPromptDelivery(id) : undefined,
     overrides: row.overrides,
   }
   return {

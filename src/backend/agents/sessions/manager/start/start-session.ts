@@ -169,6 +169,8 @@ async function startInTerminal(
   request: StartSessionRequest,
   prompt: OutgoingPrompt | undefined,
 ): Promise<StartSessionResult> {
+  // It stores the excerpt, which the terminal reads when it composes its first prompt.
+  room.prompts.sourceSessionsOf(id, request)
   await launchTerminal(room, { sessionId: id, request, kind: 'new', overrides: request.overrides, firstPrompt: prompt })
   const started = { sessionId: id }
   return prompt ? room.delivery.holdFirstTerminalTurn(started, prompt) : started

@@ -25,6 +25,7 @@ export const noTerminalAgents: TerminalAgents = {
   deliveryPending: () => false,
   firstTurnHold: () => 'none',
   holdUnattendedSend: () => {},
+  storedPromptDelivery: () => undefined,
   claimStagedTerminalPrompt: () => undefined,
   pasteStagedInput: async () => false,
   settleStagedSubmission: () => {},
