@@ -9,7 +9,7 @@ interface Ban {
 const backendFloors = [
   ['foundation'],
   ['storage'],
-  ['terminals', 'git'],
+  ['terminals', 'git', 'remote'],
   ['agents', 'repos', 'providers', 'account', 'themes'],
   ['tasks', 'sync'],
   ['tools'],

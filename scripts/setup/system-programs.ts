@@ -24,6 +24,7 @@ const systemPrograms = {
   vim: { apt: 'vim', isRare: true },
   openssl: { apt: 'openssl', brew: 'openssl', isRare: true },
   gpg: { apt: 'gnupg', brew: 'gnupg', winget: 'GnuPG.GnuPG', isRare: true },
+  ssh: { apt: 'openssh-client', isRare: true },
   prlimit: { apt: 'util-linux', isRare: true },
 } satisfies Record<string, SystemProgram>
 

@@ -72,7 +72,7 @@ async function serve(): Promise<void> {
     getClientCount: server.clientCount,
     hasActiveAgents: () => root.agent.hasBusySessions(),
     hasBusyTerminals: () => root.terminal.hasBusyTerminals(),
-    hasRemoteAccess: () => false,
+    hasRemoteAccess: () => root.tunnel.getState().status !== 'off',
     getSettings: () => ({
       enabled: idleShutdownMinutes !== null,
       timeoutMinutes: idleShutdownMinutes ?? Infinity,

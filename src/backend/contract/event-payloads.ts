@@ -1,4 +1,6 @@
 import type { AiTrigger, LaunchedTaskEntry } from '#common/automations/automation.ts'
+import type { TunnelState } from '#common/remote-access/tunnel.ts'
+import type { SleepBlockingStatus } from '#common/settings/sleep-blocking.ts'
 import type { TaskShareImportProgress } from '#common/sharing/task-share.ts'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { AdapterUpdateStatus } from '#common/agents/installs.ts'
@@ -19,7 +21,8 @@ import type { PassphraseRequestedEvent } from '#common/git/signing.ts'
 import type { WorktreeInspection } from '#common/git/worktree-inventory.ts'
 import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
 import type { WorktreeDeleteFailedEvent, WorktreeEntry } from '#common/git/worktrees.ts'
-import type { SettingApplyRequest, UiRequest } from '#common/page-requests/page-requests.ts'
+import type { BrowserCall } from '#common/browser/operations.ts'
+import type { PageRequest, SettingApplyRequest, UiRequest } from '#common/page-requests/page-requests.ts'
 import type { ApprovalChange } from '#common/approvals/approval.ts'
 import type { FsResourceRecord, RepoRecord, TrustedFolder } from '#common/repositories/catalog.ts'
 import type { CommandsExecutedEvent, StartedCommandRun } from '#common/repositories/commands.ts'
@@ -68,7 +71,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'settings-changed': readonly { key: string; value: string }[]
   'setting-apply-request': SettingApplyRequest
   'ui-request': UiRequest
-  'browser-request': unknown
+  'browser-request': PageRequest<BrowserCall>
   'worktrees-changed': { repoPath: string; worktrees: readonly WorktreeEntry[] }
   'worktree-inventory-inspected': WorktreeInspection
   'projects-changed': readonly Project[]

@@ -12,6 +12,8 @@ export interface RequestContext {
   connectedSessionIds?: () => ReadonlySet<string>
   /** What the calling page's `getCallerId` answers, on either road: by it a page knows the events that are meant for it. */
   callerId?: string
+  /** Where the calling page was served from, if its browser says so. */
+  pageOrigin?: string
   /** The page that calls, for what it holds only as long as it is connected, such as views of terminals. */
   connection?: { connectionId: string; principal: string }
 }

@@ -54,6 +54,7 @@ import { createProjectStore } from './tables/projects.ts'
 import { createPromptCacheObservationStore } from './tables/prompt-cache-observations.ts'
 import { createProviderConnectionStore } from './tables/provider-connections.ts'
 import { createPushBaselinesStore } from './tables/push-baselines.ts'
+import { createPushSubscriptionStore } from './tables/push-subscriptions.ts'
 import { createQuotaHoldReads } from './tables/quota-holds.ts'
 import { createRemoteSessionStore } from './tables/remote-sessions.ts'
 import { createRemovedLocationStore } from './tables/removed-locations.ts'
@@ -107,6 +108,7 @@ function createTables(context: TableContext, linkRules: LinkRules) {
     createSessionMetadataStore(context),
     createFolderPromotionStore(context),
     createRemoteSessionStore(context),
+    createPushSubscriptionStore(context),
     createApprovalStore(context),
     createTaskDraftStore(context),
     createEditorDraftStore(context),

@@ -9,6 +9,8 @@ export const serverPaths = {
   exchange: '/api/auth/exchange',
   /** POST `{ connectToken, label }`: a code from the relay. Answers `{ token }`, or 401. */
   connect: '/api/auth/connect',
+  /** POST `{ key, action }`: a button of a pushed notice. Answers `{ outcome }`. */
+  pushAnswer: '/api/push/answer',
   version: '/api/version',
   health: '/api/health',
   usage: '/api/usage',

@@ -21,9 +21,11 @@ const withTunnel = (...sets: object[]): HandlerSets['sets'] => ({
   tunnel: sets.map((set) => () => set),
 })
 
+const withoutWholeTunnel = new Set<RequestGroupName>([...incompleteGroups, 'tunnel'])
+
 test('a back end does not start with a request that nobody, or more than one, would answer', () => {
   const { root } = openTestBackend()
-  const build = (sets: HandlerSets['sets'], incomplete: ReadonlySet<RequestGroupName> = incompleteGroups) =>
+  const build = (sets: HandlerSets['sets'], incomplete: ReadonlySet<RequestGroupName> = withoutWholeTunnel) =>
     buildApiHandlers(root, { sets, incomplete })
   const [enable, disable] = [{ enable: () => 1 }, { disable: () => 2 }]
 
@@ -49,7 +51,7 @@ test('a failure is reported without what people wrote, and reaches the caller as
         disable: () => Promise.reject(new DOMException('gone', 'AbortError')),
         listDevices: () => 'devices',
       }),
-      incomplete: incompleteGroups,
+      incomplete: withoutWholeTunnel,
     },
   )
   await expect(handlers.tunnel.revokeDevice('my own words')).rejects.toBe(failure)

@@ -36,6 +36,7 @@ export function createContractRoute({ db, logger, handlers, connectedSessionIds 
         throw new CodedError('owner_only', 'Only the owner of this Orvane may do this.', { kind: 'forbidden' })
       }
       const context = contextOf(session, request.headers[clientIdHeader], connectedSessionIds)
+      context.pageOrigin = URL.parse(request.headers.origin ?? '')?.origin
       const given = await args()
       return runInRequestContext(context, () => handleRequest(handlers, method, given))
     }

@@ -1,19 +1,15 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { recordOf, textOf } from '#common/json/read.ts'
-import { CodedError } from '#common/server/coded-error.ts'
 import { serverPaths, type ServerVersion } from '#common/server/http.ts'
-import { findHttpMethod, parseRequestBody, type RequestVerb } from '#contract/requests/http.ts'
+import { findHttpMethod, type RequestVerb } from '#contract/requests/http.ts'
 import type { BackendRoot } from '../backend-root.ts'
 import { createEventSockets } from '../sockets/event-sockets.ts'
 import { createSocketUpgrade } from '../sockets/socket-upgrade.ts'
 import { capabilityPathPrefix, serveCapabilityFile } from './capability-files.ts'
 import { createContractRoute } from './contract-route.ts'
 import { proxyDevServer } from './dev-proxy.ts'
+import { createDeviceRoutes } from './device-routes.ts'
 import { runJsonRoute, sendJson } from './json-answers.ts'
-import { isOwnOrigin } from './own-origin.ts'
-import { maxAnonymousBodyBytes, readBody } from './read-body.ts'
-import { issueRemoteSessionToken } from './remote-session-token.ts'
 import { createSignInCodes } from './sign-in-codes.ts'
 import { serveStaticUi } from './static-ui.ts'
 
@@ -59,25 +55,7 @@ export async function startBackendServer(options: BackendServerOptions): Promise
   const routes: Record<string, (request: IncomingMessage) => unknown> = {
     [`GET ${serverPaths.version}`]: () => version,
     [`GET ${serverPaths.health}`]: () => ({ started }),
-    async [`POST ${serverPaths.exchange}`](request) {
-      if (!isOwnOrigin(request)) {
-        throw new CodedError('foreign_origin', 'Only Orvane’s own pages may sign in here.', { kind: 'forbidden' })
-      }
-      const { bootstrap, label } = recordOf(parseRequestBody(await readBody(request, maxAnonymousBodyBytes))) ?? {}
-      if (typeof bootstrap !== 'string' || !codes.use(bootstrap)) {
-        throw new CodedError('code_refused', 'This address was used already. Restart Orvane for a new one.', {
-          kind: 'unauthenticated',
-        })
-      }
-      const { token } = issueRemoteSessionToken(db, {
-        role: 'owner',
-        label: textOf(label)?.slice(0, 500),
-        userAgent: request.headers['user-agent'],
-        ipAddress: request.socket.remoteAddress,
-      })
-      events.emit('tunnel-devices-changed', {})
-      return { token }
-    },
+    ...createDeviceRoutes(root, codes),
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse) {

@@ -18,10 +18,8 @@ export interface ServerStartOptions extends DesktopPorts {
   qmBinaryPath?: string
   qmAlpha?: boolean
   qmEnv?: Readonly<Record<string, string>>
-  /** Reaches the relay, through which paired devices come. */
-  tunnelDialer?: unknown
-  /** The port of this machine's own HTTP server, once there is one. */
-  getLocalServerPort: () => number | null
+  /** The port of this machine's own HTTP server, once there is one. The desktop starts its server when it is asked. */
+  getLocalServerPort: () => number | null | Promise<number>
   logger: ScopedLogger
   appInfo: { version: string }
   secrets: TextCipher
@@ -52,7 +50,7 @@ export interface ServerRuntimeOptions extends DesktopPorts {
   qmAlpha?: boolean
   qmEnv?: Readonly<Record<string, string>>
   channel: string
-  tunnel: { dialer?: unknown; getLocalServerPort: () => number | null }
+  getLocalServerPort: ServerStartOptions['getLocalServerPort']
   /** What usage events say of the program that sends them. */
   telemetry: { source: string; appInfo: { version: string } }
   /** Agents may be put to sleep while nobody looks. */
@@ -71,7 +69,6 @@ export function buildServerRuntimeOptions({
   qmBinaryPath,
   qmAlpha,
   qmEnv,
-  tunnelDialer,
   getLocalServerPort,
   logger,
   appInfo,
@@ -93,7 +90,7 @@ export function buildServerRuntimeOptions({
     qmAlpha,
     qmEnv,
     channel,
-    tunnel: { dialer: tunnelDialer, getLocalServerPort },
+    getLocalServerPort,
     logger,
     telemetry: { source: 'orvane', appInfo },
     idleWhileUnattended: true,

@@ -13,6 +13,7 @@ import { locationMigrations } from './locations.ts'
 import { orbiterLedgerMigrations } from './orbiter-ledger.ts'
 import { pendingPromptMigrations } from './pending-prompts.ts'
 import { providerConnectionMigrations } from './provider-connections.ts'
+import { pushMigrations } from './push.ts'
 import { relationshipMigrations } from './relationships.ts'
 import { remoteSessionMigrations } from './remote-sessions.ts'
 import { reviewItemMigrations } from './review-items.ts'
@@ -56,4 +57,5 @@ export const appMigrations: readonly SqliteMigration[] = [
   ...providerConnectionMigrations,
   ...localAutomationMigrations,
   ...branchPointMigrations,
+  ...pushMigrations,
 ]

@@ -1,0 +1,45 @@
+import { windowsSystemProgram } from '#backend/foundation/processes/windows-system-program.ts'
+
+/** The machine stays awake for as long as this program runs. */
+export interface SleepInhibitorCommand {
+  command: string
+  args: string[]
+  /** It runs until its standard input closes, so it never outlives us. */
+  holdsStdin: boolean
+  /** Found in its output when the system has refused. */
+  deniedPattern?: RegExp
+}
+
+/** 2147483649 is `ES_CONTINUOUS | ES_SYSTEM_REQUIRED`; as a hexadecimal number PowerShell would take it for negative. */
+const windowsScript = `
+$ErrorActionPreference = 'Stop'
+Add-Type -Namespace Orvane -Name Power -MemberDefinition '[DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint flags);'
+if ([Orvane.Power]::SetThreadExecutionState([uint32]2147483649) -eq 0) { exit 1 }
+[void][Console]::In.ReadToEnd()
+`
+
+export function sleepInhibitorCommand(platform: string, pid: number): SleepInhibitorCommand | undefined {
+  switch (platform) {
+    case 'darwin':
+      return { command: 'caffeinate', args: ['-i', '-s', '-w', String(pid)], holdsStdin: false }
+    case 'win32': {
+      const script = Buffer.from(windowsScript, 'utf16le').toString('base64')
+      return {
+        command: windowsSystemProgram('WindowsPowerShell', 'v1.0', 'powershell.exe'),
+        args: ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-EncodedCommand', script],
+        holdsStdin: true,
+      }
+    }
+    case 'linux': {
+      const why = '--why=Agents are working, or remote access is on'
+      return {
+        command: 'systemd-inhibit',
+        args: ['--what=sleep:handle-lid-switch', '--who=Orvane', why, '--mode=block', 'cat'],
+        holdsStdin: true,
+        deniedPattern: /access denied/i,
+      }
+    }
+    default:
+      return undefined
+  }
+}

@@ -1,0 +1,35 @@
+import type { ApprovalKind, PendingApproval } from '#common/approvals/approval.ts'
+import { severityOf } from '#common/approvals/rules.ts'
+import type { ExposedAttention } from '#common/session/attention.ts'
+import type { AnswerOffer } from './notice-schedule.ts'
+import { isShownWhole } from './notice-text.ts'
+
+/** The buttons for a permission request, with the text that says what they allow. They never allow more than once. */
+export function permissionOffer(
+  sessionId: string,
+  request: ExposedAttention,
+): { text: string; offer: AnswerOffer } | undefined {
+  if (request.kind !== 'permission' || request.answerInTerminal) return undefined
+  const { requestId, title, detail, options } = request
+  const text = [title, detail].filter(Boolean).join(': ')
+  const optionOf = (kind: string) => options.find((option) => option.kind === kind)?.optionId
+  const [allowOptionId, denyOptionId] = [optionOf('allow_once'), optionOf('reject_once')]
+  const actions: AnswerOffer['actions'] = []
+  if (allowOptionId !== undefined) actions.push('approve')
+  if (denyOptionId !== undefined) actions.push('deny')
+  if (actions.length === 0 || !isShownWhole(text)) return undefined
+  return { text, offer: { ref: { kind: 'permission', sessionId, requestId, allowOptionId, denyOptionId }, actions } }
+}
+
+/** Their summary leaves out the script or the words that are approved. */
+const needsTheCard: ReadonlySet<ApprovalKind> = new Set([
+  'browser-evaluate',
+  'session-send-prompt',
+  'session-send-inbox',
+])
+
+/** What can lose work is approved only on its card, which tells what; it can be denied from anywhere. */
+export function approvalOffer({ id, kind, facts, summary }: PendingApproval): AnswerOffer {
+  const mayApprove = severityOf(facts) === 'normal' && !needsTheCard.has(kind) && isShownWhole(summary)
+  return { ref: { kind: 'approval', approvalId: id, mayApprove }, actions: mayApprove ? ['approve', 'deny'] : ['deny'] }
+}

@@ -1,0 +1,49 @@
+import type { PendingApproval } from '#common/approvals/approval.ts'
+import { severityOf } from '#common/approvals/rules.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { approvalOffer } from './answer-offers.ts'
+import { taskDeepLink } from './deep-links.ts'
+import type { NoticeSchedule } from './notice-schedule.ts'
+import type { WordsFor } from './notice-words.ts'
+
+interface ApprovalNoticeOptions {
+  schedule: NoticeSchedule
+  wordsFor: WordsFor
+  listApprovals: () => readonly PendingApproval[]
+  findSession: (id: string) => SessionRecord | undefined
+}
+
+/** Tells when an agent asks for an approval. Those that wait already when this is created were told before. */
+export function createApprovalNotices({ schedule, wordsFor, listApprovals, findSession }: ApprovalNoticeOptions) {
+  const readPending = () =>
+    new Map(listApprovals().flatMap((approval) => (approval.status === 'pending' ? [[approval.id, approval]] : [])))
+  let pending = readPending()
+
+  function raise(approval: PendingApproval) {
+    const { id, facts, summary, requesterTaskId: taskId, requesterSessionId: session } = approval
+    const words = wordsFor('approvals')
+    if (!words || !taskId) return
+    const isDestructive = severityOf(facts) === 'destructive'
+    const status = isDestructive ? 'notification.approvalDestructive.status' : 'notification.approval.status'
+    schedule.raise({
+      key: `appr:${id}`,
+      kind: 'approval',
+      title: words.title(taskId, status),
+      body: words.body(summary, findSession(session)),
+      icon: isDestructive ? 'shield-alert' : 'shield',
+      path: taskDeepLink(taskId, { session, approval: id }),
+      isCurrent: () => pending.has(id),
+      answer: approvalOffer(approval),
+    })
+  }
+
+  return {
+    noteChange() {
+      const before = pending
+      pending = readPending()
+      for (const id of before.keys()) if (!pending.has(id)) schedule.withdraw(`appr:${id}`)
+      for (const [id, approval] of pending) if (!before.has(id)) raise(approval)
+    },
+    countPending: () => pending.size,
+  }
+}

@@ -1,0 +1,54 @@
+import type { TunnelState, UnpairReason } from '#common/remote-access/tunnel.ts'
+import type { PushTarget, ShowPushMessage, WithdrawPushMessage } from '#common/remote-access/web-push.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { PushSubscriptionRecord } from '#backend/storage/tables/push-subscriptions.ts'
+import type { AnswerOffer, PushNotice } from './notice-schedule.ts'
+
+export type PushDevice = PushSubscriptionRecord & { role: string }
+
+/** A paired device comes through the tunnel, wherever that is now; any other browser comes where it came before. */
+export function targetOf(path: string, { role, pageOrigin }: PushDevice, { url, shareUrl }: TunnelState): PushTarget {
+  if (role !== 'client' || !url) return { url: `${pageOrigin ?? ''}${path}`, appOrigin: pageOrigin ?? '' }
+  return { url: `${url}${path}`, appOrigin: url, fallbackUrlWhenOriginMoved: shareUrl }
+}
+
+export function buttonsOf({ actions }: AnswerOffer, t: Translator): Pick<ShowPushMessage, 'actions' | 'answerText'> {
+  return {
+    actions: actions.map((action) => ({ action, title: t(action === 'approve' ? 'permission.allow' : 'common.deny') })),
+    answerText: {
+      approved: t('notification.push.answer.approved'),
+      denied: t('notification.push.answer.denied'),
+      alreadyDecided: t('notification.push.answer.alreadyDecided'),
+      failed: t('notification.push.answer.failed'),
+    },
+  }
+}
+
+export function withdrawalOf({ key, title }: PushNotice, { endpoint }: PushDevice, t: Translator): WithdrawPushMessage {
+  // Safari ends a subscription whose messages show nothing.
+  const mustShow = new URL(endpoint).hostname.endsWith('.push.apple.com')
+  const replacement = { title, body: t('notification.push.withdrawn') }
+  return { v: 1, kind: 'withdraw', tag: key, ...(mustShow && { replacement }) }
+}
+
+export function unpairedDeviceNotice(
+  reason: UnpairReason,
+  { url, shareUrl }: TunnelState,
+  t: Translator,
+): ShowPushMessage | undefined {
+  const address = reason === 'device-removed' && shareUrl ? shareUrl : url && `${url}/`
+  if (!address) return undefined
+  return {
+    v: 1,
+    kind: 'show',
+    tag: 'orvane-unpaired',
+    title: t('notification.push.unpaired.title'),
+    body: t(
+      reason === 'remote-access-off'
+        ? 'notification.push.unpaired.remoteAccessOff'
+        : 'notification.push.unpaired.deviceRemoved',
+    ),
+    target: { url: address, appOrigin: new URL(address).origin },
+    badge: 0,
+  }
+}

@@ -1,0 +1,88 @@
+import type { PushAction, PushIcon } from '#common/remote-access/web-push.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { OfferRef } from './action-tokens.ts'
+
+export interface PushNotice {
+  /** Also the tag under which devices group it. */
+  key: string
+  kind: 'request' | 'done' | 'approval' | 'program-block' | 'program-done'
+  title: string
+  body: string
+  icon: PushIcon
+  path: string
+  /** Asked before a delayed notice is sent. */
+  isCurrent: () => boolean
+  answer?: AnswerOffer
+  /** No notice goes out before this time, in milliseconds. */
+  notBefore?: number
+}
+
+/** The approve and deny buttons of a notice. */
+export interface AnswerOffer {
+  ref: OfferRef
+  actions: PushAction[]
+}
+
+/** Holds the notices that are due or shown, one per key. */
+export interface NoticeSchedule {
+  raise(notice: PushNotice): void
+  find(key: string): PushNotice | undefined
+  withdraw(key: string): void
+  clear(): void
+}
+
+export interface NoticeOutlet {
+  show(notice: PushNotice, at: number): void
+  withdraw(notice: PushNotice): void
+}
+
+interface NoticeScheduleOptions {
+  outlet: NoticeOutlet
+  isDesktopAttended: () => boolean
+  logger: ScopedLogger
+}
+
+/** Whoever sits at the desktop gets this long to answer there, before their phone rings. */
+const attendedDelayMs = 60_000
+
+export function createNoticeSchedule({ outlet, isDesktopAttended, logger }: NoticeScheduleOptions): NoticeSchedule {
+  const entries = new Map<string, { notice: PushNotice; sent: boolean; timer?: NodeJS.Timeout }>()
+
+  function withdraw(key: string) {
+    const entry = entries.get(key)
+    if (!entry) return
+    clearTimeout(entry.timer)
+    entries.delete(key)
+    if (entry.sent) outlet.withdraw(entry.notice)
+  }
+
+  return {
+    raise(notice) {
+      const before = entries.get(notice.key)
+      clearTimeout(before?.timer)
+      const entry: NonNullable<typeof before> = { notice, sent: before?.sent ?? false }
+      entries.set(notice.key, entry)
+      const at = Date.now()
+      const send = () => {
+        entry.sent = true
+        outlet.show(notice, at)
+      }
+      const waitMs = Math.max(isDesktopAttended() ? attendedDelayMs : 0, (notice.notBefore ?? at) - at)
+      if (waitMs <= 0) return send()
+      entry.timer = setTimeout(() => {
+        try {
+          if (notice.isCurrent()) send()
+          else withdraw(notice.key)
+        } catch (err) {
+          logger.warn('a delayed notice failed', { key: notice.key, err })
+        }
+      }, waitMs).unref()
+    },
+    find: (key) => entries.get(key)?.notice,
+    withdraw,
+    clear() {
+      for (const { timer } of entries.values()) clearTimeout(timer)
+      entries.clear()
+    },
+  }
+}

@@ -1,0 +1,16 @@
+import { stripVTControlCharacters } from 'node:util'
+import { clipText } from '#common/text/clip-text.ts'
+
+/** About what a phone shows of a notice. */
+const maxTextLength = 180
+const hiddenCharacters = /[\p{Cc}\u202A-\u202E\u2066-\u2069]/gu
+
+/** Agents and programs write these texts: one line of them, without escapes and without turned writing. */
+export function cleanNoticeText(text: string, maxLength = maxTextLength): string {
+  const line = stripVTControlCharacters(text).replace(hiddenCharacters, ' ').replace(/\s+/g, ' ').trim()
+  return line.length > maxLength ? `${clipText(line, maxLength - 1)}…` : line
+}
+
+/** Nobody is offered a button for something that the notice shows only in part, or other than it is. */
+export const isShownWhole = (text: string): boolean =>
+  text !== '' && cleanNoticeText(text) === text && !text.endsWith('…') && !/\p{Cf}/u.test(text)

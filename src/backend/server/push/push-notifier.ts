@@ -1,0 +1,179 @@
+import type { TunnelState, UnpairReason } from '#common/remote-access/tunnel.ts'
+import type {
+  PushAction,
+  PushAnswerOutcome,
+  ShowPushMessage,
+  WebPushSubscription,
+} from '#common/remote-access/web-push.ts'
+import { resolveNotificationPreferences } from '#common/settings/notification-preferences.ts'
+import { loadLocale, readLocaleTag } from '#contract/messages/locales.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { desktopNotificationsKey, type NotificationKind } from '#contract/settings/notifications.ts'
+import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
+import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { listen } from '#backend/foundation/events/listen.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { createPushActionTokens } from './action-tokens.ts'
+import { createApprovalNotices } from './approval-notices.ts'
+import { buttonsOf, targetOf, unpairedDeviceNotice, withdrawalOf, type PushDevice } from './device-messages.ts'
+import { createNoticeSchedule, type PushNotice } from './notice-schedule.ts'
+import { createNoticeWords, type NoticeWords, type WordsFor } from './notice-words.ts'
+import { createProgramNotices } from './program-notices.ts'
+import { createPushAnswers } from './push-answers.ts'
+import { createPushSender, plainDelivery, urgentDelivery } from './push-sender.ts'
+import { createSessionNotices } from './session-notices.ts'
+
+/** Tells browsers and phones that have subscribed what waits for the person. A device is a remote session. */
+export interface PushNotifier {
+  /** A failure of `ready` is ignored. */
+  start(ready: Promise<unknown>): Promise<void>
+  stop(): void
+  getConfig(): { vapidPublicKeyBase64Url: string }
+  subscribe(sessionId: string, subscription: WebPushSubscription, pageOrigin: string | null): Promise<boolean>
+  unsubscribe(sessionId: string, endpoint: string): boolean
+  hasSubscription(sessionId: string): boolean
+  sendTest(sessionId: string): Promise<'sent' | 'failed' | 'no-subscription'>
+  answer(key: string, action: PushAction): Promise<PushAnswerOutcome>
+  /** Ends the subscriptions at once, and then tells the devices why. Call it before their sessions are revoked. */
+  unpair(reason: UnpairReason, isMeant: (device: PushDevice) => boolean): Promise<void>
+}
+
+export interface PushNotifierOptions {
+  db: AppDatabase
+  events: BackendEventEmitter
+  logger: ScopedLogger
+  fetch: Fetch
+  agent: Pick<AgentSessionManager, 'listSessions' | 'findSessionRecord' | 'answerPermission'>
+  approvals: Pick<ApprovalQueue, 'listPending' | 'resolve'>
+  readLastReply: (sessionId: string) => Promise<string>
+  listTerminals: Parameters<typeof createProgramNotices>[0]['listTerminals']
+  getTunnelState: () => TunnelState
+  isDesktopAttended: () => boolean
+}
+
+const deliveryOf = ({ kind }: PushNotice) =>
+  kind === 'done' || kind === 'program-done' ? plainDelivery : urgentDelivery
+
+export function createPushNotifier(options: PushNotifierOptions): PushNotifier {
+  const { db, events, logger, fetch, agent, approvals, getTunnelState, isDesktopAttended } = options
+  const sender = createPushSender({ db, fetch, logger })
+  const tokens = createPushActionTokens(db)
+  const listDevices = () => db.listPushSubscriptions(new Date().toISOString())
+  const findDevice = (id: string) => listDevices().find(({ sessionId }) => sessionId === id)
+  let phase: 'new' | 'started' | 'stopped' = 'new'
+  let stopFollowing: (() => void) | undefined
+  /** Loaded only where a device has subscribed. */
+  let words: NoticeWords | undefined
+
+  async function loadWords(): Promise<Translator> {
+    const tag = readLocaleTag(db.getSetting('locale'))
+    if (words?.t.locale === tag) return words.t
+    const [{ createTranslator }, locale] = await Promise.all([
+      import('#contract/messages/translator.ts'),
+      loadLocale(tag),
+    ])
+    words = createNoticeWords(db, createTranslator(locale))
+    return words.t
+  }
+
+  /** Subscribing is the device's switch over all kinds, so only those count that the person has set for one kind. */
+  function isSwitchedOn(category: NotificationKind): boolean {
+    const switches = db.getSettingsByPrefix('notifications.').map(({ key, value }) => [key, value !== 'false'] as const)
+    const stored = { ...Object.fromEntries(switches), [desktopNotificationsKey]: true }
+    return resolveNotificationPreferences(stored, true)[category].desktop
+  }
+
+  const wordsFor: WordsFor = (category) =>
+    words && phase === 'started' && listDevices().length > 0 && isSwitchedOn(category) ? words : undefined
+
+  function follow() {
+    const countBadge = () => sessions.countWaiting() + waitingApprovals.countPending()
+    const show = (notice: PushNotice, at: number) => {
+      const { key: tag, title, body, icon, path, answer } = notice
+      const silent = db.getSettingParsed('notifications.sound') === false
+      for (const device of listDevices()) {
+        const target = targetOf(path, device, getTunnelState())
+        const buttons = answer && {
+          ...buttonsOf(answer, words!.t),
+          answerKey: tokens.mint(answer.ref, device.sessionId),
+        }
+        const content = { tag, title, body, icon, target, silent, at, badge: countBadge(), ...buttons }
+        void sender.send(device, { v: 1, kind: 'show', ...content }, deliveryOf(notice))
+      }
+    }
+    const withdraw = (notice: PushNotice) => {
+      for (const device of listDevices()) {
+        const message = { ...withdrawalOf(notice, device, words!.t), badge: countBadge() }
+        void sender.send(device, message, { ...deliveryOf(notice), urgency: 'normal' })
+      }
+    }
+    const schedule = createNoticeSchedule({ outlet: { show, withdraw }, isDesktopAttended, logger })
+    const ground = { ...options, schedule, wordsFor }
+    const sessions = createSessionNotices(ground)
+    const waitingApprovals = createApprovalNotices({
+      ...ground,
+      listApprovals: () => approvals.listPending(),
+      findSession: (id) => agent.findSessionRecord(id),
+    })
+    sessions.noteAll(agent.listSessions())
+    const stopListening = listen(events, {
+      'state-changed': sessions.note,
+      'sessions-changed': (all) => sessions.noteAll(all),
+      'approvals-changed': () => waitingApprovals.noteChange(),
+      'terminal-program-status-changed': createProgramNotices(ground),
+      'settings-changed': () => words && loadWords(),
+    })
+    return () => {
+      stopListening()
+      schedule.clear()
+    }
+  }
+
+  return {
+    async start(ready) {
+      await ready.catch(() => {})
+      if (phase === 'new' && listDevices().length > 0) await loadWords()
+      if (phase !== 'new') return
+      phase = 'started'
+      stopFollowing = follow()
+    },
+    stop() {
+      phase = 'stopped'
+      stopFollowing?.()
+    },
+    getConfig: () => ({ vapidPublicKeyBase64Url: sender.publicKey() }),
+    async subscribe(sessionId, { endpoint, keys }, pageOrigin) {
+      await loadWords()
+      db.savePushSubscription({ sessionId, endpoint, publicKey: keys.p256dh, authSecret: keys.auth, pageOrigin })
+      return true
+    },
+    unsubscribe: (sessionId, endpoint) => db.deletePushSubscription(sessionId, endpoint),
+    hasSubscription: (sessionId) => findDevice(sessionId) !== undefined,
+    async sendTest(sessionId) {
+      const device = findDevice(sessionId)
+      if (!device) return 'no-subscription'
+      const t = await loadWords()
+      const message: ShowPushMessage = {
+        v: 1,
+        kind: 'show',
+        tag: 'orvane-test',
+        title: t('notification.push.test.title'),
+        body: t('notification.push.test.body'),
+        icon: 'check',
+        target: targetOf('/', device, getTunnelState()),
+        showWhileOpen: true,
+      }
+      return (await sender.send(device, message, { urgency: 'high', ttlSeconds: 60 })) ? 'sent' : 'failed'
+    },
+    answer: createPushAnswers({ db, tokens, agent, approvals, logger }),
+    async unpair(reason, isMeant) {
+      const [devices, tunnel] = [listDevices().filter(isMeant), getTunnelState()]
+      for (const { sessionId, endpoint } of devices) db.deletePushSubscription(sessionId, endpoint)
+      const message = devices.length > 0 && unpairedDeviceNotice(reason, tunnel, await loadWords())
+      if (message) await Promise.all(devices.map((device) => sender.send(device, message, plainDelivery)))
+    },
+  }
+}

@@ -1,0 +1,169 @@
+import { hash } from 'node:crypto'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { permissionOffer } from './answer-offers.ts'
+import { taskDeepLink } from './deep-links.ts'
+import type { NoticeSchedule } from './notice-schedule.ts'
+import { cleanNoticeText } from './notice-text.ts'
+import type { WordsFor } from './notice-words.ts'
+import {
+  decideOnChange,
+  descriptors,
+  snapshotOf,
+  type DescriptorKind,
+  type SessionSnapshot,
+  type WaitingRequest,
+} from './session-rule.ts'
+
+interface SessionNoticeOptions {
+  schedule: NoticeSchedule
+  wordsFor: WordsFor
+  readLastReply: (sessionId: string) => Promise<string>
+  logger: ScopedLogger
+}
+
+interface TrackedSession {
+  taskId: string
+  snapshot: SessionSnapshot
+  /** The request whose notice is live. */
+  pushedRequestId?: string
+  /** Its error is told only if the decision about a usage limit finds no way on. */
+  hasDeferredError?: boolean
+}
+
+/** A program's request id holds its message, which may be of any length. */
+const requestKey = (sessionId: string, requestId: string) =>
+  `req:${sessionId}:${hash('sha256', requestId, 'base64url').slice(0, 16)}`
+const doneKey = (taskId: string) => `done:${taskId}`
+
+/** Whatever it says now, Orvane is about to change it. */
+const isInTransition = ({ stopping, archiving, recoveryPhase, turnRetry }: SessionRecord) =>
+  Boolean(stopping ?? archiving ?? recoveryPhase ?? turnRetry)
+
+/** Tells when an agent waits, has finished or has failed. */
+export function createSessionNotices({ schedule, wordsFor, readLastReply, logger }: SessionNoticeOptions) {
+  const sessions = new Map<string, TrackedSession>()
+  /** By task, the finished turn whose reply is being read; a later one takes its place. */
+  const latestTurns = new Map<string, symbol>()
+
+  function retract(sessionId: string) {
+    const tracked = sessions.get(sessionId)
+    if (tracked?.pushedRequestId === undefined) return
+    schedule.withdraw(requestKey(sessionId, tracked.pushedRequestId))
+    tracked.pushedRequestId = undefined
+  }
+
+  function recheckDone(taskId: string) {
+    if (schedule.find(doneKey(taskId))?.isCurrent() === false) schedule.withdraw(doneKey(taskId))
+  }
+
+  function forget(sessionId: string) {
+    const tracked = sessions.get(sessionId)
+    if (!tracked) return
+    retract(sessionId)
+    sessions.delete(sessionId)
+    recheckDone(tracked.taskId)
+  }
+
+  function raiseRequest(record: SessionRecord, tracked: TrackedSession, kind: DescriptorKind, request: WaitingRequest) {
+    const { category, status, icon } = descriptors[kind]
+    const words = wordsFor(category)
+    if (!words) return
+    const { requestId, pending } = request
+    const offered = pending && permissionOffer(record.id, pending)
+    tracked.pushedRequestId = requestId
+    schedule.raise({
+      key: requestKey(record.id, requestId),
+      kind: 'request',
+      title: words.title(tracked.taskId, status),
+      body: words.body(offered?.text ?? (requestText(record, request, words.t) || record.label), record),
+      icon,
+      path: taskDeepLink(tracked.taskId, { session: record.id, request: pending?.requestId }),
+      isCurrent: () => tracked.pushedRequestId === requestId,
+      answer: offered?.offer,
+    })
+  }
+
+  async function raiseDone(record: SessionRecord, { taskId, snapshot }: TrackedSession, kind: DescriptorKind) {
+    const { category, status, icon } = descriptors[kind]
+    if (!wordsFor(category)) return
+    const turn = Symbol('turn')
+    latestTurns.set(taskId, turn)
+    const withdrawWhenRead = snapshot.state === 'unread'
+    const isCurrent = () =>
+      !withdrawWhenRead || sessions.values().some((each) => each.taskId === taskId && each.snapshot.state === 'unread')
+
+    let text = record.lastError?.message ?? ''
+    if (kind === 'reply') {
+      text = await readLastReply(record.id).catch((err: unknown) => {
+        logger.warn('reading the closing reply failed', { sessionId: record.id, err })
+        return ''
+      })
+    }
+    if (latestTurns.get(taskId) !== turn) return
+    latestTurns.delete(taskId)
+    const words = wordsFor(category)
+    if (!words || !sessions.has(record.id) || !isCurrent()) return
+    schedule.raise({
+      key: doneKey(taskId),
+      kind: 'done',
+      title: words.title(taskId, status),
+      body: cleanNoticeText(text) || cleanNoticeText(record.label),
+      icon,
+      path: taskDeepLink(taskId, { session: record.id }),
+      isCurrent,
+    })
+  }
+
+  function raise(record: SessionRecord, tracked: TrackedSession, kind: DescriptorKind) {
+    const { request } = tracked.snapshot
+    if (request) return raiseRequest(record, tracked, kind, request)
+    raiseDone(record, tracked, kind).catch((err: unknown) =>
+      logger.warn('raising a finished turn failed', { sessionId: record.id, err }),
+    )
+  }
+
+  function note(record: SessionRecord) {
+    const { id, taskId, limitOutcome, lastStopReason, quietLanding: isQuietLanding } = record
+    if (record.state === 'terminated' || record.archived || !taskId || record.external) return forget(id)
+    const known = sessions.get(id)
+    const isDeciding = limitOutcome?.kind === 'deciding'
+    if (known?.hasDeferredError && !isDeciding) {
+      known.hasDeferredError = false
+      if (!limitOutcome && record.lastError) raise(record, known, 'error')
+    }
+    if (isInTransition(record)) return retract(id)
+
+    const after = snapshotOf(record)
+    const { snapshot: before, pushedRequestId } = known ?? {}
+    const decision = decideOnChange({ before, after, lastStopReason, isQuietLanding, pushedRequestId })
+    const tracked = Object.assign(known ?? {}, { taskId, snapshot: after }) as TrackedSession
+    sessions.set(id, tracked)
+    if (decision.retract) retract(id)
+    const isErrorSetAside = decision.raise === 'error' && (limitOutcome || record.turnRetryEnded?.reason === 'stopped')
+    if (isErrorSetAside) tracked.hasDeferredError = isDeciding
+    if (decision.raise && !isErrorSetAside) raise(record, tracked, decision.raise)
+    else recheckDone(taskId)
+  }
+
+  return {
+    note,
+    noteAll(records: readonly SessionRecord[]) {
+      const listed = new Set(records.map(({ id }) => id))
+      for (const id of sessions.keys()) if (!listed.has(id)) forget(id)
+      for (const record of records) note(record)
+    },
+    countWaiting: () => sessions.values().reduce((count, { snapshot }) => count + (snapshot.request ? 1 : 0), 0),
+  }
+}
+
+function requestText({ blockedOn }: SessionRecord, { pending }: WaitingRequest, t: Translator): string | undefined {
+  if (!pending) return blockedOn?.message
+  if (pending.kind === 'plan') return pending.summary || t('notification.plan.unnamed')
+  if (pending.kind === 'question') {
+    return pending.source === 'acp' ? pending.summary : pending.questions?.[0]?.question
+  }
+  if (pending.source === 'acp') return pending.description || pending.title || pending.detail
+  return pending.toolCall?.title || pending.toolName
+}

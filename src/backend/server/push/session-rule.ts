@@ -1,0 +1,97 @@
+import type { PushIcon } from '#common/remote-access/web-push.ts'
+import type { ExposedAttention } from '#common/session/attention.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionState } from '#common/session/state.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import type { NotificationKind } from '#contract/settings/notifications.ts'
+
+export interface NoticeDescriptor {
+  category: NotificationKind
+  status: PlainMessageKey
+  icon: PushIcon
+}
+
+export const descriptors = {
+  permission: { category: 'permissions', status: 'notification.permission.title', icon: 'shield' },
+  question: { category: 'questions', status: 'notification.question.title', icon: 'question' },
+  plan: { category: 'questions', status: 'notification.plan.title', icon: 'plan' },
+  auth: { category: 'questions', status: 'notification.program.title.auth', icon: 'key' },
+  waiting: { category: 'questions', status: 'notification.program.title.waiting', icon: 'prompt' },
+  reply: { category: 'replies', status: 'notification.program.status.done', icon: 'check' },
+  error: { category: 'errors', status: 'notification.program.status.error', icon: 'cross' },
+} as const satisfies Record<string, NoticeDescriptor>
+
+export type DescriptorKind = keyof typeof descriptors
+
+export interface WaitingRequest {
+  /** `bare`: the session waits, and nobody knows for what. */
+  kind: ExposedAttention['kind'] | 'program' | 'bare'
+  requestId: string
+  /** Of a program. */
+  reason?: string
+  restored?: true
+  /** Set while it is among the session's pending requests. */
+  pending?: ExposedAttention
+}
+
+export function waitingRequestOf({ pendingRequests, blockedOn, state }: SessionRecord): WaitingRequest | undefined {
+  const pending = pendingRequests?.[0]
+  if (pending) return { kind: pending.kind, requestId: pending.requestId, restored: pending.restored, pending }
+  if (!blockedOn) return state === 'waiting' ? { kind: 'bare', requestId: 'bare' } : undefined
+  const { kind, reason, requestId = kind, app, message } = blockedOn
+  if (kind === 'program') return { kind, reason, requestId: JSON.stringify([reason, app, message]) }
+  return { kind: kind === 'permission' ? kind : 'question', requestId }
+}
+
+/** What a notice depends on, of one session at one moment. */
+export interface SessionSnapshot {
+  state: SessionState
+  /** It rests, but work goes on beside the turn. */
+  isHeld: boolean
+  /** Tells one failure from the next; only while it is errored. */
+  failure?: string
+  request?: WaitingRequest
+}
+
+export function snapshotOf(record: SessionRecord): SessionSnapshot {
+  const request = record.state === 'disconnected' ? undefined : waitingRequestOf(record)
+  const state = request ? 'waiting' : record.state === 'idle' && record.unseen ? 'unread' : record.state
+  const failure = state === 'errored' ? `${record.lastError?.code}:${record.lastError?.message}` : undefined
+  return { state, isHeld: !!record.backgroundTasks?.length, failure, request }
+}
+
+const isResting = (state: SessionState) => state === 'idle' || state === 'unread'
+
+function kindOfRequest({ kind, reason }: WaitingRequest): DescriptorKind {
+  if (kind !== 'program' && kind !== 'bare') return kind
+  return reason === 'permission' || reason === 'question' || reason === 'auth' ? reason : 'waiting'
+}
+
+interface SessionChange {
+  /** Absent at first sight. */
+  before?: SessionSnapshot
+  after: SessionSnapshot
+  lastStopReason?: string
+  isQuietLanding?: boolean
+  /** The request whose notice is live. */
+  pushedRequestId?: string
+}
+
+function proposeForRest({ before, after, lastStopReason, isQuietLanding }: SessionChange): DescriptorKind | undefined {
+  if (!before) return undefined
+  if (after.failure !== undefined) return after.failure === before.failure ? undefined : 'error'
+  if (!isResting(after.state) || isQuietLanding || lastStopReason === 'cancelled') return undefined
+  if (after.state === 'idle' && after.isHeld) return undefined
+  const wasWorking = before.state === 'running' || before.state === 'waiting'
+  return wasWorking || (before.state === 'idle' && after.state === 'unread' && before.isHeld) ? 'reply' : undefined
+}
+
+/** Whether a change withdraws the session's request notice, and which notice it raises. */
+export function decideOnChange(change: SessionChange): { retract: boolean; raise?: DescriptorKind } {
+  const { before, after, pushedRequestId } = change
+  const { request } = after
+  const retract = pushedRequestId !== undefined && request?.requestId !== pushedRequestId
+  if (!request) return { retract, raise: proposeForRest(change) }
+  const isKnown = request.requestId === pushedRequestId || request.requestId === before?.request?.requestId
+  return { retract, raise: isKnown || request.restored ? undefined : kindOfRequest(request) }
+}

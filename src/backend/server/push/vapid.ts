@@ -1,0 +1,35 @@
+import { createPrivateKey, createPublicKey, generateKeyPairSync, sign } from 'node:crypto'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+
+/** Tells push services that a message comes from the server that the browser has subscribed to (RFC 8292). */
+export interface VapidSigner {
+  publicKeyBase64Url: string
+  /** `contact` is an address at which the push service can learn who is sending. */
+  authorizationFor(endpoint: string, contact: string): string
+}
+
+/** Push services take no more than a day. */
+const validForSeconds = 12 * 60 * 60
+
+/** Makes the key at first use. */
+export function loadVapidSigner(db: Pick<AppDatabase, 'getPushKey' | 'setPushKey'>): VapidSigner {
+  let stored = db.getPushKey('vapid')
+  if (!stored) {
+    stored = generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'der', type: 'pkcs8' })
+    db.setPushKey('vapid', stored)
+  }
+  const key = createPrivateKey({ key: Buffer.from(stored), format: 'der', type: 'pkcs8' })
+  const point = createPublicKey(key).export({ format: 'der', type: 'spki' }).subarray(-65)
+  const publicKeyBase64Url = point.toString('base64url')
+  const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('base64url')
+
+  return {
+    publicKeyBase64Url,
+    authorizationFor(endpoint, contact) {
+      const exp = Math.floor(Date.now() / 1000) + validForSeconds
+      const signed = `${encode({ typ: 'JWT', alg: 'ES256' })}.${encode({ aud: new URL(endpoint).origin, exp, sub: contact })}`
+      const signature = sign('sha256', Buffer.from(signed), { key, dsaEncoding: 'ieee-p1363' })
+      return `vapid t=${signed}.${signature.toString('base64url')}, k=${publicKeyBase64Url}`
+    },
+  }
+}

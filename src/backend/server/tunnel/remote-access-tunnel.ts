@@ -1,0 +1,338 @@
+import { randomInt } from 'node:crypto'
+import type { TunnelState } from '#common/remote-access/tunnel.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { sleep } from '#backend/foundation/processes/sleep.ts'
+import { writeKnownHostsFile } from '#backend/remote/ssh/known-hosts.ts'
+import type { RelayDial, RelayDialer, RelayExit } from '#backend/remote/ssh/relay-dialer.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import { createDeviceTokenChecks, type DeviceTokenChecks } from './device-tokens.ts'
+import { createSessionKeeper } from './session-keeper.ts'
+import type { TunnelApi } from './tunnel-api.ts'
+import {
+  TunnelCredentialRejectedError,
+  TunnelDialRefusedError,
+  TunnelFatalError,
+  TunnelNoCredentialError,
+  TunnelSessionLimitError,
+  TunnelSignInEndedError,
+} from './tunnel-errors.ts'
+import { createTunnelIdentities, type TunnelAccount } from './tunnel-identity.ts'
+import { createTunnelKeyFile } from './tunnel-key.ts'
+import type { TunnelSession } from './tunnel-session.ts'
+
+/** Keeps one SSH connection to the relay, through which paired devices reach this machine's own server. */
+export interface RemoteAccessTunnel extends DeviceTokenChecks {
+  getState(): TunnelState
+  /** Settles when the first attempt has ended; later ones follow by themselves. */
+  enable(): Promise<TunnelState>
+  /** Also unpairs every device. */
+  disable(): Promise<TunnelState>
+  retryNow(): void
+  /** Takes remote access up again if it was on when the back end ended. */
+  resume(): Promise<void>
+  onAuthChanged(change: { authenticated: boolean }): Promise<void>
+  /** Ends the connection, and leaves the switch, the session and the devices for the next start. */
+  dispose(): Promise<void>
+}
+
+export const tunnelTimes = {
+  /** `ssh` does not say that it is through; a process that lives this long counts as connected. */
+  settleMs: 2_500,
+  fastRetryMs: [1_000, 2_000, 5_000, 10_000, 20_000],
+  slowRetryMs: 60_000,
+  slowJitterMs: 30_000,
+  /** A connection that has held this long gets all fast retries again. */
+  upTimeResetMs: 60_000,
+}
+
+export interface RemoteAccessTunnelOptions {
+  db: AppDatabase
+  events: BackendEventEmitter
+  logger: ScopedLogger
+  dataDir: string
+  account: TunnelAccount
+  api: TunnelApi
+  dialer: RelayDialer
+  /** The website that pairs devices. */
+  consoleUrl: string
+  /** By SSH host. Without any, there is no remote access. */
+  relayHostKeys: ReadonlyMap<string, readonly string[]>
+  getLocalServerPort: () => number | null | Promise<number>
+  /** Takes from the paired devices what they hold beside their sessions. Called while those are still valid. */
+  dropDeviceGrants: (reason: 'remote-access-off') => Promise<void>
+  times: typeof tunnelTimes
+}
+
+const switchKey = 'remoteAccess.enabled'
+/** From this many failed attempts on, the retries are slow. */
+const slowRetryThreshold = 8
+const beyondFastRetry = [
+  TunnelFatalError,
+  TunnelSessionLimitError,
+  TunnelNoCredentialError,
+  TunnelSignInEndedError,
+  TunnelCredentialRejectedError,
+]
+
+export function createRemoteAccessTunnel(options: RemoteAccessTunnelOptions): RemoteAccessTunnel {
+  const { db, events, logger, dataDir, account, api, dialer, consoleUrl, relayHostKeys, times } = options
+  const isAvailable = relayHostKeys.size > 0
+  const offState: TunnelState = { status: 'off', ...(!isAvailable && { unavailable: true }) }
+  let state = offState
+  let isOn = false
+  /** Each switching begins a generation. A step that has waited looks whether its own was superseded meanwhile. */
+  let generation = new AbortController()
+  let retrySignal = new AbortController()
+  let attempts = 0
+  let isLooping = false
+  /** A new sign-in deserves fast retries again, however many the old one has used up. */
+  let isFreshStart = false
+  let dial: RelayDial | undefined
+  let stopped: Promise<unknown> = Promise.resolve()
+  let activeSince: number | undefined
+  let isDisposed = false
+
+  const keyFile = createTunnelKeyFile(dataDir, logger)
+  const identities = createTunnelIdentities({ db, account, isOn: () => isOn, turnOff })
+  const sessions = createSessionKeeper({ db, api, account, identities, keyFile, consoleUrl, logger })
+
+  function setState(next: TunnelState) {
+    state = next
+    events.emit('tunnel-state-changed', state)
+  }
+
+  function setStatus(status: TunnelState['status'], failure: Pick<TunnelState, 'error' | 'errorKind'> = {}) {
+    const { base: url, sessionId, shareUrl } = sessions.held ?? {}
+    setState({ status, ...(url && { url, sessionId }), ...(shareUrl && { shareUrl }), ...failure })
+  }
+
+  function beginGeneration(): AbortSignal {
+    generation.abort()
+    generation = new AbortController()
+    attempts = 0
+    isLooping = false
+    return generation.signal
+  }
+
+  /** Also waits for a process that somebody else is still stopping. */
+  function stopDial(): Promise<unknown> {
+    if (dial) stopped = Promise.all([stopped, dial.stop()])
+    dial = activeSince = undefined
+    return stopped
+  }
+
+  async function dialSession(session: TunnelSession, localPort: number, superseded: AbortSignal) {
+    const { sessionId, sshHost, sshPort } = session
+    const identityFile = keyFile.load().privateKeyPath
+    const hostKeys = relayHostKeys.get(sshHost.toLowerCase())
+    if (!hostKeys) throw new TunnelFatalError(`no pinned host key for relay ${sshHost}; update required`)
+    const raw = hostKeys.map((key) => `* ${key}`).join('\n')
+    const knownHostsPath = await writeKnownHostsFile({ id: 'relay', raw, userDataPath: dataDir })
+    if (superseded.aborted) return
+
+    const exited = new AbortController()
+    const onExit = (exit: RelayExit) => {
+      exited.abort(exit)
+      if (!superseded.aborted && activeSince !== undefined) handleDrop(exit, superseded)
+    }
+    dial = dialer.dial({ sessionId, sshHost, sshPort, localPort, identityFile, knownHostsPath, onExit })
+    if (state.status !== 'waiting') setStatus('connecting')
+
+    await sleep(times.settleMs, { signal: AbortSignal.any([superseded, exited.signal]) })
+    if (superseded.aborted) return
+    if (exited.signal.aborted) {
+      const exit = exited.signal.reason as RelayExit
+      dial = undefined
+      if (exit.signInEnded()) throw new TunnelSignInEndedError()
+      throw new TunnelDialRefusedError(exit.code, exit.authRefused(), exit.errorOutput)
+    }
+    sessions.noteDialled()
+    activeSince = Date.now()
+    isFreshStart = false
+    retrySignal = new AbortController()
+    setStatus('active')
+    logger.info('tunnel active', { url: session.base })
+  }
+
+  async function bringUp(superseded: AbortSignal, { mayReuse }: { mayReuse: boolean }) {
+    const localPort = await options.getLocalServerPort()
+    if (superseded.aborted) return
+    if (localPort === null) throw new Error('local server is not ready')
+    const session = await sessions.obtain({ mayReuse, superseded })
+    if (!session || superseded.aborted) return
+    try {
+      await dialSession(session, localPort, superseded)
+    } catch (err) {
+      if (err instanceof TunnelDialRefusedError && !superseded.aborted) await sessions.noteRefusedDial(err, superseded)
+      throw err
+    }
+  }
+
+  function handleFailure(err: unknown) {
+    if (beyondFastRetry.some((kind) => err instanceof kind)) attempts = Math.max(attempts, slowRetryThreshold)
+    if (isFreshStart) {
+      isFreshStart = false
+      sessions.resetRefusals()
+      attempts = err instanceof TunnelCredentialRejectedError ? slowRetryThreshold : 0
+    }
+    if (err instanceof TunnelFatalError) {
+      const { held } = sessions
+      sessions.drop()
+      if (held) void sessions.release(sessions.credentialsOf(held), held.sessionId)
+    }
+    const isSlow = attempts >= slowRetryThreshold
+    if (!(err instanceof TunnelCredentialRejectedError)) {
+      logger.warn('tunnel: bring-up attempt failed', { err, attempts, next: isSlow ? 'slow retry' : 'fast retry' })
+    }
+    setStatus(isSlow ? 'waiting' : 'reconnecting', {
+      error: errorMessage(err),
+      ...(err instanceof TunnelSessionLimitError && { errorKind: 'session-limit' }),
+      ...(err instanceof TunnelNoCredentialError && { errorKind: 'needs-sign-in' }),
+    })
+  }
+
+  function nextDelayMs(): number {
+    const { fastRetryMs, slowRetryMs, slowJitterMs } = times
+    if (attempts >= slowRetryThreshold) {
+      if (state.status !== 'waiting') setState({ ...state, status: 'waiting' })
+      return slowRetryMs + randomInt(slowJitterMs + 1)
+    }
+    return fastRetryMs[Math.min(attempts++, fastRetryMs.length - 1)]! * (0.8 + Math.random() * 0.4)
+  }
+
+  async function reconnect(superseded: AbortSignal) {
+    while (!superseded.aborted) {
+      await sleep(nextDelayMs(), { signal: AbortSignal.any([superseded, retrySignal.signal]) })
+      if (superseded.aborted) return
+      // Renewed only here: a retry that is asked for during the attempt cuts the next wait short.
+      retrySignal = new AbortController()
+      try {
+        return await bringUp(superseded, { mayReuse: true })
+      } catch (err) {
+        if (superseded.aborted) return
+        await stopDial()
+        if (!superseded.aborted) handleFailure(err)
+      }
+    }
+  }
+
+  function startReconnecting(superseded: AbortSignal) {
+    isLooping = true
+    void reconnect(superseded)
+      .catch((err: unknown) => logger.error('tunnel: the reconnect loop failed', { err }))
+      .finally(() => {
+        if (!superseded.aborted) isLooping = false
+      })
+  }
+
+  function handleDrop(exit: RelayExit, superseded: AbortSignal) {
+    if (Date.now() - activeSince! >= times.upTimeResetMs) attempts = 0
+    dial = activeSince = undefined
+    if (exit.signInEnded()) handleFailure(new TunnelSignInEndedError())
+    else {
+      logger.warn('tunnel: relay connection dropped', { attempts, errorOutput: exit.errorOutput })
+      setStatus('reconnecting')
+    }
+    if (isLooping) logger.info('tunnel: drop while a reconnect loop is already running; not scheduling a redial')
+    else startReconnecting(superseded)
+  }
+
+  async function turnOn({ byUser }: { byUser: boolean }): Promise<TunnelState> {
+    if (isDisposed) return state
+    logger.info(byUser ? 'tunnel: turning Remote Access on' : 'tunnel: resuming Remote Access')
+    db.setSetting(switchKey, 'true')
+    isOn = true
+    const superseded = beginGeneration()
+    sessions.resetRefusals()
+    await stopDial()
+    if (superseded.aborted) return state
+    setState({ status: 'connecting' })
+    try {
+      if (byUser) await identities.capture({ maySwitch: true })
+      await bringUp(superseded, { mayReuse: false })
+    } catch (err) {
+      if (!superseded.aborted) await stopDial()
+      if (superseded.aborted) return state
+      handleFailure(err)
+      startReconnecting(superseded)
+    }
+    return state
+  }
+
+  async function turnOff(reason: string): Promise<TunnelState> {
+    logger.info('tunnel: turning Remote Access off', { reason })
+    db.setSetting(switchKey, 'false')
+    isOn = false
+    // Not waited for: a slow push service must not keep the devices in.
+    options
+      .dropDeviceGrants('remote-access-off')
+      .catch((err: unknown) => logger.warn('tunnel: failed to drop the paired device sign-in', { err }))
+    const { held } = sessions
+    const credentials = held && sessions.credentialsOf(held)
+    identities.forget()
+    sessions.forgetRejectedToken()
+    // At once, or turning on meanwhile would take up the session that is being released.
+    sessions.drop()
+    const superseded = beginGeneration()
+    try {
+      if (db.revokeClientRemoteSessions(new Date().toISOString()) > 0) events.emit('tunnel-devices-changed', {})
+    } catch (err) {
+      logger.error('tunnel: failed to revoke client sessions on teardown', { err })
+    }
+    await stopDial()
+    if (credentials) await sessions.release(credentials, held.sessionId)
+    if (!superseded.aborted) setState(offState)
+    return state
+  }
+
+  function findActive() {
+    const session = sessions.held
+    if (!session || activeSince === undefined) return undefined
+    return { session, credentials: sessions.credentialsOf(session), superseded: generation.signal }
+  }
+
+  const retryNow = () => retrySignal.abort()
+
+  return {
+    ...createDeviceTokenChecks({ api, findActive, logger }),
+    getState: () => state,
+    retryNow,
+    async enable() {
+      if (isAvailable) return turnOn({ byUser: true })
+      throw new CodedError('no_relay', 'No relay is set up for this Orvane, so no phone can be paired.', {
+        kind: 'unavailable',
+      })
+    },
+    disable: () => turnOff('the user asked for it'),
+    async resume() {
+      if (isAvailable && !isOn && db.getSettingParsed(switchKey) === true) await turnOn({ byUser: false })
+    },
+    async onAuthChanged({ authenticated }) {
+      if (!isOn) return
+      if (!authenticated) return logger.info('tunnel: live sign-in withdrawn; keeping the tunnel credential')
+      const tokenBefore = identities.captured?.token
+      const userId = await identities.readUserId()
+      if (!isOn) return
+      const { boundUserId } = identities
+      if (userId && boundUserId && userId !== boundUserId) {
+        await turnOff('a different Quillmere account signed in')
+        return
+      }
+      if (userId) await identities.capture({ maySwitch: false })
+      const hasNewToken = identities.captured?.token !== tokenBefore
+      if (!isOn || activeSince !== undefined || (state.status !== 'waiting' && !hasNewToken)) return
+      isFreshStart ||= hasNewToken
+      retryNow()
+    },
+    async dispose() {
+      isDisposed = true
+      isOn = false
+      generation.abort()
+      keyFile.dispose()
+      await stopDial()
+    },
+  }
+}

@@ -1,0 +1,54 @@
+import type { TableContext } from '../table-context.ts'
+
+/** Where the notices for one remote session go. */
+export interface PushSubscriptionRecord {
+  sessionId: string
+  endpoint: string
+  /** Both in base64url. */
+  publicKey: string
+  authSecret: string
+  /** Where the page that subscribed was served from. */
+  pageOrigin: string | null
+}
+
+export type PushKeyName = 'action' | 'vapid'
+
+export interface PushSubscriptionStore {
+  /** Replaces the session's own, and that of an earlier session of the same browser. */
+  savePushSubscription(subscription: PushSubscriptionRecord): void
+  /** Those of sessions that are neither revoked nor expired at that ISO time. */
+  listPushSubscriptions(at: string): (PushSubscriptionRecord & { role: string })[]
+  deletePushSubscription(sessionId: string, endpoint: string): boolean
+  /** Keys have a table of their own, because settings are read by pages, events and tools. */
+  getPushKey(name: PushKeyName): Uint8Array | undefined
+  setPushKey(name: PushKeyName, secret: Uint8Array): void
+}
+
+export function createPushSubscriptionStore({ db, transaction }: TableContext): PushSubscriptionStore {
+  const deleteEarlier = db.prepare('DELETE FROM push_subscriptions WHERE session_id = ? OR endpoint = ?')
+  const insert = db.prepare(
+    'INSERT INTO push_subscriptions (session_id, endpoint, public_key, auth_secret, page_origin) VALUES (?, ?, ?, ?, ?)',
+  )
+  const selectValid = db.prepare<PushSubscriptionRecord & { role: string }>(
+    `SELECT session_id AS sessionId, endpoint, public_key AS publicKey, auth_secret AS authSecret,
+       page_origin AS pageOrigin, role
+     FROM push_subscriptions JOIN remote_sessions USING (session_id) WHERE revoked_at IS NULL AND expires_at > ?`,
+  )
+  const deleteOne = db.prepare('DELETE FROM push_subscriptions WHERE session_id = ? AND endpoint = ?')
+  const selectKey = db.prepare<{ secret: Uint8Array }>('SELECT secret FROM push_keys WHERE name = ?')
+  const upsertKey = db.prepare(
+    'INSERT INTO push_keys (name, secret) VALUES (?, ?) ON CONFLICT (name) DO UPDATE SET secret = excluded.secret',
+  )
+
+  return {
+    savePushSubscription: ({ sessionId, endpoint, publicKey, authSecret, pageOrigin }) =>
+      transaction(() => {
+        deleteEarlier.run(sessionId, endpoint)
+        insert.run(sessionId, endpoint, publicKey, authSecret, pageOrigin)
+      }),
+    listPushSubscriptions: (at) => selectValid.all(at),
+    deletePushSubscription: (sessionId, endpoint) => deleteOne.run(sessionId, endpoint).changes > 0,
+    getPushKey: (name) => selectKey.get(name)?.secret,
+    setPushKey: (name, secret) => void upsertKey.run(name, secret),
+  }
+}
