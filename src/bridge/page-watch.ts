@@ -61,8 +61,12 @@ export function watchPage(shell: ShellSide): void {
     { capture: true },
   )
 
-  // What a page leaves alone would open the browser's own windows and lists.
-  const browserKeys = { plain: ['f1'], control: 'dhjnostu'.split(''), shift: ['delete', ...'bdmnot'.split('')] }
+  // What a page leaves alone would open the browser's own windows, lists and tools, or close the window.
+  const browserKeys = {
+    plain: ['f1', 'f12'],
+    control: 'dhjnopstuw'.split(''),
+    shift: ['delete', ...'bcdijmnopt'.split('')],
+  }
   addEventListener('keydown', (event) => {
     const group = !(event.ctrlKey || event.metaKey) ? 'plain' : event.shiftKey ? 'shift' : 'control'
     if (browserKeys[group].includes(event.key.toLowerCase())) event.preventDefault()

@@ -1,90 +1,95 @@
 import { registerContractChannels } from '#contract/desktop-channels/contract-channels.ts'
 import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
-import { noArtifactOrigin, noVoiceRuntime } from '#backend/server/stand-ins.ts'
-import type { Shell } from '#platform/shell.ts'
+import { noConnections, noVoiceRuntime } from '#backend/server/stand-ins.ts'
+import type { DesktopContext } from './desktop-context.ts'
 import type { NativeChannels } from './native/channels.ts'
 import { createFileChoices } from './native/chosen-files.ts'
 import { createFileSaves } from './native/file-saves.ts'
 import { followSettings } from './native/followed-settings.ts'
 import { createLogChannels } from './native/logs.ts'
 import { createStoredTextChannels } from './native/stored-texts.ts'
+import { createDesktopQuitting } from './quit/desktop-quitting.ts'
+import { serveArtifactPreviews } from './resources/artifact-previews.ts'
 import { initDefaultSession } from './start/default-session.ts'
 import { readInstanceFlags } from './start/instance-flags.ts'
+import { countPageTraffic } from './start/page-diagnostics.ts'
 import type { StartMarks } from './start/start-marks.ts'
-import { createAppWindows, type AppWindows } from './windows/app-windows.ts'
+import { createDesktopWindows } from './windows/desktop-windows.ts'
+import { installPageGuards } from './windows/health/page-guards.ts'
+import { openBrowserUrl } from './windows/open-browser.ts'
 import { showsRemotePage } from './windows/outside-addresses.ts'
-import type { DesktopShellState } from './windows/shell-state.ts'
-import { guardUnsavedWork } from './windows/unsaved-work.ts'
-import { createWindowRegistry } from './windows/window-registry.ts'
-import { createWindowTracker } from './windows/window-tracker.ts'
+import { createWindowChannels } from './windows/window-channels.ts'
 
-export interface DesktopOptions extends Pick<StartMarks, 'mark'> {
-  shell: Shell
-  root: BackendRoot
-  state: DesktopShellState
-  logger: ScopedLogger
+export interface DesktopOptions
+  extends Pick<DesktopContext, 'shell' | 'root' | 'state' | 'logger' | 'afterFirstPaint'>, Pick<StartMarks, 'mark'> {
   /** Gives every document of a window its bridge to the main process. */
   bridgeScript: string
 }
 
 /**
- * Joins the windows of this computer to their back end, and offers them what the desktop can do. To offer more, write its
- * channels beside the others in `native/` and name them in the channel table and in the host bridge.
+ * Joins the windows of this computer to their back end, and offers them what the desktop can do. To offer more, write an
+ * `install…` function, and name its channels in the channel table and in the host bridge.
  */
-export async function createDesktop(options: DesktopOptions): Promise<AppWindows> {
-  const { shell, root, state, logger, bridgeScript, mark } = options
-  const { db, settingsWriter } = root
-  const tracker = createWindowTracker()
-  const registry = createWindowRegistry({ db, displays: shell.displays })
-  state.backend = root
-  state.windowState = registry
+export async function createDesktop(options: DesktopOptions): Promise<DesktopContext> {
+  const desktop = createContext(options)
+  const { shell, root, state, logger, tracker, quitting, offer, preset } = desktop
 
+  const { hasRemoteSenders } = installPageGuards(desktop, noConnections)
   connectDesktopPages({
     root,
     channels: shell.ipc,
     pages: () => shell.windows().map(({ page }) => page),
     isRemote: showsRemotePage,
+    hasRemoteSenders,
+    isShuttingDown: quitting.isTearingDown,
+    traffic: countPageTraffic(tracker, logger),
   })
-  const offered: string[] = []
-  const offer = (channels: NativeChannels) => {
-    registerContractChannels(shell.ipc, [channels], showsRemotePage)
-    offered.push(...Object.keys(channels).filter((channel) => channels[channel]))
-  }
-  offer({ 'native:window:close': ({ window }) => window.close() })
+  offer(createWindowChannels(desktop))
   offer(createFileChoices(shell).channels)
   offer(createFileSaves(shell))
-  offer(createStoredTextChannels({ db, settingsWriter }))
+  offer(createStoredTextChannels(root))
   offer(createLogChannels({ shell, logger }))
   await initDefaultSession(
     {
       defaultSession: shell.session,
       logger,
-      mark,
+      mark: options.mark,
       offer,
       tellPages: (event) => shell.windows().forEach(({ page }) => page.send(event)),
       ...noVoiceRuntime,
-      serveArtifacts: noArtifactOrigin,
+      serveArtifacts: (artifacts) => serveArtifactPreviews(shell.session, artifacts),
     },
     root,
   )
 
   const instanceFlags = await readInstanceFlags(process.env)
+  preset(windowPresets.instanceFlags, () => instanceFlags)
   const themeBoot = followSettings({ shell, root, state, logger })
-  shell.onWindowCreated(guardUnsavedWork({ shell, tracker, translate: () => state.appMenuTranslation }))
-  return createAppWindows({
-    shell,
-    tracker,
-    registry,
-    logger: logger.child('windows'),
+  preset(windowPresets.themeBoot, () => themeBoot.current())
+
+  return desktop
+}
+
+function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScript }: DesktopOptions): DesktopContext {
+  const offered: string[] = []
+  const presets = new Map<string, () => unknown>([[windowPresets.channels, () => offered]])
+  state.backend = root
+
+  const base = { shell, root, state, logger, afterFirstPaint, translate: () => state.appMenuTranslation }
+  const windowServices = createDesktopWindows(base, {
     bridgeScript,
-    presets: () => ({
-      [windowPresets.channels]: offered,
-      [windowPresets.instanceFlags]: instanceFlags,
-      [windowPresets.themeBoot]: themeBoot.current(),
-    }),
-    onLoadFailed: (window) => state.landFailedPageLoad?.(window),
+    presets: () => Object.fromEntries(presets.entries().map(([name, read]) => [name, read()])),
   })
+  return {
+    ...base,
+    ...windowServices,
+    quitting: createDesktopQuitting({ ...base, ...windowServices }),
+    offer(channels: NativeChannels) {
+      registerContractChannels(shell.ipc, [channels], showsRemotePage)
+      offered.push(...Object.keys(channels).filter((channel) => channels[channel]))
+    },
+    preset: (name, read) => void presets.set(name, read),
+    openBrowserUrl: (address) => openBrowserUrl(address, { openExternal: (url) => shell.open.external(url), logger }),
+  }
 }

@@ -10,7 +10,8 @@ import { userDataFolder } from '#platform/folders.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 import { runGpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
-import { createStartMarks } from './start/start-marks.ts'
+import { watchStartupEventLoop } from './start/event-loop-watch.ts'
+import { isPerfCategoryOn, startupMarks } from './start/start-marks.ts'
 
 /**
  * Orvane on the desktop: one instance for each user-data folder, in windows of the machine's browser. Here stands what the
@@ -26,7 +27,8 @@ const log = configureLogFile(
 installLoggerErrorHook(log)
 const { logger } = log
 installUncaughtErrorFilter(logger)
-const marks = createStartMarks(logger.child('start'))
+const marks = startupMarks(() => isPerfCategoryOn('startup'))
+marks.bindLogger(logger)
 const shell = createChromiumShell({
   version,
   logger: logger.child('shell'),
@@ -41,13 +43,15 @@ if (!(await shell.app.claimInstance(() => onSecondStart()))) {
 }
 const { app, gpu, onWindowCreated } = shell
 const gpuGuard = runGpuLaunchGuard({ app, gpu, onWindowCreated, userDataDir: dataDir, hiddenDriver: false })
-const shellStart = shell.start()
+const background = false
+const shellStart = shell.start({ background })
 // Whoever opens the first window hears of a failure.
 shellStart.catch(() => {})
 // Its process begins in a later turn, which the import would hold up.
 await new Promise((resolve) => setImmediate(resolve))
 marks.mark('browser starting')
+watchStartupEventLoop(logger)
 
 const { runDesktop } = await import('./run-desktop.ts')
-const { showWindow } = await runDesktop({ version, dataDir, logger, marks, shell, shellStart, gpuGuard })
-onSecondStart = showWindow
+const { windows } = await runDesktop({ version, dataDir, logger, marks, shell, shellStart, background, gpuGuard })
+onSecondStart = () => void windows.showMain()

@@ -1,21 +1,26 @@
+import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { settings } from '#contract/settings/values.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isStartRefusal, openBackendRoot } from '#backend/server/backend-root.ts'
-import { startBackendServer } from '#backend/server/http/http-server.ts'
+import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
 import {
   buildServerRuntimeOptions,
   sourceChannel,
   type ServerRuntimeOptions,
 } from '#backend/server/lifecycle/runtime-options.ts'
-import { noDesktopPorts } from '#backend/server/stand-ins.ts'
+import { noConnections, noDesktopPorts } from '#backend/server/stand-ins.ts'
 import type { Shell } from '#platform/shell.ts'
 import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server/built-files.ts'
+import type { DesktopContext } from './desktop-context.ts'
 import { createDesktop } from './desktop.ts'
 import type { GpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
+import { watchEventLoopDelay } from './start/event-loop-watch.ts'
+import { watchFirstPaint } from './start/first-paint.ts'
 import { killOrphanAgentProcesses } from './start/orphan-agents.ts'
-import type { StartMarks } from './start/start-marks.ts'
+import { isPerfCategoryOn, logStartupNavigation, type StartMarks } from './start/start-marks.ts'
 import { createTokenEncryptor } from './start/token-encryptor.ts'
+import { planLaunchWindows } from './windows/launch-plan.ts'
 import { createShellState } from './windows/shell-state.ts'
 
 export interface RunDesktopOptions {
@@ -26,6 +31,8 @@ export interface RunDesktopOptions {
   shell: Shell
   /** Rejects where no window can open. */
   shellStart: Promise<void>
+  /** No window opens until somebody asks for one. */
+  background: boolean
   gpuGuard: GpuLaunchGuard
 }
 
@@ -34,9 +41,15 @@ const maxCrashes = 3
 const crashPeriodMs = 60_000
 
 /** Opens the back end and its windows, and sees to it that they end together. */
-export async function runDesktop(options: RunDesktopOptions): Promise<{ showWindow: () => void }> {
-  const { version, dataDir, logger, marks, shell, shellStart, gpuGuard } = options
-  const { mark, flushMarks } = marks
+export async function runDesktop(options: RunDesktopOptions): Promise<DesktopContext> {
+  const { version, dataDir, logger, marks, shell, shellStart, background, gpuGuard } = options
+  const { mark } = marks
+  const flushMarks = async () => {
+    marks.flush(logger)
+    if (isPerfCategoryOn('startup')) await logger.flush()
+  }
+  if (isPerfCategoryOn('startup')) shell.onWindowCreated((window) => logStartupNavigation(window, marks))
+  const firstPaint = watchFirstPaint(shell)
   const state = createShellState()
 
   const { tokenEncryptor } = await createTokenEncryptor({ safeStorage: shell.secrets, mark, flushMarks })
@@ -50,33 +63,58 @@ export async function runDesktop(options: RunDesktopOptions): Promise<{ showWind
       dataDir,
       channel: sourceChannel,
       packaged: false,
-      getLocalServerPort: () => state.internalServer?.port ?? null,
+      getLocalServerPort: async () => (await startServer()).port,
       logger,
       appInfo: { version },
       secrets: tokenEncryptor,
     }),
   )
+  let serverStart: Promise<BackendServer> | undefined
+  /** Windows need no HTTP server; paired devices do, and so does a browser where no window can open. */
+  function startServer(): Promise<BackendServer> {
+    serverStart ??= startBackendServer({
+      root,
+      pagesFolder,
+      port: 0,
+      version: { version, buildId: readBuildId() },
+    }).then(
+      (server) => (state.internalServer = server),
+      (err: unknown) => {
+        serverStart = undefined
+        throw err
+      },
+    )
+    return serverStart
+  }
+
   const orphans = killOrphanAgentProcesses(root.db, {}, logger)
   if (orphans.killed > 0) logger.info('ended agents that an earlier run left behind', { ...orphans })
   mark('back end open')
 
+  let endsSessions = () => false
   shell.app.onExit(async () => {
     gpuGuard.endJudging()
     state.windowState?.close()
     await state.internalServer?.close()
-    await root.shutdown()
+    await root.shutdown({ endSessions: endsSessions() })
     await logger.flush()
   })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void shell.app.exit())
 
-  const windows = await createDesktop({
+  const desktop = await createDesktop({
     shell,
     root,
     state,
     logger,
     mark,
+    afterFirstPaint: firstPaint.done,
     bridgeScript: readFileSync(hostScriptFile, 'utf8'),
   })
+
+  const { windows, quitting } = desktop
+  const registry = state.windowState!
+  endsSessions = () => quitting.endsSessions()
+  void firstPaint.done.then(() => watchEventLoopDelay({ logger, role: 'main' }))
 
   let isServing = false
   /** Where no window can open, any browser will do. */
@@ -84,43 +122,43 @@ export async function runDesktop(options: RunDesktopOptions): Promise<{ showWind
     if (isServing) return
     isServing = true
     logger.warn('no window can open', { reason })
-    const page = { version, buildId: readBuildId() }
-    state.internalServer = await startBackendServer({ root, pagesFolder, port: 0, version: page })
-    const address = state.internalServer.createSignInAddress()
+    const address = (await startServer()).createSignInAddress()
     console.log(`${reason}\nOpen this address in a browser instead; it works once:\n${address}`)
   }
-  shell.onAllWindowsClosed(() => {
-    if (!isServing) void shell.app.exit()
-  })
+  quitting.keepAlive(() => isServing)
+  shell.onAllWindowsClosed(quitting.keepAliveChanged)
   let crashes: number[] = []
   shell.onCrashed((reason) => {
     const now = performance.now()
     crashes = [...crashes.filter((at) => now - at < crashPeriodMs), now]
-    if (crashes.length <= maxCrashes) windows.restore(state.windowState?.lostJustNow() ?? [])
+    if (crashes.length <= maxCrashes) windows.openAll(registry.lostJustNow().map((restoreFrom) => ({ restoreFrom })))
     else void serveBrowsers(`The browser that shows Orvane keeps ending (${reason}).`)
   })
 
   const relaunch = { path: process.execPath, args: [...process.execArgv, ...process.argv.slice(1)] }
   gpuGuard.reportAndJudge({ log: logger.child('gpu'), outcome: gpuGuard.settled, relaunch })
+  const stored = registry.restoreWindows(randomUUID)?.set.windows ?? []
   try {
     await shellStart
     mark('browser open')
-    const remembered = state.windowState?.recall() ?? []
-    const restoresAll = root.db.getSettingParsed(settings['general.restore-windows'].key) !== false
-    windows.restore(restoresAll ? remembered : remembered.slice(-1))
+    planLaunchWindows({
+      background,
+      restoreWindowsOnLaunch: root.db.getSettingParsed(settings['general.restore-windows'].key) !== false,
+      stored,
+      registry,
+      connections: noConnections,
+      primaryDisplay: shell.primaryDisplay(),
+      newKey: randomUUID,
+      createWindows: windows.openAll,
+      reopenLastWindow: windows.reopenLastWindow,
+      openRestoreSplash: windows.openRestoreSplash,
+    })
     mark('windows open')
-    await flushMarks()
   } catch (err) {
     await serveBrowsers((err as Error).message)
   }
-
-  return {
-    showWindow() {
-      const window = windows.picker.mostRecentWhere(() => true)
-      if (window) windows.bringToFront(window)
-      else windows.open()
-    },
-  }
+  if (shell.windows().length === 0) firstPaint.giveUp()
+  return desktop
 }
 
 async function openOrExit({ shell }: RunDesktopOptions, runtime: ServerRuntimeOptions) {

@@ -17,18 +17,21 @@ export interface MessageOptions {
   cancelId?: number
 }
 
+/** Messages can be shown wherever windows can; files are chosen only where the desktop has a dialog for that. */
+export type ShellDialogs = Pick<Dialogs, 'message'> & { [Name in 'open' | 'save']: Dialogs[Name] | null }
+
 /** The desktop's own dialogs. */
 export interface Dialogs {
   /** Answers the chosen path, or nothing. */
-  save(
+  save: (
     window: ShellWindow | null,
     options: { title?: string; defaultPath?: string; filters?: FileFilter[] },
-  ): Promise<string | null>
+  ) => Promise<string | null>
   /** Answers the chosen paths; none when the person changed their mind. */
-  open(
+  open: (
     window: ShellWindow | null,
     options: { title?: string; defaultPath?: string; filters?: FileFilter[]; folders?: boolean; multiple?: boolean },
-  ): Promise<string[]>
+  ) => Promise<string[]>
   /** Answers the index of the chosen button. */
   message(window: ShellWindow | null, options: MessageOptions): Promise<number>
 }

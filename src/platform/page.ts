@@ -10,6 +10,8 @@ export interface PageEvents {
   startLoading: []
   domReady: []
   loaded: []
+  /** The document has drawn its first text or image. */
+  painted: []
   loadFailed: [failure: { url: string; errorCode: string; isMainFrame: boolean }]
   /** The page's process died. */
   gone: [reason: string]

@@ -1,4 +1,5 @@
-import type { Dialogs } from './dialogs.ts'
+import type { ShellDialogs } from './dialogs.ts'
+import type { GuestBrowser } from './guest-browser.ts'
 import type { App, Clipboard, Gpu, Opener, Secrets } from './services.ts'
 import type { Display, Rectangle, ShellWindow, WindowOptions } from './window.ts'
 import type { Page } from './page.ts'
@@ -35,10 +36,11 @@ export interface Shell {
   primaryDisplay(): Display
   onDisplaysChanged(listener: () => void): () => void
   theme: { dark(): boolean; onUpdated(listener: () => void): () => void }
-  dialog: Dialogs | null
+  dialog: ShellDialogs
   clipboard: Clipboard | null
   notify: ((notification: NotificationOptions) => Promise<ShownNotification | null>) | null
   gpu: Gpu | null
+  guests: GuestBrowser | null
   /** Replaces the application menu; menus pop up through it too. */
   menu: Menu | null
   tray: ((image: string) => Tray) | null
@@ -138,5 +140,4 @@ export class NotSupportedError extends Error {
 /** Local pages have this origin and no other page ever does: it is what makes a page trusted. */
 export const localOrigin = 'http://orvane.localhost'
 
-/** Files that a page shows but must not trust get an origin, and a browser process, of their own. */
-export const servedOrigin = (name: string) => `http://${name}-orvane.localhost`
+export { servedOrigin } from '#contract/desktop-channels/host-bridge.ts'

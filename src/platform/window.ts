@@ -17,8 +17,8 @@ export interface Display {
 }
 
 export interface WindowOptions {
-  /** Without a position the desktop chooses one. */
-  bounds?: Partial<Rectangle>
+  /** Without a position the desktop chooses one. A function is asked when the window is there, and displays are known. */
+  bounds?: Partial<Rectangle> | (() => Partial<Rectangle>)
   /** False keeps the window out of sight until `show()`. */
   show?: boolean
   title?: string

@@ -6,6 +6,7 @@ import { noWindows, openTestScreen } from '#platform/chromium/testing/test-scree
 import { createTestShell, evaluate } from '#platform/chromium/testing/test-shell.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { unobservedPages } from '#contract/desktop-channels/testing/unobserved.ts'
 import { connectDesktopPages } from './desktop-pages.ts'
 import { openTestBackend } from './testing/test-backend.ts'
 
@@ -16,7 +17,13 @@ async function openWindow(isRemote: () => boolean = () => false) {
   onTestFinished(() => desktop.end())
   const { shell } = desktop
   const { root, folder } = openTestBackend()
-  connectDesktopPages({ root, channels: shell.ipc, pages: () => shell.windows().map(({ page }) => page), isRemote })
+  connectDesktopPages({
+    ...unobservedPages,
+    root,
+    channels: shell.ipc,
+    pages: () => shell.windows().map(({ page }) => page),
+    isRemote,
+  })
   await shell.start()
   const { page } = shell.createWindow({
     bridgeScript: `

@@ -1,5 +1,7 @@
 import { encodeErrorText } from '#common/server/coded-error.ts'
 import { registerContractChannels, type ChannelHandlerMap } from '#contract/desktop-channels/contract-channels.ts'
+import { timeInvoke, type InvokeOptions } from '#contract/desktop-channels/invoke-handler.ts'
+import type { FrameCounter } from '#contract/desktop-channels/terminal-frames.ts'
 import { createTerminalIpc } from '#contract/desktop-channels/terminal-ipc.ts'
 import type { ChannelPage, IsRemote, ShellChannels } from '#contract/desktop-channels/shell-channels.ts'
 import { eventNames } from '#contract/events.ts'
@@ -7,12 +9,20 @@ import { handleRequest, isOffered, requestMethods } from '#contract/requests/cal
 import type { BackendRoot } from './backend-root.ts'
 import { runInRequestContext } from './request-context.ts'
 
+/** Hears what pages ask and are sent. */
+export interface PageTraffic extends Pick<InvokeOptions<ChannelPage>, 'onInvoke' | 'onSlowInvoke'> {
+  frameCounterOf: (pageId: number) => FrameCounter
+}
+
 export interface DesktopPagesOptions<Page extends ChannelPage> {
   root: Pick<BackendRoot, 'handlers' | 'events' | 'terminalChannel'>
   channels: ShellChannels<Page>
   /** Every page that a window shows now. */
   pages: () => Page[]
   isRemote: IsRemote<Page>
+  hasRemoteSenders: () => boolean
+  isShuttingDown: () => boolean
+  traffic: PageTraffic
 }
 
 const callerIdOf = (page: ChannelPage): string => `window:${page.id}`
@@ -26,8 +36,22 @@ export function connectDesktopPages<Page extends ChannelPage>({
   channels,
   pages,
   isRemote,
+  hasRemoteSenders,
+  isShuttingDown,
+  traffic,
 }: DesktopPagesOptions<Page>): () => void {
   const { handlers, events, terminalChannel } = root
+  const { onInvoke, onSlowInvoke, frameCounterOf } = traffic
+  const invoke: InvokeOptions<Page> = {
+    channels,
+    isRemote,
+    hasRemoteSenders,
+    onInvoke,
+    onSlowInvoke,
+    get shuttingDown() {
+      return isShuttingDown()
+    },
+  }
   const requests: ChannelHandlerMap<Page> = Object.fromEntries(
     requestMethods
       .filter(({ entry }) => isOffered(entry, 'ipc') && !entry.ownHandler?.includes('ipc'))
@@ -42,21 +66,22 @@ export function connectDesktopPages<Page extends ChannelPage>({
             callerId: callerIdOf(page),
             connection,
           } as const
+          onInvoke(page.id)
+          const reportTime = timeInvoke(invoke, method.name, page.id, args.length)
           try {
             return await runInRequestContext(context, () => handleRequest(handlers, method, args))
           } catch (err) {
             // Only a message crosses the channel; the page reads the code and the data out of it.
             throw new Error(encodeErrorText(err), { cause: err })
+          } finally {
+            reportTime()
           }
         },
       ]),
   )
   const unregister = registerContractChannels(channels, [requests, { 'backend:caller-id': callerIdOf }], isRemote)
 
-  const terminals = createTerminalIpc({
-    terminals: terminalChannel,
-    invoke: { channels, isRemote, shuttingDown: false },
-  })
+  const terminals = createTerminalIpc({ terminals: terminalChannel, invoke, frameCounterOf })
 
   const unsubscribe = eventNames.map((name) => {
     const forward = (payload: unknown) => {

@@ -3,6 +3,7 @@
  * passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
 import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
+import type { GitEngines } from '#backend/tools/git/git-services.ts'
 import { withoutDesktop, type DesktopPorts } from './host/host-ports.ts'
 import type { Telemetry } from './services.ts'
 
@@ -15,8 +16,20 @@ export const noTelemetry: Telemetry = { track() {} }
 /** The desktop runs no speech models. */
 export const noVoiceRuntime = { createVoiceRuntime: () => null, mirrorVoiceRuntime() {} }
 
-/** Windows of the desktop have no origin for pages that agents made; the HTTP server serves them. */
-export const noArtifactOrigin = (): void => {}
+/** The desktop knows no other machines: no connection is saved, and no window is bound to one. */
+export const noConnections = {
+  savedConnections: () => [],
+  splitByLocalSignIn: <Window>(records: readonly Window[]) => ({ connectable: records, waiting: [] }),
+  beginHostRestore() {},
+  setReopeningSplash() {},
+  resolveDevRemote: null,
+  getBinding: () => undefined,
+  isRecovering: () => false,
+  isReconnecting: () => false,
+  isUpdating: () => false,
+  reconnectIfDegraded: async () => {},
+  onBlockedDisconnectedNavigation() {},
+}
 
 /** No engine syncs branches: a batch update can detect nothing, and skips every item with `error`. */
 export const noBranchSync = (): BranchSyncEngine => ({
@@ -28,3 +41,13 @@ export const noBranchSync = (): BranchSyncEngine => ({
 
 /** Only the account service knows of organisations, and it sends no rules for agents. */
 export const noOrgPolicy = (): null => null
+
+/** No engine syncs branches or composes commits for agents: those tools say so, and ask nobody for approval. */
+export const noGitEngines: GitEngines = {
+  createSyncService() {
+    throw new Error('Branch sync is not available in this version of Orvane.')
+  },
+  createComposeService() {
+    throw new Error('Composing commits is not available in this version of Orvane.')
+  },
+}

@@ -11,6 +11,8 @@ import { localOrigin } from '#platform/shell.ts'
 import type { BridgeSide } from '../page-channels.ts'
 import { contextMenuHandOff } from './context-menu-hand-off.ts'
 import { parsePendingReconnect } from './pending-reconnect.ts'
+import { answerWindowRequests, createHostPrompts } from './window-requests.ts'
+import { followWindow } from './window-state.ts'
 
 /**
  * Gives a document its globals: `__native` and `__hotkeys`, and the road to the back end where that is ours. What the main
@@ -39,7 +41,10 @@ export function exposeHost(bridge: BridgeSide): void {
     bindingKind: bridge.preset(windowPresets.bindingKind) === 'remote' ? 'remote' : 'local',
     window: {
       getThemeBoot: () => bridge.preset(windowPresets.themeBoot) as ThemeBoot | undefined,
-      getSystemDark: () => matchMedia('(prefers-color-scheme: dark)').matches,
+      ...followWindow(bridge),
+      ...answerWindowRequests(bridge),
+      onSwipe: hear(windowEvents.swipe),
+      openLocalWindow: location.origin === localOrigin ? call('native:window:open-local') : undefined,
       onFocused: hear(windowEvents.focused),
       close: call('native:window:close'),
       setUnsavedWork: (hasUnsavedWork) => bridge.send(windowEvents.unsavedWork, hasUnsavedWork),
@@ -48,6 +53,8 @@ export function exposeHost(bridge: BridgeSide): void {
       onPendingReconnectChanged: (listener: (pending: PendingReconnect | undefined) => void) =>
         bridge.on(windowEvents.pendingReconnect, (value) => listener(parsePendingReconnect(value))),
     },
+    prompt: createHostPrompts(bridge),
+    appCommands: { offersQuitAndEndSessions: call('native:app-commands:offers-quit-and-end-sessions') },
     dialog: {
       showOpenDirectory: call('native:dialog:open-directory'),
       showOpenFile: call('native:dialog:open-file'),

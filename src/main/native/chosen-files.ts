@@ -20,12 +20,12 @@ export function createFileChoices(shell: Pick<Shell, 'dialog' | 'onWindowCreated
     page.on('committed', (_url, isSameDocument) => !isSameDocument && chosen.get(page)?.clear())
   })
 
-  const { dialog } = shell
+  const { open } = shell.dialog
   const choose = (folders: boolean) =>
-    dialog
+    open
       ? async (page: Page, defaultPath: unknown) => {
           const options = { folders, ...(typeof defaultPath === 'string' && { defaultPath }) }
-          const [path] = await dialog.open(page.window, options)
+          const [path] = await open(page.window, options)
           if (path !== undefined && !folders) allow(page, path)
           return path
         }

@@ -19,12 +19,13 @@ interface Save {
 
 /** Saves what pages hand over, each time where the person says. */
 export function createFileSaves({ dialog, app }: Pick<Shell, 'dialog' | 'app'>): NativeChannels {
-  if (!dialog) return {}
+  const { save: showSaveDialog } = dialog
+  if (!showSaveDialog) return {}
   const saves = new Map<string, Save>()
   const keyOf = (page: Page, saveId: string) => `${page.id} ${saveId}`
   const askForPath = (page: Page, name: string) =>
     // The name comes from a page, and must not lead out of the folder.
-    dialog.save(page.window, { defaultPath: join(app.path('downloads'), basename(name.replaceAll('\\', '/'))) })
+    showSaveDialog(page.window, { defaultPath: join(app.path('downloads'), basename(name.replaceAll('\\', '/'))) })
 
   const takeSave = (page: Page, saveId: string) => {
     const save = saves.get(keyOf(page, saveId))

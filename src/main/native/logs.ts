@@ -22,7 +22,8 @@ export interface LogChannelOptions {
 }
 
 export function createLogChannels({ shell, logger, bundles }: LogChannelOptions): NativeChannels {
-  const { app, dialog, open } = shell
+  const { app, open } = shell
+  const { save } = shell.dialog
   return {
     'native:logs:show-local': async () => {
       await logger.flush()
@@ -31,10 +32,10 @@ export function createLogChannels({ shell, logger, bundles }: LogChannelOptions)
     },
 
     'native:logs:save-bundle':
-      bundles && dialog
+      bundles && save
         ? async ({ window }, remoteLogs): Promise<SaveOutcome> => {
             const remoteEntries = remoteLogs === undefined ? undefined : bundles.readRemoteEntries(remoteLogs)
-            const path = await dialog.save(window.destroyed ? null : window, {
+            const path = await save(window.destroyed ? null : window, {
               defaultPath: join(app.path('downloads'), nameBundle(new Date(), bundles.machineNameOf(window))),
               filters: [{ name: 'Zip', extensions: ['zip'] }],
             })

@@ -12,7 +12,7 @@ export async function createTokenEncryptor({
   safeStorage,
   mark,
   flushMarks,
-}: { safeStorage: Secrets; flushMarks?: StartMarks['flushMarks'] } & Pick<StartMarks, 'mark'>): Promise<{
+}: { safeStorage: Secrets; flushMarks?: () => Promise<void> } & Pick<StartMarks, 'mark'>): Promise<{
   tokenEncryptor: TokenEncryptor
 }> {
   mark('safe storage check start')

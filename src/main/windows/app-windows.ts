@@ -1,62 +1,88 @@
+import { randomUUID } from 'node:crypto'
 import { windowEvents, windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { Events } from '#platform/events.ts'
 import type { Shell } from '#platform/shell.ts'
-import type { ShellWindow, WindowOptions } from '#platform/window.ts'
+import type { ShellWindow } from '#platform/window.ts'
 import { startWindowLoad, type RemoteBinding, type WindowCreationOptions } from './first-load.ts'
 import { launchFocusGrant } from './launch-focus-grant.ts'
 import { loadWindowPage } from './load-window-page.ts'
-import { keepOnOwnPages, showsRemotePage } from './outside-addresses.ts'
+import { showsRemotePage } from './outside-addresses.ts'
+import { placeWindow } from './place-window.ts'
+import { defaultWindowRecord, type WindowPlace } from './placement.ts'
 import { createRestoreSplashes, type RestoreSplash } from './restore-splash.ts'
 import { readShownTarget, routeOf } from './shown-target.ts'
+import type { SystemDarkTracker } from './system-dark.ts'
 import { targetReveal, type RevealTarget, type ShownInfo, type TargetReveal } from './target-reveal.ts'
+import { attachWindowEvents } from './window-events.ts'
 import { windowPicker, type WindowPicker } from './window-picker.ts'
-import {
-  centredOn,
-  localConnection,
-  placeRestoredWindow,
-  type WindowConnection,
-  type WindowRecord,
-} from './window-record.ts'
+import { localConnection, overlayKindOf, rootRoute, type WindowConnection, type WindowRecord } from './window-record.ts'
 import type { WindowRegistry } from './window-registry.ts'
 import type { WindowTracker } from './window-tracker.ts'
+import type { ZoomController } from './zoom.ts'
 
 export interface AppWindowsOptions {
   shell: Shell
   tracker: WindowTracker
   registry: WindowRegistry
+  zoom: ZoomController
+  systemDark: SystemDarkTracker
   logger: ScopedLogger
   /** Gives every document its bridge to the main process. */
   bridgeScript: string
   /** What documents find in that bridge, by name. */
   presets: () => Record<string, unknown>
-  /** Tells the person that no page can be shown. */
-  onLoadFailed?: (window: ShellWindow, err: unknown) => void
+}
+
+export type AppWindowKind = 'main' | 'overlay' | 'launcher'
+
+export interface OpenedAppWindow {
+  window: ShellWindow
+  kind: AppWindowKind
+  connection: WindowConnection
+  /** The one that it opens with. */
+  route: string
 }
 
 /** The windows of the user interface. */
 export interface AppWindows {
-  open(options?: WindowCreationOptions): ShellWindow
-  openRestoreSplash(record: WindowRecord, configId: string, ephemeral?: boolean): RestoreSplash
-  /** Brings back what was open; always at least one window. */
-  restore(records: readonly WindowRecord[]): void
-  /** Takes an existing window to a local route. */
-  load(window: ShellWindow, route: string): Promise<void>
-  bringToFront(window: ShellWindow): void
+  /** The route says whether it is a main or an overlay window. */
+  open: (options?: WindowCreationOptions) => ShellWindow
+  /** The last one gets the keyboard. */
+  openAll: (windows: readonly WindowCreationOptions[]) => void
+  /** A local main window where the last one was, on what that showed. */
+  reopenLastWindow: () => ShellWindow
+  openRestoreSplash: (record: WindowRecord, configId: string, ephemeral?: boolean) => RestoreSplash
+  /** There is only one, and it is never remembered. An open one comes to the front. */
+  openLauncher(): ShellWindow
+  launcher(): ShellWindow | undefined
+  /** The main window that the person used last. */
+  main: () => ShellWindow | undefined
+  /** Brings that to the front; without one, the last comes back. */
+  showMain(): ShellWindow
+  /** Shows a task or session of this computer in the window that suits it, or in a new one. */
+  showTarget(target: RevealTarget): ShellWindow
+  list(kind?: AppWindowKind): ShellWindow[]
+  kindOf(window: ShellWindow): AppWindowKind | undefined
+  shows(window: ShellWindow): ShownInfo | undefined
+  /** Hears of each window before its first page loads. */
+  onOpened(listener: (opened: OpenedAppWindow) => void): () => void
+  /** Takes an existing window to a local route. `search` comes before the `#`. */
+  load(window: ShellWindow, route: string, search?: string): Promise<void>
+  bringToFront: (window: ShellWindow) => void
   picker: WindowPicker
   targets: TargetReveal
 }
 
-/** A second window does not hide the first. */
-const cascadeStep = 28
 /** A target that its page took longer for would surprise the person. */
 const targetHoldMs = 15_000
-/** A page that dies again within this time will not live. */
-const revivalMs = 10_000
+const launcherSearch = '?mode=launcher'
 
 export function createAppWindows(options: AppWindowsOptions): AppWindows {
-  const { shell, tracker, registry, logger, bridgeScript, presets } = options
+  const { shell, tracker, registry, zoom, systemDark, logger, bridgeScript, presets } = options
   const grant = launchFocusGrant()
-  const connections = tracker.byWindowId<WindowConnection>()
+  const events = new Events<{ opened: [opened: OpenedAppWindow] }>()
+  const known = tracker.byWindowId<OpenedAppWindow>()
   const shown = tracker.byWindowId<ShownInfo>()
   let focusedIds: number[] = []
   tracker.onClosed(({ window, windowId }) => {
@@ -65,8 +91,11 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
     targets.forget(windowId)
   })
 
+  const kindOf = ({ id }: ShellWindow) => known.get(id)?.kind
+  const list = (kind?: AppWindowKind) =>
+    [...known.values()].filter((each) => each.kind === (kind ?? each.kind)).map(({ window }) => window)
   const hostOf = ({ id }: ShellWindow) => {
-    const connection = connections.get(id)
+    const connection = known.get(id)?.connection
     return connection?.kind === 'remote' ? connection.configId : connection?.kind
   }
   const showsTask = ({ id }: ShellWindow, taskId: string) => shown.get(id)?.taskId === taskId
@@ -80,17 +109,14 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
   const picker = windowPicker({
     windows: shell.windows,
     focusedIds: () => focusedIds,
-    isPickable: (window) => !window.destroyed && connections.has(window.id),
+    isPickable: (window) => !window.destroyed && kindOf(window) === 'main',
     hostOf,
     showsTask,
   })
   const targets = targetReveal({
     shown,
-    isLoading: ({ page }) => page.loading,
-    send(window: ShellWindow, target: RevealTarget) {
-      const route = routeOf(target)
-      if (route) app.load(window, route).catch((err: unknown) => logger.warn('a target could not be shown', { err }))
-    },
+    isLoading: ({ page }) => page.loading || page.url === '',
+    send: ({ page }, target) => page.send(windowEvents.showTarget, target),
     now: Date.now,
     holdMs: targetHoldMs,
     sourceOf: hostOf,
@@ -100,72 +126,71 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
     bringToFront,
   })
 
-  const place = (restored: WindowRecord | undefined) => {
-    if (restored) return placeRestoredWindow(restored, shell.displays())
-    const bounds = centredOn(shell.primaryDisplay())
-    const taken = new Set(shell.windows().map((window) => window.normalBounds().x))
-    while (taken.has(bounds.x)) {
-      bounds.x += cascadeStep
-      bounds.y += cascadeStep
-    }
-    return { bounds, isMaximized: false, isFullScreen: false }
-  }
+  const create = (given: WindowCreationOptions, isLauncher: boolean) => {
+    const { restoreFrom, initialRoute, holdShow = false, takeLaunchFocus = false, ephemeral } = given
+    const firstRoute = restoreFrom?.route ?? initialRoute ?? rootRoute
+    const overlayKind = overlayKindOf(firstRoute)
+    const kind = isLauncher ? 'launcher' : overlayKind ? 'overlay' : 'main'
+    const connection = restoreFrom?.connection ?? localConnection
+    const restored = restoreFrom !== undefined
+    const { takeFocus } = grant.claim({ restored, isMainWindow: kind === 'main', takeLaunchFocus })
+    const opener = list().find(({ focused }) => focused)
 
-  const followPage = (window: ShellWindow) => {
+    let place: WindowPlace | undefined
+    const window: ShellWindow = shell.createWindow({
+      bounds() {
+        const others = list().filter((other) => other !== window)
+        const placedKind = isLauncher ? 'launcher' : (overlayKind ?? 'main')
+        place = placeWindow({ restoreFrom, kind: placedKind, opener, others, zoom: zoom.get() }, shell, registry)
+        return place.bounds
+      },
+      show: !holdShow,
+      bridgeScript,
+      extraArgs: systemDark.windowArguments(),
+      zoomFactor: zoom.webPreferences().zoomFactor,
+    })
+    window.opened.then(
+      () => (place?.fullscreen ? window.setFullScreen(true) : place?.maximize && window.maximize()),
+      // The window tells of that itself, and closes.
+      () => {},
+    )
+    const opened = { window, kind, connection, route: firstRoute } satisfies OpenedAppWindow
+    known.set(window.id, opened)
+    tracker.track(window)
+    zoom.attachWindow(window, { reapplyOnResize: false })
+    systemDark.attach(window)
+    attachWindowEvents(window, {
+      onFocus: () => void (focusedIds = [window.id, ...focusedIds.filter((id) => id !== window.id)]),
+    })
+
     const { page } = window
-    let revivedAt = -Infinity
     page.on('committed', (url, isSameDocument) => {
       if (!isSameDocument) targets.documentReplaced(window)
       targets.reportShown(window, readShownTarget(url))
     })
     page.on('loaded', () => targets.loadSettled(window))
-    page.on('gone', (reason) => {
-      logger.error('a page died', { windowId: window.id, reason })
-      if (performance.now() - revivedAt < revivalMs) return
-      revivedAt = performance.now()
-      page.loadUrl(page.url).catch((err: unknown) => options.onLoadFailed?.(window, err))
-    })
-  }
-
-  const open = (given: WindowCreationOptions = {}) => {
-    const { restoreFrom, holdShow = false, takeLaunchFocus = false, ephemeral } = given
-    const connection = restoreFrom?.connection ?? localConnection
-    const { takeFocus } = grant.claim({ restored: restoreFrom !== undefined, isMainWindow: true, takeLaunchFocus })
-    const { bounds, isMaximized, isFullScreen } = place(restoreFrom)
-    const creation: WindowOptions = { bounds, show: !holdShow, bridgeScript }
-    const window = shell.createWindow(creation)
-    connections.set(window.id, connection)
-    tracker.track(window)
-    keepOnOwnPages(window, shell.open, logger)
-    followPage(window)
-    window.on('focus', () => {
-      focusedIds = [window.id, ...focusedIds.filter((id) => id !== window.id)]
-      window.page.send(windowEvents.focused)
-    })
-    if (isFullScreen) window.setFullScreen(true)
-    else if (isMaximized) window.maximize()
-
-    const { page } = window
     page.preset(windowPresets.bindingKind, given.targetBinding ? 'remote' : 'local')
     for (const [name, value] of Object.entries(presets())) page.preset(name, value)
+    events.emit('opened', opened)
 
-    const log = (label: string, err: unknown) => logger.warn('a page did not load', { label, windowId: window.id, err })
+    const log = (level: 'error' | 'warn', label: string) => (err: unknown) => {
+      if (!window.destroyed) logger[level]('a page did not load', { label, windowId: window.id, err })
+    }
     startWindowLoad(given, {
       ...(!ephemeral && {
-        attachPersistence: (from) => registry.attach(window, { ...from, ...(restoreFrom && { key: restoreFrom.key }) }),
+        attachPersistence(from) {
+          const record = restoreFrom ?? newRecord(from.connection)
+          return registry.attach(window, { ...record, ...from }, restored)
+        },
       }),
       holdSavedRoute: (persistence) => persistence.holdRoute(),
       rememberPendingReconnect: (pending) => page.preset(windowPresets.pendingReconnect, pending),
       loadRemote: (binding, route) =>
-        void page.loadUrl(remoteAddress(binding, route)).catch((err) => log('remote first load', err)),
-      loadLocal: (route, search) => loadLocal(window, route, search),
-      loadReported: (label, load) =>
-        void load.catch((err: unknown) => {
-          log(label, err)
-          if (!window.destroyed) options.onLoadFailed?.(window, err)
-        }),
-      loadBestEffort: (label, load) => void load.catch((err) => log(label, err)),
-      bootSearch: (mode) => `?mode=${'recovery' in mode ? 'recovery' : 'restoring'}`,
+        void page.loadUrl(remoteAddress(binding, route)).catch(log('warn', 'remote first load')),
+      loadLocal: (route, search) => loadLocal(window, route, isLauncher ? launcherSearch : search),
+      loadReported: (label, load) => void load.catch(log('error', label)),
+      loadBestEffort: (label, load) => void load.catch(log('warn', label)),
+      bootSearch,
     })
 
     const show = grant.showOnce(window, holdShow, () => {
@@ -176,20 +201,53 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
     return window
   }
 
+  const newRecord = (connection: WindowConnection) =>
+    defaultWindowRecord(randomUUID(), connection, registry.latestWindowState(), shell.primaryDisplay())
+  const open = (given: WindowCreationOptions = {}) => create(given, false)
+  const reopenOn = (route: string) =>
+    registry.latestWindowState()
+      ? open({ restoreFrom: { ...newRecord(localConnection), route }, takeLaunchFocus: true })
+      : open({ initialRoute: route })
+
   const app: AppWindows = {
     open,
-    openRestoreSplash: createRestoreSplashes(open, grant),
-    restore(records) {
-      // The most recent one stands last. It gets the keyboard, which every window takes as it opens.
-      const [latest = open(), ...others] = records.toReversed().map((record) => open({ restoreFrom: record }))
-      if (others.length === 0) return
-      const opened = [latest, ...others].map((window) => window.opened)
-      void Promise.allSettled(opened).then(() => latest.focus())
+    openAll(windows) {
+      // Every window takes the keyboard as it opens, and the most recent one is to be painted first.
+      const opened = windows.toReversed().map((given) => open(given))
+      if (opened.length > 1) void Promise.allSettled(opened.map((each) => each.opened)).then(() => opened[0]!.focus())
     },
-    load: (window, route) =>
+    reopenLastWindow() {
+      const target = registry.targetToReopen()
+      grant.resetGrant()
+      return reopenOn((target?.connection.kind === 'local' && target.route) || rootRoute)
+    },
+    openRestoreSplash: createRestoreSplashes(open, grant),
+    openLauncher() {
+      const launcher = app.launcher()
+      if (launcher) bringToFront(launcher)
+      return launcher ?? create({ ephemeral: true }, true)
+    },
+    launcher: () => list('launcher')[0],
+    main: () => picker.mostRecentWhere(() => true),
+    showMain() {
+      const main = app.main()
+      if (main) bringToFront(main)
+      return main ?? app.reopenLastWindow()
+    },
+    showTarget(target) {
+      const window = targets.reveal(target, 'local')
+      if (window) return window
+      grant.resetGrant()
+      return reopenOn(routeOf(target))
+    },
+    list,
+    kindOf,
+    shows: ({ id }) => shown.get(id),
+    onOpened: (listener) => events.on('opened', listener),
+    load: (window, route, search) =>
       showsRemotePage(window)
-        ? loadWindowPage(window, () => loadLocal(window, route), { log: logger })
-        : loadLocal(window, route),
+        ? loadWindowPage(window, () => loadLocal(window, route, search), { log: logger })
+        : loadLocal(window, route, search),
     bringToFront,
     picker,
     targets,
@@ -197,7 +255,10 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
   return app
 }
 
-function remoteAddress({ baseUrl, token }: RemoteBinding, route: string): string {
+export const bootSearch = (mode: { recovery: true } | { restoring: true }): string =>
+  `?mode=${'recovery' in mode ? 'recovery' : 'restoring'}`
+
+export function remoteAddress({ baseUrl, token }: RemoteBinding, route: string): string {
   const address = new URL('/', baseUrl)
   address.searchParams.set('token', token)
   address.hash = route

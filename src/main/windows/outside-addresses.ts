@@ -1,26 +1,37 @@
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { localOrigin, type Shell } from '#platform/shell.ts'
+import { localOrigin } from '#platform/shell.ts'
 import type { ShellWindow } from '#platform/window.ts'
 
-const outsideSchemes: readonly string[] = ['http:', 'https:', 'mailto:']
-
-/** Keeps a window on the pages of its own back end: every other address goes to the person's browser or mail program. */
-export function keepOnOwnPages(window: ShellWindow, open: Shell['open'], logger: ScopedLogger): void {
-  const openOutside = (url: string) => {
-    const address = URL.parse(url)
-    if (!address || !outsideSchemes.includes(address.protocol) || address.origin === localOrigin) return
-    open.external(address.href).catch((err: unknown) => logger.warn('an address could not be opened', { err }))
-  }
-  const { page } = window
-  page.onOpenWindow(openOutside)
-  for (const event of ['willNavigate', 'willRedirect'] as const) {
-    page.on(event, (attempt, url) => {
-      if (URL.parse(url)?.origin === URL.parse(page.url)?.origin) return
-      attempt.preventDefault()
-      openOutside(url)
-    })
-  }
-}
+/** A page of this computer's own back end. */
+export const isTrustedLocalUrl = (address: string): boolean => URL.parse(address)?.origin === localOrigin
 
 /** Only a window that shows a page of this computer's own back end may use everything that the desktop offers. */
-export const showsRemotePage = ({ page }: ShellWindow): boolean => URL.parse(page.url)?.origin !== localOrigin
+export const showsRemotePage = ({ page }: ShellWindow): boolean => !isTrustedLocalUrl(page.url)
+
+export interface NavigationGuardOptions {
+  /** Hands an address to the person's browser or mail program. */
+  openOutside: (address: string) => void
+  isRecovering: (windowId: number) => boolean
+  onBlockedDisconnectedNavigation: (windowId: number) => void
+}
+
+/** Keeps a window on the pages of its own back end: every other address is opened outside. */
+export function guardNavigation(window: ShellWindow, options: NavigationGuardOptions): void {
+  const { isRecovering, onBlockedDisconnectedNavigation } = options
+  const { id, page } = window
+  const openOutside = (url: string) => !isTrustedLocalUrl(url) && options.openOutside(url)
+  const keepOrigin = (attempt: { preventDefault(): void }, url: string) => {
+    const origin = URL.parse(url)?.origin
+    if (origin !== 'null' && origin === URL.parse(page.url)?.origin) return
+    attempt.preventDefault()
+    openOutside(url)
+  }
+
+  page.onOpenWindow(openOutside)
+  page.on('willRedirect', keepOrigin)
+  page.on('willNavigate', (attempt, url) => {
+    // The server is away: its page would give way to the browser's error page.
+    if (!isRecovering(id) || isTrustedLocalUrl(url) || !showsRemotePage(window)) return keepOrigin(attempt, url)
+    attempt.preventDefault()
+    onBlockedDisconnectedNavigation(id)
+  })
+}

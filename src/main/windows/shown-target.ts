@@ -1,18 +1,27 @@
-import type { RevealTarget } from './target-reveal.ts'
-
-const routes = { sessionId: '#/session/', taskId: '#/task/' } as const
+import type { RevealTarget, ShownInfo } from './target-reveal.ts'
+import { rootRoute } from './window-record.ts'
 
 /** What a page shows, as its address tells. */
-export function readShownTarget(url: string): RevealTarget {
-  const route = URL.parse(url)?.hash ?? ''
-  const found = Object.entries(routes).find(([, prefix]) => route.startsWith(prefix))
-  if (!found) return {}
-  const [name, prefix] = found
-  return { [name]: decodeURIComponent(/^[^/?]*/.exec(route.slice(prefix.length))![0]) }
+export function readShownTarget(url: string): ShownInfo {
+  const route = URL.parse(URL.parse(url)?.hash.slice(1) ?? '', 'route://page')
+  const idAfter = (prefix: string) => {
+    const id = route?.pathname.startsWith(prefix) ? route.pathname.slice(prefix.length) : ''
+    return new URLSearchParams(`id=${id.replaceAll('+', '%2B')}`).get('id')
+  }
+  const taskId = idAfter('/task-detail/')
+  // The last form is that of earlier versions' windows.
+  const sessionId = route?.searchParams.get('session') || idAfter('/session/')
+  return { ...(taskId && { taskId }), ...(sessionId && { sessionId }) }
 }
 
-export function routeOf({ sessionId, taskId }: RevealTarget): string | undefined {
-  if (sessionId !== undefined) return routes.sessionId + encodeURIComponent(sessionId)
-  if (taskId !== undefined) return routes.taskId + encodeURIComponent(taskId)
-  return undefined
+/** The first route of a window that opens to show the target. */
+export function routeOf({ taskId, sessionId, requestId, approvalId, terminalId }: RevealTarget): string {
+  const searchOf = (fields: Record<string, string | undefined>) => {
+    const given = Object.entries(fields).filter((field): field is [string, string] => field[1] !== undefined)
+    return given.length > 0 ? `?${new URLSearchParams(given).toString()}` : ''
+  }
+  if (taskId === undefined)
+    return sessionId === undefined ? rootRoute : `#/dashboard${searchOf({ session: sessionId })}`
+  const search = searchOf({ session: sessionId, request: requestId, approval: approvalId, terminal: terminalId })
+  return `#/task-detail/${encodeURIComponent(taskId)}${search}`
 }

@@ -1,14 +1,12 @@
+import type { ShownTarget } from '#contract/desktop-channels/host-bridge.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { WindowPicker } from './window-picker.ts'
 
 /** A session or a task to be shown. */
-export interface RevealTarget {
-  sessionId?: string
-  taskId?: string
-}
+export type RevealTarget = ShownTarget
 
 /** What a page says that it shows. */
-export type ShownInfo = RevealTarget
+export type ShownInfo = Pick<RevealTarget, 'sessionId' | 'taskId'>
 
 export interface TargetRevealOptions {
   /** By window id. */

@@ -1,5 +1,5 @@
 import { finiteNumberOf, isRecord, recordOf, textOf } from '#common/json/read.ts'
-import type { Display, Rectangle } from '#platform/window.ts'
+import type { Rectangle } from '#platform/window.ts'
 
 /** The machine whose back end a window shows; `configId` names a saved connection. */
 export type WindowConnection = { kind: 'local' } | { kind: 'remote'; configId: string }
@@ -27,8 +27,7 @@ export interface WindowRecord extends Placement {
 export const rootRoute = '#/'
 export const localConnection: WindowConnection = { kind: 'local' }
 
-const minSize = { width: 480, height: 360 }
-const defaultSize = { width: 1280, height: 840 }
+export const minSize = { width: 480, height: 360 }
 
 export const isRoute = (value: unknown): value is string => typeof value === 'string' && value.startsWith('#/')
 
@@ -75,55 +74,30 @@ function readRectangle(value: unknown): Rectangle | undefined {
   return { x, y, width, height }
 }
 
-/** Where a window opens that nothing is remembered of. */
-export function centredOn({ workArea }: Display): Rectangle {
-  const width = Math.min(defaultSize.width, workArea.width)
-  const height = Math.min(defaultSize.height, workArea.height)
-  const middle = (start: number, room: number, size: number) => start + Math.round((room - size) / 2)
-  return {
-    x: middle(workArea.x, workArea.width, width),
-    y: middle(workArea.y, workArea.height, height),
-    width,
-    height,
-  }
+/** Overlay windows serve one purpose each, and are placed apart from the main windows. */
+export const overlayKinds = ['settings', 'changes', 'file'] as const
+export type OverlayKind = (typeof overlayKinds)[number]
+
+/** Nothing for the route of a main window. */
+export function overlayKindOf(route: string): OverlayKind | undefined {
+  const path = route.split('?', 1)[0]!
+  if (path === '#/settings-window') return 'settings'
+  if (path === '#/file-window') return 'file'
+  return /^#\/changes\/[^/]+$/.test(path) ? 'changes' : undefined
 }
 
-/** Where a remembered window opens now. Without its display it only keeps its size. */
-export function placeRestoredWindow(saved: Placement, displays: readonly Display[]) {
-  const display =
-    displays.find(({ id }) => id === saved.displayId) ??
-    displays.find(({ bounds }) => isSameRectangle(bounds, saved.displayBounds))
-  if (!display) {
-    const { width, height } = clampInto(saved.bounds, displays[0]!.workArea)
-    return { bounds: { width, height }, isMaximized: false, isFullScreen: false }
-  }
-  return {
-    bounds: clampInto(saved.bounds, display.workArea),
-    isMaximized: saved.isMaximized && !saved.isFullScreen,
-    isFullScreen: saved.isFullScreen,
-  }
+export function placementOf({
+  key: _key,
+  route: _route,
+  connection: _connection,
+  ...placement
+}: WindowRecord): Placement {
+  return placement
 }
 
-const isSameRectangle = (one: Rectangle, other: Rectangle) =>
-  one.x === other.x && one.y === other.y && one.width === other.width && one.height === other.height
-
-function clampInto(bounds: Rectangle, area: Rectangle): Rectangle {
-  const width = Math.min(bounds.width, area.width)
-  const height = Math.min(bounds.height, area.height)
-  return {
-    x: Math.max(area.x, Math.min(bounds.x, area.x + area.width - width)),
-    y: Math.max(area.y, Math.min(bounds.y, area.y + area.height - height)),
-    width,
-    height,
-  }
-}
-
-/** The display that shows the middle of the window. */
-export function findDisplay({ x, y, width, height }: Rectangle, displays: readonly Display[]): Display {
-  const [left, top] = [x + width / 2, y + height / 2]
-  const holding = displays.find(
-    ({ bounds }) =>
-      left >= bounds.x && left < bounds.x + bounds.width && top >= bounds.y && top < bounds.y + bounds.height,
-  )
-  return holding ?? displays[0]!
-}
+/** What a window of a connection that is gone comes back as. */
+export const asLocalRecord = (record: WindowRecord, route = rootRoute): WindowRecord => ({
+  ...record,
+  connection: localConnection,
+  route,
+})

@@ -1,9 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { translateToEnglish } from '#contract/messages/translator.ts'
-import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { createTestLogger } from '#platform/chromium/testing/test-shell.ts'
-import type { Dialogs } from '#platform/dialogs.ts'
-import type { Page } from '#platform/page.ts'
 import type { Display } from '#platform/window.ts'
 import { startWindowLoad, type FirstLoadHooks, type WindowCreationOptions } from './first-load.ts'
 import { launchFocusGrant } from './launch-focus-grant.ts'
@@ -12,10 +8,8 @@ import { createRestoreSplashes } from './restore-splash.ts'
 import { readShownTarget, routeOf } from './shown-target.ts'
 import { targetReveal, type ShownInfo } from './target-reveal.ts'
 import { createTestWindow, type TestWindow } from './testing/test-window.ts'
-import { guardUnsavedWork } from './unsaved-work.ts'
 import { windowPicker } from './window-picker.ts'
-import { placeRestoredWindow, type WindowRecord } from './window-record.ts'
-import { createWindowRegistry } from './window-registry.ts'
+import type { WindowRecord } from './window-record.ts'
 import { createWindowTracker } from './window-tracker.ts'
 
 const log = createTestLogger()
@@ -257,106 +251,10 @@ test('a target goes to the window that shows it already, and waits for a page th
   expect(second!.done).toEqual(['focus', 'focus'])
 })
 
-test('an address and what it shows lead to each other', () => {
-  for (const target of [{ sessionId: 'a/b' }, { taskId: 't1' }])
-    expect(readShownTarget(`http://orvane.localhost/index.html${routeOf(target)}?tab=2`)).toEqual(target)
-  expect([readShownTarget('http://orvane.localhost/#/settings'), routeOf({})]).toEqual([{}, undefined])
-})
+test.each([{ sessionId: 'a/b' }, { taskId: 't 1+%' }, { taskId: 't1', sessionId: 's&1' }, {}])(
+  'the address of %j tells what it shows',
+  (target) => expect(readShownTarget(`http://orvane.localhost/index.html${routeOf(target)}`)).toEqual(target),
+)
 
-test.each([
-  {
-    name: 'on its display it comes back as it was',
-    displays: [screenOf('a'), screenOf('b', 1000)],
-    expected: { bounds: record.bounds, isMaximized: true },
-  },
-  {
-    name: 'a display with another name is known by its place',
-    displays: [screenOf('a'), screenOf('new', 1000)],
-    expected: { bounds: record.bounds, isMaximized: true },
-  },
-  {
-    name: 'without its display it keeps its size alone',
-    displays: [{ ...screenOf('a'), workArea: { x: 0, y: 0, width: 600, height: 400 } }],
-    expected: { bounds: { width: 600, height: 400 }, isMaximized: false },
-  },
-  {
-    name: 'on a smaller display it moves into view',
-    displays: [{ ...screenOf('b'), workArea: { x: 0, y: 30, width: 800, height: 770 } }],
-    expected: { bounds: { x: 100, y: 100, width: 700, height: 500 }, isMaximized: true },
-  },
-])('a remembered window: $name', ({ displays, expected }) => {
-  expect(placeRestoredWindow(record, displays)).toMatchObject(expected)
-})
-
-test('open windows are remembered over launches, and of closed ones the last', () => {
-  using test = openTestDatabase()
-  const { database: db } = test
-  const launch = () => createWindowRegistry({ db, displays: () => [screenOf('a')] })
-  const createPlaced = (x: number) =>
-    createTestWindow({
-      normalBounds: () => ({ x, y: 0, width: 700, height: 500 }),
-      maximized: false,
-      fullScreen: false,
-    } as never)
-  const from = { route: '#/', connection: { kind: 'local' } as const }
-
-  const first = launch()
-  expect(first.recall()).toEqual([])
-  const [one, two, three] = [10, 20, 30].map(createPlaced)
-  first.attach(one!, { ...from, key: 'one' })
-  first.attach(two!, { ...from, key: 'two' }).holdRoute()
-  first.attach(three!, from)
-  for (const { page } of [one!, two!]) page.events.emit('committed', 'http://orvane.localhost/#/session/5', false)
-  three!.destroy()
-  expect(first.lostJustNow()).toMatchObject([{ bounds: { x: 30 } }])
-  first.close()
-  one!.destroy()
-  const second = launch()
-  expect(second.recall()).toMatchObject([
-    { key: 'one', route: '#/session/5', bounds: { x: 10 }, displayId: 'a' },
-    { key: 'two', route: '#/' },
-  ])
-
-  const last = createPlaced(40)
-  second.attach(last, { ...from, route: '#/session/7' })
-  last.destroy()
-  second.persist()
-  expect(launch().recall()).toMatchObject([{ route: '#/session/7', bounds: { x: 40 } }])
-
-  const stored = { version: 1, windows: [{ ...record, bounds: { ...record.bounds, width: 10 } }, record, 'x'] }
-  db.setSetting('window.openWindows', JSON.stringify(stored))
-  expect(launch().recall()).toEqual([record])
-})
-
-test('a window with unsaved work goes only when the person agrees, or when its page is beyond help', async () => {
-  const tracker = createWindowTracker()
-  const listeners: ((page: Page, value: unknown) => void)[] = []
-  const answers: ((button: number) => void)[] = []
-  const message = () => new Promise<number>((resolve) => answers.push(resolve))
-  const guard = guardUnsavedWork({
-    shell: {
-      dialog: { message } as unknown as Dialogs,
-      ipc: { on: (_name: string, hear: never) => listeners.push(hear) } as never,
-    },
-    tracker,
-    translate: () => translateToEnglish,
-  })
-  const open = () => {
-    const window = createTestWindow()
-    tracker.track(window)
-    guard(window)
-    listeners[0]!(window.page, true)
-    return window
-  }
-  const [kept, hung, saved] = [open(), open(), open()]
-  expect([kept.tryClose(), kept.tryClose()]).toEqual([false, false])
-  expect(answers).toHaveLength(1)
-  answers.pop()!(1)
-  await vi.waitFor(() => expect([kept.tryClose(), answers.length]).toEqual([false, 1]))
-  answers.pop()!(0)
-  await vi.waitFor(() => expect(kept.destroyed).toBe(true))
-
-  hung.events.emit('unresponsive')
-  listeners[0]!(saved.page, false)
-  expect([hung.tryClose(), saved.tryClose(), answers.length]).toEqual([true, true, 0])
-})
+test('the address of an earlier version still names its session', () =>
+  expect(readShownTarget('http://orvane.localhost/#/session/5?tab=2')).toEqual({ sessionId: '5' }))

@@ -5,12 +5,13 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { hasExited, killProcessTree } from '#backend/foundation/processes/kill.ts'
-import { connectDevtools, type DevtoolsSession } from './devtools.ts'
+import { connectDevtools, type Devtools, type DevtoolsSession } from './devtools.ts'
 
 /** The browser process that shows our windows. It lives and dies with the connection to us. */
 export interface Browser {
   session: DevtoolsSession
   attach: (targetId: string) => Promise<DevtoolsSession>
+  devtools: Pick<Devtools, 'sessionOf' | 'onEvent'>
   version: string
   /** Opens an application window; its page appears among the browser's targets. */
   openWindow(url: string): void
@@ -104,6 +105,7 @@ async function tryStart(options: BrowserOptions): Promise<Attempt> {
     browser: {
       session: devtools.browser,
       attach: devtools.attach,
+      devtools,
       version,
       ended,
       openWindow(url) {

@@ -420,6 +420,7 @@ export class ChromiumPage implements Page {
     session.on<{ frameId: string; loaderId: string; name: string }>('Page.lifecycleEvent', (event) => {
       if (!isMain(event.frameId) || event.loaderId !== this.#loader) return
       if (event.name === 'DOMContentLoaded') this.#events.emit('domReady')
+      if (event.name === 'firstContentfulPaint') this.#events.emit('painted')
       if (event.name !== 'load') return
       this.#hasLoaded = true
       this.#loading = false

@@ -4,16 +4,19 @@ import { createClipboard } from '../desktop/clipboard.ts'
 import { createLinuxDialogs } from '../desktop/linux-dialogs.ts'
 import { createOpener } from '../desktop/opener.ts'
 import { createScriptDialogs } from '../desktop/script-dialogs.ts'
+import type { ShellDialogs } from '../dialogs.ts'
 import { Events } from '../events.ts'
 import { createSecrets } from '../secrets.ts'
 import { localOrigin, type Shell } from '../shell.ts'
 import type { ShellWindow, WindowOptions } from '../window.ts'
 import { watchBrowserWindows, type OpenedWindow } from './browser-windows.ts'
 import { startBrowser, type Browser } from './browser.ts'
+import { createChromiumGuests } from './chromium-guests.ts'
 import { ChromiumWindow } from './chromium-window.ts'
 import { chooseProfileFolder, findBrowser, readBrowserVersion } from './find-browser.ts'
 import { createGpu } from './gpu.ts'
 import { createIpc } from './ipc.ts'
+import { showMessageWindow } from './message-window.ts'
 import { showNotification } from './notify.ts'
 import { createPageServer, nextDoor, type ServePage } from './page-server.ts'
 import { createPermissions } from './permissions.ts'
@@ -41,7 +44,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const events = new Events<{ created: [window: ShellWindow]; allClosed: []; crashed: [reason: string] }>()
   const windows = new Map<number, ChromiumWindow>()
   const pages = () => [...windows.values()].map(({ page }) => page)
-  const findWindow = (targetId?: string) => [...windows.values()].find((window) => window.targetId === targetId)
+  const messageWindows = new Set<ChromiumWindow>()
+  const allWindows = () => [...windows.values(), ...messageWindows]
+  const findWindow = (targetId?: string) => allWindows().find((window) => window.targetId === targetId)
   const ipc = createIpc(logger)
   const server = createPageServer(servePage)
   const permissions = createPermissions()
@@ -51,14 +56,14 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const firstStart = Promise.withResolvers<Running>()
   let running: Promise<Running> | null = null
   /** The empty window that `start` opened, until somebody wants one. */
-  let spare: { targetId: string; opening: Promise<OpenedWindow> } | null = null
+  let spare: { targetId?: string; opening: Promise<OpenedWindow> } | null = null
   let isStopping = false
   let lastId = 0
 
   const stop = async () => {
     isStopping = true
     const started = await running?.catch(() => null)
-    await started?.browser.close()
+    await Promise.all([started?.browser.close(), guests?.close()])
     server.close()
   }
   const app = createApp({
@@ -67,6 +72,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     mayClose: () => [...windows.values()].every((window) => window.mayClose()),
     shutDown: stop,
   })
+
+  const guests = browserPath ? createChromiumGuests(browserPath, app.path('userData')) : null
 
   const start = (firstDoor?: string) => {
     running ??= run(firstDoor).catch((err: unknown) => {
@@ -92,7 +99,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     void browser.ended.then((reason) => {
       running = null
       spare = null
-      for (const window of windows.values()) window.markClosed()
+      for (const window of allWindows()) window.markClosed()
       if (isStopping) return
       logger.error('the browser ended', { reason })
       events.emit('crashed', reason)
@@ -124,10 +131,41 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     return opened
   }
 
-  const createWindow = (given: WindowOptions = {}) => {
+  const takeWindow = (given: WindowOptions) => {
     const opening = spare?.opening ?? openWindow()
     spare = null
-    const window = new ChromiumWindow({ ...given, id: ++lastId, ipc, logger, opening, siteZooms })
+    return new ChromiumWindow({ ...given, id: ++lastId, ipc, logger, opening, siteZooms })
+  }
+
+  const createMessageWindow = (given: WindowOptions) => {
+    const window = takeWindow(given)
+    messageWindows.add(window)
+    window.on('closed', () => messageWindows.delete(window))
+    return window
+  }
+  const serve: Shell['session']['serve'] = (name, handler) => server.serve(name, handler)
+  const messages = { createWindow: createMessageWindow, serve, workArea: () => screens.displays[0]!.workArea }
+  const dialog: ShellDialogs = (process.platform === 'linux' ? createLinuxDialogs() : createScriptDialogs()) ?? {
+    message: (parent, message) => showMessageWindow(messages, parent, message),
+    open: null,
+    save: null,
+  }
+
+  const openFirstWindow = async () => {
+    const opened = await (await start(nextDoor())).openWindow()
+    if (spare) spare.targetId = opened.targetId
+    const [{ result }] = await Promise.all([
+      opened.session.send<{ result: { value: boolean } }>('Runtime.evaluate', {
+        expression: `matchMedia('(prefers-color-scheme: dark)').matches`,
+      }),
+      screens.read(opened.session),
+    ])
+    screens.setDark(result.value)
+    return opened
+  }
+
+  const createWindow = (given: WindowOptions = {}) => {
+    const window = takeWindow(given)
     windows.set(window.id, window)
     const { reports } = window.page
     reports.on('began', ({ dark }) => screens.setDark(dark))
@@ -169,17 +207,16 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     secrets: createSecrets({ folder: app.path('userData') }),
     open: createOpener(),
     async start({ background = false } = {}) {
-      await start(background ? undefined : nextDoor())
-      if (background) return
-      const opened = await (await start()).openWindow()
-      spare = { targetId: opened.targetId, opening: Promise.resolve(opened) }
-      const [{ result }] = await Promise.all([
-        opened.session.send<{ result: { value: boolean } }>('Runtime.evaluate', {
-          expression: `matchMedia('(prefers-color-scheme: dark)').matches`,
-        }),
-        screens.read(opened.session),
-      ])
-      screens.setDark(result.value)
+      if (background) {
+        await start()
+        return
+      }
+      const opening = openFirstWindow()
+      spare = { opening }
+      await opening.catch((err: unknown) => {
+        spare = null
+        throw err
+      })
     },
     stop,
     createWindow,
@@ -188,15 +225,16 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     onAllWindowsClosed: (listener) => events.on('allClosed', listener),
     onCrashed: (listener) => events.on('crashed', listener),
     ipc,
-    session: { onPermissionCheck: permissions.onCheck, serve: (name, handler) => server.serve(name, handler) },
+    session: { onPermissionCheck: permissions.onCheck, serve },
     displays: () => screens.displays,
     primaryDisplay: () => screens.displays[0]!,
     onDisplaysChanged: (listener) => screens.events.on('displays', listener),
     theme: { dark: () => screens.isDark, onUpdated: (listener) => screens.events.on('theme', listener) },
-    dialog: process.platform === 'linux' ? createLinuxDialogs() : createScriptDialogs(),
+    dialog,
     clipboard: createClipboard(),
     notify: (notification) => showNotification(pages(), notification),
     gpu: createGpu(async () => (await (running ?? firstStart.promise)).browser.session),
+    guests,
     menu: null,
     tray: null,
     hotkeys: null,

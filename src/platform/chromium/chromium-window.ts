@@ -46,7 +46,7 @@ export class ChromiumWindow implements ShellWindow {
     this.id = id
     this.#logger = logger
     this.#hidden = !show
-    this.#bounds = { x: 0, y: 0, width: 0, height: 0, ...bounds }
+    this.#bounds = { x: 0, y: 0, width: 0, height: 0, ...(typeof bounds === 'object' && bounds) }
     this.#normalBounds = this.#bounds
     this.page = new ChromiumPage({ id, window: this, ipc, logger, bridgeScript, startArgs, siteZooms })
     if (zoomFactor !== undefined) this.page.zoom = zoomFactor
@@ -56,7 +56,7 @@ export class ChromiumWindow implements ShellWindow {
     this.page.reports.on('placed', () => void this.#run(() => this.#readPlace()))
     this.page.reports.on('leaving', (answer) => answer(this.#askToClose()))
 
-    this.opened = opening.then((opened) => this.#open(opened, bounds))
+    this.opened = opening.then((opened) => this.#open(opened, typeof bounds === 'function' ? bounds() : bounds))
     this.#work = this.opened.catch((err: unknown) => {
       logger.error('a window could not be opened', { windowId: id, err })
       this.markClosed()
@@ -184,6 +184,7 @@ export class ChromiumWindow implements ShellWindow {
 
   async #open(opened: OpenedWindow, bounds: Partial<Rectangle>): Promise<void> {
     const { browser, targetId } = opened
+    this.#normalBounds = { ...this.#normalBounds, ...bounds }
     this.page.attach(opened)
     const { windowId } = await browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
     this.#opened = { ...opened, windowId }

@@ -10,7 +10,13 @@ export interface DevtoolsSession {
 export interface Devtools {
   browser: DevtoolsSession
   attach: (targetId: string) => Promise<DevtoolsSession>
+  /** For who attaches by itself, and passes whole conversations on. */
+  sessionOf: (sessionId: string) => DevtoolsSession
+  /** Hears the events of every session; that of the browser has the empty id. */
+  onEvent: (listener: EventListener) => () => void
 }
+
+type EventListener = (sessionId: string, method: string, params: Message['params']) => void
 
 export class DevtoolsError extends Error {
   override readonly name = 'DevtoolsError'
@@ -38,6 +44,7 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
   }
   const waiting = new Map<number, Waiting>()
   const listeners = new Map<string, Set<(params: never) => void>>()
+  const eventListeners = new Set<EventListener>()
   let lastId = 0
   let isOpen = true
 
@@ -73,6 +80,7 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
       return
     }
     for (const listener of listeners.get(`${sessionId} ${method}`) ?? []) listener(params as never)
+    for (const listener of eventListeners) listener(sessionId, method ?? '', params)
     // The session lives on and takes commands for the page's next process.
     if (method === 'Inspector.targetCrashed') abandon('the page has crashed', (one) => one.sessionId === sessionId)
     if (method !== 'Target.detachedFromTarget') return
@@ -108,6 +116,11 @@ export function connectDevtools(toBrowser: Writable, fromBrowser: Readable): Dev
   const browser = createSession('')
   return {
     browser,
+    sessionOf: createSession,
+    onEvent(listener) {
+      eventListeners.add(listener)
+      return () => void eventListeners.delete(listener)
+    },
     async attach(targetId) {
       const { sessionId } = await browser.send<{ sessionId: string }>('Target.attachToTarget', {
         targetId,

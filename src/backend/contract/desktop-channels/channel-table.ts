@@ -17,6 +17,8 @@ const nativeChannels = {
   'backend:caller-id': { access: 'local-only' },
 
   'native:window:close': { access: 'open' },
+  'native:window:open-local': { access: 'local-only' },
+  'native:app-commands:offers-quit-and-end-sessions': { access: 'local-only', fallback: false },
   'native:dialog:open-directory': { access: 'open' },
   'native:dialog:open-file': { access: 'open' },
   'native:local:read-file': { access: 'open' },

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { CodedError } from '#common/server/coded-error.ts'
 import { registerContractChannels } from './contract-channels.ts'
+import { unobservedInvokes } from './testing/unobserved.ts'
 import { registerInvokeHandler, slowInvokeMs, type InvokeOptions } from './invoke-handler.ts'
 import { createTestDesktop, type TestPage } from './testing/test-desktop.ts'
 
@@ -51,7 +52,7 @@ test('a registration stops at a mistake and keeps what came before it', async ()
 
 function createInvokes(changes: Partial<InvokeOptions<TestPage>> = {}) {
   const desktop = createTestDesktop()
-  const options = { channels: desktop.channels, isRemote: desktop.isRemote, shuttingDown: false, ...changes }
+  const options = { channels: desktop.channels, isRemote: desktop.isRemote, ...unobservedInvokes, ...changes }
   const answer = (channel: string, handler: () => unknown) => registerInvokeHandler(options, channel, handler, table)
   return { ...desktop, options, answer }
 }

@@ -11,6 +11,7 @@ export interface HostBridge extends InstanceFlags {
   window?: HostWindow
   remote?: HostRemote
   prompt?: HostPrompts
+  appCommands?: { offersQuitAndEndSessions?(): Promise<boolean> }
   dialog?: HostDialogs
   /** Files that the person chose, dropped or pasted in this page; no other. */
   local?: { readFile?(path: string): Promise<LocalFile> }
@@ -46,7 +47,18 @@ type Subscribe<Args extends unknown[] = []> = (listener: (...args: Args) => void
 export interface HostWindow {
   getThemeBoot?(): ThemeBoot | undefined
   getSystemDark?(): boolean
+  onSystemDarkChanged?: Subscribe<[isDark: boolean]>
+  /** The same object until something in it changes. */
+  getState?(): WindowState
+  onStateChanged?: Subscribe
   onFocused?: Subscribe
+  /** A target that came shortly before the first listener is still heard. */
+  onShowTarget?: Subscribe<[target: ShownTarget]>
+  /** The person wants to close a window with unsaved work. While nobody listens, the desktop asks by itself. */
+  onCloseRequest?: Subscribe<[request: { requestId: number }]>
+  answerCloseRequest?(requestId: number, close: boolean): void
+  onHealthRequest?: Subscribe<[request: HealthRequest]>
+  answerHealthRequest?(answer: { nonce: string; healthy: boolean }): void
   /** Like the person's own close: whoever holds the window is asked. */
   close?(): void
   /** The page's commands of the application's menu that can run now. */
@@ -64,6 +76,27 @@ export interface HostWindow {
   openLocalWindow?(target: { taskId: string; sessionId?: string }): Promise<unknown>
   peekPendingReconnect?(): PendingReconnect | undefined
   onPendingReconnectChanged?: Subscribe<[pending: PendingReconnect | undefined]>
+}
+
+export interface WindowState {
+  zoom: number
+  fullScreen: boolean
+  maximized: boolean
+}
+
+/** A task or a session to be shown, and what waits there. */
+export interface ShownTarget {
+  taskId?: string
+  sessionId?: string
+  requestId?: string
+  approvalId?: string
+  terminalId?: string
+}
+
+/** Asks whether the page reaches its back end; it has `budgetMs` to find out. */
+export interface HealthRequest {
+  nonce: string
+  budgetMs: number
 }
 
 /** The theme of the first frame, as the settings have it. `themeBlobs` is JSON text of a map from theme id to blob. */
@@ -169,12 +202,36 @@ export const windowPresets = {
   bindingKind: 'bindingKind',
   instanceFlags: 'instanceFlags',
   themeBoot: 'themeBoot',
+  zoom: 'zoom',
   pendingReconnect: 'pendingReconnect',
 } as const
 
-/** What the main process tells pages. */
+/** A start argument of a window; `1` or `0` follows. */
+export const systemDarkArgument = '--orvane-system-dark='
+
+/** Files that a page shows but must not trust get an origin, and a browser process, of their own. */
+export const servedOrigin = (name: string) => `http://${name}-orvane.localhost`
+
+/** Names the origin on which a desktop window finds what agents made. */
+export const artifactPreviewHost = 'preview'
+
+/** What the main process and pages tell each other. */
 export const windowEvents = {
   focused: 'window:focused',
+  swipe: 'window:swipe',
+  fullScreen: 'window:fullscreen',
+  maximized: 'window:maximized',
+  systemDark: 'window:system-dark',
+  zoom: 'zoom:authoritative',
+  showTarget: 'window:show-target',
+  closeRequest: 'window:close-request',
+  closeAnswer: 'window:close-answer',
+  healthRequest: 'window:health-request',
+  healthAnswer: 'window:health-answer',
+  promptRequest: 'prompt:request',
+  promptAck: 'prompt:ack',
+  promptAnswer: 'prompt:answer',
+  promptDismiss: 'prompt:dismiss',
   menuContext: 'window:menu-context',
   unsavedWork: 'window:unsaved-work',
   pendingReconnect: 'window:pending-reconnect',

@@ -10,11 +10,11 @@ export interface InvokeOptions<Page extends ChannelPage> {
   channels: ShellChannels<Page>
   /** Read at each call. */
   readonly shuttingDown: boolean
-  onInvoke?(senderId: number): void
-  isRemote?: IsRemote<Page>
+  onInvoke: (senderId: number) => void
+  isRemote: IsRemote<Page>
   /** Saves the look at the window while no window shows another computer's page. */
-  hasRemoteSenders?(): boolean
-  onSlowInvoke?(channel: string, elapsedMs: number, senderId: number, argumentCount: number): void
+  hasRemoteSenders: () => boolean
+  onSlowInvoke: (channel: string, elapsedMs: number, senderId: number, argumentCount: number) => void
 }
 
 /** Answers pages on one channel. For a request to the back end the arguments are those of the method, as they are. */
@@ -28,7 +28,7 @@ export function registerInvokeHandler<Page extends ChannelPage>(
 
   options.channels.handle(channel, async (sender, ...args) => {
     if (options.shuttingDown) return undefined
-    options.onInvoke?.(sender.id)
+    options.onInvoke(sender.id)
     if (spec?.access === 'local-only' && isRemotePage(options, sender)) return answerRemotePage(channel, spec)
     const reportTime = timeInvoke(options, channel, sender.id, args.length)
     try {
@@ -45,21 +45,20 @@ export function registerInvokeHandler<Page extends ChannelPage>(
 
 /** A page that has gone can't be told apart any more, and counts as another computer's. */
 export function isRemotePage<Page extends ChannelPage>(options: InvokeOptions<Page>, sender: Page): boolean {
-  if (!options.isRemote || options.hasRemoteSenders?.() === false) return false
+  if (!options.hasRemoteSenders()) return false
   return sender.destroyed || options.isRemote(sender.window)
 }
 
-/** Starts the clock, when anybody wants to know; the answer stops it. */
+/** Starts the clock; the answer stops it. */
 export function timeInvoke<Page extends ChannelPage>(
   options: InvokeOptions<Page>,
   channel: string,
   senderId: number,
   argumentCount: number,
 ): () => void {
-  if (!options.onSlowInvoke) return () => {}
   const startedAt = performance.now()
   return () => {
     const elapsedMs = performance.now() - startedAt
-    if (elapsedMs >= slowInvokeMs) options.onSlowInvoke?.(channel, elapsedMs, senderId, argumentCount)
+    if (elapsedMs >= slowInvokeMs) options.onSlowInvoke(channel, elapsedMs, senderId, argumentCount)
   }
 }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { CodedError, encodeErrorText } from '#common/server/coded-error.ts'
 import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
 import type { TerminalAttachResult } from '#common/terminal/views.ts'
+import { unobservedInvokes } from './testing/unobserved.ts'
 import { createTerminalIpc } from './terminal-ipc.ts'
 import type { TerminalChannelService } from './terminal-traffic.ts'
 import { createTestDesktop } from './testing/test-desktop.ts'
@@ -33,7 +34,7 @@ function createDesktopTerminals({
     applyAction: apply ?? (async ({ seq }) => ({ status: 'applied', seq })),
     releaseConnection: (id) => void released.push(id),
   }
-  const invoke = { channels: desktop.channels, isRemote: desktop.isRemote, shuttingDown: false }
+  const invoke = { channels: desktop.channels, isRemote: desktop.isRemote, ...unobservedInvokes }
   const frameCounterOf = () => ({
     frameSent: (...frame: unknown[]) => void frames.push(frame),
     noticeSent: (kind: string) => void frames.push([kind]),

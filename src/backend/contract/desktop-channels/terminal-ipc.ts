@@ -35,7 +35,7 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
 }: {
   terminals: TerminalChannelService<Admission>
   invoke: InvokeOptions<Page>
-  frameCounterOf?: (pageId: number) => FrameCounter | undefined
+  frameCounterOf: (pageId: number) => FrameCounter
 }): TerminalIpc<Page> {
   const windows = new Map<Page, WindowState>()
   let lastGeneration = 0
@@ -69,12 +69,10 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
     if (page.destroyed) return false
     if (windows.get(page)?.generation === undefined) page.send(type, data)
     else page.send(terminalEventChannel, { type, data })
-    const counter = frameCounterOf?.(page.id)
-    if (counter) {
-      counter.frameSent(...measureFrame(type, data))
-      const kind = noticeKindOf(type, data)
-      if (kind !== undefined) counter.noticeSent(kind)
-    }
+    const counter = frameCounterOf(page.id)
+    counter.frameSent(...measureFrame(type, data))
+    const kind = noticeKindOf(type, data)
+    if (kind !== undefined) counter.noticeSent(kind)
     return true
   }
 
@@ -87,7 +85,7 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
 
   function attachView(page: Page, payload: unknown) {
     if (page.destroyed) return
-    invoke.onInvoke?.(page.id)
+    invoke.onInvoke(page.id)
     const { generation } = stateOf(page)
     attachTerminalView(
       terminals,
@@ -100,7 +98,7 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
           if (isRemotePage(invoke, page)) throw new ChannelRefusedError('terminal.attachView')
         },
         bound(elapsedMs) {
-          if (elapsedMs >= slowInvokeMs) invoke.onSlowInvoke?.('terminal.attachView', elapsedMs, page.id, 2)
+          if (elapsedMs >= slowInvokeMs) invoke.onSlowInvoke('terminal.attachView', elapsedMs, page.id, 2)
           // What a page that went away meanwhile has got is let go of at once.
           if (page.destroyed) release(page)
         },

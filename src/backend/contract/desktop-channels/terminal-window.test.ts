@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { TerminalAttachResult } from '#common/terminal/views.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { createTestShell, evaluate } from '#platform/chromium/testing/test-shell.ts'
+import { unobservedInvokes } from './testing/unobserved.ts'
 import { createTerminalIpc } from './terminal-ipc.ts'
 import type { TerminalChannelService } from './terminal-traffic.ts'
 
@@ -52,7 +53,8 @@ test.skipIf(noWindows)('a page in a window attaches to a terminal and types into
   let isRemote = false
   createTerminalIpc({
     terminals: startTerminal(),
-    invoke: { channels: shell.ipc, shuttingDown: false, isRemote: () => isRemote },
+    invoke: { channels: shell.ipc, ...unobservedInvokes, isRemote: () => isRemote },
+    frameCounterOf: unobservedInvokes.frameCounterOf,
   })
 
   const window = shell.createWindow({ bridgeScript: 'bridge.expose("bridge", bridge)' })

@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import {
   openArtifactFile,
@@ -28,38 +29,40 @@ export async function serveCapabilityFile(
   request: IncomingMessage,
   response: ServerResponse,
 ): Promise<void> {
-  const opened = await openRequested(resolver, requestPath, request).catch(() => null)
+  const opened = await openCapabilityFile(resolver, requestPath, request.method)
   if (!opened) {
     response.writeHead(404, { 'Content-Type': 'text/plain; charset=utf-8' }).end('Not Found')
     return
   }
+  response.writeHead(200, opened.headers)
+  if (opened.content) await pipeline(opened.content, response).catch(() => response.destroy())
+  else response.end()
+}
+
+/** Nothing for whatever is to be refused. The file is closed when `content` ends or is destroyed. */
+export async function openCapabilityFile(
+  resolver: CapabilityResolver,
+  requestPath: string,
+  method: string | undefined,
+): Promise<{ headers: Record<string, string>; content: Readable | null } | null> {
+  if ((method !== 'GET' && method !== 'HEAD') || !requestPath.startsWith(capabilityPathPrefix)) return null
+  const opened = await openRequested(resolver, requestPath).catch(() => null)
+  if (!opened) return null
   const { file, handle, size } = opened
-  response.writeHead(200, {
+  const headers = {
     'Content-Type': file.mimeType,
-    'Content-Length': size,
+    'Content-Length': String(size),
     'Content-Security-Policy': policies[file.policy],
     'Cache-Control': 'no-store',
     'X-Content-Type-Options': 'nosniff',
-  })
-  if (request.method === 'HEAD') {
-    await handle.close()
-    response.end()
-    return
   }
   // The file may grow while it is sent, and the answer has said how long it is.
-  const content = size > 0 ? handle.createReadStream({ start: 0, end: size - 1 }) : null
-  try {
-    if (content) await pipeline(content, response)
-    else response.end()
-  } catch {
-    response.destroy()
-  } finally {
-    await handle.close().catch(() => {})
-  }
+  if (method === 'GET' && size > 0) return { headers, content: handle.createReadStream({ start: 0, end: size - 1 }) }
+  await handle.close()
+  return { headers, content: null }
 }
 
-async function openRequested(resolver: CapabilityResolver, requestPath: string, { method }: IncomingMessage) {
-  if (method !== 'GET' && method !== 'HEAD') return null
+async function openRequested(resolver: CapabilityResolver, requestPath: string) {
   const [, capability, relativePath] = /^([\w-]+)\/(.+)$/s.exec(requestPath.slice(capabilityPathPrefix.length)) ?? []
   if (!capability || !relativePath) return null
   const file = await resolver.resolveRequest(capability, decodeURIComponent(relativePath))

@@ -19,6 +19,8 @@ export interface TestPage extends Page {
   loading: boolean
   crashed: boolean
   events: Events<PageEvents>
+  /** Each message with its channel in front. */
+  sent: unknown[][]
 }
 
 let lastId = 0
@@ -28,18 +30,24 @@ export function createTestWindow(given: Partial<Omit<TestWindow, 'page'>> & { pa
   const pageEvents = new Events<PageEvents>()
   const done: string[] = []
   const note = (what: string) => () => void done.push(what)
+  const sent: unknown[][] = []
   const id = ++lastId
   const window = {
     id,
     destroyed: false,
     focused: false,
     visible: true,
+    minimized: false,
+    maximized: false,
+    fullScreen: false,
+    opened: Promise.resolve(),
     events,
     done,
     on: (name: never, listener: never) => events.on(name, listener),
     show: note('show'),
     focus: note('focus'),
     holdClose: (hold: boolean) => void done.push(`hold ${hold}`),
+    close: () => void window.tryClose(),
     destroy() {
       if (window.destroyed) return
       window.destroyed = true
@@ -58,6 +66,8 @@ export function createTestWindow(given: Partial<Omit<TestWindow, 'page'>> & { pa
       loading: false,
       crashed: false,
       events: pageEvents,
+      sent,
+      send: (...message: unknown[]) => void sent.push(message),
       on: (name: never, listener: never) => pageEvents.on(name, listener),
       insertCss: async () => 'key',
       removeCss: async () => void done.push('thawed'),

@@ -6,6 +6,7 @@ import type { TerminalAction } from '#common/terminal/actions.ts'
 import { isTerminalAttachRequest, type TerminalAttachResult } from '#common/terminal/views.ts'
 import type { TerminalChannelService } from '#contract/desktop-channels/terminal-traffic.ts'
 import type { RequestHandlers } from '#contract/requests/calls.ts'
+import { unobservedPages } from '#contract/desktop-channels/testing/unobserved.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
 import { openTestBackend, startTestServer } from '#backend/server/testing/test-backend.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
@@ -364,6 +365,7 @@ test.skipIf(noWindows)(
     const { shell } = desktop
     const { root } = openTestBackend()
     connectDesktopPages({
+      ...unobservedPages,
       root,
       channels: shell.ipc,
       pages: () => shell.windows().map(({ page }) => page),

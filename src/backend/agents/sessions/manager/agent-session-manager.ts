@@ -52,6 +52,7 @@ export function managerOf(rooms: ManagerRooms) {
   return {
     startSession: starting.startSession,
     startPanelSession: naming.startPanelSession,
+    findPanelLocation: naming.findPanelLocation,
     setPanelLocation: naming.setPanelLocation,
     panelLocationBlock: naming.panelLocationBlock,
     unattendedSignInBlock: naming.unattendedSignInBlock,
@@ -125,6 +126,7 @@ export function managerOf(rooms: ManagerRooms) {
     listArchivedSessions: removal.listArchivedSessions,
     findSessionRecord: records.findSessionRecord,
     getSessionCommands: records.getSessionCommands,
+    countBusySessions: records.countBusySessions,
     hasBusySessions: records.hasBusySessions,
     getLiveSessionsForWorktree: removal.getLiveSessionsForWorktree,
     sessionsStillInWorktree: removal.sessionsStillInWorktree,

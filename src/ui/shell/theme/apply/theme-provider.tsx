@@ -234,7 +234,11 @@ function useSystemDark(): boolean {
     (listener) => {
       const query = matchMedia('(prefers-color-scheme: dark)')
       query.addEventListener('change', listener)
-      return () => query.removeEventListener('change', listener)
+      const stopHost = getHostBridge()?.window?.onSystemDarkChanged?.(listener)
+      return () => {
+        query.removeEventListener('change', listener)
+        stopHost?.()
+      }
     },
     () => {
       const isHostDark = getHostBridge()?.window?.getSystemDark?.()

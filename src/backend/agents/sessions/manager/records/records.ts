@@ -15,6 +15,7 @@ import { createSessionProjection, type SessionProjectionLookups } from './sessio
 import {
   listSessions,
   listTaskSessions,
+  countBusySessions,
   hasBusySessions,
   getSessionCommands,
   findSessionRecord,
@@ -34,6 +35,7 @@ const operations = {
   markSessionUnread,
   listSessions,
   listTaskSessions,
+  countBusySessions,
   hasBusySessions,
   getSessionCommands,
   findSessionRecord,

@@ -55,9 +55,11 @@ export function listTaskSessionRecords(
   return [...liveRecords, ...stored, ...outside]
 }
 
-/** Some session is at work, or about to be. */
-export const hasBusySessions = ({ live }: RecordsRoom) =>
-  live.values().some(({ state }) => isBusy(state) || state === 'spawning')
+/** The sessions that are at work, or about to be. */
+export const countBusySessions = ({ live }: RecordsRoom) =>
+  [...live.values()].filter(({ state }) => isBusy(state) || state === 'spawning').length
+
+export const hasBusySessions = (room: RecordsRoom) => countBusySessions(room) > 0
 
 /** The slash commands that the agent of a running chat offers. */
 export const getSessionCommands = ({ live }: RecordsRoom, id: string): { commands: readonly AvailableCommand[] } => ({

@@ -50,7 +50,7 @@ test.each([
 })
 
 test.each([
-  { binding: 'local', url: 'orvane-artifact://preview/artifact-preview/k3y/charts/a%20%23b.html' },
+  { binding: 'local', url: 'http://preview-orvane.localhost/artifact-preview/k3y/charts/a%20%23b.html' },
   { binding: 'remote', url: '/artifact-preview/k3y/charts/a%20%23b.html' },
   { binding: undefined, url: '/artifact-preview/k3y/charts/a%20%23b.html' },
 ] as const)('an artifact in a window with the binding $binding: $url', ({ binding, url }) =>

@@ -1,0 +1,37 @@
+import type { Translator } from '#contract/messages/translator.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { BackendRoot } from '#backend/server/backend-root.ts'
+import type { Shell } from '#platform/shell.ts'
+import type { NativeChannels } from './native/channels.ts'
+import type { Quitting } from './quit/quitting.ts'
+import type { AppWindows } from './windows/app-windows.ts'
+import type { DesktopShellState } from './windows/shell-state.ts'
+import type { SystemDarkTracker } from './windows/system-dark.ts'
+import type { WindowTracker } from './windows/window-tracker.ts'
+import type { ZoomController } from './windows/zoom.ts'
+
+/**
+ * What an `install…` function of `desktop.ts` gets; each picks what it uses. They run before the first window, and the
+ * person waits for them: whatever reads, connects or starts something belongs behind `afterFirstPaint`.
+ */
+export interface DesktopContext {
+  shell: Shell
+  root: BackendRoot
+  state: DesktopShellState
+  logger: ScopedLogger
+  tracker: WindowTracker
+  windows: AppWindows
+  quitting: Quitting
+  zoom: ZoomController
+  systemDark: SystemDarkTracker
+  /** In the language that is set now. */
+  translate: () => Translator
+  /** A window's bridge has the channels that were offered before it opened. */
+  offer: (channels: NativeChannels) => void
+  /** A value that the documents of each new window find in their bridge. */
+  preset: (name: string, read: () => unknown) => void
+  /** Answers whether the person's browser was opened. */
+  openBrowserUrl: (address: string) => Promise<boolean>
+  /** Also settles where no window opens. */
+  afterFirstPaint: Promise<void>
+}

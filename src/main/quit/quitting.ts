@@ -1,0 +1,144 @@
+import type { Translator } from '#contract/messages/translator.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { App } from '#platform/services.ts'
+import { buildQuitAllConfirmation, type QuitCounts, type QuitTexts } from './quit-texts.ts'
+
+/** Why an instance quits: the person wants it, it is to start anew, or its profile is being deleted. */
+export const quitModes = ['self', 'update', 'delete'] as const
+export type QuitMode = (typeof quitModes)[number]
+
+export interface QuitRequest {
+  mode: QuitMode
+  /** Agents end instead of running on. Always so for `delete`. */
+  endSessions: boolean
+}
+
+/** Whoever has other instances to take along. */
+export interface QuitParticipant {
+  otherProfileNames(): readonly string[] | Promise<readonly string[]>
+  /** Runs once the person has agreed, while windows and back end are still there. */
+  beforeExit(request: QuitRequest): Promise<unknown>
+}
+
+/** The one road to the end of this instance. Signals go past it, by `app.exit`, and never ask. */
+export interface Quitting {
+  /** Asks when something would be disturbed, then ends the process. Answers only when the person declined. */
+  quit(request?: Partial<QuitRequest>): Promise<false>
+  /** The question alone. True without one when nothing is at stake; false while that of another quit stands. */
+  confirm(request?: Partial<QuitRequest>): Promise<boolean>
+  /** The end alone. */
+  exit(request?: Partial<QuitRequest>): Promise<never>
+  /** From the question on. */
+  isQuitting: () => boolean
+  /** From the person's yes on. */
+  isTearingDown: () => boolean
+  endsSessions(): boolean
+  /** Where agents end with Orvane anyway, there is nothing to offer. */
+  offersEndSessions: () => boolean
+  join(participant: QuitParticipant): () => void
+  /** While one of these says so, the instance stays after its last window. */
+  keepAlive(isNeeded: () => boolean): () => void
+  /** Quits when no window is open and nothing keeps the instance alive. */
+  keepAliveChanged: () => void
+}
+
+export interface QuittingOptions {
+  app: Pick<App, 'exit' | 'onExit' | 'onBeforeQuit'>
+  count: (request: QuitRequest) => Promise<QuitCounts>
+  ask: (texts: QuitTexts) => Promise<boolean>
+  agentsOutliveUs: () => boolean
+  hasWindows: () => boolean
+  /** For a person who wants to go on after the last window has closed. */
+  reopenWindow: () => void
+  translate: () => Translator
+  logger: ScopedLogger
+}
+
+export function createQuitting(options: QuittingOptions): Quitting {
+  const { app, count, ask, agentsOutliveUs, hasWindows, translate, logger } = options
+  const participants = new Set<QuitParticipant>()
+  const keepers = new Set<() => boolean>()
+  let isAsking = false
+  let isTearingDown = false
+  let endsSessions = false
+  let exiting: Promise<never> | undefined
+
+  const complete = ({ mode = 'self', endSessions = false }: Partial<QuitRequest> = {}): QuitRequest => ({
+    mode,
+    endSessions: endSessions || mode === 'delete',
+  })
+
+  const askIfNeeded = async (request: QuitRequest) => {
+    const [counts, ...names] = await Promise.all([
+      count(request),
+      ...[...participants].map(async (participant) => participant.otherProfileNames()),
+    ])
+    const others = names.flat()
+    if (others.length + counts.sessions + counts.terminals + (counts.unsavedWindows ?? 0) === 0) return true
+    const ends = others.length > 0 && (request.endSessions || !agentsOutliveUs())
+    const told = ends ? { ...counts, sessions: 0, endingSessions: counts.sessions } : counts
+    return ask(buildQuitAllConfirmation(told, others, 'Orvane', translate(), request.mode === 'update'))
+  }
+
+  const end = async (request: QuitRequest) => {
+    isTearingDown = true
+    endsSessions = request.endSessions
+    logger.info('quitting', { ...request })
+    for (const participant of participants) {
+      await participant
+        .beforeExit(request)
+        .catch((err: unknown) => logger.warn('a step before quitting failed', { err }))
+    }
+    return app.exit()
+  }
+
+  const quitting: Quitting = {
+    async confirm(request) {
+      if (isTearingDown) return true
+      if (isAsking) return false
+      isAsking = true
+      try {
+        return await askIfNeeded(complete(request))
+      } catch (err) {
+        logger.error('the question before quitting could not be asked', { err })
+        return false
+      } finally {
+        isAsking = false
+      }
+    },
+    exit: (request) => (exiting ??= end(complete(request))),
+    quit: async (request) => (await quitting.confirm(request)) && quitting.exit(request),
+    isQuitting: () => isAsking || isTearingDown,
+    isTearingDown: () => isTearingDown,
+    endsSessions: () => endsSessions,
+    offersEndSessions: agentsOutliveUs,
+    join(participant) {
+      participants.add(participant)
+      return () => void participants.delete(participant)
+    },
+    keepAlive(isNeeded) {
+      keepers.add(isNeeded)
+      return () => void keepers.delete(isNeeded)
+    },
+    keepAliveChanged() {
+      const isWanted = () => hasWindows() || keepers.values().some((isNeeded) => isNeeded())
+      if (isWanted()) return
+      // The window that held the question of another quit has closed, which answers it in this turn.
+      setImmediate(async () => {
+        if (isWanted() || quitting.isQuitting()) return
+        const isConfirmed = await quitting.confirm()
+        // A window may have opened meanwhile.
+        if (isWanted()) return
+        if (isConfirmed) await quitting.exit()
+        else options.reopenWindow()
+      })
+    },
+  }
+
+  app.onExit(async () => void (isTearingDown = true))
+  app.onBeforeQuit((event) => {
+    event.preventDefault()
+    void quitting.quit()
+  })
+  return quitting
+}

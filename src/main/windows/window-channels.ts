@@ -1,0 +1,18 @@
+import { recordOf, textOf } from '#common/json/read.ts'
+import type { DesktopContext } from '../desktop-context.ts'
+import type { NativeChannels } from '../native/channels.ts'
+import { routeOf } from './shown-target.ts'
+
+export const createWindowChannels = ({
+  windows,
+  quitting,
+}: Pick<DesktopContext, 'windows' | 'quitting'>): NativeChannels => ({
+  'native:window:close': ({ window }) => window.close(),
+  'native:window:open-local': (_page, target) => {
+    const fields = recordOf(target)
+    const [taskId, sessionId] = [textOf(fields?.taskId), textOf(fields?.sessionId)]
+    if (!taskId) throw new Error('Invalid window target')
+    windows.open({ initialRoute: routeOf({ taskId, ...(sessionId && { sessionId }) }) })
+  },
+  'native:app-commands:offers-quit-and-end-sessions': () => quitting.offersEndSessions(),
+})

@@ -1,0 +1,84 @@
+import { join } from 'node:path'
+import { waitWithTimeout } from '#common/async/cancellation.ts'
+import type { GuestBrowser } from '../guest-browser.ts'
+import { startBrowser, type Browser } from './browser.ts'
+import { chooseProfileFolder } from './find-browser.ts'
+import { holdGuestPage, type HeldGuestPage } from './guest-page.ts'
+
+interface Running {
+  browser: Browser
+  hold(targetId: string): Promise<HeldGuestPage>
+}
+
+const switches = ['--headless', '--window-size=1280,900', '--mute-audio', '--deny-permission-prompts']
+/** A page whose server is slow exists all the same, and goes on loading. */
+const firstAnswerMs = 10_000
+
+/** The machine's browser once more, without windows. `folder` is where Orvane keeps its profiles. */
+export function createChromiumGuests(browserPath: string, folder: string): GuestBrowser {
+  const pages = new Map<string, HeldGuestPage>()
+  let running: Promise<Running> | undefined
+
+  async function start(): Promise<Running> {
+    const profileFolder = chooseProfileFolder(browserPath, join(folder, 'browser-pane'))
+    const browser = await startBrowser({ path: browserPath, profileFolder, switches })
+    const { session } = browser
+    const forget = (targetId: string) => {
+      pages.get(targetId)?.markDestroyed()
+      pages.delete(targetId)
+    }
+    void browser.ended.then(() => {
+      running = undefined
+      for (const targetId of pages.keys()) forget(targetId)
+    })
+    const { userAgent } = await session.send<{ userAgent: string }>('Browser.getVersion')
+
+    async function hold(targetId: string): Promise<HeldGuestPage> {
+      const held = await holdGuestPage(browser, targetId, userAgent)
+      pages.set(targetId, held)
+      return held
+    }
+
+    session.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => forget(targetId))
+    session.on<{ targetInfo: { targetId: string; type: string; openerId?: string } }>(
+      'Target.targetCreated',
+      ({ targetInfo: { targetId, type, openerId } }) => {
+        if (type !== 'page' || !openerId) return
+        hold(targetId).then(
+          ({ page }) => (pages.has(openerId) ? pages.get(openerId)!.reportOpened(page) : page.close()),
+          // It has closed itself already.
+          () => {},
+        )
+      },
+    )
+    await Promise.all([
+      session.send('Target.setDiscoverTargets', { discover: true }),
+      // A stranger's page writes nothing to this machine's disk.
+      session.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+    ])
+    return { browser, hold }
+  }
+
+  return {
+    async openPage(url) {
+      running ??= start().catch((err: unknown) => {
+        running = undefined
+        throw err
+      })
+      const started = await running
+      // In a window of its own, since a tab behind another paints nothing.
+      const { targetId } = await started.browser.session.send<{ targetId: string }>('Target.createTarget', {
+        url: 'about:blank',
+        newWindow: true,
+      })
+      const held = await started.hold(targetId)
+      if (url !== 'about:blank') await waitWithTimeout(held.load(url), firstAnswerMs)
+      return held.page
+    },
+    findPage: (contentId) => pages.get(contentId)?.page,
+    async close() {
+      const started = await running?.catch(() => undefined)
+      await started?.browser.close()
+    },
+  }
+}

@@ -1,0 +1,52 @@
+/**
+ * The browser of the browser pane. It shows strangers' pages, so it is a process of its own with a profile of its own,
+ * has no windows, and shares nothing with Orvane's pages. It starts with its first page.
+ */
+export interface GuestBrowser {
+  openPage(url: string): Promise<GuestPage>
+  findPage(contentId: string): GuestPage | undefined
+  /** Ends the browser and all its pages. */
+  close(): Promise<void>
+}
+
+export interface GuestPageEvents {
+  'dom-ready': []
+  /** Also when the load failed. */
+  'stopped-loading': []
+  /** The main frame holds a new document. */
+  navigated: []
+  crashed: []
+  destroyed: []
+  /** The page has opened another, which lives until somebody closes it. */
+  'window-opened': [page: GuestPage, kind: 'popup' | 'tab']
+}
+
+export interface GuestPage {
+  /** The id of its DevTools target. */
+  contentId: string
+  userAgent: string
+  isDestroyed(): boolean
+  isCrashed(): boolean
+  isLoading(): boolean
+  on<Name extends keyof GuestPageEvents>(name: Name, listener: (...args: GuestPageEvents[Name]) => void): () => void
+  reload(): Promise<void>
+  stop(): Promise<void>
+  /** Ends the script that keeps the page from answering, if there is one. */
+  interruptScript(): Promise<void>
+  /** The next frame that the page paints, as a PNG in base64. */
+  capture(signal: AbortSignal): Promise<string>
+  /** Fails while another client holds the page's debugger. */
+  attachDebugger(client: DebuggerClient): Promise<GuestDebugger>
+  close(): Promise<void>
+}
+
+/** A `sessionId` is that of a frame or worker of the page that runs in another process. */
+export interface DebuggerClient {
+  onMessage(method: string, params: unknown, sessionId: string | undefined): void
+  onDetach(): void
+}
+
+export interface GuestDebugger {
+  send<Result = unknown>(method: string, params?: object, sessionId?: string): Promise<Result>
+  detach(): void
+}

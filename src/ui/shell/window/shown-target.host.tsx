@@ -1,0 +1,23 @@
+import { useRouter } from '@tanstack/react-router'
+import { useEffect } from 'react'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { showSession, showTask } from '#ui/foundation/routes/show-task.ts'
+import type { HostSlot } from '#ui/foundation/slots/slots.ts'
+
+/** Shows the task or session for which the desktop has brought this window to the front. */
+function ShownTargetHost() {
+  const router = useRouter()
+  useEffect(
+    () =>
+      getHostBridge()?.window?.onShowTarget?.(({ taskId, sessionId, ...waiting }) => {
+        const options = { focus: 'leave' } as const
+        if (sessionId) logFailure('showing a session', showSession(router, { ...waiting, taskId, sessionId }, options))
+        else if (taskId) logFailure('showing a task', showTask(router, { ...waiting, taskId }, options))
+      }),
+    [router],
+  )
+  return null
+}
+
+export default { windows: ['main'], gates: 'inside', Component: ShownTargetHost } satisfies HostSlot
