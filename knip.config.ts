@@ -100,6 +100,9 @@ const waiting = [
   'src/common/terminal/program-status.ts',
   'src/main/native/{element-box,ssh-prompt-reply,themes,wsl-path}.ts',
   'src/platform/headless/headless-shell.ts',
+  // For connections to other machines, and for voice input.
+  'src/main/windows/remote/{connect-progress,recovery-log,splash-windows}.ts',
+  'src/main/resources/voice-files.ts',
   'src/platform/shell.ts',
   // General helpers.
   'src/common/async/cancellable.ts',
@@ -107,13 +110,12 @@ const waiting = [
   'src/common/json/getters-in-json.ts',
   'src/common/text/{natural-order,template-tokens}.ts',
   // For the tools of tasks and issues.
-  'src/backend/tools/ports/content/task-content-port.ts',
   'src/backend/server/tools/creation-port.ts',
   'src/common/tasks/removal-impact.ts',
-  'src/backend/tools/ports/holds/stop-watch.ts',
-  'src/common/providers/addresses/github-issue-url.ts',
   // For the dashboard, which works out the stages of tasks.
   'src/common/tasks/completion/{ownership,stage-evidence}.ts',
+  // For the windows that host the tabs of the browser pane.
+  'src/main/browser-pane/browser-pane-host.ts',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
   'src/ui/components/inputs/page-header.tsx',

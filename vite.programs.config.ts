@@ -6,6 +6,9 @@ import { buildHostScript, hostScriptFile } from './scripts/build/host-script.ts'
 /** Packages that load a binary lying beside their own files, and so have to stay where they are. */
 const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring', '@parcel/watcher']
 
+/** The driver of the browser pane reads files of its own package. */
+const driverPackages = ['playwright-core']
+
 /** Bridges to agent programs read files of their own packages too. */
 const bridgePackages = ['@agentclientprotocol/claude-agent-acp', '@anthropic-ai/claude-agent-sdk']
 
@@ -13,7 +16,7 @@ const bridgePackages = ['@agentclientprotocol/claude-agent-acp', '@anthropic-ai/
 export default defineConfig({
   publicDir: false,
   plugins: [lightHttp(), hostScript()],
-  ssr: { noExternal: true, external: [...nativePackages, ...bridgePackages] },
+  ssr: { noExternal: true, external: [...nativePackages, ...driverPackages, ...bridgePackages] },
   build: {
     ssr: true,
     target: 'esnext',

@@ -12,6 +12,8 @@ export type IssueWriteInput =
   | (IssueWriteIdentity & { action: 'set-state'; state: 'open' })
   | (IssueWriteIdentity & { action: 'set-state'; state: 'closed'; reason: 'completed' | 'not_planned' })
   | (IssueWriteIdentity & { action: 'delete' })
+  /** Changes nothing: reads the issue that has this number now. */
+  | (WriteRepository & { action: 'read'; number: number })
   /** Changes nothing: finds the issue as a write would, and with an `intent` checks the right to do that. */
   | (IssueWriteIdentity & { action: 'resolve'; intent?: 'delete' })
 

@@ -57,6 +57,7 @@ export function isValidPullRequestWriteInput(input: PullRequestWriteInput): bool
 
 export function isValidIssueWriteInput(input: IssueWriteInput): boolean {
   if (input.action === 'create') return isValidWriteRepository(input) && isValidCreation(input)
+  if (input.action === 'read') return isValidWriteRepository(input) && isGitHubNumber(input.number)
   if (!isValidWriteIdentity(input)) return false
   switch (input.action) {
     case 'edit':

@@ -25,7 +25,7 @@ export type PullRequestWriteAnswer =
   | { ok: true; status: PullRequestWriteStatus; pullRequest?: PullRequestWriteRecord }
   | PullRequestWriteRefusal
 
-export type IssueWriteRequest = WriteTarget & Exclude<IssueWriteInput, { action: 'delete' | 'resolve' }>
+export type IssueWriteRequest = WriteTarget & Exclude<IssueWriteInput, { action: 'delete' | 'read' | 'resolve' }>
 
 export type IssueDeleteRequest = WriteTarget & IssueWriteIdentity & { confirmed?: boolean }
 

@@ -14,6 +14,7 @@ import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { findAtPath } from '../worktrees/worktree-entry.ts'
 import type { CatalogParts } from './catalog-parts.ts'
 import { findCheckout } from './checkout-files.ts'
+import { createRepoSettingsUpdater } from './repo-settings.ts'
 
 export function requireRepo(db: CatalogParts['db'], repoId: string): RepoRecord {
   const repo = db.getRepos().find(({ id }) => id === repoId)
@@ -28,6 +29,7 @@ export function requireAbsolute(path: string): void {
 /** How repositories enter the catalog, change and leave it. */
 export function createRepoRegistry(parts: CatalogParts) {
   const { db, lib, git, events, logger, telemetry } = parts
+  const updateSettings = createRepoSettingsUpdater(parts)
   const rowAt = (path: string) => db.getRepos().find((repo) => locationKey(repo.path) === locationKey(path))
 
   /** Adds the repository that holds the path, or answers the row that it has. */
@@ -90,12 +92,7 @@ export function createRepoRegistry(parts: CatalogParts) {
       return { ...importDiscoveredRepos(realPaths, { trusted: false }), ...scan }
     },
 
-    updateRepo(id: string, patch: RepoPatch): RepoRecord {
-      const before = requireRepo(db, id)
-      const repo = db.updateRepo(id, patch) ?? before
-      if (repo.trusted !== before.trusted) telemetry.track('repoTrustChanged', { kind: 'repo', trusted: repo.trusted })
-      return repo
-    },
+    updateRepo: (id: string, patch: RepoPatch): RepoRecord => updateSettings(id, patch) ?? requireRepo(db, id),
 
     removeRepo: (repoId: string): Promise<void> => removeRepos(db.getRepos().filter(({ id }) => id === repoId)),
 

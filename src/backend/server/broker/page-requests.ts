@@ -7,6 +7,7 @@ import {
 } from '#common/page-requests/page-requests.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ServiceContext } from '../services.ts'
+import { createBrowserHosts } from './browser-hosts.ts'
 import { createRequestBroker } from './request-broker.ts'
 
 const uiTimeoutMs = 5_000
@@ -33,9 +34,11 @@ export function createPageRequests({ onRelease }: Pick<ServiceContext, 'onReleas
     isAnswer: isSettingApplyOutcome,
     timeoutMs: settingApplyTimeoutMs,
   })
+  const browser = createBrowserHosts(events)
   onRelease(() => {
+    browser.dispose()
     ui.dispose()
     settingApply.dispose()
   })
-  return { ui, settingApply }
+  return { ui, settingApply, browser }
 }

@@ -1,6 +1,7 @@
 import { createApprovalTools } from '#backend/tools/server/approval-tools.ts'
 import type { ToolFamily } from '#backend/tools/server/tool.ts'
 import type { BackendServices, ServiceContext } from '../services.ts'
+import { createContentFamilies, createOutwardFamilies, createSetupFamilies } from './other-families.ts'
 import { createTaskFamilies } from './task-families.ts'
 
 /**
@@ -10,6 +11,12 @@ import { createTaskFamilies } from './task-families.ts'
  * To add a family, write `createNAMETools(ports): ToolFamily` under `tools/`, build its ports from the services in a file
  * beside this one, and name it here.
  */
-export function createToolFamilies(_context: ServiceContext, services: BackendServices): ToolFamily[] {
-  return [...createTaskFamilies(services), createApprovalTools(services.approvals)]
+export function createToolFamilies(context: ServiceContext, services: BackendServices): ToolFamily[] {
+  return [
+    ...createTaskFamilies(services),
+    ...createContentFamilies(services),
+    ...createSetupFamilies(context, services),
+    ...createOutwardFamilies(services),
+    createApprovalTools(services.approvals),
+  ]
 }

@@ -29,6 +29,8 @@ export interface ToolDefinition<Shape extends z.ZodRawShape = z.ZodRawShape> {
   readOnly?: boolean
   /** It is offered only while this is switched on. */
   feature?: ToolFeature
+  /** It is offered only to chats of the side panel. */
+  scope?: 'panel'
   handler(args: z.output<z.ZodObject<Shape>>, call: ToolCall): ToolAnswer | Promise<ToolAnswer>
 }
 

@@ -50,7 +50,9 @@ export function createWorkspaceMcpServer(options: WorkspaceServerOptions): (call
   function offeredTo({ callerScope }: ToolCaller) {
     const isOn = (feature: ToolFeature) => callerScope !== 'panel' && db.getSettingParsed(`agents.${feature}`) === true
     const features = { sync: isOn('sync'), compose: isOn('compose') }
-    return registered.filter(({ tool: { feature } }) => !feature || features[feature])
+    return registered.filter(
+      ({ tool: { feature, scope } }) => (!feature || features[feature]) && (!scope || scope === callerScope),
+    )
   }
 
   async function run(

@@ -1,3 +1,4 @@
+import type { BrowserHostReport, PageOperationResult } from '#common/browser/operations.ts'
 import type { BaseCandidate } from '#common/git/branch-sync.ts'
 import type { AnswerReceipt, SettingApplyOutcome, UiDecision } from '#common/page-requests/page-requests.ts'
 import type { WelcomeState } from '#common/settings/welcome-state.ts'
@@ -43,6 +44,8 @@ export interface HostSignatures {
   'app.packageLogs': () => { base64: string }
 
   'app.ackSettingApply': (requestId: string, outcome: SettingApplyOutcome) => AnswerReceipt
+  'app.reportBrowserHost': (report: BrowserHostReport) => void
+  'app.answerBrowserRequest': (requestId: string, answer: PageOperationResult) => AnswerReceipt
   'app.claimUiRequest': (requestId: string, decision: UiDecision) => AnswerReceipt
   /** Changes the action of that id, built-in or custom, or adds it. */
   'app.saveAction': (action: PromptPreset) => { changes: ActionChange[] }

@@ -1,7 +1,7 @@
 import { recordOf } from '#common/json/read.ts'
 import { connectionBaseUrl } from '#common/providers/addresses/base-urls.ts'
 import { normalizeDomain } from '#common/providers/addresses/hosts.ts'
-import type { IssueWriteInput } from '#common/providers/issue-writes.ts'
+import type { IssueWriteIdentity, IssueWriteInput } from '#common/providers/issue-writes.ts'
 import type { IssueWriteAnswer, WriteTarget } from '#common/providers/write-requests.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { ConnectionAccess } from '../connections/access.ts'
@@ -14,7 +14,11 @@ interface Neighbours {
   /** Of one connection, or without one of all GitHub's. */
   invalidateIssueSearches: (connectionId?: string) => void
   /** The write was applied, or may have been. */
-  afterWrite: (answer: IssueWriteAnswer, input: IssueWriteInput, target: WriteTarget) => void
+  afterWrite: (
+    answer: IssueWriteAnswer,
+    input: Exclude<IssueWriteInput, { action: 'read' }>,
+    target: WriteTarget,
+  ) => void
 }
 
 /** Requests of any shape come in. Trouble with the host is an answer, never an error. */
@@ -48,7 +52,8 @@ export function createIssueWrites({ access, logger, invalidateIssueSearches, aft
       logger.warn('an issue write ended without an answer', { action: input.action, err })
       return refuse('unknown')
     })
-    if (input.action === 'resolve') return lease.isCurrent() ? result : refuse('no-connection')
+    if (input.action === 'read' || input.action === 'resolve')
+      return lease.isCurrent() ? result : refuse('no-connection')
     if (!result.ok && (result.reason !== 'unknown' || result.mutationDispatched === false)) return result
 
     const answer: IssueWriteAnswer = !result.ok
@@ -65,21 +70,29 @@ export function createIssueWrites({ access, logger, invalidateIssueSearches, aft
     return answer
   }
 
-  async function resolveIssue(request: unknown, intent?: 'delete') {
-    const target = validateIssueWriteTarget(request)
-    if ('ok' in target) return target
-    const identity = validateItemIdentity(request, target)
-    return identity ? sendIssueWrite(target, { ...identity, action: 'resolve', intent }) : refuse('invalid-input')
-  }
-
   return {
     sendIssueWrite,
-    readGitHubConnectionLogin: (connectionId: string) => readLogin({ providerId: 'github', connectionId }),
-    /** The issue as a write through this connection would find it. */
-    readIssueForWrite: (request: unknown) => resolveIssue(request),
-    /** The same; with the `intent` of deleting it, also whether the connection may. */
-    resolveIssueWriteTarget: (request: unknown) =>
-      resolveIssue(request, recordOf(request)?.intent === 'delete' ? 'delete' : undefined),
+    /** With `domain`, of a connection to that Enterprise Server. */
+    readGitHubConnectionLogin: (connectionId: string, domain?: string) =>
+      readLogin({ providerId: domain ? 'githubEnterprise' : 'github', connectionId, domain }),
+    /** The issue with this number, as this connection sees it now. */
+    readIssueForWrite: ({ number, ...target }: WriteTarget & { number: number }) =>
+      sendIssueWrite(target, { action: 'read', owner: target.owner, repo: target.repo, number }),
+    /** The issue as a write would find it; with the `intent` of deleting it, also whether the connection may. */
+    resolveIssueWriteTarget: ({
+      number,
+      expectedNodeId,
+      intent,
+      ...target
+    }: WriteTarget & IssueWriteIdentity & { intent?: 'delete' }) =>
+      sendIssueWrite(target, {
+        action: 'resolve',
+        owner: target.owner,
+        repo: target.repo,
+        number,
+        expectedNodeId,
+        intent,
+      }),
 
     async writeIssue(this: void, request: unknown): Promise<IssueWriteAnswer> {
       const target = validateIssueWriteTarget(request)

@@ -47,7 +47,8 @@ export class GitHubIntegration extends GitHubIntegrationBase {
         isDispatched = true
         const result = await client.mutateIssue(call, input, connection)
         // What was resolved with a session that has since been replaced may be another account's view.
-        const isStale = result.ok && input.action === 'resolve' && !(await connection.isSessionCurrent())
+        const isStale =
+          result.ok && (input.action === 'read' || input.action === 'resolve') && !(await connection.isSessionCurrent())
         return isStale ? refuse('no-connection') : result
       })
     } catch (error) {

@@ -28,7 +28,9 @@ export const createStartHandlers = ({ agent, reviewItems }: Pick<BackendServices
       const { connection, callerId } = currentRequestContext()
       return agent.startPanelSession({ ...request, asker: connection?.principal, callerId })
     }),
-    setPanelLocation: checked([id, z.unknown()], (sessionId, location) => agent.setPanelLocation(sessionId, location)),
+    setPanelLocation: checked([id, z.unknown()], (sessionId, location) =>
+      agent.setPanelLocation(sessionId, location, currentRequestContext().callerId),
+    ),
     continueConversation: (input) => agent.continueConversation(input),
     discardImportedSession: checked([id], async (sessionId) => {
       await agent.discardImportedSession(sessionId)

@@ -2,7 +2,7 @@ import { bindRoom, type RoomService } from '../registry/bind-room.ts'
 import { continueConversation } from './bind-conversation.ts'
 import { createNamingMemory, type NamingNeighbours, type NamingRoom } from './naming-room.ts'
 import { startPanelSession, unattendedSignInBlock } from './panel-chats.ts'
-import { setPanelLocation, panelLocationBlock } from './panel-locations.ts'
+import { findPanelLocation, setPanelLocation, panelLocationBlock } from './panel-locations.ts'
 import { renameSession } from './rename-session.ts'
 import { announceSessions, drives, ownedHookEvents } from './owned-hooks.ts'
 
@@ -13,6 +13,7 @@ const operations = {
   continueConversation,
   startPanelSession,
   unattendedSignInBlock,
+  findPanelLocation,
   setPanelLocation,
   panelLocationBlock,
   renameSession,

@@ -12,11 +12,16 @@ export interface HeldPanelLocation {
   callerId?: string
 }
 
-/** A report that can't be read leaves the last one. */
-export function setPanelLocation({ memory }: NamingRoom, id: string, report: unknown): void {
+/** A report that can't be read leaves the last one. The chat follows the window that reports. */
+export function setPanelLocation({ memory }: NamingRoom, id: string, report: unknown, callerId?: string): void {
   const location = parsePanelLocation(report, id)
-  if (location) memory.panelLocations.set(id, { ...memory.panelLocations.get(id), location })
+  if (!location) return
+  memory.panelLocations.set(id, { ...memory.panelLocations.get(id), location, ...(callerId && { callerId }) })
 }
+
+/** Undefined for every session but a chat of the docked assistant. */
+export const findPanelLocation = ({ db, memory }: NamingRoom, id: string): HeldPanelLocation | undefined =>
+  db.getSessionMetadata(id)?.scope === 'panel' ? memory.panelLocations.get(id) : undefined
 
 /** Goes into each prompt of the chat. Undefined for every other session. */
 export function panelLocationBlock({ db, memory, records }: NamingRoom, id: string): string | undefined {

@@ -42,6 +42,7 @@ interface IssueMutation {
 export async function mutateIssue(input: IssueWriteInput, context: WriteContext): Promise<IssueWriteResult> {
   let plan
   try {
+    if (input.action === 'read') return await readIssue(input, context)
     plan = input.action === 'create' ? await planCreation(input, context) : await planChange(input, context)
     if ('ok' in plan) return plan
     if (!(await context.isSessionCurrent())) return refuse('no-connection')
@@ -56,6 +57,23 @@ export async function mutateIssue(input: IssueWriteInput, context: WriteContext)
     const hasRun = error instanceof GitHubGraphQLError && error.errors.some((entry) => isErrorBeneath(entry, 'change'))
     return hasRun ? refuse('unknown') : issueWriteFailureOf(error)
   }
+}
+
+async function readIssue(
+  input: Extract<IssueWriteInput, { action: 'read' }>,
+  { graphql }: WriteContext,
+): Promise<IssueWriteResult> {
+  const { owner, repo, number } = input
+  const { repository } = await graphql<{
+    repository: (WriteRepositoryNode & { issue: WrittenIssueNode | null }) | null
+  }>(
+    `query IssueForWrite($owner: String!, $repo: String!, $number: Int!) {
+      ${selectWriteRepository(`issue(number: $number) { ${issueWriteFields} }`)}
+    }`,
+    { owner, repo, number },
+  )
+  const issue = isRequestedRepository(repository, input) && repository.issue
+  return issue ? { ok: true, issue: toIssueWriteRecord(issue) } : refuse('not-found')
 }
 
 async function planCreation(
@@ -75,7 +93,7 @@ async function planCreation(
 
 /** Answers the result where nothing is to be sent, else the mutation, or the issue to delete. */
 async function planChange(
-  input: Exclude<IssueWriteInput, { action: 'create' }>,
+  input: Exclude<IssueWriteInput, { action: 'create' | 'read' }>,
   { graphql }: WriteContext,
 ): Promise<IssueWriteResult | IssueMutation | WrittenIssueNode> {
   const { owner, repo, expectedNodeId } = input

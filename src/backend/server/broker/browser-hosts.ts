@@ -1,0 +1,104 @@
+import { z } from 'zod'
+import {
+  browserLimits,
+  operationTimeLimitMs,
+  type BrowserCall,
+  type BrowserError,
+  type BrowserHostReport,
+  type BrowserOperation,
+  type PageOperationResult,
+} from '#common/browser/operations.ts'
+import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { createRequestBroker } from './request-broker.ts'
+
+/** For what a window does by itself, and for the way to it and back. */
+const windowTimeoutMs = 10_000
+
+let answerSchema: z.ZodType | undefined
+function isAnswer(answer: unknown): answer is PageOperationResult {
+  answerSchema ??= buildAnswerSchema()
+  return answerSchema.safeParse(answer).success
+}
+
+function buildAnswerSchema() {
+  const tab = z.object({ tabId: z.string(), url: z.string() })
+  const size = { width: z.number(), height: z.number() }
+  const screenshot = z.object({ mimeType: z.literal('image/png'), data: z.string(), ...size }).optional()
+  const snapshot = z.object({
+    tree: z.string(),
+    truncated: z.boolean(),
+    consoleErrors: z.array(z.string()),
+    screenshot,
+  })
+  const result = z.discriminatedUnion('kind', [
+    z.object({ kind: z.literal(['tab', 'value']), tab }),
+    z.object({ kind: z.literal('tabs'), tabs: z.array(tab) }),
+    z.object({ kind: z.literal('snapshot'), tab, snapshot }),
+    z.object({ kind: z.literal('viewport'), tab, viewport: z.object(size) }),
+    z.object({ kind: z.literal('closed'), tabId: z.string() }),
+  ])
+  const error = z.object({ code: z.string(), message: z.string() })
+  return z.union([z.object({ ok: z.literal(true), result }), z.object({ ok: z.literal(false), error })])
+}
+
+function waitFor(operation: BrowserOperation): number {
+  if (operation.kind === 'list' || operation.kind === 'close') return windowTimeoutMs
+  const { attachMs, maxTimeoutMs } = browserLimits
+  return windowTimeoutMs + attachMs + (operation.kind === 'open' ? maxTimeoutMs : operationTimeLimitMs(operation))
+}
+
+const failure = (code: BrowserError['code'], message: string) => ({ ok: false, error: { code, message } }) as const
+
+/** Knows the windows that host browser tabs, and takes the operations of a session to the one that holds its tabs. */
+export function createBrowserHosts(events: Pick<BackendEventEmitter, 'emit'>) {
+  const hosts = new Map<string, BrowserHostReport>()
+  const broker = createRequestBroker<BrowserCall, PageOperationResult>({
+    emit: (requestId, payload) => events.emit('browser-request', { requestId, ...payload }),
+    isAnswer,
+    timeoutMs: windowTimeoutMs,
+  })
+
+  function chooseHost(sessionId: string): string | undefined {
+    const lastFocusedFirst = [...hosts].sort(([, one], [, other]) => (other.focusedAt ?? 0) - (one.focusedAt ?? 0))
+    const holding = lastFocusedFirst.find(([, { tabs }]) => tabs.some((tab) => tab.sessionId === sessionId))
+    return (holding ?? lastFocusedFirst[0])?.[0]
+  }
+
+  return {
+    report(callerId: string | undefined, report: BrowserHostReport): void {
+      if (!callerId) return
+      if (report.focusedAt === null && report.tabs.length === 0) hosts.delete(callerId)
+      else hosts.set(callerId, report)
+    },
+    answer: (requestId: unknown, answer: unknown, callerId: string | undefined) =>
+      broker.answer(requestId, answer, callerId),
+    dispose: () => broker.dispose(),
+
+    /** Never fails. */
+    async request(
+      sessionId: string,
+      tabId: string | null,
+      operation: BrowserOperation,
+      signal?: AbortSignal,
+    ): Promise<PageOperationResult> {
+      const callerId = chooseHost(sessionId)
+      if (!callerId) {
+        return failure(
+          'no-window',
+          "No Orvane window with a browser pane is open, so the browser tools cannot be used now. Don't retry: use another way, or tell the user.",
+        )
+      }
+      const reported = hosts.get(callerId)
+      const timeoutMs = waitFor(operation)
+      const answer = await broker.request({ callerId, sessionId, tabId, operation }, { timeoutMs, signal })
+      if (answer) return answer
+      if (signal?.aborted) return failure('failed', 'The call was cut short, and may have run. Take a snapshot to see.')
+      // A window that crashed has not said goodbye; one that lives reports again.
+      if (hosts.get(callerId) === reported) hosts.delete(callerId)
+      return failure(
+        'timeout',
+        'The window that holds the browser did not answer. Call browser_tab_list to see what is left.',
+      )
+    },
+  }
+}

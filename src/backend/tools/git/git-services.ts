@@ -1,0 +1,75 @@
+import type { SyncRisk } from '#common/approvals/facts.ts'
+import type { SyncOperation, SyncResolution, SyncStatus } from '#common/git/branch-sync.ts'
+
+export interface ObservedHead {
+  /** Null when detached. */
+  branch: string | null
+  headSha: string | null
+  /** The branch that the call names; its `sha` is null when there is no such branch. */
+  named?: { branch: string; sha: string | null } | undefined
+}
+
+/** A branch's prepared or applied sync, with what a person must know before it is applied or dropped. */
+export interface PreparedSync extends Omit<SyncStatus, 'review'> {
+  droppedCommits?: number
+  mergeCommits?: number
+  resolutions?: readonly Pick<SyncResolution, 'file' | 'method' | 'confidence'>[]
+}
+
+/** Its errors say what to run next. Without a branch it is the one that is checked out. */
+export interface SyncService {
+  status(branch: string | undefined): Promise<PreparedSync>
+  run(request: {
+    type: SyncOperation
+    /** Empty for the branch's own target. */
+    onto: string
+    autoApply: boolean
+    pushAfterUpdate: boolean
+    guidance: string | undefined
+  }): Promise<object>
+  apply(branch: string | undefined, resultSha: string, pushAfterUpdate: boolean): Promise<unknown>
+  rollback(branch: string | undefined): Promise<unknown>
+  abort(branch: string | undefined): Promise<unknown>
+}
+
+export const composeDepths = ['quick', 'balanced', 'deep'] as const
+
+export interface ComposeService {
+  compose(request: {
+    /** A branch whose commits are regrouped; without one, the changes that are not committed. */
+    source: string | undefined
+    /** A new branch for the result; without one, the source is rewritten. */
+    target: string | undefined
+    instructions: string | undefined
+    depth: (typeof composeDepths)[number]
+  }): Promise<object>
+  apply(payload: string): Promise<object>
+  split(request: {
+    branchName: string
+    baseBranch: string | undefined
+    instructions: string | undefined
+  }): Promise<object>
+  undo(undoId: string, force: boolean): Promise<object>
+}
+
+/** The engines behind the tools, each for one working copy. Asking for one that cannot be had fails with the reason. */
+export interface GitEngines {
+  createSyncService(path: string): SyncService
+  createComposeService(path: string): ComposeService
+}
+
+export interface GitToolServices extends GitEngines {
+  /** Undefined when the folder is gone; `not-a-repository` when it holds none. */
+  readHead(path: string, branch: string | undefined): Promise<ObservedHead | 'not-a-repository' | undefined>
+}
+
+/** The worst that applying or dropping the sync would do. Undefined when nothing is prepared. */
+export function syncRiskOf(status: PreparedSync, action: 'apply' | 'abort'): SyncRisk | undefined {
+  const { hasResolved, applied, hasSupersededUndo, droppedCommits, mergeCommits, ai, resolutions } = status
+  if (!hasResolved) return undefined
+  const files = resolutions && { conflictedFiles: new Set(resolutions.map(({ file }) => file)).size }
+  if (action === 'abort') return { reason: applied || hasSupersededUndo ? 'deletes-undo' : 'prepared-only', ...files }
+  if (droppedCommits) return { reason: 'dropped-commits', droppedCommits, ...files }
+  if (mergeCommits) return { reason: 'merge-commits', mergeCommits, ...files }
+  return { reason: ai ? 'ai-resolved' : 'clean', ...files }
+}

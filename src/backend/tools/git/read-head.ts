@@ -1,0 +1,30 @@
+import { isFolder } from '#backend/foundation/files/is-folder.ts'
+import { readCurrentHead } from '#backend/repos/facade/current-head.ts'
+import { repositoryOperation } from '#backend/repos/facade/repository-operation.ts'
+import type { GitLibrary } from '#backend/repos/library/git-library.ts'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { GitToolServices, ObservedHead } from './git-services.ts'
+
+/** Past every cache: an approval holds only for the commit that the person was asked about. */
+export function createHeadReader(lib: GitLibrary): GitToolServices['readHead'] {
+  const read = repositoryOperation(lib, async (repo, named: string | undefined): Promise<ObservedHead | undefined> => {
+    const shaOf = async (ref: string) => (await repo.refs.validateReference(ref, { force: true })) ?? null
+    const head = await readCurrentHead(repo, { force: true })
+    if (!head) return undefined
+    return {
+      branch: head.branch,
+      headSha: await shaOf('HEAD'),
+      ...(named && { named: { branch: named, sha: await shaOf(`refs/heads/${named}`) } }),
+    }
+  })
+
+  return async (path, branch) => {
+    if (!isFolder(path)) return undefined
+    try {
+      return (await read(path, branch)) ?? 'not-a-repository'
+    } catch (err) {
+      if (err instanceof CodedError && err.code === 'NOT_A_REPO') return 'not-a-repository'
+      throw err
+    }
+  }
+}

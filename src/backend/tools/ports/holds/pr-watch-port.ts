@@ -1,0 +1,61 @@
+import { isOpenStatus, pullRequestStatus } from '#common/tasks/link-status.ts'
+import {
+  prWatchEvents,
+  type PrWatchEvent,
+  type WatchablePullRequest,
+  type WatchedPullRequest,
+} from '#common/tasks/pr-watch.ts'
+import type { AppDatabase } from '#backend/storage/app-database.ts'
+import type { PullRequestWatch, WatchResult } from '#backend/tasks/watches/pull-request-watch.ts'
+import type { AgentLinkRefresher, LinkRefreshAnswer } from '../links/agent-link-refresher.ts'
+
+export interface PrWatchPort {
+  callerTaskId(sessionId: string): string | null
+  /** Those that are open, or drafts. */
+  openPullRequests(taskId: string): WatchablePullRequest[]
+  /** Never fails. */
+  refreshTaskLinks(taskId: string): Promise<LinkRefreshAnswer['status']>
+  watch(sessionId: string, bindingId: string, events: readonly PrWatchEvent[]): Promise<WatchResult>
+  stop(sessionId: string, bindingId: string): void
+  watching(sessionId: string): WatchedPullRequest[]
+  /** News in its inbox starts a turn. */
+  wakesSession(sessionId: string): boolean
+}
+
+export function createPrWatchPort({
+  db,
+  prWatch,
+  refreshLinks,
+  wakesSession,
+}: {
+  db: AppDatabase
+  prWatch: Pick<PullRequestWatch, 'watch' | 'stop' | 'list'>
+  refreshLinks: AgentLinkRefresher
+  wakesSession: PrWatchPort['wakesSession']
+}): PrWatchPort {
+  const callerTaskId = (sessionId: string) => db.getSessionMetadata(sessionId)?.taskId ?? null
+  return {
+    callerTaskId,
+    wakesSession,
+    openPullRequests: (taskId) =>
+      db
+        .listWatchablePrBindings(taskId)
+        .filter(({ link }) => isOpenStatus(pullRequestStatus(link)))
+        .map(({ id, link: { url, identifier } }) => ({ bindingId: id, url, identifier })),
+    refreshTaskLinks: (taskId) =>
+      refreshLinks(taskId).then(
+        ({ status }) => status,
+        () => 'failed',
+      ),
+    watch: (sessionId, bindingId, events) =>
+      prWatch.watch(sessionId, callerTaskId(sessionId) ?? '', { bindingId, events }),
+    stop: (sessionId, bindingId) => prWatch.stop(sessionId, bindingId),
+    watching: (sessionId) =>
+      prWatch.list(sessionId).map(({ binding: { id, link }, events }) => ({
+        bindingId: id,
+        url: link.url,
+        identifier: link.identifier,
+        events: prWatchEvents.filter((event) => events.includes(event)),
+      })),
+  }
+}

@@ -1,0 +1,162 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import type { BrowserResult } from '#common/browser/operations.ts'
+import { createChromiumGuests } from '#platform/chromium/chromium-guests.ts'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
+import type { GuestBrowser } from '#platform/guest-browser.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { createBrowserPaneHost, type BrowserPaneHost, type OpenedWindow } from './browser-pane-host.ts'
+import { captureTabScreenshot } from './page-reads.ts'
+
+vi.setConfig({ testTimeout: 180_000 })
+const timeoutMs = 30_000
+const browserPath = findBrowser()
+
+const pages: Record<string, (port: number) => string> = {
+  '/': (port) => `<title>Shop</title><script>console.error('No basket')</script>
+    <button onclick="if (confirm('Sure?')) out.textContent = 'Bought'">Buy</button><button disabled>Sold out</button>
+    <form onsubmit="out.textContent = 'Found ' + q.value; return false"><input id="q" aria-label="Search" value="old"></form>
+    <select aria-label="Size"><option>S<option value="l">Large</select><a href="/next">Next</a><p id="out"></p>
+    <iframe src="http://localhost:${port}/frame"></iframe><div style="height: 5000px"></div>`,
+  '/frame': () => `<input aria-label="Card" oninput="out.textContent = 'Card ' + this.value"><p id="out"></p>`,
+  '/next': () => `<title>Next</title><button onclick="for (;;);">Hang</button>`,
+}
+
+describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
+  const opened: OpenedWindow[] = []
+  const server = createServer(({ url = '' }, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' }).end(pages[url]?.(port()))
+  })
+  const port = () => (server.address() as AddressInfo).port
+  const at = (path: string) => `http://127.0.0.1:${port()}${path}`
+  let folder: ReturnType<typeof temporaryFolder>
+  let guests: GuestBrowser
+  let host: BrowserPaneHost
+
+  beforeAll(async () => {
+    await once(server.listen(0, '127.0.0.1'), 'listening')
+    folder = temporaryFolder()
+    guests = createChromiumGuests(browserPath!, folder.path)
+    host = createBrowserPaneHost({ guests, onWindowOpened: (window) => opened.push(window) })
+  })
+  afterAll(async () => {
+    await guests.close()
+    server.close().closeAllConnections()
+    folder[Symbol.dispose]()
+  })
+
+  async function openTab(tabId: string, path: string) {
+    const contentId = await host.openPage(at(path))
+    expect([host.attach(tabId, contentId), host.attach('another', contentId)]).toEqual([true, false])
+    async function run<Kind extends BrowserResult['kind']>(operation: object) {
+      const answer = await host.run(tabId, { timeoutMs, ...operation })
+      if (!answer.ok) throw new Error(`${answer.error.code}: ${answer.error.message}`)
+      return answer.result as Extract<BrowserResult, { kind: Kind }>
+    }
+    let tree = ''
+    return {
+      contentId,
+      run,
+      async snapshot(screenshot = false) {
+        const { snapshot } = await run<'snapshot'>({ kind: 'snapshot', screenshot })
+        tree = snapshot.tree
+        return snapshot
+      },
+      ref: (name: string) => new RegExp(`"${name}".*\\[ref=(\\w+)\\]`).exec(tree)![1]!,
+      act: (action: object, timeout = timeoutMs) => run({ kind: 'act', action, timeoutMs: timeout }),
+      evaluate: async (expression: string) => (await run<'value'>({ kind: 'evaluate', expression })).value,
+    }
+  }
+
+  test('an agent reads a page, and acts on it by reference, also in a frame of another site', async () => {
+    const { run, snapshot, ref, act, evaluate } = await openTab('shop', '/')
+    await expect(act({ type: 'click', ref: 'e2' })).rejects.toThrow('stale-ref: e2 is not in the latest snapshot')
+    expect(await snapshot()).toMatchObject({ truncated: false, consoleErrors: ['No basket'] })
+    await expect
+      .poll(snapshot, { timeout: timeoutMs })
+      .toMatchObject({ tree: expect.stringContaining('"Card"'), consoleErrors: [] })
+
+    await act({ type: 'click', ref: ref('Buy') })
+    await run({ kind: 'wait-for', condition: { text: 'Bought', selector: '#out', ref: ref('Buy') } })
+    await act({ type: 'type', ref: ref('Search'), text: 'hat', clear: true })
+    await act({ type: 'type', text: 'cap', clear: true, submit: true })
+    await act({ type: 'select', ref: ref('Size'), values: ['Large'] })
+    expect(await evaluate(`[out.textContent, document.querySelector('select').value]`)).toEqual(['Found cap', 'l'])
+    await act({ type: 'type', ref: ref('Card'), text: '42' })
+    await act({ type: 'press', key: '7' })
+    expect((await snapshot()).tree).toContain('Card 427')
+
+    await expect(act({ type: 'click', ref: ref('Sold out') }, 200)).rejects.toThrow(/^timeout: /)
+    await snapshot()
+    host.setWaiting('shop', true)
+    await expect(act({ type: 'hover', ref: ref('Buy') })).rejects.toThrow('picking an element')
+    host.setWaiting('shop', false)
+    await act({ type: 'click', ref: ref('Next') })
+    expect(await run({ kind: 'wait-for', condition: { url: '/next' } })).toMatchObject({ tab: { url: at('/next') } })
+    await expect(act({ type: 'click', ref: ref('Buy') })).rejects.toThrow('stale-ref')
+    expect(await run({ kind: 'navigate', action: 'back' })).toMatchObject({ tab: { title: 'Shop' } })
+    expect((await snapshot()).tree).toContain('"Buy"')
+    await act({ type: 'scroll', deltaY: 300 })
+    await expect.poll(() => evaluate('scrollY'), { timeout: timeoutMs }).toBeGreaterThan(0)
+  })
+
+  test('a page that hangs is freed, keeps its viewport, and takes the next operation', async () => {
+    const { run, snapshot, ref, act, evaluate } = await openTab('stuck', '/next')
+    const viewport = { width: 400, height: 700, deviceScaleFactor: 0, mobile: true }
+    await run({ kind: 'viewport', change: { type: 'set', viewport } })
+    const hanging = run({ kind: 'evaluate', expression: 'for (;;);', timeoutMs: 500 })
+    await expect(snapshot()).rejects.toThrow('Another browser operation is running on this tab.')
+    await expect(hanging).rejects.toThrow('timeout: The page did not answer in time.')
+
+    expect((await snapshot(true)).screenshot).toMatchObject({ mimeType: 'image/png', width: 400, height: 700 })
+    expect(await evaluate('navigator.maxTouchPoints')).toBe(5)
+    await expect(act({ type: 'click', ref: ref('Hang') }, 3_000)).rejects.toThrow(/^timeout: /)
+    expect(await run({ kind: 'viewport', change: { type: 'reset' } })).toMatchObject({ viewport: { emulated: null } })
+    expect(await evaluate('navigator.maxTouchPoints')).toBe(0)
+  })
+
+  test('failures say what to do, and a closed tab says so', async () => {
+    const { run, evaluate, contentId } = await openTab('failing', '/next')
+    expect([await evaluate('undefined'), await evaluate('Promise.resolve({ at: new Date(0) })')]).toEqual([
+      null,
+      { at: '1970-01-01T00:00:00.000Z' },
+    ])
+    for (const [expression, sentence] of [
+      ['() => 1', 'not JSON'],
+      ['window', 'not JSON'],
+      ['"x".repeat(30000)', 'The result is 30002 characters of JSON'],
+      ['missing.name', 'ReferenceError: missing is not defined'],
+    ] as const) {
+      await expect(evaluate(expression)).rejects.toThrow(sentence)
+    }
+    const refusing = { send: () => Promise.reject(new Error('Unable to capture screenshot')) }
+    expect((await captureTabScreenshot(guests.findPage(contentId)!, refusing)).width).toBeGreaterThan(0)
+    await expect(run({ kind: 'navigate', url: 'javascript:alert(1)' })).rejects.toThrow('blocked-url')
+    await expect(host.openPage('file:///etc/hosts')).rejects.toThrow('Only http, https and about:blank')
+    await expect(run({ kind: 'navigate', url: 'http://127.0.0.1:9/' })).rejects.toThrow(
+      'The page did not load (net::ERR_',
+    )
+    await host.close('failing')
+    await expect(evaluate('1')).rejects.toThrow('not-attached: The tab closed.')
+  })
+
+  test('a page opens only so many popups, and they go with it', async () => {
+    const { act, snapshot, ref, evaluate } = await openTab('opener', '/next')
+    await evaluate(`document.querySelector('button').onclick = () => open('/frame', '', 'width=300'); 0`)
+    await snapshot()
+    for (let clicks = 0; clicks < 4; clicks++) await act({ type: 'click', ref: ref('Hang') })
+    await evaluate(`document.querySelector('button').onclick = () => open('/frame'); 0`)
+    await act({ type: 'click', ref: ref('Hang') })
+    await expect
+      .poll(() => opened.map(({ kind }) => kind), { timeout: timeoutMs })
+      .toEqual(['popup', 'popup', 'popup', 'tab'])
+
+    expect(host.attach('kept', opened[3]!.contentId)).toBe(true)
+    await host.close('opener')
+    const alive = () => opened.map(({ contentId }) => guests.findPage(contentId)?.isDestroyed() === false)
+    await expect.poll(alive, { timeout: timeoutMs }).toEqual([false, false, false, true])
+    expect(await host.run('kept', { kind: 'snapshot' })).toMatchObject({ result: { tab: { url: at('/frame') } } })
+  })
+})

@@ -1,0 +1,60 @@
+import type { Page } from 'playwright-core'
+import type { PageAction, WaitCondition } from '#common/browser/operations.ts'
+
+const elementOf = (page: Page, ref: string) => page.locator(`aria-ref=${ref}`)
+
+export async function performPageAction(page: Page, action: PageAction, timeout: number): Promise<void> {
+  const { keyboard, mouse } = page
+  switch (action.type) {
+    case 'click':
+      return elementOf(page, action.ref).click({ timeout, button: action.button, clickCount: action.clickCount })
+    case 'type': {
+      const { ref, text, clear, submit } = action
+      if (ref) {
+        const element = elementOf(page, ref)
+        await (clear ? element.fill(text, { timeout }) : element.pressSequentially(text, { timeout }))
+        if (submit) await element.press('Enter', { timeout })
+        return
+      }
+      if (clear) for (const key of ['ControlOrMeta+A', 'Delete']) await keyboard.press(key)
+      await keyboard.type(text)
+      if (submit) await keyboard.press('Enter')
+      return
+    }
+    case 'press':
+      return action.ref ? elementOf(page, action.ref).press(action.key, { timeout }) : keyboard.press(action.key)
+    case 'hover':
+      return elementOf(page, action.ref).hover({ timeout })
+    case 'select':
+      await elementOf(page, action.ref).selectOption(action.values, { timeout })
+      return
+    case 'scroll': {
+      const { ref, deltaX: left = 0, deltaY: top = 0 } = action
+      if (ref) {
+        const scrollBy = (element: { scrollBy(by: object): void }, by: object) => element.scrollBy(by)
+        return elementOf(page, ref).evaluate(scrollBy, { left, top, behavior: 'instant' }, { timeout })
+      }
+      const { width, height } = await measureViewport(page)
+      await mouse.move(Math.floor(width / 2), Math.floor(height / 2))
+      return mouse.wheel(left, top)
+    }
+  }
+}
+
+export const measureViewport = (page: Page) =>
+  page.evaluate<{ width: number; height: number; deviceScaleFactor: number }>(
+    '({ width: innerWidth, height: innerHeight, deviceScaleFactor: devicePixelRatio })',
+  )
+
+export async function waitForPageCondition(page: Page, condition: WaitCondition, timeout: number): Promise<void> {
+  const { text, ref, selector, url } = condition
+  const elements = [
+    text && page.getByText(text).filter({ visible: true }).first(),
+    ref && elementOf(page, ref),
+    selector && page.locator(`css=${selector}`).first(),
+  ]
+  await Promise.all([
+    ...elements.map(async (element) => element && element.waitFor({ state: 'visible', timeout })),
+    url && page.waitForURL(({ href }) => href.includes(url), { timeout, waitUntil: 'commit' }),
+  ])
+}
