@@ -5,3 +5,6 @@ export const claudeBridgeMethods = {
   subagentAddress: '_orvane/subagent/address',
   subagentStop: '_orvane/subagent/stop',
 } as const
+
+/** The bridges of Claude Code and Codex both know this request. */
+export const backgroundTaskStopMethod = '_session/async_task/stop'

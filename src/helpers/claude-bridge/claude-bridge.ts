@@ -46,15 +46,16 @@ async function serve(): Promise<void> {
 
 function answerOwnRequest(line: string, sessions: Record<string, BridgeSession>): boolean {
   // A prompt may hold megabytes of images, and is parsed by the bridge anyway.
-  const { id, method, params } = (line.includes('"_orvane/') && recordOf(parseJson(line))) || {}
+  const { id, method, params } = (/"_(orvane|session)\//.test(line) && recordOf(parseJson(line))) || {}
   const handle = ownRequests.get(textOf(method) ?? '')
   if (!handle || id === undefined) return false
   const reply = (answer: object) => process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...answer })}\n`)
-  const { sessionId, toolCallId, models } = recordOf(params) ?? {}
+  const { sessionId, toolCallId, asyncTaskId, models } = recordOf(params) ?? {}
   const session = sessions[textOf(sessionId) ?? '']
   if (session) {
     handle(session, {
       toolCallId: textOf(toolCallId) ?? '',
+      asyncTaskId: textOf(asyncTaskId) ?? '',
       models: Array.isArray(models) ? models.map(String) : [],
     }).then(
       (result) => reply({ result }),

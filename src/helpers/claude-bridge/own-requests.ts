@@ -1,5 +1,5 @@
 import type { ClaudeAcpAgent } from '@agentclientprotocol/claude-agent-acp'
-import { claudeBridgeMethods } from '#common/agents/claude-bridge.ts'
+import { backgroundTaskStopMethod, claudeBridgeMethods } from '#common/agents/claude-bridge.ts'
 
 export type BridgeSession = ClaudeAcpAgent['sessions'][string]
 
@@ -8,6 +8,7 @@ const taskOf = ({ liveBackgroundTasks }: BridgeSession, toolCallId: string) =>
 
 interface OwnParams {
   toolCallId: string
+  asyncTaskId: string
   models: string[]
 }
 
@@ -53,6 +54,15 @@ export const ownRequests = new Map<string, (session: BridgeSession, params: OwnP
       const taskId = taskOf(session, toolCallId)
       if (taskId) await session.query.stopTask(taskId)
       return { stopped: taskId !== undefined }
+    },
+  ],
+  // The public bridge takes this request only from clients that follow background work in a form of its own.
+  [
+    backgroundTaskStopMethod,
+    async ({ liveBackgroundTasks, query }, { asyncTaskId }) => {
+      const stopped = liveBackgroundTasks.has(asyncTaskId)
+      if (stopped) await query.stopTask(asyncTaskId)
+      return { stopped }
     },
   ],
 ])

@@ -11,6 +11,8 @@ export const refuseWord = 'REFUSE!'
 export const refusal = 'The scripted model refuses.'
 /** One with this word, by a call of the workspace tool `task_get`. */
 export const taskWord = 'TASK!'
+/** And with this one, by a command that runs on in the background. */
+export const backgroundWord = 'BACKGROUND!'
 export const writtenText = 'hello from the agent\n'
 export const closingSentence = 'All done: the file is written.'
 
@@ -93,7 +95,9 @@ export const messagesDialect: Dialect = ({ body, id, write }, response) => {
   }
   const tool = write
     ? { name: 'Write', input: { file_path: write, content: writtenText } }
-    : asksFor(taskWord, body) && { name: 'mcp__orvane__task_get', input: {} }
+    : asksFor(backgroundWord, body)
+      ? { name: 'Bash', input: { command: 'sleep 240', run_in_background: true } }
+      : asksFor(taskWord, body) && { name: 'mcp__orvane__task_get', input: {} }
   const [block, delta] = tool
     ? [
         { type: 'tool_use', id: `toolu_${id}`, name: tool.name, input: {} },

@@ -23,9 +23,15 @@ const shared = (globalThis[Symbol.for('orvane.pi')] ??= {})
 
 export default (pi) => {
   shared.pi = pi
+  // Pi tries again by itself, so only the last answer before it settles counts.
+  let failure
+  pi.on('message_end', ({ message }) => {
+    if (message?.role === 'assistant') failure = message.stopReason === 'error' ? message.errorMessage : undefined
+  })
   for (const event of ${JSON.stringify(reportedEvents)}) {
     pi.on(event, async ({ reason, messageType, prompt, toolName, aborted, kind, title }, context) => {
-      const details = { reason, messageType, prompt, toolName, aborted, kind, title }
+      const details = { reason, messageType, prompt, toolName, aborted, kind, title, failure }
+      if (event === 'agent_settled') failure = undefined
       const sent = reportHookEvent({
         providerId: '${piId}',
         event,
@@ -80,8 +86,11 @@ function signalOf(event: NativeHookEvent, details: JsonRecord): HookSignal {
     }
     case 'tool_call':
       return { type: 'activity', toolName: event.toolName ?? textOf(details.toolName) }
-    case 'agent_settled':
-      return { type: details.aborted === true ? 'turn_interrupted' : 'idle' }
+    case 'agent_settled': {
+      if (details.aborted === true) return { type: 'turn_interrupted' }
+      const message = textOf(details.failure)
+      return { type: 'idle', ...(message && { failure: { hostCode: 'unknown', message } }) }
+    }
     case 'ui_prompt_start': {
       const toolInput = textOf(details.title) ? { description: details.title } : {}
       const toolName = textOf(details.kind) ?? 'dialog'

@@ -1,3 +1,4 @@
+import { backgroundTaskStopMethod } from '#common/agents/claude-bridge.ts'
 import { recordOf } from '#common/json/read.ts'
 import { rpcCodes } from '#common/json/rpc-codes.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
@@ -38,7 +39,7 @@ export async function stopBackgroundTask({ db, live }: DeliveryRoom, id: string,
   const session = live.acp.get(id)
   if (!session?.ready || !session.hasAgentProcess()) return false
   try {
-    const answer = await session.extMethod('_session/async_task/stop', {
+    const answer = await session.extMethod(backgroundTaskStopMethod, {
       sessionId: session.acpSessionId,
       asyncTaskId: taskId,
     })
