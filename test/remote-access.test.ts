@@ -82,7 +82,7 @@ test('a phone pairs through the relay and answers an agent from a notice, until 
     ])
 
   relay.cut()
-  await expect.poll(isUp, patience).toBe(false)
+  await expect.poll(relay.countDials, patience).toBeGreaterThan(1)
   await expect.poll(isUp, patience).toBe(true)
   // Paired devices keep their address.
   await server.restart()

@@ -18,6 +18,7 @@ export async function startRelay() {
   const connections = new Set<Connection>()
   const forwards: Connection[] = []
   const sockets = new Set<Socket>()
+  let dials = 0
 
   const ssh = new ssh2.Server({ hostKeys: [formatOpenSshKey(hostKey, 'relay')] }, (connection) => {
     connections.add(connection)
@@ -34,6 +35,7 @@ export async function startRelay() {
     connection.on('request', (accept, reject, name, { bindAddr, bindPort }) => {
       if (name !== 'tcpip-forward' || bindAddr !== '' || bindPort !== 80) return reject?.()
       forwards.push(connection)
+      dials++
       accept?.()
     })
   })
@@ -96,7 +98,9 @@ export async function startRelay() {
     },
     /** Stands for the tunnel's public address. */
     origin: `http://127.0.0.1:${(entrance.address() as AddressInfo).port}`,
+    /** Those that stand now, and all that ever stood. */
     countForwards: () => forwards.length,
+    countDials: () => dials,
     /** What the console puts into a pairing link. It works once. */
     issueConnectToken(userId: string, sessionId: string): string {
       const token = randomUUID()

@@ -212,7 +212,10 @@ test('another account turns remote access off, also when it signed in between tw
 
 test('turning off during a registration leaves no session and no process', async () => {
   const { tunnel, service, relay, world } = await openTunnel()
-  service.routes.unshift(async ({ request }) => void (request.method === 'POST' && (await tunnel.disable())))
+  service.routes.unshift(async ({ request }) => {
+    if (request.method === 'POST') await tunnel.disable()
+    return undefined
+  })
   expect(await tunnel.enable()).toEqual({ status: 'off' })
   expect([relay.sessions.size, world.running.size]).toEqual([0, 0])
 })
