@@ -16,6 +16,8 @@ export interface AgentScript {
   opened?: Step[]
   /** Steps by a text that the prompt contains. A prompt without any follows its own text: see `words.ts`. */
   prompts?: Record<string, Step[]>
+  /** For a prompt without words of the person, such as the one that points at the inbox. */
+  woken?: Step[]
   /** The answer to a prompt that comes with `_meta.steering` while a turn runs, which takes the prompt in. */
   steering?: Members
   /** Fixed answers by method: the protocol's own methods as well as any other. */

@@ -76,7 +76,8 @@ export const commands: AvailableCommand[] = words
   .map(({ word, rest, what }) => ({ name: word, description: what, input: rest ? { hint: rest } : null }))
 
 /** What the script has for such a prompt, or else what the prompt itself says. */
-export function findSteps(prompt: string, { prompts = {} }: AgentScript): Step[] {
+export function findSteps(prompt: string, { prompts = {}, woken }: AgentScript): Step[] {
+  if (woken && prompt.trim() === '') return [...woken]
   const key = Object.keys(prompts).find((part) => prompt.includes(part))
   if (key !== undefined) return [...(prompts[key] ?? [])]
   const steps = prompt.split('\n').flatMap(readLine)

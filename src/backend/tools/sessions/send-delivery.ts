@@ -1,7 +1,9 @@
 import { z } from 'zod'
+import { CodedError } from '#common/server/coded-error.ts'
 import { InboxRecipientMissingError } from '#backend/agents/sessions/inbox/inbox-service.ts'
 import { recordText } from '../server/answers.ts'
 import { defineExecutor } from '../server/gated.ts'
+import { NotSentError } from '../server/send-idempotency.ts'
 import { typedId } from '../text/tool-ids.ts'
 import { ToolError } from '../tool-error.ts'
 import { sendPayloadSchema } from './send-payload.ts'
@@ -37,7 +39,10 @@ export function createSendDelivery({ db, agent, creation, inbox }: SessionToolPo
     }
     if (target.taskId && db.getTaskSummary(target.taskId)?.status === 'archived')
       return "The session's task is archived."
-    return interrupt && target.terminal ? 'The session runs in a terminal, and takes no interrupt.' : null
+    const waitsInTerminal = target.terminal && agent.findSessionRecord(sessionId)?.state === 'waiting'
+    return interrupt && waitsInTerminal
+      ? 'The session waits for the user in its terminal, and takes no interrupt.'
+      : null
   }
 
   function noteWritten(senderId: string, recipientId: string): void {
@@ -64,7 +69,12 @@ export function createSendDelivery({ db, agent, creation, inbox }: SessionToolPo
   async function sendPrompt(senderId: string, { to, ...prompt }: PromptSend) {
     // Before the prompt: a short turn may be over by the time it is known to have arrived.
     noteWritten(senderId, to)
-    return { id: typedId('session', to), as: 'prompt', ...(await creation.sessionPrompt(senderId, to, prompt)) }
+    try {
+      return { id: typedId('session', to), as: 'prompt', ...(await creation.sessionPrompt(senderId, to, prompt)) }
+    } catch (err) {
+      // The session refused it, so it may be sent again under the same id.
+      throw err instanceof CodedError ? new NotSentError(`Nothing was sent: ${err.message}`) : err
+    }
   }
 
   const executors = [
