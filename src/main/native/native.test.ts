@@ -120,7 +120,7 @@ test.each([
   ['native:files:save-chunk', ['id', 'x', Buffer.from('')], 'Invalid download chunk'],
   ['native:files:save-end', ['id', 'yes', 1], 'Invalid download outcome'],
 ])('%s refuses what it cannot read', async (channel, args, message) => {
-  const call = callerOf(createFileSaves({ dialog: {} } as Shell))
+  const call = callerOf(createFileSaves({ dialog: { save: async () => null } } as unknown as Shell))
   await expect(call(channel, ...args)).rejects.toThrow(new TypeError(message))
 })
 

@@ -37,7 +37,8 @@ export function createDesktopQuitting(
 async function countEndingPrograms(terminals: BackendRoot['terminal'], endsPersistent: boolean): Promise<number> {
   const ending = terminals
     .listTerminals()
-    .filter(({ exited, persistent }) => !exited && (endsPersistent || !persistent))
+    .filter(({ exited, agentSessionId }) => !exited && !agentSessionId)
+    .filter(({ persistent, endsWithOrvane }) => endsPersistent || !persistent || endsWithOrvane)
   const probes = await Promise.allSettled(
     ending.map(async ({ id, kind }) => kind === 'command' || (await terminals.probeBusy(id)).busy),
   )

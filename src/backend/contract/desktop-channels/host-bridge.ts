@@ -228,6 +228,7 @@ export const windowEvents = {
   closeAnswer: 'window:close-answer',
   healthRequest: 'window:health-request',
   healthAnswer: 'window:health-answer',
+  connectProgress: 'remote:connect-progress',
   promptRequest: 'prompt:request',
   promptAck: 'prompt:ack',
   promptAnswer: 'prompt:answer',
