@@ -2,6 +2,8 @@ import type { MessageCatalog } from '../catalog.ts'
 
 export const primitives = {
   'primitives.batchBar.clear': 'Clear',
+  'primitives.chip.remove': 'Remove',
+  'primitives.inlineEdit.edit': 'Edit {label}',
   'primitives.key.alt': 'Alt',
   'primitives.key.arrowDown': 'Down arrow',
   'primitives.key.arrowLeft': 'Left arrow',

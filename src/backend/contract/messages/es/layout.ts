@@ -2,6 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { layout as english } from '../en/layout.ts'
 
 export const layout: TranslationOf<typeof english> = {
+  'layout.resizeHeight': 'Cambiar la altura',
   'layout.sash.resize': 'Cambiar el tamaño de los paneles',
   'layout.sash.resizeBetween': 'Cambiar el tamaño de {first} y {second}',
   'layout.sash.value': '{size} píxeles',

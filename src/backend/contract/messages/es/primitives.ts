@@ -3,6 +3,8 @@ import type { primitives as english } from '../en/primitives.ts'
 
 export const primitives: TranslationOf<typeof english> = {
   'primitives.batchBar.clear': 'Borrar',
+  'primitives.chip.remove': 'Quitar',
+  'primitives.inlineEdit.edit': 'Editar {label}',
   'primitives.key.alt': 'Alt',
   'primitives.key.arrowDown': 'Flecha abajo',
   'primitives.key.arrowLeft': 'Flecha izquierda',

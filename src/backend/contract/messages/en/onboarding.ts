@@ -1,0 +1,5 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const onboarding = {
+  'onboarding.guided.choose.or': 'or',
+} as const satisfies MessageCatalog
