@@ -96,7 +96,7 @@ const waiting = [
   'src/backend/contract/hotkeys/terminal-routing.ts',
   'src/backend/contract/settings/{agent-keys,catalog,notifications}.ts',
   'src/backend/contract/voice-models/kokoro.ts',
-  'src/common/settings/{notification-preferences,welcome-state}.ts',
+  'src/common/settings/welcome-state.ts',
   'src/common/terminal/program-status.ts',
   'src/main/native/{element-box,ssh-prompt-reply,themes,wsl-path}.ts',
   'src/platform/headless/headless-shell.ts',
