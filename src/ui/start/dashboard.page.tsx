@@ -1,34 +1,55 @@
-import { Link } from '@tanstack/react-router'
-import { Plus } from 'lucide-react'
-import { SparkleMark } from '#ui/components/primitives/icons/sparkle-mark.tsx'
+import { useSearch } from '@tanstack/react-router'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { NewSessionPage } from './new-session-page.tsx'
-import { SessionList } from './session-list.tsx'
-import { SessionPage } from './session-page.tsx'
-import styles from './start-layout.module.css'
-import { StartingSessionContext, useStartingSession } from './starting-session.ts'
-import { useDashboardSearch } from './use-dashboard-search.ts'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { FormPage, StartForm } from './form/start-form.tsx'
+import { GonePage, SessionPage } from './session-page.tsx'
+import { useSessions } from './sessions.ts'
+import { StartLayout } from './start-layout.tsx'
+import { useStartingSession } from './starting-session.ts'
 
-/** The sessions at the side, and beside them one of them or the form that starts another. */
+const draft = sessionDrafts.draftOf('new-session')
+
+/** One session that belongs to no task, or the form that starts another. */
 export default function DashboardPage() {
   const t = useTranslation()
-  const { session } = useDashboardSearch()
-  return (
-    <StartingSessionContext value={useStartingSession()}>
-      <div data-session-open={session !== undefined || undefined} className={styles.layout}>
-        <nav aria-label={t('start.sessions')} className={styles.sidebar}>
-          <header className={styles.header}>
-            <SparkleMark className={styles.mark} />
-            <span className={styles.name}>Orvane</span>
-            <Link to="/dashboard" className={styles.add} activeOptions={{ exact: true }}>
-              <Plus aria-hidden size={14} />
-              {t('start.new')}
-            </Link>
-          </header>
-          <SessionList />
-        </nav>
-        <div className={styles.main}>{session ? <SessionPage sessionId={session} /> : <NewSessionPage />}</div>
-      </div>
-    </StartingSessionContext>
-  )
+  const search = useSearch({ from: '/dashboard', shouldThrow: false })
+  const { data: sessions, isPending } = useSessions()
+  const start = useStartingSession()
+
+  function renderContent() {
+    // Another page is shown. A session that stayed here unseen would count as read.
+    if (!search) return null
+    const session = sessions?.find(({ id }) => id === search.session)
+    if (session) return <SessionPage session={session} />
+    if (search.session) {
+      return isPending || start.isPending ? (
+        <LoadingStatus label={t('common.loading')} />
+      ) : (
+        <GonePage title={t('session.gone')} />
+      )
+    }
+    const failed = start.isError ? start.variables : undefined
+    return (
+      <FormPage heading={t('chat.emptyState.title')}>
+        <StartForm
+          draft={draft}
+          source={failed ?? sessions?.find(({ id }) => id === search.from)}
+          folder="required"
+          failure={start.isError ? { error: start.error, adapterId: start.variables.adapterId } : undefined}
+          isStarting={start.isPending}
+          onStart={({ folder, prompt, ...request }) =>
+            start.mutateAsync({
+              ...request,
+              sessionId: crypto.randomUUID(),
+              worktreePath: folder,
+              initialPrompt: prompt,
+              initialPromptId: crypto.randomUUID(),
+            })
+          }
+        />
+      </FormPage>
+    )
+  }
+  return <StartLayout shownId={search?.session}>{renderContent()}</StartLayout>
 }

@@ -1,8 +1,12 @@
 import { Link } from '@tanstack/react-router'
+import { memo, useMemo, useState } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { isSessionViewed } from '#ui/session/view/actions/seen.ts'
 import { sessionWaitReason, sessionWaitText } from '#ui/session/view/status/attention.ts'
@@ -11,49 +15,136 @@ import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
 import styles from './session-list.module.css'
-import { useSessions } from './sessions.ts'
+import { useSessions, useTasks, wroteAt } from './sessions.ts'
 
-export function SessionList() {
+const rowsAtOnce = 100
+
+interface Row {
+  id: string
+  at: string
+  session?: SessionRecord
+  task?: TaskSummary | undefined
+}
+
+/** Every session, and every task that has none yet. */
+function listRows(sessions: readonly SessionRecord[], tasks: readonly TaskSummary[]): Row[] {
+  const tasksById = new Map(tasks.map((task) => [task.id, task]))
+  const started = new Set(sessions.map(({ taskId }) => taskId))
+  return [
+    ...sessions.map((session) => ({
+      id: session.id,
+      at: wroteAt(session),
+      session,
+      task: tasksById.get(session.taskId ?? ''),
+    })),
+    ...tasks
+      .filter(({ id, status }) => status === 'active' && !started.has(id))
+      .map((task) => ({ id: task.id, at: task.createdAt, task })),
+  ].sort((one, other) => Number(one.at < other.at) - Number(one.at > other.at))
+}
+
+/** `shownId`: of the session on screen, or of a task that has none. */
+export function SessionList({ shownId }: { shownId: string | undefined }) {
   const t = useTranslation()
-  const { data: sessions, error, isPending } = useSessions()
+  const { data: sessions, error } = useSessions()
+  const { data: tasks } = useTasks()
+  const [count, setCount] = useState(rowsAtOnce)
+  const rows = useMemo(() => sessions && listRows(sessions, tasks ?? []), [sessions, tasks])
   if (error)
     return (
       <p role="alert" className={styles.note}>
         {error.message}
       </p>
     )
-  if (isPending) return null
-  if (sessions.length === 0) return <p className={styles.note}>{t('start.noSessions')}</p>
+  if (!rows) return null
+  if (rows.length === 0) return <p className={styles.note}>{t('start.noSessions')}</p>
   return (
     <ul className={styles.list}>
-      {sessions.map((session) => (
-        <li key={session.id}>
-          <SessionRow session={session} />
+      {rows.slice(0, count).map(({ id, session, task }) => (
+        <li key={id}>
+          {session ? (
+            <SessionRow session={session} taskName={task?.name} isShown={id === shownId} />
+          ) : (
+            <TaskRow task={task!} isShown={id === shownId} />
+          )}
         </li>
       ))}
+      {rows.length > count && (
+        <li>
+          <Button variant="ghost" size="sm" onClick={() => setCount(count + rowsAtOnce)}>
+            {t('start.showMore')}
+          </Button>
+        </li>
+      )}
     </ul>
   )
 }
 
-function SessionRow({ session }: { session: SessionRecord }) {
+interface SessionRowProps {
+  session: SessionRecord
+  taskName: string | undefined
+  isShown: boolean
+}
+
+const SessionRow = memo(function SessionRow({ session, taskName, isShown }: SessionRowProps) {
   const t = useTranslation()
   const now = useNow()
-  const { adapterName, id, label, worktreePath } = session
-  const { count, unit } = relativeAge(lastActivityAt(session), now)
+  const { adapterName, id, label, taskId, worktreePath } = session
   const tone = toneOf(session)
   const state = needsUser(session) ? sessionWaitText(sessionWaitReason(session), t) : agentStateLabel(t, session, now)
+  const target = taskId
+    ? ({ to: '/task-detail/$taskId', params: { taskId } } as const)
+    : ({ to: '/dashboard' } as const)
   return (
-    <Link to="/dashboard" search={{ session: id }} className={mergeClassNames(styles.row, tone && styles[tone])}>
-      <span className={styles.title}>{label}</span>
-      <span className={styles.age}>{unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })}</span>
+    <Link
+      {...target}
+      search={{ session: id }}
+      data-shown={isShown || undefined}
+      className={mergeClassNames(styles.row, tone && styles[tone])}
+    >
+      <RowTitle title={taskName ?? label} at={lastActivityAt(session)} />
       <span className={styles.about}>
         <StatusDot aria-hidden size="sm" pulse={tone === 'working'} className={styles.dot} />
         <span className={styles.state}>{state}</span>
         <span className={styles.place}>
-          {adapterName} · {baseName(worktreePath)}
+          {adapterName} · {taskId ? t('start.task.label') : baseName(worktreePath)}
         </span>
       </span>
     </Link>
+  )
+})
+
+const TaskRow = memo(function TaskRow({ task, isShown }: { task: TaskSummary; isShown: boolean }) {
+  const t = useTranslation()
+  return (
+    <Link
+      to="/task-detail/$taskId"
+      params={{ taskId: task.id }}
+      data-shown={isShown || undefined}
+      className={styles.row}
+    >
+      <RowTitle title={task.name} at={Date.parse(task.createdAt)} />
+      <span className={styles.about}>
+        <StatusDot aria-hidden size="sm" className={styles.dot} />
+        {(task.notStarted ?? task.hasLaunchSession) && (
+          <span className={styles.state}>{t('start.task.notStarted')}</span>
+        )}
+        <span className={styles.place}>{t('start.task.label')}</span>
+      </span>
+    </Link>
+  )
+})
+
+function RowTitle({ title, at }: { title: string; at: number }) {
+  const t = useTranslation()
+  const { count, unit } = relativeAge(at, useNow())
+  return (
+    <>
+      <TruncationTooltip content={title}>
+        <span className={styles.title}>{title}</span>
+      </TruncationTooltip>
+      <span className={styles.age}>{unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })}</span>
+    </>
   )
 }
 

@@ -1,6 +1,6 @@
-import { Link, useNavigate } from '@tanstack/react-router'
+import { Link, useRouter } from '@tanstack/react-router'
 import { Archive, Ellipsis, Square, Trash2 } from 'lucide-react'
-import { useMemo } from 'react'
+import { useMemo, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { PageHeader, PageTitle } from '#ui/components/inputs/page-header.tsx'
 import {
@@ -10,8 +10,8 @@ import {
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
+import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
 import { useArchiveSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
@@ -22,51 +22,58 @@ import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { noSignInOrTask } from '#ui/stand-ins.ts'
 import styles from './session-page.module.css'
-import { useSessions } from './sessions.ts'
-import { useSessionStart } from './starting-session.ts'
 
-export function SessionPage({ sessionId }: { sessionId: string }) {
-  const t = useTranslation()
-  const navigate = useNavigate()
-  const { data: sessions, isPending } = useSessions()
-  const start = useSessionStart()
+interface SessionPageProps {
+  session: SessionRecord
+  /** In place of the session's own name. */
+  title?: string
+  /** Below the header. */
+  children?: ReactNode
+}
+
+export function SessionPage({ session, title = session.label, children }: SessionPageProps) {
+  const router = useRouter()
   const pane = useMemo<SessionPane>(
-    () => ({ onNewSessionFromSource: ({ id }) => void navigate({ to: '/dashboard', search: { from: id } }) }),
-    [navigate],
+    () => ({ onNewSessionFromSource: ({ id }) => void router.navigate({ to: '/dashboard', search: { from: id } }) }),
+    [router],
   )
-  const session = sessions?.find(({ id }) => id === sessionId)
-  if (!session) {
-    if (isPending || start.isPending) return <LoadingStatus label={t('common.loading')} />
-    return (
-      <ConversationEmptyState title={t('session.gone')} description={t('start.gone')}>
-        <Link to="/dashboard">{t('start.new')}</Link>
-      </ConversationEmptyState>
-    )
-  }
   return (
     <SessionPaneContext value={pane}>
       <div className={styles.page}>
-        <SessionHeader session={session} />
+        <div>
+          <SessionHeader session={session} title={title} />
+          {children}
+        </div>
         <SessionViewHost
           {...noSignInOrTask}
           session={session}
           active
-          onOpenSession={({ id }) => void navigate({ to: '/dashboard', search: { session: id } })}
+          onOpenSession={({ id, taskId }) => void showSession(router, { sessionId: id, taskId })}
         />
       </div>
     </SessionPaneContext>
   )
 }
 
-function SessionHeader({ session }: { session: SessionRecord }) {
+/** In the place of a session or a task that is not there. */
+export function GonePage({ title }: { title: string }) {
   const t = useTranslation()
-  const { adapterName, id: sessionId, label, worktreePath } = session
+  return (
+    <ConversationEmptyState title={title} description={t('start.gone')}>
+      <Link to="/dashboard">{t('start.new')}</Link>
+    </ConversationEmptyState>
+  )
+}
+
+function SessionHeader({ session, title }: { session: SessionRecord; title: string }) {
+  const t = useTranslation()
+  const { adapterName, id: sessionId, worktreePath } = session
   const stop = useStopSession()
   const archive = useArchiveSession()
   const deletion = useSessionDeletion(session)
   return (
     <PageHeader divider="subtle" edgeAbove className={styles.header}>
-      <PageTitle className={styles.title}>{label}</PageTitle>
+      <PageTitle className={styles.title}>{title}</PageTitle>
       <span className={styles.about}>
         {adapterName} · {agentStateLabel(t, session)}
       </span>

@@ -16,4 +16,21 @@ export const useSessions = () => {
 const listOpenSessions = (sessions: readonly SessionRecord[]): SessionRecord[] =>
   sessions.filter(({ archived }) => !archived).toSorted((one, other) => wroteAt(other).localeCompare(wroteAt(one)))
 
-const wroteAt = ({ createdAt, lastSentAt }: SessionRecord) => lastSentAt ?? createdAt
+export const wroteAt = ({ createdAt, lastSentAt }: SessionRecord) => lastSentAt ?? createdAt
+
+export const useTasks = () => {
+  const { app } = useBackendClient()
+  return useQuery({ queryKey: queryKeys.tasks(), queryFn: () => app.listTasks() })
+}
+
+const maxRecentFolders = 8
+
+/** Where the person has worked lately. A task's own folder is no place for other work. */
+export function useRecentFolders(): string[] {
+  const { data: sessions } = useSessions()
+  const { data: tasks, isPending } = useTasks()
+  if (!sessions || isPending) return []
+  const taskFolders = new Set(tasks?.map(({ folderPath }) => folderPath))
+  const folders = new Set(sessions.map(({ worktreePath }) => worktreePath)).difference(taskFolders)
+  return [...folders].slice(0, maxRecentFolders)
+}

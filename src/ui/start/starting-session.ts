@@ -1,21 +1,12 @@
 import { useMutation, type UseMutationResult } from '@tanstack/react-query'
 import { useNavigate } from '@tanstack/react-router'
-import { createContext, use, useEffect } from 'react'
-import { CodedError } from '#common/server/coded-error.ts'
+import { useEffect } from 'react'
 import type { StartSessionRequest, StartSessionResult } from '#common/session/start-request.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useSessions } from './sessions.ts'
 
-export type StartRequest = StartSessionRequest & { sessionId: string }
+type StartRequest = StartSessionRequest & { sessionId: string }
 type StartingSession = UseMutationResult<StartSessionResult, Error, StartRequest>
-
-export const StartingSessionContext = createContext<StartingSession | null>(null)
-
-export function useSessionStart(): StartingSession {
-  const start = use(StartingSessionContext)
-  if (!start) throw new Error('Sessions are started inside of the dashboard')
-  return start
-}
 
 /**
  * Starts sessions for the form, which the person leaves as soon as the session is there: agents may take their time. They
@@ -36,6 +27,3 @@ export function useStartingSession(): StartingSession {
   }, [startedId, isThere, navigate])
   return start
 }
-
-/** The agent wants a sign-in, which only its own program offers. */
-export const needsSignIn = (error: Error | null): boolean => error instanceof CodedError && error.code === 'auth_failed'

@@ -27,7 +27,7 @@ export interface FlowProps {
   /** The segments of the dashboard, which draws them itself. */
   automations: object
   insights: object
-  'dashboard-tab-strip': object
+  'dashboard-tab-strip': { orientation: 'horizontal' | 'vertical' }
   'directory-picker': {
     options: DirectoryPickerOptions
     onPick: (path: string) => void

@@ -1,7 +1,8 @@
 import { useRouter } from '@tanstack/react-router'
 import { Suspense, useEffect } from 'react'
-import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
+import { Sheet, SheetContent } from '#ui/components/sheet/sheet.tsx'
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { setPhoneDrawerOpen, useLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -20,14 +21,14 @@ function PhoneDrawerHost() {
   useEffect(() => router.subscribe('onBeforeNavigate', close), [router])
   useEffect(() => close, [])
   return (
-    <Dialog open={phoneDrawerOpen} onOpenChange={setPhoneDrawerOpen}>
-      <DialogContent dismissOnInteractOutside aria-describedby={undefined} className={styles.drawer}>
+    <Sheet open={phoneDrawerOpen} onOpenChange={setPhoneDrawerOpen}>
+      <SheetContent side="left" showCloseButton aria-describedby={undefined} className={styles.drawer}>
         <VisuallyHidden>
           <DialogTitle>{t('topbar.drawer')}</DialogTitle>
         </VisuallyHidden>
         <Suspense>{Contents && <Contents />}</Suspense>
-      </DialogContent>
-    </Dialog>
+      </SheetContent>
+    </Sheet>
   )
 }
 

@@ -1,5 +1,7 @@
 import { Outlet, useRouterState } from '@tanstack/react-router'
 import { Suspense, type ReactNode } from 'react'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import '#ui/components/sheet/keyboard-viewport.css'
 import { NamedPage } from '#ui/foundation/routes/page-directory.ts'
 import { useFrameKind } from '#ui/foundation/routes/use-frame-kind.ts'
 import { CrashBoundary } from './crash-boundary.tsx'
@@ -12,7 +14,7 @@ import { TopBar } from './top-bar/top-bar.tsx'
 export function WindowFrame() {
   const kind = useFrameKind()
   return (
-    <div data-app-shell tabIndex={-1} className={styles.frame}>
+    <div data-app-shell tabIndex={-1} className={mergeClassNames('app-viewport-shell', styles.frame)}>
       {kind === 'main' && <TopBar />}
       <main className={styles.page}>
         {kind === 'main' && <DashboardKeepAlive />}

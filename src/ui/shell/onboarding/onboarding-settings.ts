@@ -1,0 +1,49 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { cancelRead } from '#ui/foundation/cache/query-client.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import type { StoredSetting } from '#ui/foundation/settings/app-settings.ts'
+
+type Settings = readonly StoredSetting[]
+
+/** The desktop keeps them where it offers to; else they are settings of the back end. */
+function useOnboardingHome() {
+  const { app } = useBackendClient()
+  const host = getHostBridge()?.onboarding
+  if (host?.getSettings && host.setSetting) {
+    return {
+      queryKey: queryKeys.hostOnboardingSettings(),
+      read: () => host.getSettings!(),
+      write: host.setSetting.bind(host),
+    }
+  }
+  return { queryKey: queryKeys.settings(), read: (): Promise<Settings> => app.getSettings(), write: app.setSetting }
+}
+
+const toMap = (settings: Settings): ReadonlyMap<string, string> =>
+  new Map(settings.map(({ key, value }) => [key, value]))
+
+/** Stored texts by key. */
+export function useOnboardingSettings() {
+  const { queryKey, read } = useOnboardingHome()
+  const { data } = useQuery({ queryKey, queryFn: read, select: toMap })
+  return { data, isFetched: data !== undefined }
+}
+
+export function useSetOnboardingSetting() {
+  const queryClient = useQueryClient()
+  const { queryKey, write } = useOnboardingHome()
+  return useMutation({
+    mutationFn: ({ key, value }: StoredSetting) => write(key, value),
+    async onMutate(setting) {
+      await cancelRead(queryClient, queryKey)
+      const before = queryClient.getQueryData<Settings>(queryKey)
+      // Before the first read, a list of this one setting would pass for all of them.
+      if (before) queryClient.setQueryData(queryKey, [...before.filter(({ key }) => key !== setting.key), setting])
+      return before
+    },
+    onError: (_err, _setting, before) => void queryClient.setQueryData(queryKey, before),
+    onSettled: () => void queryClient.invalidateQueries({ queryKey }),
+  })
+}

@@ -1,0 +1,66 @@
+import { useMutation } from '@tanstack/react-query'
+import { CircleAlert, CircleArrowUp, KeyRound, ShieldQuestion } from 'lucide-react'
+import type { UntrustedLocation } from '#common/git/error-codes.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { NoticeCard, type NoticeCardProps } from '#ui/components/surfaces/notice-card.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+
+/** Of a request that was refused, or of a start that failed after its request was answered. */
+export interface StartError {
+  message: string
+  code?: string
+  data?: unknown
+}
+
+interface StartProblemProps {
+  error: StartError
+  /** The agent's. */
+  name: string
+  onRetry: () => void
+}
+
+/** Why no session came of a start, and what to do. */
+export function StartProblem({ error: { code, message, data }, name, onRetry }: StartProblemProps) {
+  const t = useTranslation()
+  const { app } = useBackendClient()
+  const { agentMessage, locations } = recordOf(data) ?? {}
+  const trust = useMutation({
+    mutationFn: () => app.trustLocations(locations as UntrustedLocation[]),
+    onSuccess: onRetry,
+  })
+  const isUntrusted = code === 'REPO_UNTRUSTED' && Array.isArray(locations)
+
+  function describe(): Pick<NoticeCardProps, 'tone' | 'icon' | 'title'> & { lines: (string | undefined)[] } {
+    if (isUntrusted) {
+      const lines = [t('start.trust.body'), trust.error?.message]
+      return { tone: 'warning', icon: ShieldQuestion, title: t('start.trust.title'), lines }
+    }
+    if (code === 'auth_failed') {
+      const detail = textOf(agentMessage)
+      const lines = [t('start.signIn.body', { name }), detail && t('agent.error.providerDetail', { detail })]
+      return { tone: 'warning', icon: KeyRound, title: t('start.signIn.title', { name }), lines }
+    }
+    if (code === 'incompatible_runtime') {
+      const lines = [message, t('start.tooOld.body')]
+      return { tone: 'warning', icon: CircleArrowUp, title: t('start.tooOld.title', { name }), lines }
+    }
+    return { tone: 'danger', icon: CircleAlert, title: t('agent.error.spawnFailed', { name }), lines: [message] }
+  }
+  const { lines, ...card } = describe()
+  return (
+    <div role="alert">
+      <NoticeCard
+        {...card}
+        actions={
+          <Button size="sm" loading={trust.isPending} onClick={isUntrusted ? () => trust.mutate() : onRetry}>
+            {t(isUntrusted ? 'start.trust.action' : 'agent.error.tryAgain')}
+          </Button>
+        }
+      >
+        {lines.map((line) => line && <p key={line}>{line}</p>)}
+      </NoticeCard>
+    </div>
+  )
+}

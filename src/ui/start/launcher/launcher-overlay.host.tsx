@@ -1,0 +1,11 @@
+import { useLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
+import type { HostSlot } from '#ui/foundation/slots/slots.ts'
+import { LauncherPanel } from './launcher-panel.tsx'
+
+/** The launcher over the page of a main window. Every opening starts afresh. */
+function LauncherOverlay() {
+  const { launcherOpen, launcherSeed, launcherGeneration } = useLauncherState()
+  return launcherOpen && <LauncherPanel key={launcherGeneration} seed={launcherSeed} />
+}
+
+export default { windows: ['main'], gates: 'inside', Component: LauncherOverlay } satisfies HostSlot

@@ -1,0 +1,35 @@
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { getLauncherBridge } from '#ui/foundation/launcher/launcher-bridge.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { storedLauncherDraft } from './launcher-draft.ts'
+import { LauncherForm } from './launcher-form.tsx'
+import styles from './launcher.module.css'
+
+/** The window that the global key opens. It starts a task, and hands it to a main window. */
+export default function LauncherPage() {
+  const t = useTranslation()
+  const draft = storedLauncherDraft()
+  const close = () =>
+    logFailure(
+      'closing the launcher',
+      draft.save().then(() => getLauncherBridge().close?.()),
+    )
+  return (
+    <div
+      className={styles.window}
+      onKeyDown={(event) => {
+        // Menus and dialogs lie elsewhere in the document, and their keys only pass by.
+        const isOwn = event.currentTarget.contains(event.target as Node)
+        if (event.key === 'Escape' && isOwn && !event.defaultPrevented) close()
+      }}
+    >
+      <h1 className={styles.title}>{t('sessions.action.newTask')}</h1>
+      <LauncherForm
+        draft={draft}
+        onLaunched={(taskId) =>
+          logFailure('handing a task over', Promise.resolve(getLauncherBridge().openTaskAndClose?.({ taskId })))
+        }
+      />
+    </div>
+  )
+}
