@@ -16,6 +16,7 @@ export default {
   async run() {
     const program = installPinned({ packageName: '@anthropic-ai/claude-code', version: '2.1.358', command: 'claude' })
     using repository = await createRepository()
+    using second = await createRepository()
     await using model = await startModel('', { '/v1/messages': messagesDialect })
     const env = {
       ANTHROPIC_BASE_URL: model.address,
@@ -24,22 +25,27 @@ export default {
     }
     await using orvane = await startOrvaneWith({ id: adapterId, program, env })
     const { agent, app } = orvane.client
-    const { id: repoId, path: repoPath } = await app.addRepo({ path: repository.path })
-    await app.updateRepo(repoId, { trusted: true })
+    const repos = []
+    for (const { path } of [repository, second]) {
+      const { id: repoId, path: repoPath } = await app.addRepo({ path })
+      await app.updateRepo(repoId, { trusted: true })
+      repos.push({ repoId, repoPath, strategy: 'new-branch' as const })
+    }
+    const { repoPath } = repos[0]!
     const overrides = { modeId: 'default' }
     const peer = { orvane, model, adapterId, overrides, worktreePath: repoPath, file: '', permission: 'hook' } as const
 
     const prompt = 'Launched with its task'
-    const repos = [{ repoId, repoPath, strategy: 'new-branch' as const }]
-    const { task } = await app.launchTask({ repos, adapterId, strategy: 'terminal', prompt })
+    const { task, worktrees } = await app.launchTask({ repos, adapterId, strategy: 'terminal', prompt })
     const findSession = async () => (await agent.listSessions()).find(({ taskId }) => taskId === task.id)
     await waitUntil(async () => (await findSession()) !== undefined, { what: 'its session', timeoutMs: 90_000 })
     const { id } = (await findSession())!
     const { strategy, worktreePath } = await follow(peer, id).until('the answer', ({ state }) => state === 'unread')
     assert(strategy === 'terminal' && worktreePath !== repoPath && existsSync(join(worktreePath, '.git')))
-    assert(model.requests.some(({ body }) => body.tools && JSON.stringify(body.messages).includes(prompt)))
+    const sent = model.requests.filter(({ body }) => body.tools).map(({ body }) => JSON.stringify(body))
+    assert(sent.some((body) => body.includes(prompt) && body.includes(worktrees[1]!.worktreePath)))
     await agent.stopSession(id, {})
-    console.log('  a launched task has its answer in a terminal, in a worktree of its own')
+    console.log('  a launched task has its answer in a terminal, in worktrees that it need not ask about')
 
     const { sessionId } = await startInTask(peer, 'acp', backgroundWord)
     const { until } = follow(peer, sessionId)

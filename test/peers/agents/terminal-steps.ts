@@ -138,4 +138,21 @@ export async function goFromChatToTerminalAndBack(peer: TerminalPeer): Promise<v
   )
   await agent.stopSession(sessionId, {})
   console.log('  goes from a chat to a terminal and back, as one conversation')
+  await takeUpAgain(peer, sessionId, conversationId, questions[1])
+}
+
+/** Once its session is deleted, a conversation is like one that was begun elsewhere. */
+async function takeUpAgain(peer: TerminalPeer, sessionId: string, conversationId: string | undefined, said: string) {
+  const { agent, app } = peer.orvane.client
+  await agent.deleteSession(sessionId)
+  await app.setSetting('externalSessions.enabled', 'true')
+  const { sessions } = await agent.listDiscoveredSessions(peer.worktreePath, true)
+  const found = sessions.find((stored) => stored.sessionId === conversationId)
+  assert(found, JSON.stringify(sessions))
+  assert(JSON.stringify((await agent.getDiscoveredSessionHistory(found)).updates).includes(said))
+  const { id } = await agent.resumeDiscoveredSession(found)
+  await follow(peer, id).ask('After its discovery')
+  assert(sawTogether(peer, said, 'After its discovery'))
+  await agent.stopSession(id, { force: true })
+  console.log('  is discovered, previewed and continued')
 }

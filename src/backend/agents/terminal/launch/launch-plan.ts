@@ -11,7 +11,10 @@ import {
 } from '#backend/agents/launch/launch-errors.ts'
 import { terminalOverrideArgs } from '#backend/agents/launch/selection/terminal-overrides.ts'
 import type { TerminalLaunch } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
+import { mainRepositoryOfWorktree } from '#backend/agents/adapters/shared/linked-worktree.ts'
+import { createStoredPlaces } from '#backend/agents/sessions/manager/ports/stored-places.ts'
 import { classifyFoldersForPreTrust } from '#backend/agents/sessions/submissions/folder-trust.ts'
+import { locationKey } from '#backend/storage/tables/location-keys.ts'
 import { isWellFormedId } from '../binding/conversations.ts'
 import { attachmentReachOf } from '../input/attachments.ts'
 import type { TerminalSession } from '../terminal-session.ts'
@@ -107,26 +110,29 @@ const mergeSettings = (base: JsonRecord, later: JsonRecord): JsonRecord => ({
 })
 
 /**
- * Spares the person the program's own question about folders that they trust in Orvane. Answers those of the task's
- * further folders that the program can be given without a question.
+ * Spares the person the program's own question about folders that they trust in Orvane, and about the worktrees of such
+ * repositories. Answers those of the task's further folders that the program can be given without a question.
  */
 async function preTrustFolders(session: TerminalSession, env: Environment): Promise<string[]> {
   const { id: sessionId, adapter, taskId, worktreePath, services } = session
   const { db, logger } = services
-  const bindings = taskId && adapter.terminalAddDirArgs ? db.getTaskFsResourceBindings(taskId) : []
-  const further = bindings.flatMap(({ resourceId }) => {
-    const resource = db.getFsResource(resourceId)
-    return resource && resource.kind !== 'file' && existsSync(resource.path) ? resource.path : []
-  })
-  const dirs = [...new Set([worktreePath, ...further])]
+  const takesFurther = taskId && adapter.terminalAddDirArgs
+  const further = takesFurther ? createStoredPlaces(db).additionalDirectories(taskId, worktreePath) : []
+  const dirs = [worktreePath, ...further.filter((folder) => existsSync(folder))]
+  const trustedWorktrees = db
+    .getRepos()
+    .flatMap(({ id, trusted }) => (trusted ? db.listWorktrees(id) : []))
+    .flatMap(({ path }) => (path ? locationKey(path) : []))
   const { preTrust, covered } = classifyFoldersForPreTrust({
     attachmentsDir: attachmentReachOf(session),
     dirs,
-    orvaneMarked: dirs.filter((folder) => services.preTrusts(folder)),
+    orvaneMarked: dirs.filter((folder) => services.preTrusts(folder) || trustedWorktrees.includes(locationKey(folder))),
     isTrusted: () => false,
     isCovered: (folder) => adapter.terminalFolderTrusted?.(env, folder) ?? false,
   })
-  for (const folder of preTrust) {
+  // For a linked worktree, programs ask about its repository.
+  const repository = mainRepositoryOfWorktree(worktreePath)
+  for (const folder of repository && services.preTrusts(repository) ? [...preTrust, repository] : preTrust) {
     await adapter
       .markFolderTrusted?.(env, folder)
       .catch((err: unknown) => logger.warn('a trusted folder was not marked for the agent', { sessionId, err }))
