@@ -15,7 +15,7 @@ async function attachImportedRepository(
 ): Promise<void> {
   const { repoId } = at
   try {
-    if (branch) return void (await tasks.createTaskWorktree(taskId, { ...at, strategy: 'branch', branch }))
+    if (branch && (await tasks.createTaskWorktree(taskId, { ...at, strategy: 'branch', branch }))) return
   } catch (err) {
     logger.warn('shared branch checkout failed; attaching the main checkout', { repoId, err })
   }

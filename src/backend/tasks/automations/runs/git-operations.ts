@@ -35,6 +35,9 @@ export function createGitOperations(parts: AutomationParts): RepoOperations & Om
     )
   }
 
+  /** Nobody waits, and on a busy machine the usual limit would fail the run. */
+  const readLocalDefault = (repoPath: string) => git.getDefaultBranch(repoPath, { scopeTimeoutMs: 60_000 })
+
   const fetch: RepoOperations['fetch'] = (repoPath, remote, refspec) =>
     git.fetchRemote(repoPath, remote, 'unattended', refspec)
 
@@ -64,11 +67,11 @@ export function createGitOperations(parts: AutomationParts): RepoOperations & Om
       return (usable.find(({ name }) => name === 'origin') ?? usable[0])?.name
     },
     async defaultBranch(repoPath, remote) {
-      if (!remote) return git.getDefaultBranch(repoPath)
+      if (!remote) return readLocalDefault(repoPath)
       const found = (await readDefaultBase(parts, repoPath, remote))?.replace(/^remotes\//, '')
       if (found?.startsWith(`${remote}/`)) return found.slice(remote.length + 1)
       // The git service has looked at the remote's recorded HEAD too.
-      const branch = found ?? (await git.getDefaultBranch(repoPath))
+      const branch = found ?? (await readLocalDefault(repoPath))
       const facts = { remote, branch, from: 'local default' }
       if (branch) logger.warn('found an automation default branch only by falling back', facts)
       return branch

@@ -50,7 +50,7 @@ test('a failed check and a refused claim cost only their own event, and a failed
     check: async ({ id }) => (id === 'unchecked' ? Promise.reject(new Error('No')) : { plan: id }),
     claim: async ({ id }) => (id === 'refused' ? Promise.reject(new AutomationServiceError(403, 'No')) : 'claimed'),
     isPriorStillRunning: () => false,
-    launchKeyOf: (plan) => plan,
+    launchKeyOf: () => 'key',
     findFollowUpTarget: () => undefined,
     holdTask: () => undefined,
     launch: () => Promise.reject(new Error('No')),
