@@ -1,0 +1,19 @@
+/* Sizes and switches of the layout, in this browser's storage. Where that is off or full, they last until the reload. */
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+
+const storageKey = (key: string) => `orvane.layout.${key}`
+
+export function readStoredLayout(key: string): string | null {
+  try {
+    return localStorage.getItem(storageKey(key))
+  } catch {
+    return null
+  }
+}
+
+/** Null removes it. */
+export function storeLayout(key: string, value: number | boolean | null): void {
+  const write = async () =>
+    value === null ? localStorage.removeItem(storageKey(key)) : localStorage.setItem(storageKey(key), String(value))
+  logFailure('storing the layout', write())
+}
