@@ -107,11 +107,13 @@ export default {
     }
     const first = await startInTask(inTerminal, 'terminal', 'Behind the tips')
     const { screen, until } = follow(inTerminal, first.sessionId)
-    const { terminalId } = await until('the first-run tips', async () => /esc to skip/.test(await screen()))
+    await until('the first-run tips', async ({ state }) => state === 'waiting' && /esc to skip/.test(await screen()))
+    await orvane.server.restart()
+    const { terminalId } = await until('the tips, after a restart', ({ state }) => state === 'waiting')
     await orvane.client.terminal.sendInput(terminalId!, '\x1b')
-    await until('the first prompt', () => sentWith('Behind the tips'))
+    await until('its conversation', ({ conversationId }) => conversationId && sentWith('Behind the tips'))
     await agent.stopSession(first.sessionId, { force: true })
-    console.log('  its first-run tips swallow no prompt')
+    console.log('  its first-run tips swallow no prompt, and its conversation is found after a restart')
 
     await workInTerminal(inTerminal)
     await agent.transcriptSearchOpened()

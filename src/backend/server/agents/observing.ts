@@ -95,7 +95,12 @@ export function createObserving(
       const adapters = [...getAdapterMap().values()].map(({ id, hooks: own }) => ({ id, ...own }))
       return dataFolderHookTargets(adapters, (adapterId) => accounts.configDirOf(adapterId, null), false)
     },
-    isRecovering: () => isRecovering,
+    isRecovering(sessionId) {
+      if (isRecovering) return true
+      // On a busy machine the first try can fail, and a later one finds it.
+      const record = manager().findSessionRecord(sessionId)
+      return record?.strategy === 'terminal' && record.process !== null && !manager().drives(sessionId)
+    },
   })
   const childRuns: ChildRunRecorder = createChildRunRecorder({ db, hooks, logger })
 

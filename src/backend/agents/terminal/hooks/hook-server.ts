@@ -48,8 +48,8 @@ export interface HookServerOptions {
   chats: () => OwnedHookEvents
   qm: QmTool | undefined
   dataFolderTargets: () => DataFolderHookTarget[]
-  /** Sessions that outlived the last back end are still being found again. */
-  isRecovering: () => boolean
+  /** The session may have outlived the last back end, and is not found again yet. */
+  isRecovering: (sessionId: string) => boolean
 }
 
 export class HookAdapterUnknownError extends CodedError {
@@ -123,6 +123,8 @@ export function createHookServer(options: HookServerOptions): HookServer {
     return clientRunId && acceptedRuns.get(originId) === clientRunId ? originId : undefined
   }
 
+  const awaitsItsSession = ({ origin }: JsonRecord) => isRecovering(readOrigin(origin)?.originId ?? '')
+
   function takeHookEvent(posted: JsonRecord, reply: HookReply): void {
     const adapter = findHookedAdapter(getAdapterMap, posted.providerId)
     const event = adapter && parsePostedEvent(adapter, posted)
@@ -131,7 +133,7 @@ export function createHookServer(options: HookServerOptions): HookServer {
     const responses = posted.waits === true ? adapter.hooks?.heldResponses : undefined
     const kind = responses && heldResponseKind(responses, event)
     const runId = relayed ? event.origin?.clientRunId : undefined
-    if (runId && !senderOf(posted) && isRecovering()) {
+    if (runId && !senderOf(posted) && awaitsItsSession(posted)) {
       // Taken now, it would come before the older events that wait for its session.
       if (kind) return reply.askAgainLater()
       files.keepUndelivered(runId, posted)
@@ -160,7 +162,7 @@ export function createHookServer(options: HookServerOptions): HookServer {
     '/agents/inbox-wait'(posted, reply) {
       const sessionId = senderOf(posted)
       if (sessionId) inbox.wait(posted.via === 'extension' ? 'extension' : 'hook', sessionId, reply)
-      else if (isRecovering()) reply.askAgainLater()
+      else if (awaitsItsSession(posted)) reply.askAgainLater()
       else reply.send()
     },
     '/agents/inbox-receipt'(posted, reply) {
