@@ -116,6 +116,31 @@ const waiting = [
   'src/common/tasks/completion/{ownership,stage-evidence}.ts',
   // For the windows that host the tabs of the browser pane.
   'src/main/browser-pane/browser-pane-host.ts',
+  // For the task pages and their panes.
+  'src/ui/components/chips/segmented-chip.tsx',
+  'src/ui/components/dock/{dock-root,panel-content}.tsx',
+  'src/ui/components/dock/{dock-sizes,sash-metrics,use-sash-keyboard}.ts',
+  'src/ui/components/inputs/{inline-editable-text,radio-groups,select}.tsx',
+  'src/ui/components/menus/simple-dropdown-picker.tsx',
+  'src/ui/components/panes/hidden-scope.tsx',
+  'src/ui/components/primitives/tooltip/{key-value-table,optional-tooltip}.tsx',
+  'src/ui/components/sheet/{back-header,sheet}.tsx',
+  // For the views of changes and files, and their overlays.
+  'src/ui/components/panes/{changes-view-state,use-file-viewer-layout}.ts',
+  'src/ui/components/primitives/layers/use-modal-marks.ts',
+  'src/ui/components/primitives/text/line-delta.tsx',
+  'src/ui/components/resize/overlay-resize-handles.tsx',
+  // For the dashboard's rows.
+  'src/ui/components/chips/drop-bar.tsx',
+  'src/ui/components/fit/fit-stage.tsx',
+  'src/ui/components/roving/{roving-group,use-roving-grid}.ts',
+  // For dialogs, settings and dictation.
+  'src/ui/components/inputs/{field,time-field/time-field}.tsx',
+  'src/ui/components/inputs/text-insertion.ts',
+  'src/ui/components/primitives/{button/row-action-button,popover/manage-footer}.tsx',
+  'src/ui/components/primitives/text/{login-identity,or-divider}.tsx',
+  'src/ui/components/save-status/{save-indicator.tsx,use-save-status.ts}',
+  'src/ui/components/surfaces/outline-card.tsx',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
   'src/ui/components/inputs/page-header.tsx',

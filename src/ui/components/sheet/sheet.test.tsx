@@ -143,7 +143,7 @@ test('a sheet whose content fits resists, and stays as high as it was', async ()
 
 test.each([false, true])('a sheet that its owner keeps open comes back (reduced motion: %s)', async (isReduced) => {
   await emulateReducedMotion(isReduced)
-  onTestFinished(async () => void (await emulateReducedMotion(false)))
+  onTestFinished(() => emulateReducedMotion(false))
   const { sheet, top, asked } = await openSheet({ staysOpen: true })
   const animate = vi.spyOn(sheet, 'animate')
   await finger.down(grabber())

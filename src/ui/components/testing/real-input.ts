@@ -73,7 +73,7 @@ export const mouse = createDevice((phase, at, timestamp) =>
   send('Input.dispatchMouseEvent', { type: mouseTypes[phase], ...at, button: 'left', clickCount: 1, timestamp }),
 )
 
-export const emulateReducedMotion = (isReduced: boolean) =>
-  send('Emulation.setEmulatedMedia', {
-    features: [{ name: 'prefers-reduced-motion', value: isReduced ? 'reduce' : '' }],
-  })
+export async function emulateReducedMotion(isReduced: boolean): Promise<void> {
+  const features = [{ name: 'prefers-reduced-motion', value: isReduced ? 'reduce' : '' }]
+  await send('Emulation.setEmulatedMedia', { features })
+}

@@ -1,10 +1,10 @@
 import * as Toolkit from '@radix-ui/react-popover'
 import { Check } from 'lucide-react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import menuStyles from '../../menus/menus.module.css'
-import { mergeClassNames } from '../../primitives/class-names.ts'
-import { floatingSurface } from '../../primitives/layers/anchored-layer.tsx'
-import { layerCollisionPadding, useLayerContainer } from '../../primitives/layers/layer-contexts.ts'
+import menuStyles from '#ui/components/menus/menus.module.css'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { floatingSurface } from '#ui/components/primitives/layers/anchored-layer.tsx'
+import { layerCollisionPadding, useLayerContainer } from '#ui/components/primitives/layers/layer-contexts.ts'
 import styles from './time-field.module.css'
 
 export interface TimeListProps {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayPeriodWords, parseTimeText } from './time-text.ts'
 
-test.each([
+test.each<readonly [string, string | null]>([
   ['   ', ''],
   ['7', '07:00'],
   ['123', '01:23'],
