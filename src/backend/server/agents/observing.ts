@@ -99,7 +99,8 @@ export function createObserving(
       if (isRecovering) return true
       // On a busy machine the first try can fail, and a later one finds it.
       const record = manager().findSessionRecord(sessionId)
-      return record?.strategy === 'terminal' && record.process !== null && !manager().drives(sessionId)
+      if (record?.strategy !== 'terminal' || record.process === null) return false
+      return record.state === 'spawning' || record.state === 'disconnected' || !manager().drives(sessionId)
     },
   })
   const childRuns: ChildRunRecorder = createChildRunRecorder({ db, hooks, logger })
