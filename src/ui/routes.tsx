@@ -12,6 +12,7 @@ import type { PageName } from './foundation/routes/page-names.ts'
 import { pickTexts, readTaskPageSearch } from './foundation/routes/page-searches.ts'
 import { followPlaces } from './foundation/routes/to-place.ts'
 import { BootFallback } from './foundation/start/boot-fallback.tsx'
+import { PagePending } from './shell/frame/page-pending.tsx'
 import { createPageRootRoute } from './shell/root-layout.tsx'
 import { buildSettingsPageRoutes } from './shell/routes/settings-routes.tsx'
 
@@ -30,6 +31,8 @@ export function createPageRouter(context: PageContext, history: RouterHistory = 
     return {
       getParentRoute,
       ...(component && { component }),
+      pendingComponent: PagePending,
+      pendingMinMs: 0,
       beforeLoad() {
         if (!component) throw toDashboard()
       },

@@ -2,6 +2,7 @@ import { useParams, useSearch } from '@tanstack/react-router'
 import { useSessions } from './sessions.ts'
 import { Sidebar } from './start-layout.tsx'
 
+/** Its links change the place, and that closes the drawer. */
 export default function PhoneDrawer() {
   const { session } = useSearch({ strict: false })
   const { taskId } = useParams({ strict: false })

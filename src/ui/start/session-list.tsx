@@ -107,7 +107,7 @@ const SessionRow = memo(function SessionRow({ session, taskName, isShown }: Sess
         <StatusDot aria-hidden size="sm" pulse={tone === 'working'} className={styles.dot} />
         <span className={styles.state}>{state}</span>
         <span className={styles.place}>
-          {adapterName} · {taskId ? t('start.task.label') : baseName(worktreePath)}
+          · {adapterName} · {taskId ? t('start.task.label') : baseName(worktreePath)}
         </span>
       </span>
     </Link>
@@ -126,10 +126,9 @@ const TaskRow = memo(function TaskRow({ task, isShown }: { task: TaskSummary; is
       <RowTitle title={task.name} at={Date.parse(task.createdAt)} />
       <span className={styles.about}>
         <StatusDot aria-hidden size="sm" className={styles.dot} />
-        {(task.notStarted ?? task.hasLaunchSession) && (
-          <span className={styles.state}>{t('start.task.notStarted')}</span>
-        )}
-        <span className={styles.place}>{t('start.task.label')}</span>
+        <span className={styles.state}>
+          {t((task.notStarted ?? task.hasLaunchSession) ? 'start.task.notStarted' : 'start.task.label')}
+        </span>
       </span>
     </Link>
   )

@@ -27,7 +27,7 @@ export interface FlowProps {
   /** The segments of the dashboard, which draws them itself. */
   automations: object
   insights: object
-  'dashboard-tab-strip': { orientation: 'horizontal' | 'vertical' }
+  'dashboard-tab-strip': { orientation: 'horizontal' | 'vertical'; onNavigate?: () => void }
   'directory-picker': {
     options: DirectoryPickerOptions
     onPick: (path: string) => void
@@ -40,7 +40,7 @@ export interface FlowProps {
   'open-folder': Closes
   'pending-reconnect': { pending: PendingReconnect; onLeave: () => void }
   /** What stands beside the page in a wide window. */
-  'phone-drawer': object
+  'phone-drawer': { onNavigate: () => void }
   'ssh-prompt': { request: ConnectionPrompt; onReply: (reply: unknown) => void; onExpired: () => void }
 }
 

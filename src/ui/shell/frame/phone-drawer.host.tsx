@@ -1,5 +1,5 @@
 import { useRouter } from '@tanstack/react-router'
-import { Suspense, useEffect } from 'react'
+import { useEffect } from 'react'
 import { DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { Sheet, SheetContent } from '#ui/components/sheet/sheet.tsx'
@@ -7,8 +7,8 @@ import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { setPhoneDrawerOpen, useLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
-import { useFlows } from './flows.ts'
 import styles from './frame.module.css'
+import { PhoneDrawerNav } from './phone-drawer-nav.tsx'
 
 const close = () => setPhoneDrawerOpen(false)
 
@@ -17,16 +17,15 @@ function PhoneDrawerHost() {
   const t = useTranslation()
   const router = useRouter()
   const { phoneDrawerOpen } = useLauncherState()
-  const { 'phone-drawer': Contents } = useFlows()
   useEffect(() => router.subscribe('onBeforeNavigate', close), [router])
   useEffect(() => close, [])
   return (
     <Sheet open={phoneDrawerOpen} onOpenChange={setPhoneDrawerOpen}>
       <SheetContent side="left" showCloseButton aria-describedby={undefined} className={styles.drawer}>
         <VisuallyHidden>
-          <DialogTitle>{t('topbar.drawer')}</DialogTitle>
+          <DialogTitle>{t('phone.drawer.nav')}</DialogTitle>
         </VisuallyHidden>
-        <Suspense>{Contents && <Contents />}</Suspense>
+        <PhoneDrawerNav onNavigate={close} />
       </SheetContent>
     </Sheet>
   )

@@ -1,7 +1,10 @@
+import { useEffect } from 'react'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
 import { closeLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
@@ -16,6 +19,8 @@ export function LauncherPanel({ seed }: { seed: LauncherSeed | undefined }) {
   const t = useTranslation()
   const revealTask = useRevealTask()
   const draft = useLauncherDraft(seed)
+  const taskPage = usePages().find('task-detail')
+  useEffect(() => logFailure('preloading the task page', Promise.resolve(taskPage?.preload())), [taskPage])
   return (
     <Dialog open onOpenChange={closeLauncher}>
       <DialogContent

@@ -16,6 +16,7 @@ export default function LauncherPage() {
     )
   return (
     <div
+      tabIndex={-1}
       className={styles.window}
       onKeyDown={(event) => {
         // Menus and dialogs lie elsewhere in the document, and their keys only pass by.

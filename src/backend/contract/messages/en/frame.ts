@@ -7,11 +7,11 @@ export const frame = {
   'errors.crash.reload': 'Reload',
   'errors.crash.title': 'This page ran into a fault',
   'goToFile.title': 'Go to file',
+  'phone.drawer.nav': 'Navigation',
   'sessions.action.newTask': 'New task',
   'topbar.appMenu': 'Application menu',
   'topbar.connecting.body': 'This window opens as soon as the other machine answers.',
   'topbar.connecting.bodyAgain': 'The connection was lost. Agents on that machine keep working.',
   'topbar.connecting.title': 'Connecting to {name}',
   'topbar.connecting.titleUnnamed': 'Connecting',
-  'topbar.drawer': 'Navigation',
 } as const satisfies MessageCatalog

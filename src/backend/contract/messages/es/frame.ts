@@ -7,11 +7,11 @@ export const frame: TranslationOf<typeof english> = {
   'errors.crash.reload': 'Recargar',
   'errors.crash.title': 'Esta página ha tenido un fallo',
   'goToFile.title': 'Ir al archivo',
+  'phone.drawer.nav': 'Navegación',
   'sessions.action.newTask': 'Nueva tarea',
   'topbar.appMenu': 'Menú de la aplicación',
   'topbar.connecting.body': 'Esta ventana se abrirá en cuanto responda el otro equipo.',
   'topbar.connecting.bodyAgain': 'Se perdió la conexión. Los agentes de ese equipo siguen trabajando.',
   'topbar.connecting.title': 'Conectando con {name}',
   'topbar.connecting.titleUnnamed': 'Conectando',
-  'topbar.drawer': 'Navegación',
 }

@@ -12,7 +12,7 @@ function DrawerButton() {
   if (!useCompactLayout() || !hasContents) return null
   return (
     <IconButton
-      label={t('topbar.drawer')}
+      label={t('phone.drawer.nav')}
       aria-haspopup="dialog"
       data-hit-area
       onClick={() => setPhoneDrawerOpen(true)}
