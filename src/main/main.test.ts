@@ -6,11 +6,14 @@ import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { createLinuxDialogs } from '#platform/desktop/linux-dialogs.ts'
 import { localOrigin } from '#platform/shell.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
+import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
 /** The first start after a change of the sources builds them. */
@@ -86,7 +89,7 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
     await page.evaluate(() => (location.hash = '#/session/none'))
     // The record is written when the window has come to rest.
     await page.mouse.move(50, 50)
-    await expect.poll(readStoredWindows).toMatch(/(?=.*session\/none)(?=.*"width":800)/)
+    await expect.poll(readStoredWindows).toMatch(/(?=.*session=none)(?=.*"width":800)/)
 
     await using second = await start()
     expect(await second.exited).toMatchObject({ code: 0 })
@@ -99,16 +102,55 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
     rmSync(portFile)
     process.kill(browserPid, 'SIGKILL')
     const revived = await findPage()
-    expect([await place(revived), new URL(revived.url()).hash]).toEqual(['40,50,800,600', '#/session/none'])
+    expect([await place(revived), new URL(revived.url()).hash]).toEqual(['40,50,800,600', '#/dashboard?session=none'])
 
     rmSync(portFile)
     await first.kill()
     await waitUntil(async () => !(await isProcessAlive(browserPid)), { what: 'the browser to end' })
     await using third = await start()
     const restored = await findPage()
-    expect([await place(restored), new URL(restored.url()).hash]).toEqual(['40,50,800,600', '#/session/none'])
+    expect([await place(restored), new URL(restored.url()).hash]).toEqual(['40,50,800,600', '#/dashboard?session=none'])
 
     await restored.evaluate('setTimeout(() => __native.window.close(), 50)')
     expect(await third.exited).toMatchObject({ code: 0 })
   }, 300_000)
+
+  // With a program for dialogs, the desktop itself would ask.
+  test.skipIf(createLinuxDialogs() || process.platform !== 'linux')(
+    'closing the last window asks while an agent works, and the agent runs on',
+    async () => {
+      using agent = scriptedAgent({ prompts: { Work: [{ do: 'hang' }] } })
+      rmSync(portFile, { force: true })
+      await using program = await start()
+      const page = await findPage()
+      const invoke = (...args: unknown[]) => page.evaluate(`__ipc.invoke(...${JSON.stringify(args)})`)
+      const { command, args } = agent
+      const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
+      await invoke('app.setSetting', customAgentsKey, JSON.stringify(agents))
+      await invoke('agent.startSession', { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'Work' })
+      const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
+
+      const findWindow = (part: string) =>
+        waitUntil(
+          () =>
+            page
+              .context()
+              .pages()
+              .find((each) => each.url().includes(part)),
+          { what: part },
+        )
+      const closeAndAnswer = async (button: string) => {
+        await (await findWindow('/index.html')).close()
+        const question = await findWindow('//message-')
+        await question.getByText('1 session is still working.').waitFor()
+        await question
+          .getByRole('button', { name: button })
+          .evaluate((it: HTMLElement) => void setTimeout(() => it.click(), 50))
+      }
+      await closeAndAnswer('Cancel')
+      await closeAndAnswer('Quit Orvane')
+      expect([await program.exited, await isProcessAlive(pid)]).toMatchObject([{ code: 0 }, true])
+    },
+    300_000,
+  )
 })
