@@ -59,7 +59,7 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     return {
       contentId,
       run,
-      async snapshot(screenshot = false) {
+      async snapshot(this: void, screenshot = false) {
         const { snapshot } = await run<'snapshot'>({ kind: 'snapshot', screenshot })
         tree = snapshot.tree
         return snapshot

@@ -93,8 +93,8 @@ export function createBrowserHosts(events: Pick<BackendEventEmitter, 'emit'>) {
       const answer = await broker.request({ callerId, sessionId, tabId, operation }, { timeoutMs, signal })
       if (answer) return answer
       if (signal?.aborted) return failure('failed', 'The call was cut short, and may have run. Take a snapshot to see.')
-      // A window that crashed has not said goodbye; one that lives reports again.
-      if (hosts.get(callerId) === reported) hosts.delete(callerId)
+      // A window that cannot even list its tabs has crashed, and said no goodbye. One that lives reports again.
+      if (operation.kind === 'list' && hosts.get(callerId) === reported) hosts.delete(callerId)
       return failure(
         'timeout',
         'The window that holds the browser did not answer. Call browser_tab_list to see what is left.',

@@ -11,7 +11,7 @@ import { createTaskFamilies } from './task-families.ts'
  * To add a family, write `createNAMETools(ports): ToolFamily` under `tools/`, build its ports from the services in a file
  * beside this one, and name it here.
  */
-export function createToolFamilies(context: ServiceContext, services: BackendServices): ToolFamily[] {
+export function createToolFamilies(context: Pick<ServiceContext, 'channel'>, services: BackendServices): ToolFamily[] {
   return [
     ...createTaskFamilies(services),
     ...createContentFamilies(services),

@@ -1,8 +1,11 @@
+import { globSync, readFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
+import { approvalKinds } from '#common/approvals/approval.ts'
 import { workspaceToolNames } from '#backend/tools/server/tool-names.ts'
 import { promptOf } from '#test/kit/scripted-agent.ts'
 import { openAgentPage } from '../handlers/agent/testing/test-agent-page.ts'
 import { connectTools } from './testing/test-tools.ts'
+import { createToolFamilies } from './tool-families.ts'
 
 test('an agent sees what waits for approval, and withdraws only what it asked for itself', async () => {
   const { root, start } = await openAgentPage()
@@ -45,14 +48,39 @@ test('an agent sees what waits for approval, and withdraws only what it asked fo
   }
 })
 
-test('every tool that has a name is offered, and no description names one that is not', async () => {
+test('every tool that has a name is offered, every approval has its executor, and no text names a tool that is not there', async () => {
   const { root, start } = await openAgentPage()
-  const { client } = await connectTools(root, await start())
-  const offered = async () => (await client.listTools()).tools
-  expect((await offered()).filter(({ name }) => /^(sync|compose)_/.test(name))).toEqual([])
+  const now = new Date().toISOString()
+  root.db.saveSessionMetadata({
+    id: 'chat',
+    adapterId: 'a',
+    label: 'Ask',
+    createdAt: now,
+    lastActiveAt: now,
+    scope: 'panel',
+  })
+  const [onTask, inPanel] = [await connectTools(root, await start()), await connectTools(root, 'chat')]
+  const offered = async ({ client }: typeof onTask) => (await client.listTools()).tools
+  const gitTools = async (caller: typeof onTask) =>
+    (await offered(caller)).filter(({ name }) => /^(sync|compose)_/.test(name))
+  expect(await gitTools(onTask)).toEqual([])
   for (const key of ['agents.sync', 'agents.compose']) root.db.setSetting(key, 'true')
-  const tools = await offered()
-  expect(workspaceToolNames).toEqual(expect.arrayContaining(tools.map(({ name }) => name)))
+  expect(await gitTools(inPanel)).toEqual([])
+  const tools = [...(await offered(inPanel)), ...(await gitTools(onTask))]
+  expect(tools.map(({ name }) => name).sort()).toEqual(workspaceToolNames.toSorted())
+
+  const executors = createToolFamilies({ channel: 'test' }, root).flatMap((family) => family.executors)
+  expect(executors.map(({ kind }) => kind).sort()).toEqual(approvalKinds.toSorted())
+
+  // Refusals and hints name tools too, so the sources are read beside the descriptions.
+  const sources = globSync('src/backend/tools/**/*.ts', {
+    exclude: ['**/*.test.ts', '**/text/**', '**/transcript-reader/**'],
+  })
+  const texts = [JSON.stringify(tools), ...sources.map((file) => readFileSync(file, 'utf8'))]
+  const subjects = new Set(workspaceToolNames.map((name) => name.split('_')[0]))
+  const named = new Set(texts.join().match(/\b[a-z]+(_[a-z]+)+\b/g))
+  const unknown = [...named.difference(new Set([...workspaceToolNames, 'agent_ms']))]
+  expect(unknown.filter((word) => subjects.has(word.split('_')[0]))).toEqual([])
 })
 
 test('while a restart waits, the call of an agent is held, and runs when the restart is off', async () => {

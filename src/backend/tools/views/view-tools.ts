@@ -1,8 +1,6 @@
 import { z } from 'zod'
-import { buildTaskQueryContext, type TaskQueryContext } from '#common/task-query/context.ts'
-import { explainProblem } from '#common/task-query/explain.ts'
-import { parseTaskQuery, taskFilterStateKey } from '#common/task-query/parse-query.ts'
-import { taskQueryProblems } from '#common/task-query/problems.ts'
+import { buildTaskQueryContext } from '#common/task-query/context.ts'
+import { taskFilterStateKey } from '#common/task-query/parse-query.ts'
 import { renderTaskQuery } from '#common/task-query/render.ts'
 import { readViewFilterState, writeViewFilterState } from '#common/task-query/saved-views.ts'
 import type { DashboardView } from '#common/tasks/organising.ts'
@@ -12,6 +10,7 @@ import { readQueryNames } from '#backend/tasks/search/facet-matcher.ts'
 import { listAnswer, recordAnswer } from '../server/answers.ts'
 import { badArgument, unknownId } from '../server/refusals.ts'
 import { defineTool, type ToolFamily } from '../server/tool.ts'
+import { parseQueryArgument } from '../server/query-argument.ts'
 import { parseToolId, typedId } from '../text/tool-ids.ts'
 
 export function createDashboardViewsPort(
@@ -48,7 +47,7 @@ export function createViewTools(views: ReturnType<typeof createDashboardViewsPor
 
   function create(name: string | undefined, type: DashboardView['type'], query = '') {
     if (!name) throw badArgument('A new view needs a name. Pass name, or viewId to change a view.')
-    const state = writeViewFilterState({}, parseQuery(query, read({ type, state: {} }).context))
+    const state = writeViewFilterState({}, parseQueryArgument('task_list', query, read({ type, state: {} }).context))
     return { ...toRow(views.create({ type, name, state })), status: 'created' }
   }
 
@@ -58,7 +57,7 @@ export function createViewTools(views: ReturnType<typeof createDashboardViewsPor
     if (!view) throw unknownId('view', raw, 'view_list')
     if (type && type !== view.type) throw badArgument("A view's type cannot change. Leave out viewId to add a view.")
     const before = read(view)
-    const filter = query === undefined ? before.filter : parseQuery(query, before.context)
+    const filter = query === undefined ? before.filter : parseQueryArgument('task_list', query, before.context)
     const isRenamed = Boolean(name) && name !== view.name
     const isFilteredAnew = taskFilterStateKey(filter) !== taskFilterStateKey(before.filter)
     if (!isRenamed && !isFilteredAnew) return { ...toRow(view), unchanged: true }
@@ -100,11 +99,4 @@ export function createViewTools(views: ReturnType<typeof createDashboardViewsPor
   })
 
   return { tools: [list, save], executors: [] }
-}
-
-function parseQuery(query: string, context: TaskQueryContext) {
-  const problems = taskQueryProblems(query, context, { strict: true })
-  if (problems.length === 0) return parseTaskQuery(query, [], context, [], { strict: true })
-  const explained = problems.map((problem) => explainProblem(problem, context, 'The description of task_list'))
-  throw badArgument(`Nothing was saved. ${explained.join(' ')}`)
 }

@@ -33,7 +33,7 @@ export async function connectTools(root: Pick<BackendRoot, 'workspaceMcp'>, sess
     client,
     text,
     record: async (name: WorkspaceToolName, args?: Answer) => JSON.parse(await text(name, args)) as Answer,
-    async list(name: WorkspaceToolName, args?: Answer) {
+    async list(this: void, name: WorkspaceToolName, args?: Answer) {
       const [header, ...rows] = (await text(name, args)).split('\n').map((line) => JSON.parse(line) as Answer)
       return { header: header!, rows }
     },
