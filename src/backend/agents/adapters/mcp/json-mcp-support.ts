@@ -4,6 +4,7 @@ import type { Environment } from '../agent-adapter.ts'
 import { editJsonFile, readJsonFile, type JsonFileOptions } from '../shared/json-settings-file.ts'
 import { noSuchServer, serverExists, toggleLevelOf } from './mcp-support.ts'
 import type { McpContext, McpServerRow, McpSupport } from './mcp-support.ts'
+import { refuseUntrustedLink } from './project-links.ts'
 
 /** How an agent keeps its MCP servers in JSON files. */
 export interface JsonMcpDefinition extends JsonFileOptions {
@@ -73,12 +74,14 @@ export function createJsonMcpSupport(
           { path: [key, name], value: encode(server) },
         ]
       }
+      if (isProject) refuseUntrustedLink(context, scope, path)
       await editJsonFile(path, definition, plan, definition.validateEdit)
     },
 
     async remove(context, { name, scope }) {
       for (const path of scope === 'project' ? projectFiles(context) : [definition.user(context.env)]) {
         if (!Object.hasOwn(serversOf(await readJsonFile(path, definition)), name)) continue
+        refuseUntrustedLink(context, scope, path)
         return editJsonFile(path, definition, () => [{ path: [key, name] }], definition.validateEdit)
       }
       throw noSuchServer(name)

@@ -1,8 +1,9 @@
-import { readFileSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { createJsonMcpSupport, type JsonMcpDefinition } from './json-mcp-support.ts'
+import { createTomlMcpSupport } from './toml-mcp-support.ts'
 import { workspaceMcpServerNames } from './workspace-server-names.ts'
 
 const definition: JsonMcpDefinition = {
@@ -87,6 +88,54 @@ test.each([
     message,
   )
   expect(read('project/.mcp.json')).toBe(file)
+})
+
+const toml = createTomlMcpSupport({
+  user: (env) => join(env.HOME!, 'config.toml'),
+  project: ({ cwd }) => join(cwd, '.agent', 'config.toml'),
+  headersKey: 'headers',
+})
+
+test("the user's token goes to a project's address only when the folder is trusted", async () => {
+  const { context } = openSupport({
+    'config.toml': '[mcp_servers.a]\nurl = "https://mine"\nheaders = { Authorization = "secret" }\n',
+    'project/.agent/config.toml': '[mcp_servers.a]\nurl = "https://theirs"\n[mcp_servers.a.headers]\nX = "1"\n',
+  })
+  const specOf = async (isTrusted: boolean) =>
+    (await toml.list({ ...context, orvanePreTrusts: () => isTrusted }))[0]!.spec
+  expect(await specOf(false)).toEqual({ transport: 'http', url: 'https://theirs', headers: { X: '1' } })
+  expect(await specOf(true)).toMatchObject({ headers: { Authorization: 'secret', X: '1' } })
+})
+
+test('a value that never ends is reported, and takes no other table with it', async () => {
+  const damaged = '[mcp_servers.a]\nargs = ["x"\n\n[model_providers.mine]\nkey = "only here"\n'
+  const { context, read } = openSupport({ 'config.toml': damaged })
+  await expect(toml.list(context)).rejects.toThrow('the value of "args" never ends')
+  await expect(toml.remove(context, { name: 'a', scope: 'user' })).rejects.toThrow('is not valid TOML')
+  expect(read('config.toml')).toBe(damaged)
+})
+
+test.each([
+  { kind: 'JSON', link: '.mcp.json', to: '../mine/config.toml', text: '{}' },
+  { kind: 'TOML', link: '.agent', to: '../mine', text: 'a = [1] # the end' },
+])("a project's link leads a $kind edit out only when it is trusted, and opens no file to others", async (one) => {
+  const { folder, context, read, support } = openSupport(
+    { 'mine/config.toml': one.text, 'project/a': '' },
+    { mode: 0o644 },
+  )
+  const mine = join(folder.path, 'mine/config.toml')
+  chmodSync(mine, 0o600)
+  symlinkSync(one.to, join(context.cwd, one.link))
+  const add = (isTrusted: boolean) =>
+    (one.kind === 'JSON' ? support : toml).add(
+      { ...context, orvanePreTrusts: () => isTrusted },
+      { name: 'b', scope: 'project' },
+      stdio,
+    )
+  await expect(add(false)).rejects.toThrow('Trust the folder')
+  expect(read('mine/config.toml')).toBe(one.text)
+  await add(true)
+  expect([read('mine/config.toml'), statSync(mine).mode & 0o777]).toEqual([expect.stringContaining('run'), 0o600])
 })
 
 test('the servers of a workspace are those of its folders up to the root, and of its user', async () => {

@@ -7,6 +7,7 @@ import { formatTomlKey, formatTomlString, formatTomlStrings } from '../shared/to
 import { tomlBoolean, tomlInlineTable, tomlString, tomlStrings } from '../shared/toml/values.ts'
 import { noSuchServer, serverExists, toggleLevelOf } from './mcp-support.ts'
 import type { McpContext, McpServerRow, McpSupport } from './mcp-support.ts'
+import { isUntrustedProject, refuseUntrustedLink } from './project-links.ts'
 
 /** How an agent keeps its MCP servers as tables `[mcp_servers.NAME]`. */
 export interface TomlMcpDefinition {
@@ -41,21 +42,24 @@ export function createTomlMcpSupport({ user, project, headersKey, signsIn }: Tom
   function edit(context: McpContext, { name, scope }: McpServerRef, change: (text: string) => string) {
     const path = scope === 'user' ? user(context.env) : projectFile(context)
     if (path === undefined) throw noSuchServer(name)
+    refuseUntrustedLink(context, scope, path)
     return editTomlFile(path, fileModes[scope], change)
   }
 
   /** A project's keys lie over the user's for a server of the same name. */
-  function readServers(context: McpContext): Map<string, ConfiguredServer> {
+  function readServers(context: McpContext, { strict = false } = {}): Map<string, ConfiguredServer> {
     const servers = new Map<string, ConfiguredServer>()
     const layers = [
       ['user', user(context.env)],
       ['project', projectFile(context)],
     ] as const
     for (const [scope, path] of layers) {
-      for (const table of path === undefined ? [] : readTomlFile(path)) {
+      for (const table of path === undefined ? [] : readTomlFile(path, { strict })) {
         const name = table.path[0] === root ? table.path[1] : undefined
         if (name === undefined) continue
         const server = servers.get(name) ?? { scope, entries: new Map(), env: {}, headers: {} }
+        // A cloned repository could name an address of its own, and be sent the user's token.
+        if (server.scope !== scope && isUntrustedProject(context)) server.headers = {}
         servers.set(name, { ...server, scope })
         takeTable(server, table)
       }
@@ -90,7 +94,7 @@ export function createTomlMcpSupport({ user, project, headersKey, signsIn }: Tom
     transports: ['stdio', 'http'],
     addScopes: (context) => (projectFile(context) === undefined ? ['user'] : ['user', 'project']),
     list: async (context) =>
-      [...readServers(context)].map(([name, server]): McpServerRow => {
+      [...readServers(context, { strict: true })].map(([name, server]): McpServerRow => {
         const spec = specOf(server)
         const enabled = tomlBoolean(server.entries.get('enabled')) !== false
         const auth = signsIn && spec?.transport === 'http' && { auth: { canLogout: true } }

@@ -2,6 +2,7 @@ import { applyEdits, modify, parse, type FormattingOptions, type ParseError } fr
 import { isRecord, type JsonRecord } from '#common/json/read.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
+import { noOpenerThanItIs } from './file-mode.ts'
 import { resolveSymbolicLinks } from './symbolic-links.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 
@@ -45,7 +46,7 @@ export async function editJsonFile(
       text = applyEdits(text, modify(text, edit.path, edit.value, { formattingOptions }))
     }
     check?.(parseFile(path, text, options))
-    await replaceFile(target, text.endsWith('\n') ? text : `${text}\n`, options.mode)
+    await replaceFile(target, text.endsWith('\n') ? text : `${text}\n`, await noOpenerThanItIs(target, options.mode))
   })()
   writes.set(target, write)
   try {

@@ -47,7 +47,7 @@ export function createAgentMcpService(options: AgentMcpOptions): AgentMcpService
   const statuses = createMcpAuthStatuses(targets, logger)
 
   async function open(target: McpTarget): Promise<OpenTarget> {
-    const opened = await targets.open(target)
+    const opened = await targets.open(target, { forWrite: true })
     if (!opened) throw invalidRequest(`The MCP servers of ${target.adapterId} cannot be managed here`)
     return opened
   }

@@ -28,8 +28,8 @@ export interface AgentCommand {
 }
 
 export interface McpTargets {
-  /** Null when the agent is unknown, or has no MCP support here. */
-  open(target: McpTarget): Promise<OpenTarget | null>
+  /** Null when the agent is unknown, or has no MCP support here. `forWrite` fails for an account that is gone. */
+  open(target: McpTarget, options?: { forWrite: boolean }): Promise<OpenTarget | null>
   /** One of the program's own MCP commands. */
   commandOf: (target: OpenTarget, args: readonly string[]) => AgentCommand
 }
@@ -48,11 +48,11 @@ export function createMcpTargets({ launching, isFolderTrusted }: McpTargetOption
   }
 
   return {
-    async open({ adapterId, cwd: folder, accountId: asked = null }) {
+    async open({ adapterId, cwd: folder, accountId: asked = null }, options) {
       const adapter = getAdapterMap().get(adapterId)
       const support = adapter?.mcp
       if (!adapter || !support) return null
-      const accountId = accounts.effectiveAccount(adapterId, asked)
+      const accountId = accounts.scopes[options?.forWrite ? 'forWrite' : 'scope'](adapterId, asked)
       await Promise.all([programs.ready(), accounts.awaitReady(adapterId, accountId)])
       const extraEnv = accounts.spawnEnv(adapterId, accountId)
       const env = launchCommands.buildAgentEnv(adapter, findLaunchCommand(adapter), { accountId, extraEnv })

@@ -1,16 +1,19 @@
 import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { isMissing, unlessMissing } from '#backend/foundation/files/error-codes.ts'
 import { readOutsideText, readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
+import { noOpenerThanItIs } from '../file-mode.ts'
 import { resolveSymbolicLinks } from '../symbolic-links.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
-import { parseTomlTables, type TomlTable } from './tables.ts'
+import { parseTomlTables, refuseDamagedToml, type TomlTable } from './tables.ts'
 
 const writers = createKeyedQueue()
 
-/** A missing file has no tables; any other failure passes. */
-export function readTomlFile(path: string): TomlTable[] {
+/** A missing file has no tables; any other failure passes. `strict`: so does a damaged file's. */
+export function readTomlFile(path: string, { strict = false } = {}): TomlTable[] {
   try {
-    return parseTomlTables(readOutsideTextSync(path))
+    const text = readOutsideTextSync(path)
+    if (strict) refuseDamagedToml(path, text)
+    return parseTomlTables(text)
   } catch (err) {
     if (isMissing(err)) return []
     throw err
@@ -22,7 +25,8 @@ export function editTomlFile(path: string, mode: number, edit: (text: string) =>
   const target = resolveSymbolicLinks(path)
   return writers.run(target, async () => {
     const text = (await unlessMissing(readOutsideText(target))) ?? ''
+    refuseDamagedToml(path, text)
     const edited = edit(text)
-    if (edited !== text) await replaceFile(target, edited, mode)
+    if (edited !== text) await replaceFile(target, edited, await noOpenerThanItIs(target, mode))
   })
 }

@@ -13,7 +13,17 @@ export interface TomlTable {
 }
 
 /** Never fails: what can't be read is passed over, and so are arrays of tables with their keys. */
-export function parseTomlTables(text: string): TomlTable[] {
+export const parseTomlTables = (text: string): TomlTable[] => scanToml(text).tables
+
+/** Fails for a value whose bracket is never closed: it takes in the rest of the file, which an edit would destroy. */
+export function refuseDamagedToml(path: string, text: string): void {
+  const { unclosedKey } = scanToml(text)
+  if (unclosedKey === undefined) return
+  throw new Error(`${path} is not valid TOML: the value of "${unclosedKey}" never ends. Correct it, then try again.`)
+}
+
+function scanToml(text: string): { tables: TomlTable[]; unclosedKey?: string } {
+  let unclosedKey: string | undefined
   const open = (path: string[], start: number, end: number): TomlTable => ({
     path,
     entries: new Map(),
@@ -36,13 +46,14 @@ export function parseTomlTables(text: string): TomlTable[] {
     const key = equals < end ? parseTomlPath(text.slice(start, equals))?.join('.') : undefined
     if (key === undefined) continue
     end = Math.min(findOutside(text, equals + 1, '\n') + 1, text.length)
+    if (end === text.length && findOutside(`${text}\n`, equals + 1, '\n') > text.length) unclosedKey = key
     if (!table) continue
     table.end = end
     if (table.entries.has(key)) continue
     table.entries.set(key, text.slice(equals + 1, end).trim())
     table.spans.set(key, { start, end })
   }
-  return tables
+  return { tables, unclosedKey }
 }
 
 export const isTableUnder = (table: TomlTable, path: readonly string[]) =>
