@@ -2,13 +2,11 @@ import { execFile } from 'node:child_process'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
-import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
-import { openScratchBackend } from '../kit/backend.ts'
-import { temporaryFolder } from '../kit/folders.ts'
 import { createRepository } from '../kit/repositories.ts'
 import { scriptedAgent } from '../kit/scripted-agent.ts'
 import type { Bench } from './bench.ts'
+import { inTurns, openProfile } from './many-tasks.ts'
 
 const launches = 7
 const renames = 500
@@ -63,34 +61,6 @@ const bench: Bench = async () => {
 
 export default bench
 
-/** Each task has two worktrees and five links. */
-function openProfile(taskCount: number, repoPath: string) {
-  const folder = temporaryFolder()
-  const root = openScratchBackend(folder.path, createRecordingLogger().logger)
-  const { db, settingsWriter } = root
-  settingsWriter.set('worktrees.defaultRoot', JSON.stringify(join(folder.path, 'worktrees')))
-  settingsWriter.set('tasks.defaultRoot', JSON.stringify(join(folder.path, 'tasks')))
-  const { id: repoId } = db.addRepo({ path: repoPath, name: 'shop', trusted: true })
-  db.transaction(() => {
-    for (let at = 0; at < taskCount; at++) {
-      const worktrees = ['a', 'b'].map((which) => ({ repoId, worktreeId: `${which}-${at}`, branch: `${which}-${at}` }))
-      const { id } = db.createTask({ id: `task-${at}`, name: `Task ${at}`, prompt: '', worktrees })
-      for (let link = 0; link < 5; link++) {
-        db.attachTaskLink(id, { url: `https://github.com/ada/shop/pull/${at * 5 + link + 1}`, provider: 'github' })
-      }
-    }
-  })
-  return {
-    root,
-    repoId,
-    folder: folder.path,
-    async [Symbol.asyncDispose]() {
-      await root.shutdown({ endSessions: true })
-      folder.remove()
-    },
-  }
-}
-
 async function renameTask({ events, tasks }: BackendRoot, round: number): Promise<void> {
   const { promise: announced, resolve } = Promise.withResolvers<unknown>()
   events.on('task-rows-changed', resolve)
@@ -98,18 +68,4 @@ async function renameTask({ events, tasks }: BackendRoot, round: number): Promis
   events.off('task-rows-changed', resolve)
   // What the event sets off belongs to its cost.
   await new Promise(setImmediate)
-}
-
-/** The median of each, taken in turns so that a busy machine slows both. The first round only warms up. */
-async function inTurns(rounds: number, runs: Record<'ours' | 'yardstick', (round: number) => Promise<void>>) {
-  const times = { ours: [] as number[], yardstick: [] as number[] }
-  for (let round = 0; round <= rounds; round++) {
-    for (const which of ['ours', 'yardstick'] as const) {
-      const started = performance.now()
-      await runs[which](round)
-      if (round > 0) times[which].push(performance.now() - started)
-    }
-  }
-  const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!
-  return { ours: median(times.ours), yardstick: median(times.yardstick) }
 }

@@ -50,6 +50,8 @@ export interface TaskStore {
   /** Without what only agents are told. */
   getTaskSummary(id: string): TaskRecord | undefined
   listTaskSummaries(): TaskRecord[]
+  /** The task alone, without what belongs to it. */
+  getTaskRow(id: string): (StoredTask & Pick<TaskRecord, 'hold'>) | undefined
   getTaskName(id: string): string | undefined
   /** The first id that names no task. */
   findMissingTaskId(ids: string[]): string | undefined
@@ -189,6 +191,10 @@ export function createTasksStore(
       return row && records.load([row])[0]
     },
     listTaskSummaries: () => records.loadAll(selectAll.all()),
+    getTaskRow(id) {
+      const row = selectOne.get(id)
+      return row && { ...row, hold: records.toHold(row) }
+    },
     getTaskName: (id) => selectName.get(id)?.name,
     findMissingTaskId: (ids) => ids.find((id) => selectName.get(id) === undefined),
 

@@ -88,13 +88,15 @@ async function readBody(request: IncomingMessage): Promise<string | undefined> {
 async function send({ status, headers, body }: Response, response: ServerResponse): Promise<void> {
   response.writeHead(status, Object.fromEntries(headers))
   if (body) {
-    response.flushHeaders()
+    // Most calls end at once, and then the head, the answer and the end leave as one packet.
+    const flushing = setImmediate(() => response.flushHeaders())
     const reader = body.getReader()
     // The transport allows one standing stream per session, and must hear that this one is over.
     const cancel = () => void reader.cancel().catch(() => {})
     if (response.closed) cancel()
     else response.once('close', cancel)
     for (let read = await reader.read(); !read.done; read = await reader.read()) response.write(read.value)
+    clearImmediate(flushing)
   }
   response.end()
 }

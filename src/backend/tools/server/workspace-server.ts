@@ -15,7 +15,7 @@ import { ToolError } from '../tool-error.ts'
 import { invalidArgumentError, withoutEmptyArguments, type ArgumentDetail } from './argument-errors.ts'
 import { workspaceInstructions } from './instructions.ts'
 import type { RestartDrainCoordinator } from './restart-drain.ts'
-import type { ToolCaller, ToolDefinition, ToolFeature } from './tool.ts'
+import type { ToolCaller, ToolDefinition } from './tool.ts'
 
 export interface WorkspaceServerOptions {
   db: Pick<AppDatabase, 'getSettingParsed' | 'getSessionMetadata'>
@@ -47,12 +47,9 @@ export function createWorkspaceMcpServer(options: WorkspaceServerOptions): (call
   // Each server would build one of its own.
   const jsonSchemaValidator = new AjvJsonSchemaValidator()
 
-  function offeredTo({ callerScope }: ToolCaller) {
-    const isOn = (feature: ToolFeature) => callerScope !== 'panel' && db.getSettingParsed(`agents.${feature}`) === true
-    const features = { sync: isOn('sync'), compose: isOn('compose') }
-    return registered.filter(
-      ({ tool: { feature, scope } }) => (!feature || features[feature]) && (!scope || scope === callerScope),
-    )
+  function isOffered({ feature, scope }: ToolDefinition, { callerScope }: ToolCaller): boolean {
+    if (scope && scope !== callerScope) return false
+    return !feature || (callerScope !== 'panel' && db.getSettingParsed(`agents.${feature}`) === true)
   }
 
   async function run(
@@ -97,10 +94,12 @@ export function createWorkspaceMcpServer(options: WorkspaceServerOptions): (call
       { name: 'orvane', version },
       { capabilities: { tools: {} }, instructions: workspaceInstructions(caller.callerScope), jsonSchemaValidator },
     )
-    server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: offeredTo(caller).map(({ listed }) => listed) }))
+    server.setRequestHandler(ListToolsRequestSchema, () => ({
+      tools: registered.flatMap(({ tool, listed }) => (isOffered(tool, caller) ? listed : [])),
+    }))
     server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
       // The settings are read at each call: what the person switches off ends also for agents that run.
-      const entry = offeredTo(caller).find(({ tool }) => tool.name === params.name)
+      const entry = registered.find(({ tool }) => tool.name === params.name && isOffered(tool, caller))
       if (!entry)
         return refused(new ToolError(`There is no tool ${params.name} for this session. List the tools again.`)).result
       const startedAt = performance.now()

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { entityLink } from '#common/links/entity-link.ts'
+import { effectiveStage } from '#common/tasks/completion/effective-stage.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { clipText } from '#common/text/clip-text.ts'
 import { relatedTasksOf } from '#backend/agents/sessions/context/task-relations.ts'
@@ -22,7 +23,10 @@ const shortPromptChars = 2000
 export const unlessEmpty = <Item>(items: Item[]) => (items.length > 0 ? items : undefined)
 
 /** How every row of a task begins. */
-export function taskHead({ id, name, status, hold, starred }: TaskRecord, stage: string) {
+export function taskHead(
+  { id, name, status, hold, starred }: Pick<TaskRecord, 'id' | 'name' | 'status' | 'hold' | 'starred'>,
+  stage: string,
+) {
   return {
     id: typedId('task', id),
     url: entityLink('task', id),
@@ -37,7 +41,7 @@ export function taskHead({ id, name, status, hold, starred }: TaskRecord, stage:
 }
 
 export function createTaskGetTool(ports: TaskToolPorts) {
-  const { db, agent, family, listTaskResources, reviewItems, stages, taskGroups } = ports
+  const { db, agent, family, listTaskResources, reviewItems, taskGroups } = ports
   return defineTool({
     name: 'task_get',
     description:
@@ -51,7 +55,7 @@ export function createTaskGetTool(ports: TaskToolPorts) {
       const ownTaskId = db.getSessionMetadata(callerSessionId)?.taskId
       const taskId = args.taskId === undefined ? ownTaskId : parseToolId(args.taskId, 'task', 'taskId').raw
       if (!taskId) throw noTask()
-      const task = db.getTaskSummary(taskId)
+      const task = db.getTaskRow(taskId)
       if (!task) throw unknownTask(taskId)
       const isFull = args.detail === 'full'
       const records = listTaskResources(taskId).filter(
@@ -74,30 +78,27 @@ export function createTaskGetTool(ports: TaskToolPorts) {
       const openComments = reviewItems.list(taskId).filter(({ kind, resolvedAt }) => kind === 'comment' && !resolvedAt)
 
       return recordAnswer({
-        ...taskHead(task, stages.readStage(taskId).stage),
+        ...taskHead(task, effectiveStage(db.getTaskStage(taskId)) ?? 'exploration'),
         relation: taskId === ownTaskId ? 'your-task' : undefined,
         family: taskId === ownTaskId || family.resolve(callerSessionId).taskIds.has(taskId),
         group: group && toGroupRecord(group),
         prompt: prompt || undefined,
         promptCut: prompt !== task.prompt || undefined,
-        places: toPlaceRows(records, task.plannedPlaces ?? [], readRepoNames(db)),
+        places: toPlaceRows(records, db.listTaskPlannedPlaces(taskId), readRepoNames(db)),
         folderPath: task.folderPath,
         sessions,
-        ...describeContent(records, task),
+        ...describeContent(db, taskId, records),
         related: unlessEmpty(related),
         openComments: openComments.length || undefined,
-        notices: task.notices?.map(({ kind, linkUrl, detail }) => ({
-          kind,
-          url: linkUrl || undefined,
-          detail: detail ?? undefined,
-        })),
         ...(isFull && { createdAt: task.createdAt, updatedAt: task.updatedAt, archivedAt: task.archivedAt }),
       })
     },
   })
 }
 
-function describeContent(records: readonly TaskResourceRecord[], task: TaskRecord) {
+function describeContent(db: TaskToolPorts['db'], taskId: string, records: readonly TaskResourceRecord[]) {
+  const hasChecks = records.some((record) => record.kind === 'link' && record.linkKind === 'pr' && record.syncedAt)
+  const bindings = hasChecks ? db.listTaskLinks(taskId) : []
   const content: Record<'notes' | 'files' | 'links', object[]> = { notes: [], files: [], links: [] }
   for (const record of records) {
     const archived = record.bindingState === 'archived' || undefined
@@ -107,7 +108,7 @@ function describeContent(records: readonly TaskResourceRecord[], task: TaskRecor
       const { resourceId, name, path, onDisk } = record
       content.files.push({ id: typedId('file', resourceId), name, path, missing: !onDisk || undefined, archived })
     } else if (record.kind === 'link') {
-      const checks = task.links.find(({ id }) => id === record.id)?.link.checks ?? undefined
+      const checks = bindings.find(({ id }) => id === record.id)?.link.checks ?? undefined
       content.links.push({ ...toLinkRow(record), checks, archived })
     }
   }
