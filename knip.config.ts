@@ -28,6 +28,8 @@ const waiting = [
   'src/backend/repos/catalog/default-roots.ts',
   // For tasks and tools.
   'src/backend/repos/signing/signing-guard.ts',
+  // For deep links, and the dialog that imports a shared task.
+  'src/common/sharing/share-link.ts',
   // For automations, and for the tools with which agents start agents.
   'src/backend/agents/launch/selection/{launch-account,launch-options,resolve-selection}.ts',
   // For the pickers, and for agents in terminals.

@@ -1,0 +1,263 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import type { AiTriggerInput } from '#common/automations/automation.ts'
+import { skippedTriggerNoticesKey } from '#common/automations/run.ts'
+import { createLocalAutomationService } from '#backend/tasks/automations/service/local-service.ts'
+import type { AutomationServiceError } from '#backend/tasks/automations/service/automation-service.ts'
+import { startAccountService } from '#test/kit/account-service.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { withGitOverHttp } from '#test/kit/hosts/git-over-http.ts'
+import { GitHubStandIn } from '#test/kit/hosts/github/github.ts'
+import { startHosts } from '#test/kit/hosts/hosts.ts'
+import { createJira } from '#test/kit/hosts/jira/jira.ts'
+import type { StandIn } from '#test/kit/hosts/stand-in.ts'
+import { createRepository } from '#test/kit/repositories.ts'
+import { pageClientAt } from '#test/kit/requests.ts'
+import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { startServer } from '#test/kit/server.ts'
+import { openProviderPage } from '../handlers/provider/testing/provider-page.ts'
+import { openTaskPage } from '../handlers/tasks/testing/task-page.ts'
+import { openTestBackend } from '../testing/test-backend.ts'
+
+vi.setConfig({ testTimeout: 600_000 })
+const soon = { timeout: 150_000 }
+
+type App = Awaited<ReturnType<typeof pageClientAt>>['app']
+
+const daily = {
+  name: 'Nightly',
+  provider: 'schedule',
+  prompt: 'say Tidied',
+  enabled: true,
+  scheduleRRule: 'FREQ=DAILY;BYHOUR=3;BYMINUTE=0',
+  scheduleTimezone: 'Europe/Madrid',
+  scheduleStartDate: '2099-01-01',
+} as const satisfies AiTriggerInput
+const onGitHub = {
+  name: 'Triage',
+  provider: 'github',
+  query: 'repo:acme/app',
+  prompt: 'say Seen',
+  enabled: true,
+} as const
+const later = (seconds: number) => new Date(Date.now() + seconds * 1000).toISOString()
+
+/** GitHub, which also serves the public repository acme/app to git, and a scripted agent. */
+async function createWorld() {
+  const github = new GitHubStandIn()
+  const token = github.addToken('ghp_ada', 'ada')
+  const [served, repository, agent] = [temporaryFolder(), await createRepository(), scriptedAgent({ opened: [] })]
+  onTestFinished(() => [served, repository, agent].forEach((each) => each[Symbol.dispose]()))
+  const bare = join(served.path, 'acme/app.git')
+  execFileSync('git', ['clone', '--quiet', '--bare', repository.path, bare])
+  await repository.git('remote', 'add', 'origin', 'https://github.com/acme/app.git')
+  const forGit = withGitOverHttp(github, { root: served.path, authorization: 'anybody' })
+  const standIn: StandIn = {
+    hostNames: github.hostNames,
+    handle: (request) =>
+      request.url.pathname.startsWith('/acme/app.git/')
+        ? forGit.handle({ ...request, headers: { ...request.headers, authorization: 'anybody' } })
+        : github.handle(request),
+  }
+  return {
+    github,
+    token,
+    repository,
+    agent,
+    bare,
+    standIn,
+    async furnish(this: void, app: App) {
+      const { command, args } = agent
+      const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
+      await app.setSetting(customAgentsKey, JSON.stringify(agents))
+      await app.updateRepo((await app.addRepo({ path: repository.path })).id, { trusted: true })
+    },
+    prompts: () => agent.received('session/prompt').map(({ params }) => JSON.stringify(params.prompt)),
+  }
+}
+
+test('on the built server old issues start nothing, and each new one is settled once, wherever it is killed', async () => {
+  const { github, token, standIn, furnish, prompts } = await createWorld()
+  for (let count = 0; count < 150; count++) github.addIssue('acme/app')
+  await using hosts = await startHosts([standIn])
+  await using server = await startServer({ env: hosts.env })
+  const { app, provider, aiTriggers } = await pageClientAt(server.signInAddress)
+  await furnish(app)
+  const connection = {
+    providerId: 'github',
+    domain: 'github.com',
+    expectedAccountId: 'local',
+    storage: 'local',
+  } as const
+  await provider.registerSelfHosted({ ...connection, pat: token })
+  const { id } = await aiTriggers.createTrigger({ ...onGitHub, prompt: 'wait 3\nsay Seen' })
+  const runs = async () => (await aiTriggers.listTriggerRuns(id, null, 10)).runs
+  expect(await aiTriggers.runTriggerNow(id)).toMatchObject({ lastRunStatus: 'success' })
+  expect(await runs()).toEqual([])
+
+  // The item is read between the claim and the launch.
+  const endHang = hosts.intercept(({ body }) => body.includes('issue(') || body.includes('issueOrPullRequest('), 'hang')
+  github.addIssue('acme/app', { title: 'Cut short' })
+  await aiTriggers.runTriggerNow(id)
+  await expect.poll(runs, soon).toMatchObject([{ status: 'claimed' }])
+  await server.restart()
+  endHang()
+  const cutShort = { status: 'dismissed', failureReason: 'Orvane stopped before it launched this run' }
+  await expect.poll(runs, soon).toMatchObject([cutShort])
+
+  const { number } = github.addIssue('acme/app', { title: 'The total is off' })
+  await aiTriggers.runTriggerNow(id)
+  await expect.poll(prompts, soon).toHaveLength(1)
+  await server.restart()
+  await expect.poll(runs, soon).toMatchObject([{ status: 'done', sourceRef: `acme/app#${number}` }, cutShort])
+  await aiTriggers.runTriggerNow(id)
+  const [{ taskId } = {}, ...older] = await runs()
+  expect([older.length, prompts().length]).toEqual([1, 1])
+  expect(await aiTriggers.listLaunchedTasks()).toEqual([{ taskId, triggerId: id }])
+  expect(await app.getTask(taskId!)).toMatchObject({
+    name: 'The total is off',
+    issueLinks: [{ identifier: `${number}` }],
+  })
+})
+
+test("items follow up their tasks when others change them, and a pull request's run starts where it is safe", async () => {
+  const { github, token, standIn, furnish, prompts, repository, bare } = await createWorld()
+  const jira = createJira()
+  const { root, app, connect } = await openProviderPage([standIn, jira])
+  await furnish(app)
+  await connect('github', 'github.com', token)
+  await connect('jira', jira.url, jira.token)
+  const { aiTriggers } = root
+  /** Answers the runs, the newest first, once there are so many and all have ended. */
+  async function check(id: string, count: number) {
+    expect(await aiTriggers.runNow(id)).toMatchObject({ lastRunStatus: 'success' })
+    const list = async () => (await aiTriggers.listRuns(id, null, 20)).runs
+    await expect.poll(async () => (await list()).every(({ finishedAt }) => finishedAt), soon).toBe(true)
+    expect(await list()).toHaveLength(count)
+    return list()
+  }
+  const worktreeOf = (taskId = '') => root.db.getWorktree(root.db.getTaskWorktreeEntries(taskId)[0]!.worktreeId)!.path!
+
+  const { id } = await aiTriggers.create({ ...onGitHub, query: 'is:open sort:created-asc', taskGroup: 'Triage' })
+  await check(id, 0)
+  const issue = github.addIssue('acme/app')
+  const [first] = await check(id, 1)
+  expect(first).toMatchObject({ status: 'done' })
+  expect(await app.getTask(first!.taskId!)).toMatchObject({ groupId: root.db.listTaskGroups()[0]!.id })
+  expect(root.taskStages.getStage(first!.taskId!).explicit).toMatchObject({ stage: 'done', source: 'automation' })
+  github.addComment(issue, { author: 'ada', createdAt: later(10) })
+  await check(id, 1)
+  github.addComment(issue, { author: 'bob', createdAt: later(20) })
+  github.addComment(issue, { author: 'ada', createdAt: later(30) })
+  expect((await check(id, 2))[0]).toMatchObject({ status: 'done', taskId: first!.taskId })
+  expect(prompts()[1]).toContain('The item has changed since your last turn.')
+
+  await repository.addBranch('topic', { 'topic.txt': '' })
+  for (const [at, headRepository] of ['acme/app', 'mallory/app'].entries()) {
+    const { number } = github.addPullRequest('acme/app', { headRef: 'topic', headRepository })
+    await repository.git('push', '--quiet', bare, `topic:refs/pull/${number}/head`)
+    const [run] = await check(id, 3 + at)
+    expect(run).toMatchObject({ status: 'done', sourceKind: 'pr' })
+    expect(existsSync(join(worktreeOf(run!.taskId), 'topic.txt'))).toBe(at === 0)
+    expect(prompts().at(-1)).toContain(at === 0 ? 'is topic on origin' : `refs/orvane/pull/${number}`)
+  }
+
+  github.addIssue('stranger/trap')
+  expect((await check(id, 5))[0]).toMatchObject({ status: 'failed', skippedHere: 'repo-not-cloned' })
+  expect(root.db.getSetting(skippedTriggerNoticesKey)).toContain("stranger/trap isn't on this computer")
+  expect(github.faults).toEqual([])
+
+  const query = 'project in ("SHOP") order by created'
+  const tickets = { ...onGitHub, provider: 'jira', domain: jira.url, query, rootFolder: repository.path } as const
+  jira.addIssue('SHOP-1')
+  const { id: ofJira } = await aiTriggers.create(tickets)
+  await check(ofJira, 0)
+  const ticket = jira.addIssue('SHOP-2')
+  expect(await check(ofJira, 1)).toMatchObject([{ status: 'done', sourceUrl: `${jira.url}/browse/SHOP-2` }])
+  for (const [at, author] of [jira.me, { id: 'bob', displayName: 'Bob' }].entries()) {
+    ticket.updated = later(10 + at)
+    ticket.changes = [{ created: ticket.updated, author }]
+    await check(ofJira, 1 + at)
+  }
+  await aiTriggers.update(ofJira, { ...tickets, runOnce: true })
+  ticket.updated = later(60)
+  await check(ofJira, 2)
+})
+
+test('a schedule goes on in its task on a fresh base, and what cannot run says why', async () => {
+  const { root, repository, path, prompts } = await openTaskPage()
+  const { aiTriggers, db } = root
+  await expect(aiTriggers.create({ ...daily, baseBranch: '+refs/*:x' })).rejects.toThrow('not a name that git accepts')
+  await expect(aiTriggers.create({ ...daily, scheduleTimezone: 'Mars' })).rejects.toThrow('time zone')
+  const input = { ...daily, rootFolder: path }
+  const { id } = await aiTriggers.create(input)
+  const newest = async () => (await aiTriggers.listRuns(id, null, 1)).runs[0]!
+  async function fire(change: Partial<AiTriggerInput> = {}) {
+    await aiTriggers.update(id, { ...input, ...change })
+    await aiTriggers.runNow(id)
+    await expect.poll(async () => (await newest()).finishedAt, soon).toBeDefined()
+    return newest()
+  }
+
+  const { taskId = '', status } = await fire()
+  const folder = db.getWorktree(db.getTaskWorktreeEntries(taskId)[0]!.worktreeId)!.path!
+  await repository.commit({ 'news.txt': '' })
+  expect([status, await fire()]).toMatchObject(['done', { status: 'done', taskId }])
+  expect(existsSync(join(folder, 'news.txt'))).toBe(true)
+  await root.agent.stopTaskAgents([taskId])
+  const { worktreeId } = db.getTaskWorktreeEntries(taskId)[0]!
+  await root.tasks.reclaimAutomationWorktrees(taskId, [worktreeId], false)
+  expect(existsSync(folder)).toBe(false)
+  expect(await fire()).toMatchObject({ status: 'done', taskId })
+  rmSync(join(folder, 'news.txt'))
+  expect((await fire()).taskId).not.toBe(taskId)
+
+  expect(await fire({ baseBranch: 'x' })).toMatchObject({
+    status: 'failed',
+    failureReason: "Base branch 'x' was not found.",
+  })
+  expect(await fire({ prompt: '', actionId: 'gone' })).toMatchObject({ failureCode: 'action-deleted' })
+  expect(await fire({ rootFolder: join(path, 'gone') })).toMatchObject({ failureCode: 'root-folder-missing' })
+  expect(await fire({ prompt: '{"do":"die"}' })).toMatchObject({ status: 'failed' })
+
+  await aiTriggers.update(id, { ...input, prompt: '{"do":"hang"}' })
+  await aiTriggers.runNow(id)
+  await prompts(6)
+  const working = await newest()
+  expect(await fire()).toMatchObject({ status: 'dismissed', failureReason: "the schedule's last run is still working" })
+  await root.agent.cancel(root.agent.listTaskSessions(working.taskId!)[0]!.id)
+  await expect
+    .poll(async () => (await aiTriggers.listAutomationRuns(1, [working.taskId!]))[1], soon)
+    .toMatchObject({ runId: working.runId, status: 'dismissed', failureReason: "the agent's turn was stopped" })
+})
+
+test("with an account service the automations are the account's, and run here all the same", async () => {
+  const { db, logger } = openTestBackend().root
+  const searchItems = () => Promise.reject(new Error('No queries here'))
+  const { service } = createLocalAutomationService({ db, logger, searchItems, now: Date.now, onFired() {} })
+  using accounts = await startAccountService()
+  accounts.routes.unshift(async ({ url, body }) => {
+    const [, name] = url.pathname.split('/v1/automations/')
+    if (!name) return undefined
+    return service(name as 'getRun', body as never).then(
+      (data) => [200, { data }],
+      ({ kind, message }: AutomationServiceError) => [kind === 'conflict' ? 409 : 404, { message }],
+    )
+  })
+  vi.stubEnv('ORVANE_ACCOUNT_URL', accounts.url)
+  const { root, path } = await openTaskPage()
+  await expect(root.aiTriggers.list()).rejects.toThrow('Sign in to use automations.')
+  root.accounts.holders.setAccessToken(accounts.addAccount('ada'), null)
+  // The back end that lends its database must not run it too.
+  const { id, onThisMachine } = await root.aiTriggers.create({ ...daily, rootFolder: path, runHere: true })
+  await root.aiTriggers.runNow(id)
+  await expect.poll(() => root.aiTriggers.listAutomationRuns(10, []), soon).toMatchObject([{ status: 'done' }])
+  expect([onThisMachine, root.db.listLocalAutomations(), root.aiTriggers.listLaunchedTasks().length]).toEqual([
+    true,
+    [],
+    1,
+  ])
+})
