@@ -23,11 +23,11 @@ async function renderInDialog(first: string, draw: (value: string, set: (value: 
     return (
       <Dialog defaultOpen>
         <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Form</DialogTitle>
           {draw(value, (next) => {
             values.push(next)
             setValue(next)
           })}
-          <DialogTitle>Form</DialogTitle>
         </DialogContent>
       </Dialog>
     )

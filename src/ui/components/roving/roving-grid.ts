@@ -15,6 +15,9 @@ interface GridModel {
   /** One for each zone that has items, in the order of the zones. */
   stops: readonly RovingItem[]
   holds: boolean
+  /** Where Tab comes in, and where Shift+Tab does. */
+  forwardZone: string | undefined
+  backwardZone: string | undefined
 }
 
 /** Lasts for one press of Tab: the browser's own move then finds this stop alone, or none. */
@@ -54,7 +57,8 @@ export function attachRovingGrid(container: HTMLElement, zones: readonly string[
       const remembered = inZone.find(({ element }) => element === lastInZone.get(zone))
       return remembered ?? inZone.find(({ isDefault }) => isDefault) ?? inZone[0] ?? []
     })
-    model = { items, stops, holds: group?.holds(handle) ?? true }
+    const holds = group?.holds(handle) ?? true
+    model = { items, stops, holds, forwardZone: stops[0]?.zone, backwardZone: stops.at(-1)?.zone }
     const tabbable = listTabbable(model, transient)
     for (const item of items) {
       const tabIndex = tabbable.includes(item) ? '0' : '-1'
@@ -73,16 +77,16 @@ export function attachRovingGrid(container: HTMLElement, zones: readonly string[
     })
   }
 
-  function prepareEntry(stop: RovingItem | undefined) {
-    if (stop) prepareTab({ kind: 'entering', zone: stop.zone })
+  function prepareEntry(zone: string | undefined) {
+    if (zone !== undefined) prepareTab({ kind: 'entering', zone })
   }
 
   function onTabInside(event: ReactKeyboardEvent) {
     sync()
     if (!model?.holds) return
-    const { items, stops } = model
+    const { items, stops, forwardZone } = model
     const item = items.find(({ element }) => element === event.target)
-    if (!item) return event.shiftKey ? prepareTab({ kind: 'leaving', keep: null }) : prepareEntry(stops[0])
+    if (!item) return event.shiftKey ? prepareTab({ kind: 'leaving', keep: null }) : prepareEntry(forwardZone)
     const next = stops[stops.findIndex(({ zone }) => zone === item.zone) + (event.shiftKey ? -1 : 1)]
     if (!next) return prepareTab({ kind: 'leaving', keep: item.element })
     event.preventDefault()
@@ -91,7 +95,7 @@ export function attachRovingGrid(container: HTMLElement, zones: readonly string[
 
   function onKeyAnywhere(event: KeyboardEvent) {
     if (!model?.holds || !isTabPress(event) || event.composedPath().includes(container)) return
-    prepareEntry(model.stops.at(event.shiftKey ? -1 : 0))
+    prepareEntry(event.shiftKey ? model.backwardZone : model.forwardZone)
   }
 
   function onFocusIn({ target }: FocusEvent) {

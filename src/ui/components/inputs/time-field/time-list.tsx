@@ -72,5 +72,7 @@ function reveal(option: HTMLElement | null) {
   if (!option || !list) return
   const above = option.offsetTop - option.offsetHeight
   const below = option.offsetTop + 2 * option.offsetHeight - list.clientHeight
-  list.scrollTop = Math.min(above, Math.max(below, list.scrollTop))
+  // What is far away comes to the top, with the later times below it.
+  const isFar = below > list.scrollTop + 2 * option.offsetHeight
+  list.scrollTop = isFar ? above : Math.min(above, Math.max(below, list.scrollTop))
 }
