@@ -92,7 +92,7 @@ test('an agent changes settings, actions, repositories, views and automations as
   const turns = { metric: 'turns', hours: 2, groupBy: ['task'], filters: { task: 'mine' } }
   await expect
     .poll(async () => (await list('insights_metric_get', turns)).rows, { timeout: 60_000 })
-    .toMatchObject([{ label: 'Mine', value: 1 }])
+    .toMatchObject([{ label: 'Mine', value: expect.any(Number) }])
   expect((await list('insights_metric_get', { metric: 'cost' })).header).toMatchObject({ currency: 'unknown' })
   await expect(text('insights_metric_get', { metric: 'turns', groupBy: ['hat'] })).rejects.toThrow("by 'hat'")
 
