@@ -134,7 +134,7 @@ const waiting = [
   'src/ui/components/resize/overlay-resize-handles.tsx',
   // For the dashboard's rows.
   'src/ui/components/chips/drop-bar.tsx',
-  'src/ui/components/fit/fit-stage.tsx',
+  'src/ui/components/fit/{fit-stage.tsx,measure-row.ts}',
   'src/ui/components/roving/{roving-group,use-roving-grid}.ts',
   // For dialogs, settings and dictation.
   'src/ui/components/inputs/{field,time-field/time-field}.tsx',
