@@ -10,7 +10,6 @@ import { userDataFolder } from '#platform/folders.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 import { runGpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
-import { watchStartupEventLoop } from './start/event-loop-watch.ts'
 import { isPerfCategoryOn, startupMarks } from './start/start-marks.ts'
 
 /**
@@ -50,7 +49,6 @@ shellStart.catch(() => {})
 // Its process begins in a later turn, which the import would hold up.
 await new Promise((resolve) => setImmediate(resolve))
 marks.mark('browser starting')
-watchStartupEventLoop(logger)
 
 const { runDesktop } = await import('./run-desktop.ts')
 const { windows } = await runDesktop({ version, dataDir, logger, marks, shell, shellStart, background, gpuGuard })

@@ -15,7 +15,7 @@ import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server
 import type { DesktopContext } from './desktop-context.ts'
 import { createDesktop } from './desktop.ts'
 import type { GpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
-import { watchEventLoopDelay } from './start/event-loop-watch.ts'
+import { watchEventLoopDelay, watchStartupEventLoop } from './start/event-loop-watch.ts'
 import { watchFirstPaint } from './start/first-paint.ts'
 import { killOrphanAgentProcesses } from './start/orphan-agents.ts'
 import { isPerfCategoryOn, logStartupNavigation, type StartMarks } from './start/start-marks.ts'
@@ -49,6 +49,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<DesktopCon
     if (isPerfCategoryOn('startup')) await logger.flush()
   }
   if (isPerfCategoryOn('startup')) shell.onWindowCreated((window) => logStartupNavigation(window, marks))
+  watchStartupEventLoop(logger)
   const firstPaint = watchFirstPaint(shell)
   const state = createShellState()
 

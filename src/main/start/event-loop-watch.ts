@@ -1,8 +1,11 @@
-import { monitorEventLoopDelay, performance as nodePerformance, type IntervalHistogram } from 'node:perf_hooks'
+import { monitorEventLoopDelay, performance as nodePerformance } from 'node:perf_hooks'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { toTenths } from './start-marks.ts'
 
-type Histogram = Pick<IntervalHistogram, 'enable' | 'disable' | 'reset' | 'percentile' | 'max' | 'count'>
+type Histogram = Pick<
+  ReturnType<typeof monitorEventLoopDelay>,
+  'enable' | 'disable' | 'reset' | 'percentile' | 'max' | 'count'
+>
 
 const budgetP99Ms = 16
 const budgetMaxMs = 100

@@ -47,13 +47,13 @@ export function loggedAddress(address: string): string {
 }
 
 export function logStartupNavigation({ id: windowId, page }: ShellWindow, marks: Pick<StartMarks, 'mark'>): void {
-  const mark = (step: string, fields?: MarkFields) =>
-    marks.mark(`window ${step}`, { windowId, url: loggedAddress(page.url), ...fields })
+  const mark = (name: string, fields?: MarkFields) =>
+    marks.mark(name, { windowId, url: loggedAddress(page.url), ...fields })
   page.on('startNavigation', (url, isSameDocument) =>
-    mark('did-start-navigation', { navigationUrl: loggedAddress(url), isSameDocument }),
+    mark('window did-start-navigation', { navigationUrl: loggedAddress(url), isSameDocument }),
   )
-  page.on('startLoading', () => mark('did-start-loading'))
-  page.on('domReady', () => mark('dom-ready'))
-  page.on('loaded', () => mark('main-frame finish-load'))
-  page.on('painted', () => mark('first paint'))
+  page.on('startLoading', () => mark('window did-start-loading'))
+  page.on('domReady', () => mark('window dom-ready'))
+  page.on('loaded', () => mark('window main-frame finish-load'))
+  page.on('painted', () => mark('window first paint'))
 }

@@ -13,7 +13,7 @@ const revivalMs = 10_000
 export interface PageGuards {
   hasRemoteSenders: () => boolean
   /** Whether the window's page still reaches its back end. */
-  checkHealth(window: ShellWindow): Promise<PageHealth>
+  checkHealth: (window: ShellWindow) => Promise<PageHealth>
 }
 
 /** Keeps every window on its own page, and that page alive. An open local window is somebody who attends. */

@@ -1,0 +1,128 @@
+import { readFileSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import type { BackendRoot } from '#backend/server/backend-root.ts'
+import { serveStaticUi } from '#backend/server/http/static-ui.ts'
+import { noConnections } from '#backend/server/stand-ins.ts'
+import { openTestBackend } from '#backend/server/testing/test-backend.ts'
+import { createChromiumShell } from '#platform/chromium/chromium-shell.ts'
+import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { evaluate } from '#platform/chromium/testing/test-shell.ts'
+import type { ShellWindow } from '#platform/window.ts'
+import { hostScriptFile, pagesFolder } from '#server/built-files.ts'
+import { startServer } from '#test/kit/server.ts'
+import { prepareDist } from '../../scripts/build/prepare.ts'
+import { createDesktop } from './desktop.ts'
+import { defaultWindowRecord } from './windows/placement.ts'
+import { createShellState } from './windows/shell-state.ts'
+
+const patiently = { timeout: 60_000 }
+
+/** The real windows and pages on a back end of this process. Nothing that waits for the first paint starts. */
+async function startDesktop(root: BackendRoot, folder: string) {
+  const { logger, lines } = createRecordingLogger()
+  const shell = createChromiumShell({
+    version: '1.0.0',
+    logger,
+    argv: ['node', 'main.js', `--user-data-dir=${join(folder, 'desktop')}`],
+    servePage: (path, response) => serveStaticUi(pagesFolder, path, { headers: {} }, response, { compress: false }),
+  })
+  onTestFinished(() => shell.stop())
+  const desktop = await createDesktop({
+    shell,
+    root,
+    state: createShellState(),
+    logger,
+    mark() {},
+    afterFirstPaint: new Promise(() => {}),
+    bridgeScript: readFileSync(hostScriptFile, 'utf8'),
+  })
+  await shell.start({ background: true })
+  const registry = desktop.state.windowState!
+  return { ...desktop, lines, registry, stored: registry.restoreWindows(randomUUID)?.set.windows ?? [] }
+}
+
+const see = ({ page }: ShellWindow, expression: string) => expect.poll(() => evaluate(page, expression), patiently)
+const interfaceOf = (window: ShellWindow) => see(window, `!!document.querySelector('[data-app-shell]')`).toBe(true)
+const press = (window: ShellWindow, label: string) =>
+  see(
+    window,
+    `[...document.querySelectorAll('[role=alertdialog] button')]
+      .filter((button) => button.textContent === '${label}').map((button) => setTimeout(() => button.click(), 50)).length`,
+  ).toBe(1)
+
+describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
+  let closeScreen = () => {}
+  beforeAll(async () => {
+    closeScreen = await openTestScreen()
+    await prepareDist()
+  }, 300_000)
+  afterAll(() => closeScreen())
+
+  test('pages show targets and ask before work is lost; places and zoom outlive a restart', async () => {
+    const { root, folder } = openTestBackend()
+    const { windows, quitting, zoom, shell, registry } = await startDesktop(root, folder)
+    const first = windows.showMain()
+    // Its page is not there yet.
+    windows.showTarget({ sessionId: 's1' })
+    await see(first, 'location.hash').toBe('#/dashboard?session=s1')
+    expect(windows.shows(first)).toEqual({ sessionId: 's1' })
+
+    const second = windows.open()
+    await interfaceOf(second)
+    await evaluate(second.page, '__native.window.setUnsavedWork(true)')
+    const quit = quitting.quit()
+    const asked = shell.windows().find(({ focused }) => focused) ?? windows.main()!
+    await press(asked, 'Cancel')
+    expect(await quit).toBe(false)
+    second.close()
+    await press(second, 'Cancel')
+    await see(second, `document.querySelector('[role=alertdialog]')`).toBeNull()
+    second.close()
+    await press(second, 'Discard and close')
+    await expect.poll(() => second.destroyed, patiently).toBe(true)
+
+    const launcher = windows.openLauncher()
+    await see(launcher, 'location.search').toBe('?mode=launcher')
+    expect([windows.openLauncher(), windows.main()]).toEqual([launcher, first])
+
+    const bounds = { x: 40, y: 50, width: 900, height: 600 }
+    first.setBounds(bounds)
+    zoom.set(1.5)
+    const looks = '[screenX, screenY, outerWidth, innerWidth, __native.window.getState().zoom]'
+    await see(first, looks).toEqual([40, 50, 900, expect.closeTo(600, -1.5), 1.5])
+    registry.close()
+    await shell.stop()
+
+    const next = await startDesktop(root, folder)
+    expect(next.stored).toMatchObject([{ bounds, route: '#/dashboard?session=s1' }])
+    const restored = next.windows.open({ restoreFrom: next.stored[0]! })
+    await see(restored, looks).toEqual([40, 50, 900, expect.closeTo(600, -1.5), 1.5])
+  })
+
+  test("a server's page that keeps failing gives way to the recovery screen", async () => {
+    const { root, folder } = openTestBackend()
+    await using server = await startServer()
+    const body = JSON.stringify({ bootstrap: new URL(server.signInAddress).searchParams.get('bootstrap') })
+    const answer = await fetch(`${server.origin}/api/auth/exchange`, { method: 'POST', body })
+    const targetBinding = { baseUrl: server.origin, token: ((await answer.json()) as { token: string }).token }
+    vi.spyOn(noConnections, 'getBinding').mockReturnValue(targetBinding as never)
+    const { windows, shell, lines } = await startDesktop(root, folder)
+    const record = defaultWindowRecord('k', { kind: 'remote', configId: 'c1' }, undefined, shell.primaryDisplay())
+    const window = windows.open({ restoreFrom: { ...record, route: '#/dashboard?session=far' }, targetBinding })
+    await interfaceOf(window)
+    await see(window, '[location.origin, typeof __ipc]').toEqual([server.origin, 'undefined'])
+
+    await server.kill()
+    window.page.reload()
+    await see(window, `location.search + JSON.stringify(globalThis.__native?.window.peekPendingReconnect())`).toBe(
+      '?mode=recovery{"configId":"c1","postConnectRoute":"#/dashboard?session=far","cause":"page-failed"}',
+    )
+    expect(lines.map(({ message }) => message)).toContain(
+      'remote page kept failing to load, showing the recovery screen',
+    )
+    expect(JSON.stringify(lines)).not.toContain(targetBinding.token)
+  })
+})
