@@ -7,7 +7,10 @@ import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import type { SignInTerminals } from '#backend/agents/launch/sign-in/auth-terminals.ts'
 import { createSignInPrograms } from '#backend/agents/launch/sign-in/sign-in-programs.ts'
-import { createLimitObservationStore } from '#backend/agents/launch/usage/limit-observation-store.ts'
+import {
+  createLimitObservationStore,
+  type LimitObservationStore,
+} from '#backend/agents/launch/usage/limit-observation-store.ts'
 import type { UsageService } from '#backend/agents/launch/usage/usage-service.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { ChatObservers } from '#backend/agents/sessions/manager/manager-ports.ts'
@@ -78,7 +81,7 @@ export function createAgentAccountServices(context: ServiceContext, neighbours: 
     list,
     ...signInPrograms,
     forSessions: {
-      accounts: selectableAccounts(context, launching, list),
+      accounts: selectableAccounts(context, launching, list, history),
       onQuotaHoldChange,
       refreshLogin: list.scheduleLoginRefresh,
     },
@@ -116,8 +119,11 @@ function selectableAccounts(
   { db }: ServiceContext,
   { accounts }: AgentLaunching,
   list: ClaudeAccountService,
+  history: LimitObservationStore,
 ): SelectableAccounts {
   return {
+    noteMove: ({ adapterId: agent, sessionId, fromAccountId: accountId, toAccountId, trigger: reason }) =>
+      history.event({ kind: 'moved', agent, accountId, toAccountId, sessionId, reason, at: Date.now() }),
     list(adapterId) {
       const stored = db.getSettingParsed(agentSettingKey(adapterId, 'limitFallbackAccounts'))
       const order = Array.isArray(stored) ? stored.filter(isText) : []

@@ -6,6 +6,7 @@ import type { ExternalSession } from '#backend/agents/terminal/hooks/external/ex
 import { ExternalSessions } from '#backend/agents/terminal/hooks/external/external-sessions.ts'
 import { createHookServer, type HookServer } from '#backend/agents/terminal/hooks/hook-server.ts'
 import { createChatNativeHooks } from '#backend/agents/terminal/hooks/native-runs/chat-hooks.ts'
+import { updateQmCli } from '#backend/agents/launch/install/qm-update.ts'
 import { McpCliInstaller } from '#backend/agents/terminal/hooks/qm/mcp-cli-installer.ts'
 import { createSessionFolders } from '#backend/agents/terminal/session-folders.ts'
 import { createChildRunRecorder, type ChildRunRecorder } from '#backend/agents/terminal/transcripts/child-runs.ts'
@@ -179,6 +180,7 @@ export function createObserving(
         if (background.aborted) return
         db.pruneTranscriptFeedCheckpoints()
         void takeOver.reconcileResumeCopies(background)
+        void updateQmCli(qm, context.logger)
         const installer = qm && new McpCliInstaller({ qm, events, settings: db, logger: context.logger })
         installer?.start()
         background.addEventListener('abort', () => installer?.shutdown())

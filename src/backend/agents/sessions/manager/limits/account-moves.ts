@@ -128,7 +128,10 @@ async function takeOver(
     db.updateSessionMetadata(id, { accountId: fromAccountId, lastAccountMove: row.lastAccountMove ?? null })
     throw err
   }
-  if (accountId !== fromAccountId) recordAccountMoveRow(room, row.adapterId, id, { kind: 'account_moved', ...move })
+  if (accountId !== fromAccountId) {
+    recordAccountMoveRow(room, row.adapterId, id, { kind: 'account_moved', ...move })
+    room.accounts.noteMove({ adapterId: row.adapterId, sessionId: id, ...move })
+  }
   return { row, releasedHeldPrompts: held.length, cutoff }
 }
 

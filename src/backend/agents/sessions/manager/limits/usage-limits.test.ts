@@ -16,9 +16,13 @@ const releaseAt = Date.parse('2030-01-01')
 async function openSession({ limited = [] as string[], others = ['home', 'work'], start = {} } = {}) {
   const accounts = others.map((id) => ({ id, label: `At ${id}`, isReady: true }))
   const tellSender = vi.fn<(to: string, about: string, text: string) => Promise<void>>(async () => {})
+  const moves: object[] = []
   const opened = openTestManager({
     adapter: { supportsMultiAccount: true },
-    options: { accounts: { list: () => accounts }, inbox: { ...noInbox, tellSender, starterToTell: (): string => id } },
+    options: {
+      accounts: { list: () => accounts, noteMove: (move) => moves.push(move) },
+      inbox: { ...noInbox, tellSender, starterToTell: (): string => id },
+    },
   })
   const { context, manager, folder } = opened
   const hold = limitAccounts(context, accounts, limited, releaseAt)
@@ -28,7 +32,7 @@ async function openSession({ limited = [] as string[], others = ['home', 'work']
     accountId: 'home',
     ...start,
   })
-  return { ...opened, id, hold, tellSender, record: () => manager.findSessionRecord(id)! }
+  return { ...opened, id, hold, moves, tellSender, record: () => manager.findSessionRecord(id)! }
 }
 
 test.each([
@@ -58,6 +62,7 @@ test.each([
   expect(db.getSessionUpdates(id).map(({ update }) => 'message' in update && update.message)).toContain(
     'Switched from At home to At work after a usage limit.',
   )
+  expect(opened.moves).toMatchObject([{ sessionId: id, fromAccountId: 'home', toAccountId: 'work' }])
 })
 
 test.each([

@@ -8,7 +8,17 @@ export interface SelectableAccount {
   isReady: boolean
 }
 
+export interface AccountMove {
+  adapterId: AgentAdapterId
+  sessionId: string
+  fromAccountId: string | null
+  toAccountId: string | null
+  trigger: string
+}
+
 /** The accounts that an agent's sessions can go over to, in the order in which they follow each other. */
 export interface SelectableAccounts {
   list(adapterId: AgentAdapterId): readonly SelectableAccount[]
+  /** A session now runs under another account. */
+  noteMove(move: AccountMove): void
 }

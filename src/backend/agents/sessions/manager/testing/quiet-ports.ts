@@ -105,7 +105,7 @@ export const quietPorts = {
   resumeDiscoveredSession: async () => undefined,
   feeds: noTranscriptFeeds,
   transcripts: noTranscriptFiles,
-  accounts: { list: () => [] },
+  accounts: { list: () => [], noteMove() {} },
   agentVersions: { stampProcess: () => null, refresh: ignore, forget: ignore },
   agentTerminals: {
     listTerminals: () => [],
