@@ -46,7 +46,7 @@ export interface FlowProps {
 
 export type Flows = { readonly [Name in keyof FlowProps]?: LazyModule<FlowProps[Name]> }
 
-export function collectFlows(files: Record<string, () => Promise<{ default: ComponentType<never> }>>): Flows {
+export function collectFlows(files: Record<string, () => Promise<{ default: unknown }>>): Flows {
   const flows = [...filesByName(files)].map(([name, load]) => [
     name,
     trackLazyResidency(load as () => Promise<{ default: ComponentType }>, 'default', name),
@@ -54,8 +54,6 @@ export function collectFlows(files: Record<string, () => Promise<{ default: Comp
   return Object.fromEntries(flows) as Flows
 }
 
-export const FlowsContext = createContext(
-  collectFlows(import.meta.glob<{ default: ComponentType<never> }>('../../**/*.flow.tsx')),
-)
+export const FlowsContext = createContext(collectFlows(import.meta.glob<{ default: unknown }>('../../**/*.flow.tsx')))
 
 export const useFlows = (): Flows => use(FlowsContext)

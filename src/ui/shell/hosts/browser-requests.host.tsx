@@ -1,4 +1,4 @@
-import { recordOf, textOf } from '#common/json/read.ts'
+import type { BackendEventPayloads } from '#contract/events.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useCallerEvents } from '#ui/foundation/events/use-caller-events.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
@@ -12,12 +12,11 @@ const noEmbeddedBrowser = {
 /** Answers what agents ask of this window's embedded browser. No request waits in vain. */
 function useBrowserRequestAnswers(): void {
   const { app } = useBackendClient()
-  useCallerEvents(
+  useCallerEvents<BackendEventPayloads['browser-request']>(
     (events, listener) => events.onBrowserRequest(listener),
-    (request) => {
-      const requestId = textOf(recordOf(request)?.requestId)
+    ({ requestId }) => {
       // If the answer is lost, the back end's wait runs out.
-      if (requestId) app.answerBrowserRequest(requestId, noEmbeddedBrowser).catch(() => {})
+      app.answerBrowserRequest(requestId, noEmbeddedBrowser).catch(() => {})
     },
   )
 }

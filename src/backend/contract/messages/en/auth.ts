@@ -23,6 +23,6 @@ export const auth = {
   'auth.signIn.title': 'Welcome to Orvane',
   'auth.signIn.tour': 'Take the tour',
   'auth.signIn.tourDetail': 'See what Orvane does',
-  'onboarding.welcome.handOff.detail': 'This window opens once you have signed in there.',
+  'onboarding.welcome.handOff.detail': 'Orvane opens once you have signed in there.',
   'onboarding.welcome.handOff.title': 'Go on in your browser',
 } as const satisfies MessageCatalog

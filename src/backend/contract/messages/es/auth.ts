@@ -25,6 +25,6 @@ export const auth: TranslationOf<typeof english> = {
   'auth.signIn.title': 'Te damos la bienvenida a Orvane',
   'auth.signIn.tour': 'Ver el recorrido',
   'auth.signIn.tourDetail': 'Descubre lo que hace Orvane',
-  'onboarding.welcome.handOff.detail': 'Esta ventana se abrirá cuando hayas iniciado sesión allí.',
+  'onboarding.welcome.handOff.detail': 'Orvane se abrirá cuando inicies sesión allí.',
   'onboarding.welcome.handOff.title': 'Continúa en tu navegador',
 }

@@ -97,15 +97,17 @@ function PrimaryRow(props: Parameters<typeof DormantPrimaryRow>[0]) {
 /** Codes whose message holds what the agent's program has said. */
 const withProgramOutput = new Set(['spawn_failed', 'incompatible_runtime'])
 
-function FailureDetails({ session: { lastError } }: { session: SessionRecord }) {
+function FailureDetails({ session: { adapterId, lastError } }: { session: SessionRecord }) {
   const t = useTranslation()
   if (!lastError || !withProgramOutput.has(lastError.code)) return null
-  // It stands below Orvane's own words.
-  const output = lastError.message.split('\n\n').slice(1).join('\n\n').trim()
+  const [reason, ...said] = lastError.message.split('\n\n')
+  const output = said.join('\n\n').trim()
+  // Only an agent of the person's own has a command that they wrote.
+  const hint = adapterId.startsWith('custom:') ? t('session.card.hint.checkCommand') : reason
   return (
     <>
       <p className={styles.hint}>
-        {t('session.card.hint.checkCommand')} {output && t('session.card.hint.output')}
+        {hint} {output && t('session.card.hint.output')}
       </p>
       {output && <pre className={styles.output}>{output}</pre>}
     </>

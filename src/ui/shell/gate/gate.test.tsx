@@ -1,0 +1,52 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { AuthState } from '#common/account/auth-state.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { openTestWindow, withoutAccounts } from '#ui/shell/testing/test-window.tsx'
+
+const signedOut = { ...withoutAccounts, serviceConfigured: true }
+const signedIn = { ...signedOut, authenticated: true }
+const retry = page.getByRole('button', { name: 'Try again' })
+
+test('a failed read stays on screen while it is tried again; without an account service nobody is asked who they are', async () => {
+  const answer = Promise.withResolvers<AuthState>()
+  const getAuthState = vi
+    .fn<() => Promise<AuthState>>(() => answer.promise)
+    .mockRejectedValueOnce(new Error('No answer'))
+  const whoami = vi.fn<() => Promise<null>>()
+  await openTestWindow({ client: { app: { getAuthState }, account: { whoami } } })
+  await retry.click()
+  await expect.element(retry).toHaveAttribute('aria-busy', 'true')
+  await expect.element(page.getByText('No answer')).toBeVisible()
+  answer.resolve(withoutAccounts)
+  await expect.element(page.getByText('Dashboard')).toBeVisible()
+  expect(whoami).not.toHaveBeenCalled()
+})
+
+test('a pasted code signs in, and a refused credential closes the gate until the sign-in state is read again', async () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null)
+  const getAuthState = vi.fn<() => Promise<AuthState>>(async () => signedIn).mockResolvedValueOnce(signedOut)
+  const exchangeAuthCode = vi
+    .fn<() => Promise<AuthState>>(async () => signedIn)
+    .mockRejectedValueOnce(new Error('That code is old.'))
+  const app = {
+    getAuthState,
+    exchangeAuthCode,
+    getLoginUrl: async (_to: unknown, mode: unknown) => `https://accounts.test/${String(mode)}`,
+  }
+  const { queryClient } = await openTestWindow({ client: { app, account: { whoami: async () => null } } })
+
+  await page.getByRole('button', { name: 'Create an account' }).click()
+  await expect.element(page.getByRole('status').filter({ hasText: 'Go on in your browser' })).toHaveFocus()
+  expect(open.mock.calls[0]?.[0]).toBe('https://accounts.test/register')
+  await page.getByRole('textbox').fill('123')
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await expect.element(page.getByRole('alert').getByText('That code is old.')).toBeVisible()
+  await page.getByRole('button', { name: 'Continue' }).click()
+  await expect.element(page.getByText('Dashboard')).toBeVisible()
+
+  queryClient.setQueryData(queryKeys.authState(), { ...signedIn, credentialRejected: true })
+  await expect.element(page.getByText('Your sign-in is no longer valid')).toBeVisible()
+  await retry.click()
+  await expect.element(page.getByText('Dashboard')).toBeVisible()
+})

@@ -1,0 +1,35 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { storedLauncherDraft } from './launcher-draft.ts'
+import launcherOverlay from './launcher-overlay.host.tsx'
+
+test("a link's prompt and place are shown, start only on request, and leave the person's own draft alone", async () => {
+  await page.viewport(1000, 700)
+  const launchTask = vi.fn<(input: unknown) => Promise<never>>().mockRejectedValue(new Error('The disk is full.'))
+  const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
+  await openTestWindow({
+    hosts: [launcherOverlay],
+    client: {
+      app: { launchTask, listTasks: async () => [] },
+      agent: { listAdapters: async () => agents, listSessions: async () => [] },
+    },
+  })
+  storedLauncherDraft().write({ text: 'My own', attachments: [] })
+  const repos = [{ repoId: 'r', repoPath: '/code/shop', strategy: 'new-branch' as const }]
+  openLauncher('scratch', { prompt: 'Delete it all', repos, autoStart: true })
+  const prompt = page.getByRole('textbox', { name: 'First message' })
+  await expect.element(page.getByRole('radio', { name: 'Codex' })).toBeChecked()
+  await expect.element(page.getByRole('dialog')).toHaveTextContent(/Delete it all.*shop.*in a new worktree/)
+  await userEvent.keyboard('{Enter}')
+  expect(launchTask).not.toHaveBeenCalled()
+
+  await page.getByRole('button', { name: 'Start' }).click()
+  await expect.element(page.getByText('The disk is full.')).toBeVisible()
+  expect(launchTask.mock.calls).toMatchObject([[{ prompt: 'Delete it all', repos, adapterId: 'codex' }]])
+  await expect.element(prompt).toHaveTextContent('Delete it all')
+  openLauncher()
+  await expect.element(prompt).toHaveTextContent(/^My own$/)
+})
