@@ -1,7 +1,7 @@
 import type { AgentAdapter, Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import { scriptStart } from './discovery/agent-program.ts'
 import type { AgentPrograms } from './discovery/program-lookup.ts'
-import { AgentNotInstalledError } from './launch-errors.ts'
+import { programNotFound } from './program-not-found.ts'
 
 /** What starts an agent's terminal program on this platform. The look-up has unwrapped every shim that can be. */
 export function resolveTerminalCommand(
@@ -15,7 +15,7 @@ export function resolveTerminalCommand(
     return { ...scriptStart(program.path, []), ...(Object.keys(program.env).length > 0 && { env: program.env }) }
   if (process.platform === 'win32') {
     // Windows looks for a bare name in the working folder first, and that is the repository.
-    throw new AgentNotInstalledError(adapter.id, adapter.name, `${terminalCommand} was not found on this computer.`)
+    throw programNotFound(adapter)
   }
   return { command: terminalCommand, args: [] }
 }

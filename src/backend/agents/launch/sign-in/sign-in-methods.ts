@@ -9,6 +9,7 @@ import { prepareAuthMethods } from '../auth-methods.ts'
 import { scriptStart } from '../discovery/agent-program.ts'
 import { buildAcpLaunchArgs } from '../launch-command.ts'
 import { AgentNotInstalledError } from '../launch-errors.ts'
+import { programNotFound } from '../program-not-found.ts'
 import type { ProgramToRun } from '../piped-program.ts'
 import { withAgentConnection } from './agent-connection.ts'
 
@@ -24,9 +25,6 @@ export interface SignInMethods {
 
 const askTimeoutMs = 30_000
 
-const notInstalled = ({ id, name }: AgentAdapter) =>
-  new AgentNotInstalledError(id, name, `${name} was not found on this computer.`)
-
 export function createSignInMethods({
   accounts,
   launchCommands,
@@ -39,7 +37,7 @@ export function createSignInMethods({
     await accounts.awaitReady(adapter.id, accountId)
     const env = await signIns.launchEnvOf(adapter, accountId)
     const launch = launchCommands.buildLaunchCommand(adapter)
-    if (!launch) throw notInstalled(adapter)
+    if (!launch) throw programNotFound(adapter)
     return { command: launch.command, args: buildAcpLaunchArgs(adapter, launch, { env }), env }
   }
 
@@ -85,7 +83,7 @@ export function createSignInMethods({
     async signInProgram(adapter, given, accountId) {
       await Promise.all([programs.ready(), accounts.awaitReady(adapter.id, accountId)])
       const program = programs.resolve(adapter)
-      if (!program) throw notInstalled(adapter)
+      if (!program) throw programNotFound(adapter)
       const method = (await adapter.prepareAuthMethod?.(given, program.path)) ?? given
       const { args = [] } = method
       const env = { ...(await signIns.launchEnvOf(adapter, accountId)), ...program.env, ...method.env }

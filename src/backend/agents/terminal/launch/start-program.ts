@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import type { ProgramLaunch } from '#backend/agents/adapters/members/terminal.ts'
 import { AdapterLaunchError } from '#backend/agents/launch/launch-errors.ts'
+import { programNotFound } from '#backend/agents/launch/program-not-found.ts'
 import { resolveTerminalCommand } from '#backend/agents/launch/terminal-command.ts'
 import type { TerminalLaunch } from '#backend/agents/sessions/manager/ports/terminal-agents.ts'
 import { ShuttingDownError } from '#backend/agents/sessions/manager/session-errors.ts'
@@ -51,6 +52,8 @@ export async function startProgram(
   const found = resolveTerminalCommand(adapter, services.launching.programs)
   if (!found) throw new AdapterLaunchError(`${adapter.name} does not run in a terminal.`, 'launch_refused')
   const { command } = found
+  // A bare name is one that the look-up missed: its terminal would open and end at once, and take the prompt along.
+  if (!/[\\/]/.test(command) && !adapter.terminalEnv?.PATH) throw programNotFound(adapter)
   const { resumeHandle, kind } = launch
   const resumeSource = services.db.getSessionMetadata(id)?.resumeSource
   let env = accountEnvOf(session, found.env)

@@ -1,4 +1,5 @@
-import { AgentNotInstalledError, SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
+import { SessionAccountUnknownError } from '#backend/agents/launch/launch-errors.ts'
+import { programNotFound } from '#backend/agents/launch/program-not-found.ts'
 import { buildAcpLaunchArgs } from '#backend/agents/launch/launch-command.ts'
 import { accountSlotOf } from '#backend/agents/launch/accounts.ts'
 import { withLaunchConfig } from '#backend/agents/adapters/overlays.ts'
@@ -45,9 +46,7 @@ export async function prepareAgentLaunch(
   const preparedEnv = { ...env, ...prepared?.env }
   const mcp = mcpOverlayOf(session, preparedEnv)
   session.launchEnv = mcp.env?.(preparedEnv) ?? preparedEnv
-  if (!command) {
-    throw new AgentNotInstalledError(adapterId, adapter.name, `${adapter.name} was not found on this computer.`)
-  }
+  if (!command) throw programNotFound(adapter)
   const args = [...buildAcpLaunchArgs(adapter, command, { env: session.launchEnv, overrides }), ...(mcp.args ?? [])]
   return { command: command.command, args, env: session.launchEnv, cwd }
 }
