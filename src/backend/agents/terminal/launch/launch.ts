@@ -53,10 +53,11 @@ export async function launchTerminalAgent(
   const stored = await findRunningProgram(services, id, kind === 'orbiter-reattach')
   const declared = requireAdapter(launching.getAdapterMap(), request.adapterId)
   await launching.programs.ready()
+  const asksVersion =
+    declared.terminalVersionGate ?? declared.prepareLaunch ?? declared.terminalInitialPrompt?.cliVersions
+  // A program that runs is what it was at its start, whatever a probe of the installed one would say now.
   const version =
-    declared.terminalVersionGate || declared.prepareLaunch || declared.terminalInitialPrompt?.cliVersions
-      ? await launching.programVersion(declared).catch(() => null)
-      : null
+    stored?.agentVersion ?? (asksVersion ? await launching.programVersion(declared).catch(() => null) : null)
   const row = db.getSessionMetadata(id)
   if (!row) throw new SessionClosedError()
 
