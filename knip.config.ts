@@ -31,9 +31,9 @@ const waiting = [
   // For deep links, and the dialog that imports a shared task.
   'src/common/sharing/share-link.ts',
   // For automations, and for the tools with which agents start agents.
-  'src/backend/agents/launch/selection/{launch-account,launch-options,resolve-selection}.ts',
+  'src/backend/agents/launch/selection/{launch-account,launch-options}.ts',
   // For the pickers, and for agents in terminals.
-  'src/backend/agents/launch/selection/{agent-selection,catalog-for-account,option-overrides}.ts',
+  'src/backend/agents/launch/selection/{catalog-for-account,option-overrides}.ts',
   'src/backend/agents/launch/selection/{resolve-config-options,terminal-overrides}.ts',
   // For branch sync and commit composition.
   'src/backend/repos/{facade/landed-branch,facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
@@ -55,11 +55,9 @@ const waiting = [
   'src/backend/agents/adapters/mcp/workspace-server-names.ts',
   'src/backend/agents/adapters/shared/{application-root,qm-tool,watch-failures}.ts',
   'src/backend/agents/adapters/claude-code/terminal/settings-link.ts',
-  'src/backend/agents/adapters/claude-code/transcripts/{prompt-cache,skip-json,stored-conversations}.ts',
+  'src/backend/agents/adapters/claude-code/transcripts/{skip-json,stored-conversations}.ts',
   'src/backend/agents/adapters/claude-code/transcripts/tools/{exact-changes,skill-files}.ts',
   'src/backend/agents/adapters/claude-code/usage/plan-usage.ts',
-  'src/backend/agents/launch/launch-errors.ts',
-  'src/backend/agents/launch/discovery/install-folders.ts',
   'src/backend/agents/sessions/approvals/approval-summary.ts',
   'src/backend/agents/sessions/artifacts/artifact-manifest.ts',
   'src/backend/agents/sessions/chat/agent/agent-calls.ts',
@@ -94,7 +92,6 @@ const waiting = [
   'src/common/git/clean-branch-name.ts',
   'src/backend/server/handlers/git/sync-answers.ts',
   // For the desktop and its settings.
-  'src/backend/agents/launch/install/qm-update.ts',
   'src/backend/contract/hotkeys/terminal-routing.ts',
   'src/backend/contract/settings/{agent-keys,catalog,notifications}.ts',
   'src/backend/contract/voice-models/kokoro.ts',
@@ -114,8 +111,6 @@ const waiting = [
   // For the tools of tasks and issues.
   'src/backend/server/tools/creation-port.ts',
   'src/common/tasks/removal-impact.ts',
-  // For the dashboard, which works out the stages of tasks.
-  'src/common/tasks/completion/{ownership,stage-evidence}.ts',
   // For the windows that host the tabs of the browser pane.
   'src/main/browser-pane/browser-pane-host.ts',
   // For the task pages and their panes.

@@ -3,6 +3,7 @@ import { recordOf, textOf } from '#common/json/read.ts'
 import { AgentNotInstalledError } from '#backend/agents/launch/launch-errors.ts'
 import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter, Environment } from '../agent-adapter.ts'
+import { findClaudeCodeCopies } from '../application-copies.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
 import { completeSubagentTask } from '../shared/subagent-tasks.ts'
 import { readClaudeConfig } from './config/config-file.ts'
@@ -48,6 +49,7 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
     name,
     command: 'claude',
     args: [],
+    applicationCopies: findClaudeCodeCopies,
     bridge: id,
     prepareBridgeEnv() {
       const program = findProgram()

@@ -3,6 +3,7 @@ import { scriptStart } from '#backend/agents/launch/discovery/agent-program.ts'
 import { AgentNotInstalledError } from '#backend/agents/launch/launch-errors.ts'
 import type { AdapterHost } from '../adapter-host.ts'
 import type { AgentAdapter } from '../agent-adapter.ts'
+import { findCodexCopies } from '../application-copies.ts'
 import type { ForkRequest } from '../members/history.ts'
 import { npmPackageMembers } from '../shared/npm-package.ts'
 import { homeOf } from '../shared/stored-files.ts'
@@ -62,6 +63,7 @@ export function createCodexAdapter(host: AdapterHost): AgentAdapter {
     command: 'codex',
     args: [],
     nativeBinary,
+    applicationCopies: findCodexCopies,
     bridge: id,
     prepareBridgeEnv() {
       const program = requireProgram()

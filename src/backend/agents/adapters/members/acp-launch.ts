@@ -16,7 +16,7 @@ export interface AcpLaunchMembers {
   /** The program that the user chose in the settings. */
   resolveUserBinaryPath?: () => string | null
   /** Copies of the program that desktop applications bring, the best first; used when it isn't installed by itself. */
-  applicationCopies?: () => { path: string; version: string }[]
+  applicationCopies?: () => { path: string; version: string | null }[]
   /** Where an installed package keeps the native program behind its launcher script, for this machine. */
   nativeBinary?: (installed: { entry: string; root: string }) => string[] | null
   /** The bundle that speaks the protocol for an agent which doesn't itself. */

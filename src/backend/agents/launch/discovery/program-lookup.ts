@@ -23,7 +23,7 @@ export interface ResolvedProgram {
   /** Added to the inherited environment when it runs. */
   env: Environment
   /** Present for a copy that belongs to a desktop application. */
-  applicationCopy?: { version: string }
+  applicationCopy?: { version: string | null }
 }
 
 /** Finds the programs of agents. It looks anew each time, so what was just installed is found. */
