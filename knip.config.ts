@@ -202,6 +202,7 @@ const waiting = [
   // Of the frame: for the dashboard's tabs and stages, the palette, pickers, onboarding and windows on other machines.
   'src/ui/shell/frame/tabs/{starter-tabs,strip-keys,strip-overflow,tab-commands,tab-selection}.ts',
   'src/ui/shell/frame/tabs/tab-name-editor.tsx',
+  'src/ui/shell/window/use-window-state.ts',
   'src/ui/shell/frame/chrome/{peek-controller,use-focus-within,use-open-task-window,wait-for-animations}.ts',
   'src/ui/shell/{frame/chrome/window-chrome-bar,commands/palette-sheet,gate/sign-in-tour-link,hosts/window-overlays}.tsx',
   'src/ui/shell/{hosts/use-hook-health-notice,onboarding/guided-onboarding-track,onboarding/onboarding-settings}.ts',
