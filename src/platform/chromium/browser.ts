@@ -157,10 +157,14 @@ const steadySwitches = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
+  // Trial features take time before the first page. Extensions must stay on: else it ends with its last window.
+  '--disable-field-trial-config',
   '--disable-search-engine-choice-screen',
   `--disable-features=${unwantedFeatures.join()}`,
   '--hide-crash-restore-bubble',
   '--noerrdialogs',
+  // We try a failed page again ourselves; the browser's own tries would abort ours.
+  '--disable-auto-reload',
 ]
 
 const profileInUseExitCode = 21
