@@ -264,6 +264,7 @@ export function createServices(context: ServiceContext) {
     git,
     agent,
     insights,
+    reportStages: (reports): void => taskServices.taskStages.reportStages(reports),
   })
   const repositories = createCatalogServices(context, {
     lib,
@@ -297,6 +298,7 @@ export function createServices(context: ServiceContext) {
     provider: providerData.reads,
     listProviders: () => providerData.reads.listProviders(),
     linkSnapshots: links.snapshots,
+    unbindExternalSessions: (taskId) => observing.external.unbindTask(taskId),
     holds,
   })
   const taskContent = createContentServices(context, {

@@ -61,6 +61,7 @@ type Passed =
   | 'linkSnapshots'
   | 'provider'
   | 'pullRequests'
+  | 'unbindExternalSessions'
 
 interface Neighbours extends Pick<LaunchParts, Passed | 'runCreatedWorktreeCommands'> {
   telemetry: Telemetry

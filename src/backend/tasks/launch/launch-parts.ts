@@ -10,7 +10,8 @@ import type { TaskService } from '../service/task-service.ts'
 
 /** What the parts of a launch may ask for. Each picks the members that it uses. */
 export interface LaunchParts extends Omit<TaskParts, 'agent'> {
-  agent: TaskParts['agent'] & Pick<AgentSessionManager, 'continueConversation' | 'sendPrompt' | 'startSession'>
+  agent: TaskParts['agent'] &
+    Pick<AgentSessionManager, 'continueConversation' | 'listSessions' | 'sendPrompt' | 'startSession'>
   tasks: TaskService
   catalog: Pick<ReturnType<typeof createCatalog>, 'addFsResource' | 'registerRepo'>
   taskAttachments: TaskAttachments

@@ -1,3 +1,4 @@
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import type { ResumableSessionInput, SessionTaskInput, SessionTaskResult } from '#common/tasks/launch.ts'
 import { SessionNotFoundError } from '#backend/agents/sessions/manager/session-errors.ts'
@@ -17,9 +18,14 @@ interface Conversation {
   target: { kind: 'live'; sessionId: string } | { kind: 'stored'; session: ResumableSessionInput }
 }
 
+const runsHereAlready = () =>
+  new TaskRequestRefusal('This session runs in Orvane already. Start a task from it instead.')
+
 /** Makes tasks of conversations that were begun in an agent program. */
 export function createSessionTasks(parts: Pick<LaunchParts, 'agent' | 'catalog' | 'db' | 'git' | 'tasks' | 'track'>) {
   const { agent, db, tasks } = parts
+  /** Two requests at once for one conversation would leave one of their tasks empty. */
+  const turns = createKeyedQueue()
 
   /** Asked a second time, the task of the first is the answer. */
   function findMade(sessionId: string | undefined): SessionTaskResult | undefined {
@@ -30,13 +36,15 @@ export function createSessionTasks(parts: Pick<LaunchParts, 'agent' | 'catalog' 
 
   async function makeTask({ sessionId, adapterId, cwd, name, projectId, target }: Conversation) {
     const bound = await bindSessionDirectory(parts, sessionId, { cwd })
-    const { repoConfig, worktreeId, worktreePath } = bound.target
+    const { repoConfig, worktreeId, worktreePath, exactRoot } = bound.target
     const { repoId } = repoConfig
     const { id: taskId } = await tasks.createTask(nameFromPrompt(name) || placeholderTaskName, '', projectId)
     let continued: unknown
     try {
       await givePlaceToTask(parts, taskId, bound)
-      continued = await agent.continueConversation({ taskId, target, repoId, worktreeId })
+      // One that was begun in a folder inside the place goes on there: its program finds it by that folder.
+      continued = await agent.continueConversation({ taskId, target, ...(exactRoot && { repoId, worktreeId }) })
+      if (recordOf(continued)?.taskId !== taskId) throw runsHereAlready()
     } catch (err) {
       // A session that has come to the task would go with it.
       if (db.getSessionsForTask(taskId).length === 0) await tasks.deleteTasks([taskId])
@@ -53,38 +61,41 @@ export function createSessionTasks(parts: Pick<LaunchParts, 'agent' | 'catalog' 
     reportPreparedTaskLaunched(parts, outcome, adapterId, `${target.kind}-session`)
     return {
       task: toTaskSummary(requireTask(db, taskId)),
-      sessionId: textOf(recordOf(continued)?.sessionId) ?? db.getSessionsForTask(taskId)[0]?.id ?? sessionId,
+      sessionId: textOf(recordOf(continued)?.id) ?? sessionId,
       ...(bound.addedRepo && { addedRepo: bound.addedRepo }),
     }
   }
 
   return {
     /** Of one that runs outside of Orvane now. */
-    async fromLiveSession({ sessionId, name, projectId }: SessionTaskInput): Promise<SessionTaskResult> {
-      const record = agent.findSessionRecord(sessionId)
-      if (!record) throw new SessionNotFoundError(sessionId)
-      const made = findMade(sessionId)
-      if (made) return made
-      if (!record.external)
-        throw new TaskRequestRefusal('This session runs in Orvane already. Start a task from it instead.')
-      const { adapterId, worktreePath: cwd, label } = record
-      return makeTask({
-        sessionId,
-        adapterId,
-        cwd,
-        name: name || label,
-        projectId,
-        target: { kind: 'live', sessionId },
-      })
-    },
+    fromLiveSession: ({ sessionId, name, projectId }: SessionTaskInput): Promise<SessionTaskResult> =>
+      turns.run(sessionId, async () => {
+        // Only the list has those that run outside.
+        const record = agent.listSessions().find(({ id }) => id === sessionId) ?? agent.findSessionRecord(sessionId)
+        if (!record) throw new SessionNotFoundError(sessionId)
+        const made = findMade(sessionId)
+        if (made) return made
+        if (!record.external) throw runsHereAlready()
+        const { adapterId, worktreePath: cwd, label } = record
+        return makeTask({
+          sessionId,
+          adapterId,
+          cwd,
+          name: name || label,
+          projectId,
+          target: { kind: 'live', sessionId },
+        })
+      }),
 
     /** Of one that an agent program has stored. */
     async fromStoredConversation(session: ResumableSessionInput): Promise<SessionTaskResult> {
       const { adapterId, sessionId, cwd, title: name = '', projectId } = session
       const target = { kind: 'stored', session: { accountId: null, ...session } } as const
-      return (
-        findMade(db.findStoredAgentSession(adapterId, sessionId)?.id) ??
-        makeTask({ sessionId, adapterId, cwd, name, projectId, target })
+      return turns.run(
+        sessionId,
+        async () =>
+          findMade(db.findStoredAgentSession(adapterId, sessionId)?.id) ??
+          makeTask({ sessionId, adapterId, cwd, name, projectId, target }),
       )
     },
   }

@@ -26,10 +26,12 @@ export interface TaskParts {
     | 'deleteSession'
     | 'findSessionRecord'
     | 'getLiveSessionsForWorktree'
+    | 'listTaskSessions'
     | 'sessionsStillInWorktree'
     | 'stopTaskAgents'
     | 'terminate'
   >
+  unbindExternalSessions: (taskId: string) => void
   closeTaskTerminals: (taskId: string) => Promise<void>
   insights: Pick<InsightsService, 'deletedNames'>
   taskContext: TaskContextStore

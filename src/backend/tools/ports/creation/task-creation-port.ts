@@ -198,7 +198,8 @@ export function createTaskCreationPort(parts: CreationParts) {
         taskName: taskId ? db.getTaskName(taskId) : undefined,
         archived: session.archived,
         terminal: session.strategy === 'terminal',
-        externallyManaged: record?.external === true,
+        // Only the list has those that run outside.
+        externallyManaged: !record && agent.listSessions().some(({ id, external }) => id === sessionId && external),
       }
     },
   }

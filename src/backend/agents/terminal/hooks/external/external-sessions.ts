@@ -236,6 +236,20 @@ export class ExternalSessions implements ObservedConversations {
     return this.recordOf(session)
   }
 
+  /** The task is being deleted, and its conversations go on without it. */
+  unbindTask(taskId: string): void {
+    const sessions = this.#live
+      .values()
+      .filter((session) => session.taskId === taskId)
+      .toArray()
+    for (const session of sessions) {
+      session.taskId = null
+      this.#options.db.updateSessionMetadata(session.id, { taskId: null })
+      this.publish(session)
+    }
+    if (sessions.length > 0) this.#options.announceSessions()
+  }
+
   #require(sessionId: string): ExternalSession {
     const session = this.getSessionByOrvaneId(sessionId)
     if (!session) throw new SessionNotFoundError(sessionId)
