@@ -8,10 +8,12 @@ import type { GitService } from '#backend/repos/service/git-service.ts'
 import type { InsightsService } from '#backend/storage/insights/insights-service.ts'
 import { createInsightsPushObserver } from '#backend/storage/insights/recorders/push-observer.ts'
 import { createWakeLinkReads } from '#backend/tasks/holds/wake-link-reads.ts'
+import type { StageTracker } from '#backend/tasks/stages/stage-tracker.ts'
 import type { createAccountServices } from '../accounts/account-services.ts'
 import type { ProviderData } from '../providers/provider-data.ts'
 import type { ServiceContext } from '../services.ts'
 import type { LinkServices } from '../tasks/link-services.ts'
+import { createAwaitedTaskRefreshJob } from './awaited-task-refresh.ts'
 import { createCheckoutBindingResolver } from './checkout-bindings.ts'
 import { createLinearSyncRefreshJob } from './linear-sync-refresh.ts'
 import { createPullRequestReconcile } from './pull-request-reconcile.ts'
@@ -26,6 +28,7 @@ interface Neighbours extends LinkServices {
   git: GitService
   agent: Pick<AgentSessionManager, 'listSessions'>
   insights: InsightsService
+  reportStages: StageTracker['reportStages']
 }
 
 const reconcileIntervalMs = 2 * 60_000
@@ -33,7 +36,7 @@ const reconcileIntervalMs = 2 * 60_000
 /** What keeps the links of tasks fresh in the background. No job runs before its first interval is over. */
 export function createLinkRefreshers(context: ServiceContext, neighbours: Neighbours) {
   const { db, onRelease } = context
-  const { events, accounts, providerData, agent, links, holds, prWatch } = neighbours
+  const { events, accounts, providerData, agent, links, holds, prWatch, reportStages } = neighbours
   const { reads } = providerData
   const logger = context.logger.child('refreshers')
   const isConnected = async (test: (id: ProviderId) => boolean) =>
@@ -62,6 +65,7 @@ export function createLinkRefreshers(context: ServiceContext, neighbours: Neighb
     lastProviderServedAt: providerData.lastServedAt,
     jobs: [
       createTaskLinkRefreshJob({ db, reader: links.reader, participants: [createWakeLinkReads(db, holds), prWatch] }),
+      createAwaitedTaskRefreshJob({ db, links, reportStages, logger }),
       { name: 'pull-request-reconcile', intervalMs: reconcileIntervalMs, run: () => pullRequests.reconcile() },
       createLinearSyncRefreshJob({
         logger,

@@ -20,6 +20,7 @@ import { createTaskLinkRefresher } from '#backend/tasks/links/refresh/task-link-
 import { createLinkSnapshotService } from '#backend/tasks/links/snapshots/link-snapshots.ts'
 import { createPublishedPrCapture } from '#backend/tasks/links/snapshots/published-pull-requests.ts'
 import { createWrittenItems } from '#backend/tasks/links/snapshots/written-items.ts'
+import { observeTaskStage } from '#backend/tasks/stages/stage-observer.ts'
 import { createPullRequestWatch } from '#backend/tasks/watches/pull-request-watch.ts'
 import type { createAccountServices } from '../accounts/account-services.ts'
 import type { LinkSnapshots } from '../providers/write-refreshers.ts'
@@ -98,6 +99,7 @@ export function createLinkServices(
     }),
   )
 
+  const correlators = { ...createTaskLinkCorrelator(parts), ...createWorktreeCorrelator(parts) }
   const links = {
     snapshots,
     reader,
@@ -106,8 +108,8 @@ export function createLinkServices(
     isSignedIn,
     getAutoAttachablePrsBatch,
     pullRequestFacts: createDeletionGuardPrLookup(parts),
-    ...createTaskLinkCorrelator(parts),
-    ...createWorktreeCorrelator(parts),
+    ...correlators,
+    observeTaskStage: (taskId: string) => observeTaskStage({ ...parts, ...correlators }, taskId),
     onPublishedPr: createPublishedPrCapture({
       ...parts,
       onAttached: (taskId) => refresher.refreshNow(taskId, { reason: 'published', parts: 'all', bypassFloor: true }),

@@ -113,6 +113,21 @@ test('the reconcile finds a pull request from a fork, and leaves alone one that 
   ])
 })
 
+test('with nobody looking a merge makes a task done, and wakes the task that waits for it', async () => {
+  const { github, app, root, taskOf, addWorktreeTask } = await start()
+  const { taskId, commit } = await addWorktreeTask('acme/app', 'topic')
+  const pullRequest = github.addPullRequest('acme/app', { headRef: 'topic', headSha: await commit() })
+  await root.taskStages.setExplicitStage(taskId, 'review', { source: 'agent' })
+  const { id: waiting } = await app.createTask('Afterwards', '')
+  await app.setTaskStage(waiting, 'on-hold', { wake: { on: 'task-done', taskId } })
+  await root.refresher.tick()
+  expect([root.taskStages.getStage(taskId).stage, (await taskOf(waiting)).status]).toEqual(['review', 'on-hold'])
+
+  github.update(pullRequest, { state: 'MERGED' })
+  await root.refresher.tick()
+  await expect.poll(() => taskOf(waiting), soon).toMatchObject({ status: 'active', notices: [{ detail: 'task-done' }] })
+})
+
 test('a branch finds its merge request on a self-hosted GitLab', async () => {
   const gitlab = new GitLabStandIn('https://git.example.com')
   const { app, provider, connect, taskOf, addWorktreeTask } = await start(gitlab)

@@ -79,6 +79,17 @@ test('each run is reported once, and only what was asked for', async () => {
   expect([await change(), await change()]).toEqual([expect.stringContaining('no checks have started on c'), ''])
 })
 
+test('the watch looks again by itself when the time for checks to start is over', async () => {
+  const { append, watch, change } = start()
+  await watch(0, 'checks')
+  using _clock = { [Symbol.dispose]: vi.useRealTimers }
+  vi.useFakeTimers()
+  expect(await change({ headSha: 'b', checks: 'none' })).toBe('')
+  await vi.advanceTimersByTimeAsync(60 * 60_000)
+  expect(append.mock.calls).toMatchObject([[{ payload: { text: expect.stringContaining('no checks have started') } }]])
+  expect(vi.getTimerCount()).toBe(0)
+})
+
 test('a report that fails is made again, and a session that is gone loses its watches', async () => {
   const { service, append, watch, change } = start()
   await watch(0, 'checks')

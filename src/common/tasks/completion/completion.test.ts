@@ -125,6 +125,8 @@ test.each<[string, Situation, object]>([
 test.each([
   ['review', 'development', 'review', 'development'],
   ['done', 'development', 'review', 'done'],
+  ['done', 'review', null, 'done'],
+  ['development', 'review', null, 'review'],
   ['review', 'done', 'development', 'done'],
 ] as const)('evidence %s against %s, set at %s, gives %s', (evidence, stage, evidenceStage, expected) => {
   expect(combineStages(evidence, { stage, evidenceStage }).stage).toBe(expected)

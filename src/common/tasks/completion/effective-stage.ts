@@ -9,7 +9,7 @@ export const stageRank = (stage: TaskStage | null | undefined): number => eviden
 
 export interface ExplicitStage {
   stage: TaskStage
-  /** What the evidence showed when the stage was set. */
+  /** What the evidence showed when the stage was set; null when nobody had looked, as with no page open. */
   evidenceStage: TaskStage | null
 }
 
@@ -19,9 +19,7 @@ export function combineStages(
   explicit: ExplicitStage | null | undefined,
 ): { stage: TaskStage | null; source: 'explicit' | 'evidence' } {
   if (!explicit) return { stage: evidence, source: 'evidence' }
-  const isOvertaken =
-    explicit.evidenceStage !== null &&
-    stageRank(evidence) > Math.max(stageRank(explicit.evidenceStage), stageRank(explicit.stage))
+  const isOvertaken = stageRank(evidence) > Math.max(stageRank(explicit.evidenceStage), stageRank(explicit.stage))
   return isOvertaken ? { stage: evidence, source: 'evidence' } : { stage: explicit.stage, source: 'explicit' }
 }
 

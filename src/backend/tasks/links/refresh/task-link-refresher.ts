@@ -13,7 +13,7 @@ import type { LinkReader, LinksRead } from './link-reader.ts'
 
 export interface RefreshRequest {
   /** For the log. */
-  reason: 'user-request' | 'agent-request' | 'push' | 'turn-ended' | 'published'
+  reason: 'user-request' | 'agent-request' | 'push' | 'turn-ended' | 'published' | 'awaited'
   /** Runs even when the task was refreshed a moment ago. */
   bypassFloor?: boolean
   /** `branches` only looks for pull requests of the task's branches that are not linked yet. */
