@@ -88,7 +88,11 @@ export function createTaskLauncher(launchParts: LaunchParts): TaskLauncher & { d
       prepared = await prepare(plan, isNew)
     } catch (err) {
       unmark()
-      if (isNew && !db.isClosed()) await tasks.deleteTasks([taskId])
+      if (isNew && !db.isClosed()) {
+        // A deletion takes along the files that no other task has, and the launch could not be sent again.
+        for (const resourceId of input.fileResourceIds ?? []) db.unbindTaskFsResource(taskId, resourceId)
+        await tasks.deleteTasks([taskId])
+      }
       reportPhase(plan, 'failed')
       throw err
     }

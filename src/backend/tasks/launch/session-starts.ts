@@ -177,7 +177,7 @@ export function createSessionStarts(parts: StartParts) {
     },
     /** Drops the failures that no longer apply. */
     prune,
-    dispose: listen(events, { 'tasks-changed': prune, 'sessions-changed': prune }),
+    dispose: listen(events, { 'tasks-changed': prune, 'task-rows-changed': prune, 'sessions-changed': prune }),
   }
 }
 

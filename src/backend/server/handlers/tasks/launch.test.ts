@@ -96,14 +96,15 @@ test('launches at once get a branch and a folder each, and one that is sent twic
   expect((await repository.git('worktree', 'list')).split('\n')).toHaveLength(4)
 })
 
-test('a launch that is refused leaves no task, no branch and its uploads', async () => {
+test('a launch that is refused leaves no task, no branch, and its uploads and files', async () => {
   const { root, app, at, folder, newBranch, addRepository, repository } = await openTaskPage()
   const stranger = await addRepository('stranger', false)
   writeFiles(folder, { 'plain/a.txt': '', 'data/uploads/one/shot.txt': 'picture' })
   const plain = root.db.addFsResource({ kind: 'folder', path: join(folder, 'plain'), name: 'plain' })
   const upload = { name: 'shot.txt', mimeType: 'text/plain', path: join(folder, 'data/uploads/one/shot.txt') }
-  const launch = (input: object) =>
-    app.launchTask({ prompt: 'Work', repos: [newBranch()], attachments: [upload], ...input })
+  const file = root.db.addFsResource({ kind: 'file', path: join(folder, 'plain/a.txt'), name: 'a.txt' })
+  const carried = { attachments: [upload], fileResourceIds: [file.id] }
+  const launch = (input: object) => app.launchTask({ prompt: 'Work', repos: [newBranch()], ...carried, ...input })
 
   await expect(
     launch({ repos: [newBranch(stranger.at), { strategy: 'direct', repoId: plain.id, repoPath: plain.path }] }),
@@ -185,6 +186,36 @@ test('places start from what the remote has now, and from what is here when it c
     head: newest,
     isMainWorktree: true,
   })
+})
+
+test("a fork's pull request gets a branch of its own, and its worktree is replaced only as it was seen", async () => {
+  const { root, at, repository, prepare } = await openTaskPage()
+  const remote = await repository.addRemote()
+  using fork = await cloneRepository(remote)
+  const commit = async (text: string) => {
+    await fork.commit({ 'fork.txt': text })
+    return fork.git('rev-parse', 'HEAD')
+  }
+  const [ownHead, first] = [await repository.git('rev-parse', 'main'), await commit('1')]
+  const headRepo = { owner: 'mallory', cloneHttps: fork.path, cloneSsh: fork.path }
+  const pullRequest = { ...at, branch: 'main', headRepo, baseBranch: 'origin/main' }
+  const { place } = await prepare('Review', { repos: [{ strategy: 'pr-branch', ...pullRequest }] })
+  expect(place).toMatchObject({ branch: 'mallory-main', head: first, base: 'origin/main', isMainWorktree: false })
+
+  const { worktreeId, worktreePath } = place
+  const second = await commit('2')
+  writeFiles(worktreePath, { 'fork.txt': 'mine' })
+  const look = async () => (await root.git.getPrLaunchState({ ...at, headBranch: 'main', headRepo }))!.snapshotId
+  const replace = (snapshotId: string) =>
+    prepare('Again', { repos: [{ strategy: 'replace-worktree', ...pullRequest, worktreeId, snapshotId }] })
+  const stale = await look()
+  writeFiles(worktreePath, { 'unseen.txt': 'work' })
+  await expect(replace(stale)).rejects.toMatchObject({ code: 'STATE_CHANGED_SINCE_SNAPSHOT' })
+  expect(readFileSync(join(worktreePath, 'fork.txt'), 'utf8')).toBe('mine')
+
+  expect((await replace(await look())).place).toMatchObject({ worktreeId, branch: 'mallory-main', head: second })
+  expect(await repository.git('-C', worktreePath, 'status', '--porcelain')).toBe('')
+  expect(await repository.git('rev-parse', 'main')).toBe(ownHead)
 })
 
 test('a start that failed keeps its prompt, and is tried again in the same place', async () => {
