@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { isZeroSha } from '#common/git/revisions.ts'
-import { taskIdOfLockReason } from '#common/git/worktree-lock-reason.ts'
+import { taskIdOfLockReason, taskLockReason } from '#common/git/worktree-lock-reason.ts'
 import type { WorktreeRecreateAnswer } from '#common/git/worktrees.ts'
 import type { Worktree } from '#backend/storage/tables/worktrees.ts'
 import { commandFailed, WorktreeLockedError } from '../errors/git-command-error.ts'
@@ -78,6 +78,15 @@ export function createWorktreeRecreation(
       : { ...answer, branchRecreated: true, branchBase: baseBranch ?? null }
   }
 
+  /** Its lock went with it. */
+  async function lockForTask(repo: RepositoryHandle, worktreeId: string, path: string): Promise<void> {
+    const [{ taskId } = {}] = db.getTasksForWorktree(worktreeId)
+    if (!taskId) return
+    await repo.worktrees
+      .lockWorktree(path, { reason: taskLockReason(taskId) })
+      .catch((err: unknown) => logger.warn('failed to lock worktree', { taskId, worktreePath: path, err }))
+  }
+
   function notifyTasks(worktreeId: string): void {
     for (const taskId of db.boundTaskIds(worktreeId)) events.emit('task-resources-changed', { taskId })
   }
@@ -108,6 +117,7 @@ export function createWorktreeRecreation(
       db.clearWorktreeGone(worktreeId)
       db.markWorktreeRecreated(worktreeId)
     }
+    if (returned && !answer.adopted) await lockForTask(repo, worktreeId, returned.path)
     notifyTasks(worktreeId)
     return answer
   }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
@@ -7,6 +7,7 @@ import type { AiTriggerInput } from '#common/automations/automation.ts'
 import { skippedTriggerNoticesKey } from '#common/automations/run.ts'
 import { createLocalAutomationService } from '#backend/tasks/automations/service/local-service.ts'
 import type { AutomationServiceError } from '#backend/tasks/automations/service/automation-service.ts'
+import { reclaimIdleAutomationWorktrees, worktreeRetentionMs } from '#backend/tasks/automations/worktree-retention.ts'
 import { startAccountService } from '#test/kit/account-service.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { withGitOverHttp } from '#test/kit/hosts/git-over-http.ts'
@@ -187,8 +188,43 @@ test("items follow up their tasks when others change them, and a pull request's 
   await check(ofJira, 2)
 })
 
+test('a clone and a plain folder are worked in only once the person trusts them', async () => {
+  const { github, token, standIn, furnish, agent } = await createWorld()
+  const { root, app, connect } = await openProviderPage([standIn])
+  using folder = temporaryFolder()
+  await furnish(app)
+  await app.removeRepo(root.db.getRepos()[0]!.id)
+  await connect('github', 'github.com', token)
+  const { aiTriggers, db } = root
+  async function fire(id: string) {
+    await aiTriggers.runNow(id)
+    const newest = async () => (await aiTriggers.listRuns(id, null, 1)).runs[0]
+    await expect.poll(async () => (await newest())?.finishedAt, soon).toBeDefined()
+    return newest()
+  }
+  const untrusted = { status: 'failed', failureReason: expect.stringMatching(/trust/i) }
+  const workedIn = () => agent.received('session/new').at(-1)!.params.cwd
+
+  const { id } = await aiTriggers.create(onGitHub)
+  await aiTriggers.runNow(id)
+  github.addIssue('acme/app')
+  expect(await fire(id)).toMatchObject(untrusted)
+  expect([db.getRepos(), await app.listTasks()]).toMatchObject([[{ name: 'app', trusted: false }], []])
+  await app.trustLocations([{ kind: 'repo', id: db.getRepos()[0]!.id }])
+  github.addIssue('acme/app')
+  expect(await fire(id)).toMatchObject({ status: 'done' })
+  expect(existsSync(join(workedIn() as string, 'README.md'))).toBe(true)
+
+  const { id: ofFolder } = await aiTriggers.create({ ...daily, rootFolder: folder.path })
+  expect(await fire(ofFolder)).toMatchObject(untrusted)
+  const [plain] = db.listFsResources()
+  await app.trustLocations([{ kind: 'folder', id: plain!.id }])
+  const { taskId } = (await fire(ofFolder))!
+  expect([workedIn(), await fire(ofFolder)]).toMatchObject([plain!.path, { status: 'done', taskId }])
+})
+
 test('a schedule goes on in its task on a fresh base, and what cannot run says why', async () => {
-  const { root, repository, path, prompts } = await openTaskPage()
+  const { root, repository, path, prompts, locks } = await openTaskPage()
   const { aiTriggers, db } = root
   await expect(aiTriggers.create({ ...daily, baseBranch: '+refs/*:x' })).rejects.toThrow('not a name that git accepts')
   await expect(aiTriggers.create({ ...daily, scheduleTimezone: 'Mars' })).rejects.toThrow('time zone')
@@ -207,11 +243,17 @@ test('a schedule goes on in its task on a fresh base, and what cannot run says w
   await repository.commit({ 'news.txt': '' })
   expect([status, await fire()]).toMatchObject(['done', { status: 'done', taskId }])
   expect(existsSync(join(folder, 'news.txt'))).toBe(true)
-  await root.agent.stopTaskAgents([taskId])
-  const { worktreeId } = db.getTaskWorktreeEntries(taskId)[0]!
-  await root.tasks.reclaimAutomationWorktrees(taskId, [worktreeId], false)
-  expect(existsSync(folder)).toBe(false)
+  async function survives(afterMs: number) {
+    await reclaimIdleAutomationWorktrees(root, Date.now() + afterMs, new AbortController().signal)
+    return existsSync(folder)
+  }
+  expect(await survives(worktreeRetentionMs / 2)).toBe(true)
+  writeFileSync(join(folder, 'draft.txt'), 'work')
+  expect(await survives(worktreeRetentionMs * 2)).toBe(true)
+  rmSync(join(folder, 'draft.txt'))
+  expect(await survives(worktreeRetentionMs * 2)).toBe(false)
   expect(await fire()).toMatchObject({ status: 'done', taskId })
+  expect(await locks()).toEqual([expect.stringContaining(taskId)])
   rmSync(join(folder, 'news.txt'))
   expect((await fire()).taskId).not.toBe(taskId)
 
