@@ -37,6 +37,8 @@ export const terminalMembers = {
     }),
   },
   terminalDialogPattern: dialogPattern,
+  // Its input box. On a busy machine it falls silent before it has drawn that.
+  terminalReadyPattern: /^› |to show shortcuts/m,
   terminalVersionGate,
 } satisfies TerminalMembers
 
@@ -62,6 +64,7 @@ function terminalVersionGate(version: string | null): Partial<TerminalMembers> {
     terminalKnownDefaults: undefined,
     terminalResumeSystemPrompt: undefined,
     terminalPromptArgs: undefined,
+    terminalReadyPattern: undefined,
     terminalWorkspaceMcp: hasLoader ? throughLoader : undefined,
   }
   if (versionClass === '1.2.1') return { ...ofNewerFamilies, ...ofVersion121 }
