@@ -36,7 +36,14 @@ test('the pull request that an agent publishes is linked, and its checks wake th
     .toMatchObject({ prLinks: [{ title: 'Mend', checks: 'pending' }] })
   await app.setTaskStage(task.id, 'on-hold', { wake: { on: 'ci', anyPr: true } })
 
+  // A removal that can still be undone outlives the restart too.
+  const note = await app.addTaskContextItem(task.id, { title: 'Note', content: 'Keep me' })
+  await app.setTaskResourceState(task.id, [note.id], 'removing')
+
   await server.restart()
+  expect(await app.listTaskResources(task.id)).toContainEqual(
+    expect.objectContaining({ id: note.id, bindingState: 'removing' }),
+  )
   check.conclusion = 'SUCCESS'
   await expect
     .poll(() => app.getTask(task.id), patience)

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { MetricAnswer, MetricRequest } from '#common/insights/metrics.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
+import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { openTestInsights, type TestInsights } from './testing/test-insights.ts'
 import { createTranscript, say, use } from './testing/test-transcripts.ts'
 
@@ -274,6 +275,20 @@ async function fillEverything(fixture: TestInsights) {
 
 const iso = (time: number) => new Date(time).toISOString()
 const subagentUsage = { input: 5, output: 50, cacheRead: 0, cacheWrite: 100 }
+
+test('a task is closed once its changed row was announced', async () => {
+  const events = new BackendEventEmitter()
+  await using fixture = openTestInsights({ events })
+  fixture.database.createTask({ id: 'task', name: 'Task', prompt: '' })
+  fixture.database.archiveTask('task')
+  {
+    using _clock = { [Symbol.dispose]: vi.useRealTimers }
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] })
+    events.emit('task-rows-changed', [])
+    await vi.advanceTimersByTimeAsync(minute)
+  }
+  await expect.poll(() => fixture.stored.all('SELECT task_id FROM tasks WHERE closed_at IS NOT NULL')).toHaveLength(1)
+})
 
 test('every metric answers by each of its dimensions and aggregations', async () => {
   await using fixture = openTestInsights({

@@ -124,11 +124,13 @@ function compose(insightsDatabase: InsightsDatabase, options: InsightsOptions): 
 
   const syncTasks = debounce(() => void service.syncTasks(), syncTasksAfterMs, { maxWait: syncTasksAtLeastMs })
   events.on('tasks-changed', syncTasks)
+  events.on('task-rows-changed', syncTasks)
   return {
     ...service,
     openDatabase: () => (isOpen ? insightsDatabase : undefined),
     async close() {
       events.off('tasks-changed', syncTasks)
+      events.off('task-rows-changed', syncTasks)
       syncTasks.cancel()
       await service.close()
       isOpen = false
