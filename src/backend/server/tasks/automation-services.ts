@@ -97,7 +97,7 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
   /** Between two passes, so that no follow-up begins in a worktree that is going. */
   function reclaimWorktrees(): void {
     lastPass = lastPass
-      .then(() => background.aborted || reclaimIdleAutomationWorktrees(ofTasks, Date.now(), background))
+      .then(() => (background.aborted ? undefined : reclaimIdleAutomationWorktrees(ofTasks, Date.now(), background)))
       .catch(warn)
   }
 
