@@ -2,6 +2,7 @@ import {
   desktopNotificationsKey,
   inAppAlertsKey,
   notificationKey,
+  notificationKinds,
   type NotificationKind,
 } from '#contract/settings/notifications.ts'
 
@@ -40,4 +41,20 @@ export function resolveNotificationPreferences(
     limits: resolve('limits', errors),
     offers: resolve('offers', { desktop: false, inApp: true }),
   }
+}
+
+const cells = notificationKinds.flatMap((kind) =>
+  (['desktop', 'inApp'] as const).map((channel) => ({ kind, channel, key: notificationKey(kind, channel) })),
+)
+
+/** The switches that were ever set, by storage key. `read` answers a setting's parsed value. */
+export function readNotificationSwitches(read: (key: string) => unknown): Record<string, boolean> {
+  const keys = [desktopNotificationsKey, inAppAlertsKey, ...cells.map(({ key }) => key)]
+  return Object.fromEntries(keys.map((key) => [key, read(key)]).filter(([, on]) => typeof on === 'boolean'))
+}
+
+/** What is in force for the cell of the matrix that is stored under `key`. */
+export function notificationSwitchInForce(key: string, read: (key: string) => unknown): boolean | undefined {
+  const cell = cells.find((each) => each.key === key)
+  return cell && resolveNotificationPreferences(readNotificationSwitches(read), true)[cell.kind][cell.channel]
 }

@@ -62,7 +62,7 @@ export function decideShowTask(
 
 export const focusState = ({ focus }: ShowOptions) => focus === 'leave' && { state: { uiFocus: focus } }
 
-function decideForRouter(router: AnyRouter, request: ShowTaskRequest): ShowTaskDecision {
+export function decideForRouter(router: AnyRouter, request: ShowTaskRequest): ShowTaskDecision {
   return decideShowTask(request, {
     ...contextOf(router).dashboard.readTaskFacts(router, request.taskId),
     location: router.latestLocation,

@@ -11,6 +11,8 @@ declare module '@tanstack/react-router' {
   interface HistoryState {
     /** `leave`: the place that is gone to takes the keyboard's focus. */
     uiFocus?: 'leave'
+    /** The anchor that a settings page is to scroll to and highlight. */
+    locateAnchor?: string
   }
 }
 

@@ -43,6 +43,14 @@ const findLocalSource = () => {
 
 const localSettingsKey = ['localSettings']
 
+/** The settings of the place where this window keeps `key`, read now. */
+export function readSettingsBeside(app: BackendClient['app'], key: string): Promise<readonly StoredSetting[]> {
+  const local = isLocalPreference(key) ? findLocalSource() : undefined
+  return local ? local.getAll() : app.getSettings()
+}
+
+export const isKeptOnDevice = (key: string): boolean => isLocalPreference(key) && findLocalSource() !== undefined
+
 /** What this device has stored itself. `unavailable`: it should have, but could not be read. */
 export function useLocalSettings<Selected>(select: (settings: readonly StoredSetting[]) => Selected) {
   const source = findLocalSource()

@@ -1,7 +1,7 @@
 import { createRoute, notFound, redirect, type AnyRoute } from '@tanstack/react-router'
 import type { JsonRecord } from '#common/json/read.ts'
 import type { PageDirectory } from '#ui/foundation/routes/page-directory.ts'
-import { settingsPageIds } from '#ui/foundation/routes/page-names.ts'
+import { settingsPageIds, type SettingsPageId } from '#ui/foundation/routes/page-names.ts'
 import { readRepositoriesSettingsSearch } from '#ui/foundation/routes/page-searches.ts'
 import { SettingsPagePending } from './settings-page-pending.tsx'
 
@@ -28,8 +28,7 @@ export function buildSettingsPageRoutes<Parent extends AnyRoute>(parent: Parent,
     return createRoute({
       getParentRoute,
       path: id,
-      validateSearch: (raw: JsonRecord): object =>
-        id === 'repositories' ? readRepositoriesSettingsSearch(raw) : pages.readSearch(`settings-${id}`, raw),
+      validateSearch: searchOf(id, pages),
       beforeLoad() {
         if (!component) throw notFound()
       },
@@ -41,3 +40,22 @@ export function buildSettingsPageRoutes<Parent extends AnyRoute>(parent: Parent,
   })
   return settings.addChildren([index, ...children])
 }
+
+/** The addresses of the settings without their pages, for a window whose own frame draws the settings. */
+export function buildSettingsPathRoutes<Parent extends AnyRoute>(
+  parent: Parent,
+  guard: () => void | Promise<void>,
+  pages: PageDirectory,
+) {
+  const settings = createRoute({ getParentRoute: () => parent, path: '/settings', beforeLoad: guard })
+  const getParentRoute = () => settings
+  return settings.addChildren([
+    createRoute({ getParentRoute, path: '/' }),
+    ...settingsPageIds.map((id) => createRoute({ getParentRoute, path: id, validateSearch: searchOf(id, pages) })),
+  ])
+}
+
+const searchOf =
+  (id: SettingsPageId, pages: PageDirectory) =>
+  (raw: JsonRecord): object =>
+    id === 'repositories' ? readRepositoriesSettingsSearch(raw) : pages.readSearch(`settings-${id}`, raw)

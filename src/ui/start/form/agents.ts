@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { agentsQuery } from '#ui/session/agents-query.ts'
+import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 
 const listEnabled = (agents: readonly AgentListEntry[]) => agents.filter(({ enabled }) => enabled)
 

@@ -1,5 +1,6 @@
 export { about } from './about.ts'
 export { actions } from './actions.ts'
+export { agentRequests } from './agent-requests.ts'
 export { agent } from './agent.ts'
 export { aiElements } from './ai-elements.ts'
 export { appMenu } from './app-menu.ts'

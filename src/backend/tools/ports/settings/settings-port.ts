@@ -1,17 +1,11 @@
 import { parseJson } from '#common/json/read.ts'
 import type { SettingApplyOutcome } from '#common/page-requests/page-requests.ts'
 import type { RepositoriesScan } from '#common/repositories/catalog.ts'
-import { resolveNotificationPreferences } from '#common/settings/notification-preferences.ts'
+import { notificationSwitchInForce } from '#common/settings/notification-preferences.ts'
 import { searchTerms } from '#common/task-query/search-terms.ts'
 import { translateToEnglish } from '#contract/messages/translator.ts'
 import { findSetting, listSettings, settingLabel, settingScope, type NamedAdapter } from '#contract/settings/catalog.ts'
 import type { SettingDefinition, SettingPlace, SettingsCatalogEntry } from '#contract/settings/definitions.ts'
-import {
-  desktopNotificationsKey,
-  inAppAlertsKey,
-  notificationKey,
-  notificationKinds,
-} from '#contract/settings/notifications.ts'
 import { isPlainTextSetting } from '#contract/settings/plain-text.ts'
 import { validateSettingValue } from '#contract/settings/validate.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
@@ -83,19 +77,9 @@ export function createSettingsToolsPort(parts: SettingsPortParts): SettingsTools
   const { db, settingsWriter, listAdapters, production, windowOf } = parts
   const entries = () => listSettings({ adapterIds: listAdapters().map(({ id }) => id), production })
 
-  function notificationSwitch(key: string): boolean | undefined {
-    const cells = notificationKinds.flatMap((kind) =>
-      (['desktop', 'inApp'] as const).map((channel) => ({ kind, channel, key: notificationKey(kind, channel) })),
-    )
-    const keys = [desktopNotificationsKey, inAppAlertsKey, ...cells.map((cell) => cell.key)]
-    const stored = keys.map((each) => [each, db.getSettingParsed(each)]).filter(([, on]) => typeof on === 'boolean')
-    const cell = cells.find((each) => each.key === key)
-    return cell && resolveNotificationPreferences(Object.fromEntries(stored), true)[cell.kind][cell.channel]
-  }
-
   /** Null when whoever reads the setting brings its default. */
   function valueInForce({ key, type, defaultValue, followUp }: SettingDefinition): unknown {
-    if (followUp === 'notification-matrix') return notificationSwitch(key)
+    if (followUp === 'notification-matrix') return notificationSwitchInForce(key, (each) => db.getSettingParsed(each))
     const stored = isPlainTextSetting(key) ? db.getSetting(key) : db.getSettingParsed(key)
     return stored !== undefined && validateSettingValue(type, stored) === null ? stored : (defaultValue ?? null)
   }

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import type { SessionRecord } from '#common/session/record.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { agentsQuery } from '#ui/session/agents-query.ts'
+import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { useSessionFacts } from '../session-record.ts'
 

@@ -1,0 +1,125 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { UiAction } from '#common/page-requests/page-requests.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { createEventHub } from '#ui/foundation/client/event-hub.ts'
+import { groupSettingsEntries, settingsEntriesForChannel } from '#ui/foundation/settings/settings-entries.ts'
+import { useAppCommand } from '../commands/app-command.ts'
+import { openTestWindow } from '../testing/test-window.tsx'
+import settingApply from './setting-apply.host.tsx'
+import uiRequests from './ui-requests.host.tsx'
+
+afterEach(() => toast.dismiss('ui-request'))
+
+async function open({ accepted = true, address = '/dashboard', refusesWrites = false } = {}) {
+  const { events, emit } = createEventHub()
+  const stored = new Map<string, string>()
+  const writes: string[] = []
+  const answers: unknown[] = []
+  const ran = vi.fn<() => void>()
+  const listening = vi.spyOn(events, 'onUiRequest')
+  const answer = async (_id: string, given: unknown) => (answers.push(given), { accepted })
+  function Dashboard() {
+    useAppCommand('toggle-settings-test', ran)
+    return <input aria-label="Field" />
+  }
+  const opened = await openTestWindow({
+    address,
+    hosts: [settingApply, uiRequests],
+    pages: { dashboard: Dashboard, 'task-detail': () => 'Task', 'settings-appearance': () => 'Appearance' },
+    client: {
+      events,
+      getCallerId: async () => 'me',
+      agent: { listAdapters: async () => [{ id: 'claude-code', name: 'Claude Code' }] as never },
+      app: {
+        getSettings: async () => [...stored].map(([key, value]) => ({ key, value })),
+        async setSetting(key, value) {
+          if (refusesWrites) throw new Error('The disk is full.')
+          writes.push(value)
+          stored.set(key, value)
+        },
+        ackSettingApply: answer,
+        claimUiRequest: answer,
+      },
+    },
+  })
+  await expect.poll(() => listening.mock.calls.length).toBeGreaterThan(0)
+  const send = (name: 'ui-request' | 'setting-apply-request', payload: object) => {
+    emit(name, { ...payload, requestId: 'theirs', callerId: 'another' } as never)
+    emit(name, { ...payload, requestId: 'r', callerId: 'me' } as never)
+  }
+  return {
+    ...opened,
+    writes,
+    answers,
+    ran,
+    apply: (settingId: string, value: string) => send('setting-apply-request', { settingId, value }),
+    ask: (action: UiAction) => send('ui-request', { action }),
+  }
+}
+
+test('every entry of the catalogue stands on a page', () => {
+  const entries = settingsEntriesForChannel([{ id: 'claude-code', name: 'Claude Code' }])
+  expect(groupSettingsEntries(entries).flat()).toHaveLength(entries.length)
+})
+
+test('an applied setting is announced, and Undo brings the old value back', async () => {
+  const { apply, answers, writes, screen } = await open()
+  apply('agents.claude-code.enabled', 'false')
+  await expect.element(screen.getByText(/^Claude Code: .* changed from on to off$/i)).toBeVisible()
+  expect(answers).toEqual([{ applied: true, previous: 'true' }])
+  await screen.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => writes).toEqual(['false', 'true'])
+})
+
+test.each([
+  { name: 'a value in force by the matrix', value: 'false', outcome: { applied: true, previous: 'false' }, writes: [] },
+  { name: 'a late answer', accepted: false, outcome: { applied: true }, writes: ['true', 'false'] },
+  { name: 'a failed write', refusesWrites: true, outcome: { applied: false, reason: 'The disk is full.' }, writes: [] },
+  { name: 'an unknown setting', id: 'no.such', outcome: { applied: false }, writes: [] },
+])('$name changes nothing', async ({ id = 'notifications.replies.desktop', value = 'true', outcome, ...given }) => {
+  const { apply, answers, writes } = await open(given)
+  apply(id, value)
+  await expect.poll(() => answers).toMatchObject([outcome])
+  await expect.poll(() => writes).toEqual(given.writes)
+})
+
+const task: UiAction = { kind: 'show', target: { kind: 'task', taskId: 't' }, label: 'Mend it' }
+const setting = (settingId: string): UiAction => ({ kind: 'show', target: { kind: 'setting', settingId } })
+
+test.each([
+  { name: 'a task is shown', action: task, decision: 'act', href: '/task-detail/t' },
+  {
+    name: 'a shown task stays',
+    address: '/task-detail/t',
+    action: task,
+    decision: 'unchanged',
+    href: '/task-detail/t',
+  },
+  { name: 'a lost claim does nothing', accepted: false, action: task, decision: 'act', href: '/dashboard' },
+  {
+    name: 'a setting is found in any case',
+    action: setting('Appearance.Mode'),
+    decision: 'act',
+    href: '/settings/appearance#appearance.mode',
+  },
+  { name: 'a setting has no page', action: setting('general.language'), decision: 'unavailable', href: '/dashboard' },
+])('$name', async ({ action, decision, href, ...given }) => {
+  const { ask, answers, router } = await open(given)
+  ask(action)
+  await expect.poll(() => answers).toEqual([decision])
+  await expect.poll(() => router.latestLocation.href).toBe(href)
+})
+
+test('a command runs, unless the person is typing or nobody handles it', async () => {
+  const { ask, answers, ran, screen } = await open()
+  await expect.element(screen.getByLabelText('Field')).toBeVisible()
+  ask({ kind: 'do', shortcut: 'toggle-settings-test' })
+  await expect.poll(() => ran.mock.calls.length).toBe(1)
+  ask({ kind: 'do', shortcut: 'nothing' })
+  await expect.poll(() => answers.length).toBe(2)
+  await screen.getByLabelText('Field').fill('half a th')
+  ask({ kind: 'do', shortcut: 'toggle-settings-test' })
+  await expect.element(screen.getByText(/because you are typing/)).toBeVisible()
+  expect(answers).toEqual(['act', 'unavailable', 'refuse-typing'])
+  expect(ran).toHaveBeenCalledOnce()
+})
