@@ -11,12 +11,13 @@ import {
 } from 'react'
 import { isRecord, parseJson } from '#common/json/read.ts'
 import { SlotFontsContext } from '#ui/components/code-blocks/slot-fonts.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import type { ListedTheme, Polarity } from '#common/themes/files/listed-theme.ts'
+import { userThemesQuery } from '../list/theme-queries.ts'
+import { themesBridge } from '../list/themes-bridge.ts'
 import { loadBaseSyntax } from '../syntax/highlight-themes.ts'
 import { buildHighlighterTheme, type HighlighterTheme } from '../syntax/highlighter-theme.ts'
 import type { SyntaxLayer } from '#common/themes/syntax/syntax-layer.ts'
@@ -118,7 +119,7 @@ function showAtOnce(theme: AppliedTheme): void {
 const settingKeys = ['themeMode', 'themeDark', 'themeLight'] as const
 
 /** Nothing while they are read. The storage keeps them for the boot script of the next start. */
-function useThemeSettings(): ThemeSettings | undefined {
+export function useThemeSettings(): ThemeSettings | undefined {
   const [mode, dark, light] = [
     useThemeSetting('themeMode'),
     useThemeSetting('themeDark'),
@@ -155,11 +156,10 @@ function useOwnThemes(settings: ThemeSettings | undefined): ((id: string) => Lis
   const client = useBackendClient()
   const named = [...Object.values(settings ?? {}), new URLSearchParams(location.search).get('theme')]
   const { data, isPending, isEnabled } = useQuery({
-    queryKey: queryKeys.userThemes(),
-    queryFn: () => client.app.listUserThemes(),
+    ...userThemesQuery(client),
     enabled:
       // What the boot script took over from this computer stands for the themes that another one lacks.
-      getHostBridge()?.bindingKind !== 'remote' &&
+      (getHostBridge()?.bindingKind !== 'remote' || themesBridge() !== undefined) &&
       named.some((id) => isShortThemeId(id) && id !== 'system' && !findBuiltInPolarity(id)),
   })
   return useMemo(() => {
@@ -207,7 +207,7 @@ function writeStorage(write: (storage: Storage) => void): void {
 }
 
 /** Nothing while the highlight theme is loaded. */
-function useBaseSyntax(name: string | undefined): { layer?: SyntaxLayer } | undefined {
+export function useBaseSyntax(name: string | undefined): { layer?: SyntaxLayer } | undefined {
   const [loaded, setLoaded] = useState<{ name?: string; layer?: SyntaxLayer }>({})
   useEffect(() => {
     if (name === undefined) return
@@ -229,7 +229,7 @@ function useBaseSyntax(name: string | undefined): { layer?: SyntaxLayer } | unde
 
 const noBaseSyntax = {}
 
-function useSystemDark(): boolean {
+export function useSystemDark(): boolean {
   return useSyncExternalStore(
     (listener) => {
       const query = matchMedia('(prefers-color-scheme: dark)')

@@ -1,0 +1,44 @@
+import type { HostThemes } from '#contract/desktop-channels/host-bridge.ts'
+import type { HostCapabilities } from '#contract/requests/host.ts'
+import type { GalleryEntry, ThemeInstallResult, ThemeListing } from '#common/themes/theme-listing.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+
+/** The themes folder of the computer that shows the window, whichever machine's back end it is bound to. */
+export interface ThemesBridge extends Required<HostThemes> {
+  list(): Promise<ThemeListing>
+  rescan(): Promise<ThemeListing>
+  capabilities(): Promise<HostCapabilities>
+  gallery(): Promise<GalleryEntry[]>
+  installGallery(slug: string, options?: { replace: boolean }): Promise<ThemeInstallResult>
+  installFromHost(
+    text: string,
+    file: string,
+    options: { follow: boolean; replace?: boolean },
+  ): Promise<ThemeInstallResult>
+  hostOwned(): Promise<string[]>
+}
+
+const operations: readonly (keyof HostThemes)[] = [
+  'list',
+  'rescan',
+  'openFolder',
+  'trash',
+  'capabilities',
+  'gallery',
+  'installGallery',
+  'installFromHost',
+  'read',
+  'hostOwned',
+  'adoptForHost',
+  'onChanged',
+]
+
+/** Nothing in a plain browser, and in a desktop that lacks any of the operations. */
+export function themesBridge(): ThemesBridge | undefined {
+  const themes = getHostBridge()?.themes
+  return operations.every((name) => typeof themes?.[name] === 'function') ? (themes as ThemesBridge) : undefined
+}
+
+/** Nothing unless the window shows another machine. Each connection serves its pages from an origin of its own. */
+export const findBoundHost = (): { connectionId: string; name: string } | undefined =>
+  getHostBridge()?.bindingKind === 'remote' ? { connectionId: location.origin, name: location.hostname } : undefined
