@@ -21,6 +21,7 @@ export const settingsPageIds = [
   'updates',
   'help',
 ] as const
+export type SettingsPageId = (typeof settingsPageIds)[number]
 
 /** Each is the file `NAME.page.tsx`, in the folder that owns it. `settings` is the layout around the settings pages. */
 export const pageNames = [
