@@ -10,6 +10,7 @@ import {
 } from '#backend/agents/adapters/agent-adapter.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { refreshWindowsPath } from '#backend/foundation/processes/windows-path.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { readAgentSettings } from './agent-settings.ts'
 import { joinPath, type AgentPrograms } from './discovery/program-lookup.ts'
@@ -119,6 +120,7 @@ export function createAdapterInstallService({
   async function rediscover() {
     // Also when the list reads the same: the program behind it is another one.
     announced = undefined
+    await refreshWindowsPath(logger, env)
     await detectAdapters()
   }
 
