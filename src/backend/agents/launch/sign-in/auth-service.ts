@@ -203,8 +203,13 @@ export function createAdapterAuthService(options: AdapterAuthServiceOptions): Ad
     async clearAdapterAuth(adapterId, id) {
       const state = forWrite(adapterId, id)
       state.writes++
-      await prepareProgramSignOut(adapterId, state.accountId)()
-      authEnv.clear(adapterId, state.accountId)
+      try {
+        await prepareProgramSignOut(adapterId, state.accountId)()
+      } finally {
+        // The keys that Orvane keeps go also when the program holds on to its own login.
+        authEnv.clear(adapterId, state.accountId)
+        forgetFacts(state)
+      }
       recordWrite(state, false)
     },
 

@@ -1,6 +1,8 @@
 import type { AdvertisedAuthMethod } from '#common/agents/auth-methods.ts'
+import { CodedError } from '#common/server/coded-error.ts'
 import { runAgentProgram } from '#backend/agents/launch/discovery/agent-program.ts'
 import type { SignInMembers } from '#backend/agents/adapters/members/sign-in.ts'
+import { readClaudeSignInStatus } from '../program.ts'
 import { signInEntries } from './methods.ts'
 
 const logoutTimeoutMs = 15_000
@@ -29,6 +31,10 @@ export const loginMembers: SignInMembers = {
   },
   async logout(env, programPath) {
     const path = programPath()
-    if (path) await runAgentProgram(path, ['auth', 'logout'], { env, timeoutMs: logoutTimeoutMs })
+    if (!path) return
+    const run = await runAgentProgram(path, ['auth', 'logout'], { env, timeoutMs: logoutTimeoutMs })
+    if (run.exitCode === 0 || (await readClaudeSignInStatus(() => ({ path, env: {} }), env)).loggedIn === false) return
+    const advice = 'Run "claude auth logout" in a terminal to see what is wrong.'
+    throw new CodedError('sign_out_failed', `Claude Code could not sign out. ${advice}`, { kind: 'conflict' })
   },
 }
