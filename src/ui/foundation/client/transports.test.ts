@@ -300,7 +300,7 @@ test('files come and go as bytes, and refusals keep the words and codes of the b
       relative: await message(client.app.readFile('notes.txt', { start: 0, maxBytes: 1 })),
       malformed: await message(client.app.readFile(path, {} as never)),
       malformedUpload: await message(client.agent.uploadAttachment({} as never)),
-      missing: await message(client.app.listTasks()),
+      missing: await message(client.app.getImportRun()),
     }
   }, `${folder}/notes.txt`)
   expect(outcome).toMatchObject({
@@ -311,7 +311,7 @@ test('files come and go as bytes, and refusals keep the words and codes of the b
     relative: ['CodedError', 'readFile requires an absolute path, got: notes.txt', expect.any(String)],
     malformed: ['TypeError', 'readFile: invalid input', undefined],
     malformedUpload: ['TypeError', 'uploadAttachment: invalid input', undefined],
-    missing: ['CodedError', 'This server does not offer app.listTasks.', 'method_not_found'],
+    missing: ['CodedError', 'This server does not offer app.getImportRun.', 'method_not_found'],
   })
 })
 
