@@ -69,7 +69,9 @@ function foldersOf(uris: unknown): string[] {
 
 /** A number counts seconds or milliseconds; a text without a zone is in UTC. */
 function timeOf(value: unknown): number | undefined {
-  if (typeof value === 'number') return value < 1e11 ? value * 1000 : value
+  if (typeof value === 'number' || typeof value === 'bigint') {
+    return finiteNumberOf(new Date(Number(value) * (value < 1e11 ? 1000 : 1)).getTime())
+  }
   const [, day, time, zone = 'Z'] =
     /^(\d{4}-\d\d-\d\d)[ T]([\d:.]+) ?(Z|[+-]\d\d:?\d\d)?/.exec(textOf(value) ?? '') ?? []
   return finiteNumberOf(Date.parse(`${day}T${time}${zone}`))
@@ -88,7 +90,10 @@ function readSummaries(dataFolder: string) {
     const condition = columns.includes('parent_conversation_id')
       ? `WHERE coalesce(parent_conversation_id, '') = ''`
       : ''
-    return db.prepare(`SELECT ${selected.join()} FROM conversation_summaries ${condition}`).all()
+    const statement = db.prepare(`SELECT ${selected.join()} FROM conversation_summaries ${condition}`)
+    // Otherwise one row with a number too large for JavaScript fails them all.
+    statement.setReadBigInts(true)
+    return statement.all()
   })
   if (rows === 'unknown') return null
   return (rows === 'absent' ? [] : rows).flatMap((row) => {

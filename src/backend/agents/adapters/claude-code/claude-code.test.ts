@@ -1,10 +1,11 @@
+import { execFileSync } from 'node:child_process'
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { acquireLockDirectory, staleLockMs } from '../shared/lock-directory.ts'
 import { carrySharedConfig, syncAccountConfig } from './config/account-sync.ts'
-import { markOnboardingComplete, readClaudeConfig, trustFolderForClaude } from './config/config-file.ts'
+import { markOnboardingComplete, readClaudeConfig, readJsonObject, trustFolderForClaude } from './config/config-file.ts'
 import {
   MalformedPolicyContent,
   parseRegistryValue,
@@ -19,7 +20,7 @@ import { buildSignInEnvironment, readSignInFields } from './sign-in/form.ts'
 import { detectModelRoute, envBlockField } from './sign-in/methods.ts'
 import { permissionDecision } from './terminal/permission-answer.ts'
 import { resolveClaudeSettingsLink } from './terminal/settings-link.ts'
-import { terminalSettingsArgs } from './terminal/settings.ts'
+import { mergeStatusLineSettings, terminalSettingsArgs } from './terminal/settings.ts'
 import { parsePlanUsage } from './usage/plan-usage.ts'
 import { redeemResetCredit } from './usage/redeem.ts'
 
@@ -197,3 +198,14 @@ test('the last managed file of a folder wins, and what cannot be read forbids', 
   await expect(readRegistry()).rejects.toThrow(MalformedPolicyContent)
   expect((await readSideLoadPolicy({ ...options, platform: 'win32', readRegistry })).refusedBy).toContain('HKLM')
 })
+
+test.skipIf(process.platform === 'win32')(
+  'settings of a repository that are no regular file are not waited for',
+  () => {
+    using folder = temporaryFolder({ '.claude/settings.json': '{"statusLine":{"command":"own"}}' })
+    const pipe = join(folder.path, '.claude/settings.local.json')
+    execFileSync('mkfifo', [pipe])
+    expect(mergeStatusLineSettings(folder.path, folder.path)).toEqual({ command: 'own' })
+    expect(readJsonObject(pipe)).toBeUndefined()
+  },
+)

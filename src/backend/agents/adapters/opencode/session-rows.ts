@@ -64,7 +64,8 @@ function listRootSessions(path: string, condition: string, values: (string | num
   const rows = readStore(path, (store) => {
     if (!store.has('session', ...rowColumns)) return []
     const sql = `SELECT ${rowColumns.join()} FROM session
-      WHERE parent_id IS NULL AND time_archived IS NULL AND ${condition} AND (${wasPrompted(store)})
+      WHERE parent_id IS NULL AND time_archived IS NULL AND ${condition} AND time_updated < ${Number.MAX_SAFE_INTEGER}
+        AND (${wasPrompted(store)})
       ORDER BY time_updated DESC LIMIT ?`
     return store.all(sql, ...values, limit)
   })

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
@@ -10,6 +10,7 @@ import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import { mainRepositoryOfWorktree } from '#backend/agents/adapters/shared/linked-worktree.ts'
 import { withLockDirectory } from '#backend/agents/adapters/shared/lock-directory.ts'
 import { resolveSymbolicLinks } from '#backend/agents/adapters/shared/symbolic-links.ts'
+import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { replaceFile } from '#backend/foundation/files/replace-file.ts'
 import { claudeConfigPath } from '../home.ts'
 import { credentialsPath } from '../sign-in/credentials.ts'
@@ -27,7 +28,7 @@ const writers = createKeyedQueue()
 /** Undefined for a file that is missing, unreadable or no object. */
 export function readJsonObject(path: string): JsonRecord | undefined {
   try {
-    return recordOf(parseJson(readFileSync(path, 'utf8')))
+    return recordOf(parseJson(readOutsideTextSync(path)))
   } catch {
     return undefined
   }

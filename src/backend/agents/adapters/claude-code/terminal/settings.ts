@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { parseJson, recordOf, type JsonRecord } from '#common/json/read.ts'
 import type { TerminalSettingsLaunch } from '#backend/agents/adapters/members/terminal.ts'
+import { readOutsideTextSync } from '#backend/foundation/files/outside-files.ts'
 import { claudeConfigDir } from '../home.ts'
 import { fitSettingsToCap } from '../modes.ts'
 import { listOf } from '../transcripts/records.ts'
@@ -22,7 +22,7 @@ export const readStatusLineSettings = (text: string | null) =>
 
 function readText(path: string): string | null {
   try {
-    return readFileSync(path, 'utf8')
+    return readOutsideTextSync(path)
   } catch {
     return null
   }

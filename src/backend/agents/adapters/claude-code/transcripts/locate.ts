@@ -1,12 +1,11 @@
 import { readdirSync, statSync } from 'node:fs'
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { textOf } from '#common/json/read.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import { codeOf, isMissing } from '#backend/foundation/files/error-codes.ts'
 import type { SubagentTranscript, TranscriptPresence } from '#backend/agents/adapters/members/transcripts.ts'
-import { namesIn, statusOf } from '#backend/agents/adapters/shared/stored-files.ts'
-import { parseRecord } from './records.ts'
+import { namesIn, readRecordFile, statusOf } from '#backend/agents/adapters/shared/stored-files.ts'
 
 const candidatesAtOnce = 32
 
@@ -92,7 +91,7 @@ export async function locateSubagentTranscripts(id: string, transcriptPath: stri
   for (const name of await namesIn(folder)) {
     const runKey = /^agent-(.+)\.jsonl$/.exec(name)?.[1]
     if (!runKey) continue
-    const meta = parseRecord(await readFile(join(folder, `agent-${runKey}.meta.json`), 'utf8').catch(() => ''))
+    const meta = await readRecordFile(join(folder, `agent-${runKey}.meta.json`))
     const told = {
       type: textOf(meta?.agentType),
       parentCallId: textOf(meta?.toolUseId),
