@@ -65,6 +65,7 @@ export function createCodexAdapter(host: AdapterHost): AgentAdapter {
     nativeBinary,
     applicationCopies: findCodexCopies,
     bridge: id,
+    bridgeMadeFor: '0.172.0',
     prepareBridgeEnv() {
       const program = requireProgram()
       return { ...program.env, CODEX_PATH: program.path }

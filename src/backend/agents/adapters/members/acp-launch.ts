@@ -21,6 +21,8 @@ export interface AcpLaunchMembers {
   nativeBinary?: (installed: { entry: string; root: string }) => string[] | null
   /** The bundle that speaks the protocol for an agent which doesn't itself. */
   bridge?: string
+  /** The oldest program that the bridge was made for. An older one may work, and is blamed only when it fails. */
+  bridgeMadeFor?: string
   prepareBridgeEnv?: (adapter: AgentAdapter) => Environment
   /** Points the program at the account's home. */
   homeArgs?: (env: Environment) => string[]

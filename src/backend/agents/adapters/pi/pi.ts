@@ -34,6 +34,7 @@ export function createPiAdapter(host: AdapterHost): AgentAdapter {
     command: 'pi',
     args: [],
     bridge: id,
+    bridgeMadeFor: '0.81.0',
     acpIgnoresMcpServers: true,
     prepareBridgeEnv() {
       const program = findProgram()

@@ -128,3 +128,18 @@ test('a failed start tells what the agent wrote about itself', async () => {
   const { start } = openBackEnd({ script })
   await expect(start()).rejects.toThrow('no such option')
 })
+
+test.each([
+  { version: '1.9.0', message: 'may be too old: chats are made for 1.10.0 or newer. Update it with' },
+  { version: '1.10.0', message: /^(?!.*too old)/ },
+])(
+  'a start that fails behind a bridge blames the version $version only when it is old',
+  async ({ version, message }) => {
+    const { start } = openBackEnd({ adapter: { bridgeMadeFor: '1.10.0', updateArgs: ['update'] } })
+    const launchCommands = {
+      buildLaunchCommand: () => ({ command: process.execPath, args: ['--no-such-option'], env: {} }),
+      buildAgentEnv: () => ({}),
+    }
+    await expect(start({ services: { launchCommands, programVersion: async () => version } })).rejects.toThrow(message)
+  },
+)

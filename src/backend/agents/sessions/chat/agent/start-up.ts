@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { toLaunchErrorWire } from '#backend/agents/launch/launch-error-wire.ts'
+import { blameOldProgram } from '#backend/agents/launch/old-program.ts'
 import { connectAcpAgent } from '#backend/agents/sessions/acp/direct-connection.ts'
 import { decideArtifacts } from '../options/mcp-servers.ts'
 import { pointReattachedMcpUpstream } from '../orbiter/mcp-forwarder.ts'
@@ -37,7 +38,9 @@ export async function initializeSession(
   try {
     const starting = startAgent(session, options)
     await (session.ephemeralProbe ? within(session.limits.probeMs, 'probe initialize', starting) : starting)
-  } catch (err) {
+  } catch (cause) {
+    const isOwnFailure = !session.stopRequested && !session.ephemeralProbe && !options.orbiterReattach
+    const err = isOwnFailure ? await blameOldProgram(cause, adapter, session.services.programVersion) : cause
     session.nativeHookLaunch?.close()
     await giveUpStart(session, err, options.orbiterReattach === true)
     throw err
