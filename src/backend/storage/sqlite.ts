@@ -19,6 +19,8 @@ export interface SqliteStatement<Row = SqliteRow> {
   all(...parameters: SqliteParameters): Row[]
   iterate(...parameters: SqliteParameters): IterableIterator<Row>
   run(...parameters: SqliteParameters): { changes: number; lastInsertRowid: number }
+  /** Rows come as lists of values. Naming the members of a wide row costs more than finding it. */
+  setReturnArrays(enabled: boolean): void
 }
 
 export interface SqliteConnection {

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
@@ -17,7 +17,7 @@ export type McpRequestHandler = (request: IncomingMessage, response: ServerRespo
 export function createMcpListener(): McpListener {
   // By digest, so that the time it takes to find one tells nothing of the token.
   const handlers = new Map<string, McpRequestHandler>()
-  const digestOf = (token: string) => createHash('sha256').update(token).digest('base64')
+  const digestOf = (token: string) => hash('sha256', token, 'base64')
 
   const server = createServer((request, response) => {
     const { authorization = '', host = '' } = request.headers

@@ -1,5 +1,5 @@
 import { parseJson, recordOf } from '#common/json/read.ts'
-import type { SqliteParameters, SqliteRow, SqliteStatement, SqliteValue } from '../sqlite.ts'
+import type { SqliteParameters, SqliteStatement, SqliteValue } from '../sqlite.ts'
 import type { TableContext } from '../table-context.ts'
 
 /** How one member of a record is kept in its column. A NULL stands for a member that has no value. */
@@ -81,7 +81,8 @@ export function createRecordTable<R extends object>(
   columns: Columns<R>,
   keyMembers: (keyof R & string)[],
 ): RecordTable<R> {
-  const fields = (Object.entries(columns) as [string, Column<unknown>][]).map(([member, column]) => ({
+  const fields = (Object.entries(columns) as [string, Column<unknown>][]).map(([member, column], index) => ({
+    index,
     member,
     name: columnName(member),
     column,
@@ -97,10 +98,10 @@ export function createRecordTable<R extends object>(
     return statement
   }
 
-  function read(row: SqliteRow): R {
+  function read(row: SqliteValue[]): R {
     const record: Record<string, unknown> = {}
-    for (const { member, name, column } of fields) {
-      const stored = row[name] ?? null
+    for (const { member, name, column, index } of fields) {
+      const stored = row[index] ?? null
       let value = stored === null ? undefined : column.read(stored)
       if (value === undefined) {
         if (stored !== null) complain(name)
@@ -134,7 +135,8 @@ export function createRecordTable<R extends object>(
 
   return {
     select(rest = '') {
-      const statement = db.prepare(`SELECT ${columnNames} FROM ${table} ${rest}`)
+      const statement = db.prepare<SqliteValue[]>(`SELECT ${columnNames} FROM ${table} ${rest}`)
+      statement.setReturnArrays(true)
       return {
         get(...parameters) {
           const row = statement.get(...parameters)

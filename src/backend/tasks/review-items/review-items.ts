@@ -68,6 +68,7 @@ export function createReviewItems({
   const sendOf = (itemId: string) => sending.values().find(({ itemIds }) => itemIds.has(itemId))
 
   function read(rows: readonly ReviewItemRow[]): ReviewItem[] {
+    if (rows.length === 0) return []
     const ids = rows.map(({ id }) => id)
     const sends = Map.groupBy(db.listReviewItemSends(ids), (send) => send.item_id)
     const replies = Map.groupBy(db.listReviewItemReplies(ids), (reply) => reply.item_id)

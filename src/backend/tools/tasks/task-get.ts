@@ -42,6 +42,51 @@ export function taskHead(
 
 export function createTaskGetTool(ports: TaskToolPorts) {
   const { db, agent, family, listTaskResources, reviewItems, taskGroups } = ports
+
+  function describeTask(args: { taskId?: string | undefined; detail: 'short' | 'full' }, callerSessionId: string) {
+    const ownTaskId = db.getSessionMetadata(callerSessionId)?.taskId
+    const taskId = args.taskId === undefined ? ownTaskId : parseToolId(args.taskId, 'task', 'taskId').raw
+    if (!taskId) throw noTask()
+    const task = db.getTaskRow(taskId)
+    if (!task) throw unknownTask(taskId)
+    const isFull = args.detail === 'full'
+    const records = listTaskResources(taskId).filter(
+      ({ bindingState }) => bindingState === 'live' || (isFull && bindingState === 'archived'),
+    )
+    const group = task.groupId ? taskGroups.listTaskGroups().find(({ id }) => id === task.groupId) : undefined
+    const prompt = isFull ? task.prompt : clipText(task.prompt, shortPromptChars)
+    const sessions = agent.listTaskSessions(taskId).map((session) => ({
+      id: typedId('session', session.id),
+      name: session.label,
+      agentId: session.adapterId,
+      state: agentStateWord(session),
+      ...(session.id === callerSessionId && { relation: 'self' }),
+    }))
+    const related = relatedTasksOf(db, taskId).map(({ otherId, otherName: name, phrase }) => ({
+      id: typedId('task', otherId),
+      name,
+      relation: `${phrase} this task`,
+    }))
+    const openComments = reviewItems.list(taskId).filter(({ kind, resolvedAt }) => kind === 'comment' && !resolvedAt)
+    const planned = db.listTaskPlannedPlaces(taskId)
+
+    return recordAnswer({
+      ...taskHead(task, effectiveStage(db.getTaskStage(taskId)) ?? 'exploration'),
+      relation: taskId === ownTaskId ? 'your-task' : undefined,
+      family: taskId === ownTaskId || family.resolve(callerSessionId).taskIds.has(taskId),
+      group: group && toGroupRecord(group),
+      prompt: prompt || undefined,
+      promptCut: prompt !== task.prompt || undefined,
+      places: toPlaceRows(records, planned, planned.length > 0 ? readRepoNames(db) : new Map()),
+      folderPath: task.folderPath,
+      sessions,
+      ...describeContent(db, taskId, records),
+      related: unlessEmpty(related),
+      openComments: openComments.length || undefined,
+      ...(isFull && { createdAt: task.createdAt, updatedAt: task.updatedAt, archivedAt: task.archivedAt }),
+    })
+  }
+
   return defineTool({
     name: 'task_get',
     description:
@@ -51,48 +96,8 @@ export function createTaskGetTool(ports: TaskToolPorts) {
       taskId: taskIdArgument,
       detail: z.enum(['short', 'full']).default('short').describe('full adds the whole prompt and archived resources.'),
     },
-    handler(args, { callerSessionId }) {
-      const ownTaskId = db.getSessionMetadata(callerSessionId)?.taskId
-      const taskId = args.taskId === undefined ? ownTaskId : parseToolId(args.taskId, 'task', 'taskId').raw
-      if (!taskId) throw noTask()
-      const task = db.getTaskRow(taskId)
-      if (!task) throw unknownTask(taskId)
-      const isFull = args.detail === 'full'
-      const records = listTaskResources(taskId).filter(
-        ({ bindingState }) => bindingState === 'live' || (isFull && bindingState === 'archived'),
-      )
-      const group = task.groupId ? taskGroups.listTaskGroups().find(({ id }) => id === task.groupId) : undefined
-      const prompt = isFull ? task.prompt : clipText(task.prompt, shortPromptChars)
-      const sessions = agent.listTaskSessions(taskId).map((session) => ({
-        id: typedId('session', session.id),
-        name: session.label,
-        agentId: session.adapterId,
-        state: agentStateWord(session),
-        ...(session.id === callerSessionId && { relation: 'self' }),
-      }))
-      const related = relatedTasksOf(db, taskId).map(({ otherId, otherName: name, phrase }) => ({
-        id: typedId('task', otherId),
-        name,
-        relation: `${phrase} this task`,
-      }))
-      const openComments = reviewItems.list(taskId).filter(({ kind, resolvedAt }) => kind === 'comment' && !resolvedAt)
-
-      return recordAnswer({
-        ...taskHead(task, effectiveStage(db.getTaskStage(taskId)) ?? 'exploration'),
-        relation: taskId === ownTaskId ? 'your-task' : undefined,
-        family: taskId === ownTaskId || family.resolve(callerSessionId).taskIds.has(taskId),
-        group: group && toGroupRecord(group),
-        prompt: prompt || undefined,
-        promptCut: prompt !== task.prompt || undefined,
-        places: toPlaceRows(records, db.listTaskPlannedPlaces(taskId), readRepoNames(db)),
-        folderPath: task.folderPath,
-        sessions,
-        ...describeContent(db, taskId, records),
-        related: unlessEmpty(related),
-        openComments: openComments.length || undefined,
-        ...(isFull && { createdAt: task.createdAt, updatedAt: task.updatedAt, archivedAt: task.archivedAt }),
-      })
-    },
+    // In one transaction, or each of its many statements takes and frees the lock for itself.
+    handler: (args, { callerSessionId }) => db.transaction(() => describeTask(args, callerSessionId)),
   })
 }
 
