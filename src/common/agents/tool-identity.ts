@@ -1,5 +1,8 @@
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
 
+/** Under which agents know the workspace tools. */
+export const workspaceServerName = 'orvane'
+
 export interface McpTool {
   server: string
   tool: string

@@ -11,6 +11,8 @@ export const refuseWord = 'REFUSE!'
 export const refusal = 'The scripted model refuses.'
 /** One with this word, by a call of the workspace tool `task_get`. */
 export const taskWord = 'TASK!'
+/** Orvane's own calls to the inbox, by `inbox_read`. */
+const wakeWords = ['unread in your Orvane inbox', 'reports new inbox items']
 /** And with this one, by a command that runs on in the background. */
 export const backgroundWord = 'BACKGROUND!'
 export const writtenText = 'hello from the agent\n'
@@ -97,7 +99,9 @@ export const messagesDialect: Dialect = ({ body, id, write }, response) => {
     ? { name: 'Write', input: { file_path: write, content: writtenText } }
     : asksFor(backgroundWord, body)
       ? { name: 'Bash', input: { command: 'sleep 240', run_in_background: true } }
-      : asksFor(taskWord, body) && { name: 'mcp__orvane__task_get', input: {} }
+      : wakeWords.some((words) => asksFor(words, body))
+        ? { name: 'mcp__orvane__inbox_read', input: {} }
+        : asksFor(taskWord, body) && { name: 'mcp__orvane__task_get', input: {} }
   const [block, delta] = tool
     ? [
         { type: 'tool_use', id: `toolu_${id}`, name: tool.name, input: {} },

@@ -8,6 +8,7 @@ import { npmPackageMembers } from '../shared/npm-package.ts'
 import { completeSubagentTask } from '../shared/subagent-tasks.ts'
 import { readClaudeConfig } from './config/config-file.ts'
 import { homeLayout } from './account-home.ts'
+import { allowedWorkspaceTools } from './allowed-tools.ts'
 import { appliedEffortReport } from './applied-effort.ts'
 import { claudeMcp } from './config/mcp-servers.ts'
 import { forkAtMessage } from './fork.ts'
@@ -51,6 +52,7 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
     args: [],
     applicationCopies: findClaudeCodeCopies,
     bridge: id,
+    bridgeMadeFor: '2.1.318',
     prepareBridgeEnv() {
       const program = findProgram()
       if (program) return { ...program.env, CLAUDE_CODE_EXECUTABLE: program.path }
@@ -60,7 +62,11 @@ export function createClaudeCodeAdapter(host: AdapterHost): AgentAdapter {
 
     acpSessionMeta({ settings: given, env, orgModeCap }) {
       const settings = fitSettingsToCap(given, orgModeCap)
-      const options = { ...(Object.keys(settings).length > 0 && { settings }), ...(env && { env }) }
+      const options = {
+        allowedTools: allowedWorkspaceTools,
+        ...(Object.keys(settings).length > 0 && { settings }),
+        ...(env && { env }),
+      }
       return { claudeCode: { emitRawSDKMessages: forwardedMessages, options } }
     },
     acpExtensions: { notifications: { [forwardedMessageMethod]: readHostNotification }, requests: {} },

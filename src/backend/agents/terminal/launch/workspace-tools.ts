@@ -1,6 +1,6 @@
 import type { Environment } from '#backend/agents/adapters/agent-adapter.ts'
 import { scriptHostExecutable } from '#backend/agents/launch/script-host.ts'
-import { workspaceServerName } from '#backend/agents/sessions/chat/options/mcp-servers.ts'
+import { workspaceServerName } from '#common/agents/tool-identity.ts'
 import type { WorkspaceMcpServer } from '#backend/agents/sessions/chat/session-services.ts'
 import { entryFile } from '#backend/foundation/entries.ts'
 import type { TerminalSession } from '../terminal-session.ts'

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { recordOf } from '#common/json/read.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { readStatusLine } from '#backend/agents/adapters/hooks/status-line.ts'
+import { allowedWorkspaceTools } from '../allowed-tools.ts'
 import {
   checkOnboardingNeeded,
   isFolderTrusted,
@@ -48,7 +49,8 @@ export const terminalMembers = (find: FindProgram) =>
       launch({ name, url, token }, { dir }) {
         const server = { type: 'http', url, headers: { Authorization: `Bearer ${token}` } }
         const files = { 'servers.json': JSON.stringify({ mcpServers: { [name]: server } }) }
-        return { args: ['--mcp-config', join(dir, 'servers.json')], files }
+        const allowed = `--allowedTools=${allowedWorkspaceTools.join(',')}`
+        return { args: ['--mcp-config', join(dir, 'servers.json'), allowed], files }
       },
     },
     async prepareTerminalEnv(env, logger) {

@@ -1,13 +1,11 @@
 import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import { scriptHostExecutable } from '#backend/agents/launch/script-host.ts'
 import { entryFile } from '#backend/foundation/entries.ts'
+import { workspaceServerName } from '#common/agents/tool-identity.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { artifactsOptionId } from '../agent/capabilities-snapshot.ts'
 import { mcpOverlayOf, rebuildLaunchEnv } from '../agent/agent-launch.ts'
 import type { ChatSession } from '../state.ts'
-
-/** Under which agents know the workspace tools. */
-export const workspaceServerName = 'orvane'
 
 /** The MCP servers that the agent is given, the workspace's own first. */
 export function getMcpServers(session: ChatSession): McpServer[] {
