@@ -59,7 +59,8 @@ export type PageOperation =
   | { kind: 'navigate'; url: string | null; action: (typeof historyActions)[number] | null }
   | { kind: 'snapshot'; screenshot: boolean }
   | { kind: 'act'; action: PageAction; timeoutMs: number }
-  | { kind: 'evaluate'; expression: string; timeoutMs: number }
+  /** With `origin` it runs only in a page of that origin, or of that address where the page has none. */
+  | { kind: 'evaluate'; expression: string; timeoutMs: number; origin?: string }
   | { kind: 'wait-for'; condition: WaitCondition; timeoutMs: number }
   | { kind: 'viewport'; change: ViewportChange }
 

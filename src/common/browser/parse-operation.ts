@@ -58,9 +58,11 @@ export function parsePageOperation(value: unknown): Parsed<PageOperation> {
       return action.ok ? accept({ kind, action: action.value, timeoutMs }) : action
     }
     case 'evaluate': {
-      const { expression } = value
+      const { expression, origin } = value
       const isExpression = isTextWithin(expression, browserLimits.expressionMaxChars) && expression.trim() !== ''
-      return isExpression ? accept({ kind, expression, timeoutMs }) : refuse('Evaluate needs a JavaScript expression.')
+      return isExpression
+        ? accept({ kind, expression, timeoutMs, ...(typeof origin === 'string' && { origin }) })
+        : refuse('Evaluate needs a JavaScript expression.')
     }
     case 'wait-for': {
       const condition = parseWaitCondition(value.condition)

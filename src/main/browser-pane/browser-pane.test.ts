@@ -131,6 +131,9 @@ describe.skipIf(!browserPath)('the tabs of the browser pane', () => {
     ] as const) {
       await expect(evaluate(expression)).rejects.toThrow(sentence)
     }
+    const mark = (origin: string) => run({ kind: 'evaluate', expression: 'self.runs = (self.runs ?? 0) + 1', origin })
+    await expect(mark('https://approved.test')).rejects.toThrow('The tab left https://approved.test')
+    expect(await mark(new URL(at('/next')).origin)).toMatchObject({ value: 1 })
     const refusing = { send: () => Promise.reject(new Error('Unable to capture screenshot')) }
     expect((await captureTabScreenshot(guests.findPage(contentId)!, refusing)).width).toBeGreaterThan(0)
     await expect(run({ kind: 'navigate', url: 'javascript:alert(1)' })).rejects.toThrow('blocked-url')

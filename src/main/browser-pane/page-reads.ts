@@ -61,15 +61,23 @@ function parsePng(data = ''): Screenshot | undefined {
 
 interface Evaluation {
   result: { type: string; value?: unknown; objectId?: string; unserializableValue?: string }
-  exceptionDetails?: { text: string; exception?: { description?: string } }
+  exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
 }
 
 /** Through the debugger, where the page's content security policy forbids nothing. */
-export async function evaluateInPage(tabDebugger: GuestDebugger, expression: string): Promise<unknown> {
+export async function evaluateInPage(
+  tabDebugger: GuestDebugger,
+  { expression, origin }: { expression: string; origin?: string },
+): Promise<unknown> {
+  // The page itself looks, in the same script: it may navigate after any look from outside.
+  const guard = `if ((location.origin === 'null' ? location.href : location.origin) !== ${JSON.stringify(origin)}) throw ${JSON.stringify(movedMark)};\n`
   const { result, exceptionDetails } = await tabDebugger.send<Evaluation>('Runtime.evaluate', {
-    expression,
+    expression: origin === undefined ? expression : guard + expression,
     awaitPromise: true,
   })
+  if (exceptionDetails?.exception?.value === movedMark) {
+    throw new BrowserOperationError('failed', `The tab left ${origin} since the user was asked, so nothing ran.`)
+  }
   if (exceptionDetails) {
     const [reason = ''] = (exceptionDetails.exception?.description ?? exceptionDetails.text).split('\n')
     throw new BrowserOperationError('failed', `The expression threw: ${clipText(reason, maxErrorLength)}`)
@@ -79,6 +87,7 @@ export async function evaluateInPage(tabDebugger: GuestDebugger, expression: str
   return checked.value
 }
 
+const movedMark = 'orvane: another origin'
 const notJson = Symbol('not JSON')
 
 async function readValue(

@@ -112,7 +112,7 @@ export function createBrowserTabDriver(tabId: string, tab: GuestPage): BrowserTa
         await waitForPageCondition(page, operation.condition, operation.timeoutMs)
         return { kind: 'tab', tab: await describeTab(page) }
       case 'evaluate': {
-        const value = await evaluateInPage(tabDebugger, operation.expression)
+        const value = await evaluateInPage(tabDebugger, operation)
         return { kind: 'value', tab: await describeTab(page), value }
       }
       case 'viewport': {

@@ -135,6 +135,7 @@ test("what an agent asks of a window reaches the right one, and no script runs o
   expect(await approve(early)).toMatchObject(changed('The tab moved from https://a.test to https://bank.test'))
   expect(asked.filter(({ kind }) => kind === 'evaluate')).toEqual([])
   expect(JSON.stringify(await approve(await evaluate()))).toContain('\\n42')
+  expect(asked.at(-1)).toMatchObject({ kind: 'evaluate', origin: 'https://bank.test' })
 
   const now = new Date().toISOString()
   root.db.saveSessionMetadata({
@@ -152,6 +153,8 @@ test("what an agent asks of a window reaches the right one, and no script runs o
   )
   const panel = await connectTools(root, 'chat')
   expect(await panel.record('ui_show', { id: task })).toMatchObject({ status: 'held-back' })
+  expect(await panel.record('ui_command', { shortcut: 'open-settings' })).toMatchObject({ status: 'held-back' })
+  await expect(panel.text('ui_command', { shortcut: 'task-row-archive' })).rejects.toThrow('Only the user runs')
   expect(await panel.record('settings_set', { id: 'terminal.font-size', value: 15 })).toMatchObject({
     changed: { 'terminal.font-size': { from: 11, to: 15 } },
     savedOn: 'this device',

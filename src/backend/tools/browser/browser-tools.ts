@@ -233,7 +233,7 @@ export function createBrowserTools(port: BrowserToolsPort, approvals: Pick<Appro
         approvals.request({
           requesterSessionId: call.callerSessionId,
           kind: 'browser-evaluate',
-          args: { tabId: tab.tabId, expression, timeoutMs: normalizeTimeout(timeout) },
+          args: { tabId: tab.tabId, expression, timeoutMs: normalizeTimeout(timeout), origin },
           preconditions: { browserTab: { tabId: tab.tabId, origin } },
           facts: { kind: 'browser-evaluate', name: origin, text: expression },
         }),
@@ -243,7 +243,7 @@ export function createBrowserTools(port: BrowserToolsPort, approvals: Pick<Appro
 
   const executor = defineExecutor({
     kind: 'browser-evaluate',
-    args: z.object({ tabId: z.string(), expression: z.string(), timeoutMs: z.number() }),
+    args: z.object({ tabId: z.string(), expression: z.string(), timeoutMs: z.number(), origin: z.string() }),
     preconditions: z.object({ browserTab: z.object({ tabId: z.string(), origin: z.string() }) }),
     async recheck(args, { browserTab: { origin: asked } }, requesterSessionId) {
       const tab = (await listTabs(requesterSessionId)).find((each) => each.tabId === args.tabId)

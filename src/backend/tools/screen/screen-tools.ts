@@ -27,6 +27,25 @@ const decisionRecords: Record<UiDecision, object> = {
   unavailable: { status: 'unavailable', hint: 'That is not possible on the page where the user is. Tell them.' },
 }
 
+/** These change a task, prompt or end an agent, or end Orvane: a key must be no way around an approval. */
+const userOnlyCommands: ReadonlySet<string> = new Set<(typeof HotkeyCatalog)[number]['id']>([
+  'task-row-archive',
+  'task-row-delete',
+  'task-row-hold',
+  'delete-task',
+  'move-task-stage-left',
+  'move-task-stage-right',
+  'chat-interrupt-and-send',
+  'chat-send-after-turn',
+  'close-tab',
+  'close-window',
+  'quit',
+  'quit-mac',
+  'quit-and-end-sessions',
+  'restart-to-update',
+  'sign-out',
+])
+
 /** With these the assistant in the side panel acts on the window of the person who talks to it. */
 export function createScreenTools({ db, settingsToolsPort, windowOf, askWindow }: ScreenPorts): ToolFamily {
   async function ask(action: UiAction, { callerSessionId, signal }: ToolCall) {
@@ -81,7 +100,9 @@ export function createScreenTools({ db, settingsToolsPort, windowOf, askWindow }
     },
   })
 
-  const commands = HotkeyCatalog.filter((each) => !each.aliasOf && !each.unlisted && !each.devOnly && !each.global)
+  const commands = HotkeyCatalog.filter(
+    (each) => !each.aliasOf && !each.unlisted && !each.devOnly && !each.global && !userOnlyCommands.has(each.id),
+  )
 
   const command = defineTool({
     name: 'ui_command',
@@ -97,6 +118,9 @@ export function createScreenTools({ db, settingsToolsPort, windowOf, askWindow }
           keys: combo || null,
         }))
         return listAnswer({ total: rows.length }, rows)
+      }
+      if (userOnlyCommands.has(shortcut)) {
+        throw new ToolError(`Only the user runs ${shortcut}. Use the tool for that, or tell them what to press.`)
       }
       if (!commands.some(({ id }) => id === shortcut)) {
         throw badArgument(`No command has the id ${shortcut}. Call ui_command without shortcut to list them.`)
