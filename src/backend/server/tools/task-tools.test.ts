@@ -215,7 +215,9 @@ test('an agent writes a theme from the guide, and is told how to mend a refused 
   expect(saved).toEqual({ file: 'harbor.json', name: 'Harbor', themes: [{ id: 'harbor-dark', polarity: 'dark' }] })
   expect(await me.text('theme_get')).toContain('\n- harbor.json: "Harbor"; harbor-dark (dark)')
   expect(await me.text('theme_get', { file: 'harbor.json' })).toContain(`\n${text}`)
-  await expect(me.text('theme_save', { text })).rejects.toThrow('harbor.json already exists. Pass replace: true')
+  await expect(me.text('theme_save', { text })).rejects.toThrow(
+    /harbor.json already exists. Pass replace: true.*kept in .removed/,
+  )
   await expect(me.text('theme_save', { text, file: '../a.json' })).rejects.toThrow('not a plain file name')
   await expect(me.text('theme_save', { text: '{' })).rejects.toThrow('theme_get without a file tells the format')
 }, 300_000)

@@ -55,6 +55,14 @@ const advice: Record<ThemeRefusalCode, string> = {
     'Pass file, a name such as harbor.json, or give the family a name with letters or digits in it.',
 }
 
-export function raiseWithAdvice(err: unknown): never {
-  throw err instanceof ThemeFileRefusal ? new ToolError(`${err.message}. ${advice[err.code]}`, err.code) : err
+/** Without a Trash the old file is kept beside the themes, so nobody is asked. */
+const adviceWithoutTrash = {
+  ...advice,
+  THEME_FILE_EXISTS:
+    'Pass replace: true to overwrite it (the old file is kept in .removed, in the themes folder), or another file.',
+}
+
+export function withAdvice(err: unknown, { hasTrash }: { hasTrash: boolean }): unknown {
+  if (!(err instanceof ThemeFileRefusal)) return err
+  return new ToolError(`${err.message}. ${(hasTrash ? advice : adviceWithoutTrash)[err.code]}`, err.code)
 }

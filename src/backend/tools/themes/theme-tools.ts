@@ -6,7 +6,7 @@ import type { UserThemes } from '#backend/themes/user-themes.ts'
 import { recordAnswer, recordText, textAnswer } from '../server/answers.ts'
 import { defineTool, type ToolFamily } from '../server/tool.ts'
 import { ToolError } from '../tool-error.ts'
-import { raiseWithAdvice, themeFolderListing, themeGuide } from './theme-texts.ts'
+import { themeFolderListing, themeGuide, withAdvice } from './theme-texts.ts'
 
 function toRecord({ file, family, errors, notices }: ThemeInspection) {
   const failures = errors.map(({ message, line, column }) =>
@@ -24,6 +24,10 @@ function toRecord({ file, family, errors, notices }: ThemeInspection) {
 export function createThemeTools(
   themes: Pick<UserThemes, 'folder' | 'hasTrash' | 'inspect' | 'listEntries' | 'save'>,
 ): ToolFamily {
+  const raiseWithAdvice = (err: unknown): never => {
+    throw withAdvice(err, themes)
+  }
+
   const get = defineTool({
     name: 'theme_get',
     description:
