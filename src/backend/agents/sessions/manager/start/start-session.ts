@@ -3,7 +3,8 @@ import { isAbsolute } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { effectiveStrategy } from '#backend/agents/adapters/strategies.ts'
 import { AdapterAuthRequiredError } from '#backend/agents/launch/launch-errors.ts'
-import { compactLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
+import { compactLaunchOverrides, foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
+import { assertTerminalOverrides } from '#backend/agents/launch/selection/terminal-overrides.ts'
 import { validateAttachments } from '#backend/storage/attachments/attachment-records.ts'
 import { isSessionId } from '#common/records/session-id.ts'
 import { CodedError, invalidRequest } from '#common/server/coded-error.ts'
@@ -55,6 +56,10 @@ async function start(room: StartingRoom, id: string, asked: StartSessionRequest)
   const adapter = await launching.prepareAgent(request.adapterId, { strategy: request.strategy, overrides, accountId })
   if (operations.isShuttingDown) throw new ShuttingDownError()
   const strategy = effectiveStrategy(adapter, request.strategy)
+  // What the person just picked is never dropped in silence; a preset or another session passes on what fits.
+  if (strategy === 'terminal' && request.composerFirstTurn && !request.preset && !request.sourceSessionId) {
+    assertTerminalOverrides(adapter, foldModeConfigOverride(adapter, overrides ?? {}))
+  }
   const task = request.taskId ? db.getTaskSummary(request.taskId) : undefined
   saveNewRow(room, id, request, strategy)
   recordSessionLineage(room, id, request)

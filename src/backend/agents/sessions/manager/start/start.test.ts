@@ -33,6 +33,13 @@ describe('a start', () => {
     await expect(manager.startSession({ ...refused, adapterId: 'none' })).rejects.toThrow('Unknown adapter: none')
   })
 
+  test('in a terminal is refused when the pick cannot be passed on', async () => {
+    const { manager, folder, db } = openTestManager({ adapter: { terminalCommand: 'a', defaultStrategy: 'terminal' } })
+    const request = { adapterId: scripted, worktreePath: folder, composerFirstTurn: true }
+    await expect(manager.startSession({ ...request, overrides: { modeId: 'plan' } })).rejects.toThrow('no "mode"')
+    expect(db.getAllSessionMetadata()).toEqual([])
+  })
+
   test('without a sign-in leaves nothing behind', async () => {
     const { manager, folder, db } = openTestManager({ script: { needsSignIn: true } })
     const request = { adapterId: scripted, worktreePath: folder, initialPrompt: 'say hello' }
