@@ -31,10 +31,10 @@ const waiting = [
   // For deep links, and the dialog that imports a shared task.
   'src/common/sharing/share-link.ts',
   // For automations, and for the tools with which agents start agents.
-  'src/backend/agents/launch/selection/{launch-account,launch-options}.ts',
+  'src/backend/agents/launch/selection/launch-options.ts',
   // For the pickers, and for agents in terminals.
   'src/backend/agents/launch/selection/{catalog-for-account,option-overrides}.ts',
-  'src/backend/agents/launch/selection/{resolve-config-options,terminal-overrides}.ts',
+  'src/backend/agents/launch/selection/resolve-config-options.ts',
   // For branch sync and commit composition.
   'src/backend/repos/{facade/landed-branch,facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
   // Of the providers, without a caller.

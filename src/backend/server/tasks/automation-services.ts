@@ -14,7 +14,6 @@ import { runWaitingEvents } from '#backend/tasks/automations/runs/event-runner.t
 import { createAutomationClient } from '#backend/tasks/automations/service/automation-client.ts'
 import { createCloudAutomationService } from '#backend/tasks/automations/service/cloud-service.ts'
 import { createLocalAutomationService } from '#backend/tasks/automations/service/local-service.ts'
-import { reclaimIdleAutomationWorktrees } from '#backend/tasks/automations/worktree-retention.ts'
 import type { createAccountServices } from '../accounts/account-services.ts'
 import type { ServiceContext } from '../services.ts'
 import type { createTaskServices } from './task-services.ts'
@@ -30,7 +29,6 @@ interface Neighbours extends Pick<AutomationParts, 'linkSnapshots' | 'listCatalo
 }
 
 const passIntervalMs = 15_000
-const retentionIntervalMs = 3_600_000
 
 /** Automations are kept by the account's service where there is one, and else on this machine. */
 export function createAutomationServices(context: ServiceContext, neighbours: Neighbours) {
@@ -71,7 +69,8 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
       ),
       defaults: { adapterId: last?.adapterId ?? null, defaultPresetId: null, optionsByAgent: {}, accountByAgent: {} },
       presets: parseAgentPresets(db.getSettingParsed(agentPresetsKey)),
-      isBeingRemoved: () => false,
+      accounts: db.listAccountRows(),
+      isBeingRemoved: launching.accounts.scopes.isFenced,
       orgPolicy: launching.organisation.activePolicy(),
     }
   }
@@ -91,13 +90,6 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
         isPassWaiting = false
         return background.aborted || !(local ?? token()) ? undefined : runWaitingEvents(runnerParts)
       })
-      .catch(warn)
-  }
-
-  /** Between two passes, so that no follow-up begins in a worktree that is going. */
-  function reclaimWorktrees(): void {
-    lastPass = lastPass
-      .then(() => (background.aborted ? undefined : reclaimIdleAutomationWorktrees(ofTasks, Date.now(), background)))
       .catch(warn)
   }
 
@@ -128,13 +120,11 @@ export function createAutomationServices(context: ServiceContext, neighbours: Ne
   })
 
   const timer = setInterval(() => void tick(), passIntervalMs).unref()
-  const retentionTimer = setInterval(reclaimWorktrees, retentionIntervalMs).unref()
   void tick()
   // The sessions that a shutdown lets go of must not pass for ended ones.
   background.addEventListener('abort', () => queue.dispose())
   onRelease(() => {
     clearInterval(timer)
-    clearInterval(retentionTimer)
     stopListening()
   })
 

@@ -2,6 +2,7 @@ import type { LaunchOverrides, SessionPreset } from '#common/session/start-reque
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { isAgentBlocked, type ActiveOrgPolicy } from '#backend/agents/launch/caps/org-policy.ts'
 import { parseAgentSelection } from '#backend/agents/launch/selection/agent-selection.ts'
+import { chooseLaunchAccount, type AccountChoice } from '#backend/agents/launch/selection/launch-account.ts'
 import { toSelectionOverrides } from '#backend/agents/launch/selection/launch-options.ts'
 import {
   resolveAgentSelection,
@@ -12,6 +13,7 @@ import {
 export interface AgentGround extends Omit<SelectionGround, 'available'> {
   /** Those that are installed and offered. */
   agents: readonly AgentAdapter[]
+  accounts: AccountChoice['accounts']
   orgPolicy: ActiveOrgPolicy | null
 }
 
@@ -23,11 +25,15 @@ export interface AgentChoice extends Pick<ResolvedSelection, 'accountId' | 'pres
 }
 
 export function chooseAutomationAgent(agentConfig: unknown, ground: AgentGround): AgentChoice | undefined {
-  const { agents, orgPolicy } = ground
+  const { agents, accounts, isBeingRemoved: isUnavailable, orgPolicy } = ground
   const available = agents.map(({ id }) => id)
   const resolved = resolveAgentSelection(parseAgentSelection(agentConfig), { ...ground, available })
-  const { adapterId, accountId, presetId, presetFallback, inherited } = resolved
+  const { adapterId, presetId, presetFallback, inherited } = resolved
   if (!adapterId) return undefined
+  // An automation outlives the account that it names.
+  const accountId =
+    resolved.accountId &&
+    chooseLaunchAccount(resolved, adapterId, { accounts, preference: [], isUnavailable }).accountId
   const overrides = toSelectionOverrides(resolved.options)
   const adapterName = agents.find(({ id }) => id === adapterId)?.name || adapterId
   return {
