@@ -11,7 +11,7 @@ const backendFloors = [
   ['storage'],
   ['terminals', 'git', 'remote'],
   ['agents', 'repos', 'providers', 'account', 'themes'],
-  ['tasks', 'sync'],
+  ['tasks', 'sync', 'links'],
   ['tools'],
   ['server'],
 ]

@@ -1,16 +1,24 @@
-import { findAppLinks, type AppLinkKind } from '#common/prompts/app-links.ts'
-
-/** The scheme of every build's links, so that a link in a note or a share opens wherever Orvane is installed. */
-const appLinkScheme = 'orvane'
+import type { AppLinkKind } from '#common/prompts/app-links.ts'
+import { appLinkScheme, parseAppUrl, routeFromLink, type LinkRoute } from './link-route.ts'
 
 export const entityLink = (kind: AppLinkKind, id: string): string =>
   `${appLinkScheme}://${kind}/${encodeURIComponent(id)}`
 
 export const looksLikeLink = (text: string): boolean => /^[a-z][a-z\d+.-]*:\/\//i.test(text)
 
+const kindOfRoute: Partial<Record<LinkRoute['route'], AppLinkKind>> = {
+  'task-open': 'task',
+  'session-open': 'session',
+  'note-open': 'note',
+}
+
 /** The task, session or note that a text names, when the text is one link and nothing else. */
-export function parseEntityLink(text: string): { kind: AppLinkKind; id: string } | null {
-  const address = text.trim().replace(/#.*$/, '')
-  const [link] = findAppLinks(address)
-  return link?.address === address ? { kind: link.kind, id: link.id } : null
+export function parseEntityLink(
+  text: string,
+  schemes: readonly string[] = [],
+): { kind: AppLinkKind; id: string; scheme: string } | null {
+  const url = parseAppUrl(text, schemes)
+  const link = url && routeFromLink(url.host, url.pathname)
+  const kind = link && kindOfRoute[link.route]
+  return url && kind && link.id ? { kind, id: link.id, scheme: url.protocol.slice(0, -1) } : null
 }

@@ -59,6 +59,7 @@ import type { AttachmentUploadInput, FileRange, FileWindow } from './file-bytes.
 import type { AutomationSignatures } from './signatures/automations.ts'
 import type { CatalogSignatures } from './signatures/catalog.ts'
 import type { ChangesSignatures } from './signatures/changes.ts'
+import type { DeepLinkSignatures } from './signatures/deep-links.ts'
 import type { DiscoverySignatures } from './signatures/discovery.ts'
 import type { TaskSearchSignatures } from './signatures/task-search.ts'
 import type { FileWatchSignatures } from './signatures/file-watch.ts'
@@ -94,6 +95,7 @@ export interface RequestSignatures
     AccountSignatures,
     AgentAccountSignatures,
     AutomationSignatures,
+    DeepLinkSignatures,
     ProviderReadSignatures,
     CatalogSignatures,
     AgentCatalogueSignatures,

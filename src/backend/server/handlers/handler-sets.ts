@@ -24,6 +24,7 @@ import { createTurnHandlers } from './agent/turns.ts'
 import { createApprovalHandlers } from './approvals.ts'
 import { createAutomationHandlers } from './automations.ts'
 import type { HandlerSets } from './bind.ts'
+import { createDeepLinkHandlers } from './deep-links.ts'
 import { createEditorDraftHandlers } from './editor-drafts.ts'
 import { createCatalogHandlers, createNewRepositoryHandlers } from './git/catalog.ts'
 import { createRepoCommandHandlers } from './git/commands.ts'
@@ -114,6 +115,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createDesktopHandlers,
     createDesktopHandOffHandlers,
     createPageAnswerHandlers,
+    createDeepLinkHandlers,
     createActionHandlers,
     createThemeHandlers,
     createSleepBlockingHandlers,
