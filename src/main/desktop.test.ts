@@ -102,6 +102,24 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
     await see(restored, looks).toEqual([40, 50, 900, expect.closeTo(600, -1.5), 1.5])
   })
 
+  test("a theme file reaches the window, and the next start's first frame", async () => {
+    const { root, folder } = openTestBackend()
+    const { windows, shell } = await startDesktop(root, folder)
+    const window = windows.open({ initialRoute: '#/settings/appearance' })
+    await see(window, `!!document.querySelector('[aria-label="Open the themes folder"]')`).toBe(true)
+    const theme = { id: 'harbor', name: 'Harbor', extends: 'dark', colors: { 'surface-canvas': 'oklch(0.2 0.05 250)' } }
+    await root.userThemes.save({ text: JSON.stringify({ name: 'Harbor', themes: [theme] }) })
+    const tile = `document.querySelector('[aria-label="Use Harbor when dark"]')`
+    await see(window, `(${tile}?.click(), ${tile}?.ariaPressed)`).toBe('true')
+    await expect.poll(() => root.db.getSetting('themeDark')).toBe('harbor')
+    await shell.stop()
+
+    const next = await startDesktop(root, folder)
+    await see(next.windows.showMain(), 'globalThis.__native?.window.getThemeBoot()?.themeBlobs').toContain(
+      '0.2 0.05 250',
+    )
+  })
+
   test("a server's page that keeps failing gives way to the recovery screen", async () => {
     const { root, folder } = openTestBackend()
     await using server = await startServer()

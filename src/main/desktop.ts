@@ -9,6 +9,7 @@ import { createFileSaves } from './native/file-saves.ts'
 import { followSettings } from './native/followed-settings.ts'
 import { createLogChannels } from './native/logs.ts'
 import { createStoredTextChannels } from './native/stored-texts.ts'
+import { installThemes } from './native/themes.ts'
 import { createDesktopQuitting } from './quit/desktop-quitting.ts'
 import { serveArtifactPreviews } from './resources/artifact-previews.ts'
 import { initDefaultSession } from './start/default-session.ts'
@@ -65,6 +66,7 @@ export async function createDesktop(options: DesktopOptions): Promise<DesktopCon
 
   const instanceFlags = await readInstanceFlags(process.env)
   preset(windowPresets.instanceFlags, () => instanceFlags)
+  installThemes(desktop)
   const themeBoot = followSettings({ shell, root, state, logger })
   preset(windowPresets.themeBoot, () => themeBoot.current())
 

@@ -4,12 +4,13 @@ import { createTranslator } from '#contract/messages/translator.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { Shell } from '#platform/shell.ts'
+import { toBootBlob } from '#ui/shell/theme/apply/compose-theme.ts'
 import type { DesktopShellState } from '../windows/shell-state.ts'
 import { themeBootProvider, type ThemeBootProvider } from './theme-boot.ts'
 
 export interface FollowedSettingsOptions {
   shell: Pick<Shell, 'windows'>
-  root: Pick<BackendRoot, 'db' | 'events'>
+  root: Pick<BackendRoot, 'db' | 'events' | 'userThemes'>
   state: DesktopShellState
   logger: ScopedLogger
 }
@@ -24,21 +25,25 @@ export function followSettings({ shell, root, state, logger }: FollowedSettingsO
 
   const themeBoot = themeBootProvider({
     readSetting: (key) => db.getSetting(key),
-    // Until the person can add some, pages know all themes that there are.
-    listUserThemes: async () => [],
+    listUserThemes: async () => (await root.userThemes.list()).families.flatMap(({ themes }) => themes.map(toBootBlob)),
     shippedThemeIds: [],
     onSettingsChanged,
-    onUserThemesChanged: () => () => {},
+    onUserThemesChanged(listener) {
+      events.on('user-themes-changed', listener)
+      return () => events.off('user-themes-changed', listener)
+    },
+    onListed: presetThemeBoot,
     logger,
   })
   state.themeBoot = themeBoot
   let known = ''
-  onSettingsChanged(() => {
+  onSettingsChanged(presetThemeBoot)
+  function presetThemeBoot() {
     const record = themeBoot.current()
     if (JSON.stringify(record) === known) return
     known = JSON.stringify(record)
     for (const { page } of shell.windows()) page.preset(windowPresets.themeBoot, record)
-  })
+  }
 
   const readLanguage = () =>
     void loadLocale(db.getSetting('locale')).then(

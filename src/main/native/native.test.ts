@@ -203,6 +203,7 @@ test('the first frame gets the theme of the settings, and waits for one of the p
     },
     shippedThemeIds: ['coral'],
     onSettingsChanged: (listener) => ((settingsChanged = listener), () => {}),
+    onListed() {},
     onUserThemesChanged: (listener) => ((themesChanged = listener), () => {}),
     logger: createTestLogger(lines),
   })

@@ -11,6 +11,8 @@ export interface ThemeBootOptions {
   shippedThemeIds: readonly string[]
   onSettingsChanged(listener: () => void): () => void
   onUserThemesChanged(listener: () => void): () => void
+  /** `current()` knows what a listing found. */
+  onListed: () => void
   logger: ScopedLogger
 }
 
@@ -51,6 +53,7 @@ export function themeBootProvider(options: ThemeBootOptions): ThemeBootProvider 
     record = undefined
     isReady = true
     firstListing.resolve()
+    options.onListed()
   }
   void list()
 

@@ -1,7 +1,9 @@
+import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
 import { recordOf } from '#common/json/read.ts'
 import { isGallerySlug, isThemeFileName } from '#common/themes/theme-listing.ts'
 import type { BackendServices } from '#backend/server/services.ts'
 import type { Opener } from '#platform/services.ts'
+import type { DesktopContext } from '../desktop-context.ts'
 import type { NativeChannels } from './channels.ts'
 
 /** The themes folder of this computer, and what else gives it themes. */
@@ -16,6 +18,16 @@ export interface ThemeServices extends Pick<
 function checkFile(file: unknown): string {
   if (!isThemeFileName(file)) throw new Error('Invalid theme file name')
   return file
+}
+
+/** Every window uses this computer's themes, also one that shows another machine. */
+export function installThemes({ shell, root, offer }: DesktopContext): void {
+  const tellPages = () => shell.windows().forEach(({ page }) => page.send(windowEvents.themesChanged))
+  const { userThemes, themeGallery, hostThemes, hostCapabilities } = root
+  offer(
+    createThemeChannels({ userThemes, themeGallery, hostThemes, hostCapabilities, onAdopted: tellPages }, shell.open),
+  )
+  root.events.on('user-themes-changed', tellPages)
 }
 
 export function createThemeChannels(themes: ThemeServices, opener: Pick<Opener, 'path'>): NativeChannels {
