@@ -1,8 +1,7 @@
 import type { AppLinkKind } from '#common/prompts/app-links.ts'
 
 /** Drawn in a square of 16, in the colour of the text beside them. */
-const drawings: Record<AppLinkKind | 'file', string> = {
-  file: 'M4 1.8H9.2L12 4.6V14.2H4ZM9 2V5H12',
+const drawings: Record<AppLinkKind, string> = {
   task: 'M8 2A6 6 0 1 0 8 14A6 6 0 1 0 8 2ZM5.4 8.2L7.2 10L10.6 6.4',
   session: 'M2.5 3.5H13.5V11.5H7L4.2 13.8V11.5H2.5Z',
   note: 'M3 2.5H13V9.5L9.5 13.5H3ZM13 9.5H9.5V13.5M5.5 5.5H10.5M5.5 8H8.5',

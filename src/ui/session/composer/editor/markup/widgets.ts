@@ -1,5 +1,6 @@
 import { WidgetType } from '@codemirror/view'
 import type { AppLinkKind } from '#common/prompts/app-links.ts'
+import { createFileGlyph } from '#ui/shell/marks/file-icons/file-glyph.tsx'
 import { createChipIcon } from './chip-icon.ts'
 import { showChipTooltip } from './chip-tooltip.ts'
 import styles from './markup.module.css'
@@ -10,7 +11,7 @@ const maxTitleLength = 40
 
 const tooltips = new WeakMap<HTMLElement, () => void>()
 
-function createChip(icon: SVGElement, label: string, tooltip: readonly [string, string?]): HTMLElement {
+function createChip(icon: Element, label: string, tooltip: readonly [string, string?]): HTMLElement {
   const chip = document.createElement('span')
   chip.className = styles.chip!
   chip.append(icon, label)
@@ -40,7 +41,7 @@ export class PathChipWidget extends ChipWidget {
   }
 
   toDOM(): HTMLElement {
-    return createChip(createChipIcon('file'), this.label, [this.path])
+    return createChip(createFileGlyph(this.path), this.label, [this.path])
   }
 }
 

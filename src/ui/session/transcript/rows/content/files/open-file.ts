@@ -1,5 +1,6 @@
 import { skipToken, useQuery } from '@tanstack/react-query'
 import { useCallback, useContext } from 'react'
+import { hasDangerousExtension } from '#common/files/dangerous-extensions.ts'
 import { defaultApp } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
@@ -37,13 +38,7 @@ export function useFileApps(): FileApps | null {
   return { editorId, refresh }
 }
 
-/**
- * Files that do something when they are opened. Agents name any file they like, and a press on its name must never start
- * a program.
- */
-const executableExtensions =
-  /\.(?:app|appimage|appref-ms|bat|chm|cmd|com|command|cpl|deb|desktop|dll|dmg|exe|gadget|hta|inf|iso|jar|jnlp|js|jse|lnk|msc|msi|msix|msp|mst|pif|pkg|ps1|psm1|reg|rpm|scf|scpt|scr|sh|terminal|tool|url|vb|vbe|vbs|webloc|workflow|ws|wsf|wsh)$/i
-
+/** Agents name any file they like, and a press on its name must never start a program. */
 export function useFileOpener(): ((file: FileCandidate) => Promise<void>) | null {
   const t = useTranslation()
   const apps = useOutsideApps()
@@ -52,7 +47,7 @@ export function useFileOpener(): ((file: FileCandidate) => Promise<void>) | null
     async ({ path, line, column }: FileCandidate) => {
       try {
         if (editorId) await apps?.openInEditor(editorId, path, line === undefined ? undefined : { line, column })
-        else if (executableExtensions.test(path)) await apps?.revealInFileManager(path)
+        else if (hasDangerousExtension(path)) await apps?.revealInFileManager(path)
         else await apps?.openFileWithDefaultApp(path)
       } catch (err) {
         toast.error({ id: `open-file-failed:${path}`, title: t('fileLink.openFailed'), message: String(err) })
