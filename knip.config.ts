@@ -97,7 +97,7 @@ const waiting = [
   'src/backend/contract/voice-models/kokoro.ts',
   'src/common/settings/welcome-state.ts',
   'src/common/terminal/program-status.ts',
-  'src/main/native/{element-box,ssh-prompt-reply,themes,wsl-path}.ts',
+  'src/main/native/{element-box,ssh-prompt-reply,wsl-path}.ts',
   'src/platform/headless/headless-shell.ts',
   // For connections to other machines, and for voice input.
   'src/main/windows/remote/{connect-progress,recovery-log,splash-windows}.ts',
@@ -127,7 +127,10 @@ const waiting = [
   'src/ui/components/primitives/layers/use-modal-marks.ts',
   'src/ui/components/primitives/text/line-delta.tsx',
   'src/ui/components/resize/overlay-resize-handles.tsx',
+  'src/ui/shell/marks/{file-icons/file-glyph.tsx,use-file-opened-tracker.ts}',
+  'src/ui/shell/theme/diffs/{diff-render-provider.tsx,render-caches.ts}',
   // For the dashboard's rows.
+  'src/ui/shell/marks/{brand-marks.tsx,task-resources.ts}',
   'src/ui/components/chips/drop-bar.tsx',
   'src/ui/components/fit/{fit-stage.tsx,measure-row.ts}',
   'src/ui/components/roving/{roving-group,use-roving-grid}.ts',
@@ -138,6 +141,17 @@ const waiting = [
   'src/ui/components/primitives/text/{login-identity,or-divider}.tsx',
   'src/ui/components/save-status/{save-indicator.tsx,use-save-status.ts}',
   'src/ui/components/surfaces/outline-card.tsx',
+  // For the task page and its composers.
+  'src/ui/foundation/drafts/{draft-tabs,composer-draft}.ts',
+  'src/ui/foundation/helpers/{discovered-sessions,place-context,scroll-anchor,use-task-opened}.ts',
+  // For the dashboard, its strips and lists.
+  'src/ui/foundation/helpers/{dashboard-view-ids,row-order,scrolling,strip-reveal,track-quietly,use-tab-state}.ts',
+  'src/ui/components/primitives/{hotkeys/modifier-key-label,text/overline}.ts',
+  // For the views of changes.
+  'src/ui/foundation/helpers/{changes-prefetch,diff-scope,diff-view-state,list-selection}.ts',
+  'src/ui/components/panes/overlay-pop-out.tsx',
+  // For the guided onboarding.
+  'src/ui/foundation/helpers/onboarding.ts',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
   'src/ui/components/inputs/page-header.tsx',
@@ -197,7 +211,8 @@ const waiting = [
   'src/common/themes/colors/{color-values,contrast-checks}.ts',
   'src/common/themes/files/{theme-family,theme-notices}.ts',
   'src/common/themes/{files/token-sets,syntax/slot-owners}.ts',
-  'src/ui/shell/theme/syntax/highlight-themes.ts',
+  'src/ui/shell/theme/syntax/{editor-color-keys,highlight-themes}.ts',
+  'src/ui/shell/theme/settings/theme-blocks.tsx',
   'src/ui/shell/toasts/voice-suggestion-toast.tsx',
   // Of the frame: for the dashboard's tabs and stages, the palette, pickers, onboarding and windows on other machines.
   'src/ui/shell/frame/tabs/{starter-tabs,strip-keys,strip-overflow,tab-commands,tab-selection}.ts',
@@ -215,6 +230,8 @@ const programs = [
   'src/ui/**/*.{page.tsx,search.ts,top-bar.tsx,host.tsx,provider.tsx,flow.tsx,events.ts}',
   'src/bridge/host/host-script.ts',
   'scripts/{run.js,commands/*.ts,build/*.ts}',
+  // `vite.config.ts` puts it in the place of a library.
+  'src/ui/shell/theme/diffs/absent-engine.ts',
   // They print `boot-theme.js` and `palette.css`.
   'src/ui/shell/theme/{boot/boot-theme,boot/print-boot-theme,colors/print-palette-css}.ts',
 ]

@@ -108,7 +108,7 @@ test('pages come with their build and are asked for once; nothing else in their 
 
   const first = await get('/tasks/123')
   expect(first).toMatchObject({ status: 200, body: expect.stringContaining('content="build-1"') })
-  expect(first.headers['content-security-policy']).toContain("script-src 'self';")
+  expect(first.headers['content-security-policy']).toContain("script-src 'self' 'wasm-unsafe-eval';")
   expect(await get('/', { 'if-none-match': first.headers.etag })).toMatchObject({ status: 304, body: '' })
   const asset = await get('/assets/start-a1b2c3d4.js', { 'accept-encoding': 'gzip' })
   expect(asset.headers).toMatchObject({

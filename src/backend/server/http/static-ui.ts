@@ -30,9 +30,10 @@ const hashedAsset = /^\/assets\/.+-[\w-]{8}\.\w+$/
 
 /**
  * Only the build's own scripts run, whatever a text on the page manages to slip into it. And no other page
- * may frame a signed-in one, where it could steer a click onto an approval.
+ * may frame a signed-in one, where it could steer a click onto an approval. The diff renderer's highlighter is WebAssembly.
  */
-const contentSecurityPolicy = "script-src 'self'; object-src 'none'; base-uri 'none'; frame-ancestors 'none'"
+const contentSecurityPolicy =
+  "script-src 'self' 'wasm-unsafe-eval'; object-src 'none'; base-uri 'none'; frame-ancestors 'none'"
 
 const compress = promisify(gzip)
 
