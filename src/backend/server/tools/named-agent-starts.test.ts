@@ -62,6 +62,11 @@ test('an agent starts none that is freer than itself, unless the person approves
   const { id } = JSON.parse(String((await approve(asked)).result)) as { id: string }
   await until(() => root.agent.findSessionRecord(rawOf(id))?.state === 'unread')
   expect(root.agent.findSessionRecord(rawOf(id))).toMatchObject({ currentModeId: 'agent' })
+
+  // The person was shown a start that only plans.
+  const visit = await start({ taskId: (await prepare('Stranger')).taskId })
+  await root.agent.setSessionMode(sessionId!, 'agent')
+  expect(await approve(visit)).toMatchObject({ status: 'changed', reason: expect.stringContaining('changed to edit') })
 }, 300_000)
 
 test('a program that is missing or signed out says what to do, and the prompt waits', async () => {

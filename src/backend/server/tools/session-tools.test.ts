@@ -130,3 +130,16 @@ test('sends are checked, need the person outside the family, and a branch reads 
   await until(async () => (await readSource({ beyondBranchPoint: true })).includes('Afterwards'))
   expect(await readSource()).toMatch(/^(?!.*Afterwards).*Source is at work/s)
 }, 300_000)
+
+test('with notify false the rest of a child is listed and wakes nobody', async () => {
+  const { root, launch } = await openAgentsOnTasks()
+  const me = await launch('Cart')
+  async function restOf(notify: boolean) {
+    const { id } = await me.record('session_start', { prompt: 'say Done', notify })
+    const find = () => root.db.listInboxItems(me.sessionId, { fromSessionId: rawOf(id) }).at(-1)
+    await until(find)
+    return find()
+  }
+  expect(await restOf(false)).toMatchObject({ payload: { state: 'idle' }, wake: 0 })
+  expect(await restOf(true)).toMatchObject({ payload: { state: 'idle' }, wake: 1 })
+}, 300_000)
