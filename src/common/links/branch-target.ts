@@ -15,6 +15,7 @@ export interface BranchTarget {
     baseBranch?: string
     baseRefOverride?: 'local'
     forkedFrom?: 'current'
+    upstreamRemote?: string
   }
 }
 
@@ -23,7 +24,7 @@ const isText = (value: unknown) => typeof value === 'string'
 export function parseBranchTarget(raw: unknown): BranchTarget | undefined {
   const { repoId, fromPlace, value } = recordOf(raw) ?? {}
   const stored = recordOf(value) ?? {}
-  const { branch, worktree, branchName, baseBranch } = stored
+  const { branch, worktree, branchName, baseBranch, upstreamRemote } = stored
   const strategy = strategies.find((known) => known === stored.strategy)
   if (!isText(repoId) || !strategy || typeof worktree !== 'boolean' || !isText(branchName)) return undefined
   if (branch !== null && !isText(branch)) return undefined
@@ -41,6 +42,7 @@ export function parseBranchTarget(raw: unknown): BranchTarget | undefined {
       ...(isText(baseBranch) && { baseBranch }),
       ...(stored.baseRefOverride === 'local' && { baseRefOverride: 'local' }),
       ...(stored.forkedFrom === 'current' && { forkedFrom: 'current' }),
+      ...(isText(upstreamRemote) && { upstreamRemote }),
     },
   }
 }

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import { renderChat } from '../testing/test-chat.tsx'
-import { createDraftsTable } from './drafts-database.ts'
+import { createDraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 import { createSessionDraftStore, sessionDrafts } from './session-drafts.ts'
 
 /** Another window of the same browser, or the same one after a reload. */

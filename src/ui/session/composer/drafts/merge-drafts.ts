@@ -1,12 +1,6 @@
+import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
 import type { DraftContent } from './session-drafts.ts'
-
-/** One below the other. */
-export function mergeTexts(first: string, second: string): string {
-  if (first.trim() === '' || first.trim() === second.trim()) return second
-  if (second.trim() === '') return first
-  return `${first.trimEnd()}\n\n${second.trimStart()}`
-}
 
 /** Adds to a draft, and keeps all that it holds. */
 export function mergeIntoDraft(draft: DraftContent, { text, attachments }: DraftContent): DraftContent {

@@ -2,9 +2,9 @@ import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { holdUnsavedWork } from '#ui/foundation/unsaved-work.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
-import { createDraftsTable, type DraftsTable } from './drafts-database.ts'
-import { createLatestWrite } from './latest-write.ts'
-import { mergeTexts } from './merge-drafts.ts'
+import { createDraftsTable, type DraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
+import { createLatestWrite } from '#ui/foundation/drafts/latest-write.ts'
+import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 
 export interface DraftContent {
   readonly text: string

@@ -10,7 +10,7 @@ import { prompt } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
-import { createDraftsTable } from '../drafts/drafts-database.ts'
+import { createDraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 import { renderChat, type TestChat } from '../testing/test-chat.tsx'
 import type { SentPrompt } from './sent-prompts.ts'
 

@@ -2,7 +2,7 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import { createId, type ComposerAttachment } from '../attachments/composer-attachment.ts'
-import { createDraftsTable, type DraftsTable } from '../drafts/drafts-database.ts'
+import { createDraftsTable, type DraftsTable } from '#ui/foundation/drafts/drafts-database.ts'
 
 export interface PromptContent {
   text: string

@@ -1,7 +1,7 @@
 import { MessageCircleQuestion } from 'lucide-react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
-import { mergeTexts } from '#ui/session/composer/drafts/merge-drafts.ts'
+import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
 import { noQuestionChat } from '#ui/stand-ins.ts'

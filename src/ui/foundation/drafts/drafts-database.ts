@@ -1,6 +1,6 @@
 /** Whoever keeps another kind of draft adds a store, and raises the version. */
-const storeNames = ['texts', 'attachments', 'sentPrompts'] as const
-const version = 1
+const storeNames = ['texts', 'attachments', 'sentPrompts', 'taskDrafts', 'taskDraftIndexes'] as const
+const version = 2
 
 export type DraftsStoreName = (typeof storeNames)[number]
 

@@ -1,0 +1,110 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { TaskDraftRecord } from '#common/records/task-draft.ts'
+import { fromStored, mergeStoredAttachments } from './composer-draft.ts'
+import type { DraftsTable } from './drafts-database.ts'
+import { keyOf, LocalDrafts } from './local-drafts.ts'
+import { mergeEdits } from './merge-texts.ts'
+import { TaskDraftSync, type DraftRequests } from './task-draft-sync.ts'
+
+const ref = { taskId: 'task', draftId: '' }
+const recordOf = (text: string, rev: number): TaskDraftRecord => ({ ...ref, text, rev, metadata: {}, attachments: [] })
+const emptyTable = <Value>(): DraftsTable<Value> => ({
+  get: async () => undefined,
+  getAll: async () => [],
+  put: async () => {},
+})
+
+async function openPage(put: DraftRequests['putTaskDraft'], list: DraftRequests['listTaskDrafts'] = async () => []) {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  onTestFinished(() => void vi.useRealTimers())
+  const sync = new TaskDraftSync(new LocalDrafts({ drafts: emptyTable(), indexes: emptyTable() }))
+  const app = { putTaskDraft: vi.fn<typeof put>(put), listTaskDrafts: list, deleteTaskDraft: vi.fn<() => never>() }
+  await sync.load()
+  sync.connect(app)
+  const type = async (text: string) => {
+    sync.update(ref, (draft) => ({ ...draft, text }))
+    await vi.runAllTimersAsync()
+  }
+  return { sync, app, type, text: () => sync.local.read(keyOf(ref))?.text }
+}
+
+test('a draft that is stuck keeps its unsent text through the next list, and sends it with the next change', async () => {
+  let rev = 0
+  const { sync, app, type, text } = await openPage(
+    async () => ({ status: 'stale', current: recordOf('theirs', ++rev) }),
+    async () => [recordOf('theirs', ++rev)],
+  )
+  await type('ours')
+  await sync.ensure(ref)
+  expect([text(), app.putTaskDraft.mock.calls.length]).toEqual(['theirs\n\nours', 6])
+  app.putTaskDraft.mockResolvedValue({ status: 'saved', rev: 99 })
+  await type(`${text()}!`)
+  expect(sync.entry(ref)).toMatchObject({ rev: 99, pendingUpload: false })
+})
+
+test('failed writes are retried, then wait for the connection; nothing is sent that the back end has', async () => {
+  const { sync, app, type } = await openPage(
+    () => Promise.reject(new Error('offline')),
+    () => Promise.reject(new Error('offline')),
+  )
+  await type('')
+  await type('text')
+  expect(sync.entry(ref)).toMatchObject({ stalled: true, pendingUpload: true })
+  app.putTaskDraft.mockClear().mockResolvedValue({ status: 'saved', rev: 1 })
+  sync.connect(app)
+  await type('text')
+  expect([app.putTaskDraft.mock.calls.length, app.deleteTaskDraft.mock.calls.length]).toEqual([1, 0])
+})
+
+test('a list that is older than a write does not take the draft away', async () => {
+  const old = Promise.withResolvers<TaskDraftRecord[]>()
+  const lists = [old.promise]
+  const { sync, type, text } = await openPage(
+    async () => ({ status: 'saved', rev: 1 }),
+    () => lists.pop() ?? Promise.reject(new Error('offline')),
+  )
+  const reading = sync.ensure(ref)
+  await type('new')
+  old.resolve([])
+  await reading
+  expect(text()).toBe('new')
+})
+
+test('the drafts of a deleted task go', async () => {
+  const { type, text } = await openPage(async () => ({ status: 'task-gone' }))
+  await type('late')
+  expect(text()).toBeUndefined()
+})
+
+test.each([
+  ['one two three', 'ONE two three', 'one two 3', 'ONE two 3'],
+  ['one two three', 'one two', 'zero one two three', 'zero one two'],
+  ['a cat sat', 'a cut sat', 'a cap sat', 'a cut\n\ncap sat'],
+  ['go', 'go on', 'go on and on', 'go on and on'],
+  ['keep this', '', 'keep this too', 'keep this too'],
+])('%j, edited to %j and to %j, becomes %j', (base, theirs, ours, merged) => {
+  expect(mergeEdits(base, theirs, ours)).toBe(merged)
+})
+
+test('a stored draft keeps only the fields that have their form', () => {
+  const source = { sessionId: 's', title: 't', include: false }
+  const metadata = {
+    agent: { modelId: 3 },
+    strategy: 'chat',
+    taskContext: true,
+    startIds: { sessionId: 's', initialPromptId: 1 },
+    branchTarget: { repoId: 'r' },
+    dashboardTabOpen: false,
+    source: { ...source, boundary: { sourceLastSeq: 1 } },
+  }
+  const content = { text: 'x', attachments: [] }
+  expect(fromStored({ ...content, metadata })).toEqual({ ...content, dashboardTabOpen: false, source })
+})
+
+test('stored attachments come before those that are still uploading', () => {
+  const file = (id: string) => ({ id, name: id, mimeType: 'text/plain', path: `/${id}` })
+  const uploading = { ...file('c'), status: 'uploading' }
+  const live = [{ ...file('a'), uploaded: true as const }, file('b'), uploading]
+  expect(mergeStoredAttachments([file('a'), { id: 'broken' }], live)).toEqual([file('a'), uploading])
+})
