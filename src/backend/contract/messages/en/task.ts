@@ -1,5 +1,6 @@
 import type { MessageCatalog } from '../catalog.ts'
 
 export const task = {
+  'task.actions.openInNewWindow': 'Open in new window',
   'task.actions.share': 'Share task',
 } as const satisfies MessageCatalog

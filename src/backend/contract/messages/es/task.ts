@@ -2,5 +2,6 @@ import type { TranslationOf } from '../catalog.ts'
 import type { task as english } from '../en/task.ts'
 
 export const task: TranslationOf<typeof english> = {
+  'task.actions.openInNewWindow': 'Abrir en una ventana nueva',
   'task.actions.share': 'Compartir la tarea',
 }

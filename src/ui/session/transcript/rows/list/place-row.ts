@@ -1,6 +1,6 @@
+import { anchorScrollTop } from '#ui/foundation/helpers/scroll-anchor.ts'
 import { onUserInterrupt } from './reader-input.ts'
 import {
-  anchorScrollTop,
   atEndPx,
   distanceToEnd,
   isLaidOut,
@@ -65,7 +65,7 @@ export function placeRow(
 
     const top = rowTop(element, rowId)
     const { scrollTop } = element
-    const target = anchorScrollTop({ rowTop: top, listPosition: position, viewOffset, scrollTop })
+    const target = anchorScrollTop({ rowTop: top, rowPosition: position, viewOffset, scrollTop })
     const isHeldByEnd =
       settlesAtEnd && target !== null && target > scrollTop && distanceToEnd(element) <= atEndPx && isLaidOut(view)
     if (target === null || isHeldByEnd) quietFrames++
@@ -115,7 +115,7 @@ function holdRow(view: ScrollView, rowId: string): () => void {
     frame = undefined
     const position = listPosition(view, rowId)
     if (position === undefined || element.scrollTop <= 0) return
-    const place = { rowTop: rowTop(element, rowId), listPosition: position, viewOffset, scrollTop: element.scrollTop }
+    const place = { rowTop: rowTop(element, rowId), rowPosition: position, viewOffset, scrollTop: element.scrollTop }
     // The list has mostly moved along with the row already; adding what the row moved would count that twice.
     element.scrollTop = anchorScrollTop(place) ?? element.scrollTop
   }

@@ -15,8 +15,6 @@ export interface RowPosition {
 /** A place in a transcript that a view can come back to. */
 export type ScrollPosition = 'end' | RowPosition
 
-/** Less than this is no move: the list corrects sizes by fractions of a pixel. */
-const smallestMovePx = 1
 /** So near to its end, a view is at its end. */
 export const atEndPx = 2
 /** How much more the list may count than the page has laid out. */
@@ -69,23 +67,4 @@ export function findFirstVisibleRow({ element, list }: ScrollView): RowPosition 
     }
   }
   return null
-}
-
-interface RowPlace {
-  /** Null for a row that isn't drawn. */
-  rowTop: number | null
-  listPosition: number
-  viewOffset: number
-  scrollTop: number
-}
-
-/** Where to scroll so that a row stands at `viewOffset`; null when it stands there. */
-export function anchorScrollTop({
-  rowTop: top,
-  listPosition: position,
-  viewOffset,
-  scrollTop,
-}: RowPlace): number | null {
-  const target = top === null ? position - viewOffset : scrollTop + top - viewOffset
-  return Math.abs(target - scrollTop) < smallestMovePx ? null : target
 }
