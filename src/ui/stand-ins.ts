@@ -4,6 +4,9 @@
  */
 import type { ConnectSite } from './foundation/client/connect-site.ts'
 import { isCompactLayout } from './foundation/compact-layout.ts'
+import type { ProviderWarningsDisplay } from './foundation/events/providers/follow-warnings.ts'
+import type { IssueCacheSteps } from './foundation/events/providers/issue-caches.ts'
+import type { ReadKeys } from './foundation/events/providers/issue-comments.ts'
 import type { OutsideApps } from './foundation/outside-apps.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
 
@@ -47,3 +50,19 @@ export const noSendFollowers = { sendGate: () => null, onInterrupt() {}, toastCo
 
 /** A question can't lead the focus into its session's composer, so it offers no "Chat about this". */
 export const noQuestionChat = undefined
+
+/** No page lists issues, so nothing is kept beside the cache, and an issue's change only makes its reads stale. */
+export const noIssueLists: IssueCacheSteps & { drop: () => void } = {
+  drop() {},
+  removeStoredRows() {},
+  noteDeletion() {},
+  withoutIssue: (_key, data) => data,
+  resetPaging() {},
+  finishProvider() {},
+}
+
+/** No page shows an issue's comments, so none that were read before a change of the providers are kept. */
+export const noCommentReadKeys = async (): Promise<ReadKeys> => ({})
+
+/** No page shows the providers' warnings. */
+export const noWarningsDisplay: ProviderWarningsDisplay = { start() {}, show() {}, stop() {} }

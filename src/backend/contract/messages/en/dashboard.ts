@@ -1,6 +1,39 @@
 import type { MessageCatalog } from '../catalog.ts'
 
 export const dashboard = {
+  'dashboard.cleanup.kept.detached': 'it has commits on no branch',
+  'dashboard.cleanup.kept.inUse': 'an agent works in it',
+  'dashboard.cleanup.kept.locked': 'it is locked',
+  'dashboard.cleanup.kept.shared': 'another task uses it',
+  'dashboard.cleanup.kept.unavailable': 'its state could not be read',
+  'dashboard.cleanup.kept.uncommitted': 'it has uncommitted changes',
+  'dashboard.cleanup.kept.unpushed': 'it has unpushed commits',
+  'dashboard.cleanup.remoteReason.moved': 'it has moved since it was checked',
+  'dashboard.cleanup.remoteReason.openPullRequest': 'it has an open pull request',
+  'dashboard.cleanup.remoteReason.pullRequestsUnknown': 'its pull requests could not be checked',
+  'dashboard.cleanup.remoteReason.remoteAhead': 'it has commits that the local branch lacks',
+  'dashboard.cleanup.remoteReason.unpushed': 'the local branch has unpushed commits',
+  'dashboard.cleanup.toast.branchFailed': 'The branch could not be deleted: {error}',
+  'dashboard.cleanup.toast.failedBranches': {
+    one: 'Could not delete {count} branch',
+    other: 'Could not delete {count} branches',
+  },
+  'dashboard.cleanup.toast.failedWorktrees': {
+    one: 'Could not delete {count} worktree',
+    other: 'Could not delete {count} worktrees',
+  },
+  'dashboard.cleanup.toast.kept': { one: 'Kept {count} worktree', other: 'Kept {count} worktrees' },
+  'dashboard.cleanup.toast.keptPrefix': 'Kept: {reasons}',
+  'dashboard.cleanup.toast.mixedBranches': {
+    one: 'Could not delete {count} branch; worktrees kept: {kept}',
+    other: 'Could not delete {count} branches; worktrees kept: {kept}',
+  },
+  'dashboard.cleanup.toast.mixedWorktrees': {
+    one: 'Could not delete {count} worktree, and kept {kept}',
+    other: 'Could not delete {count} worktrees, and kept {kept}',
+  },
+  'dashboard.cleanup.toast.remoteKept': 'Remote branch kept: {reason}',
+  'dashboard.cleanup.toast.remoteKeptTitle': 'Remote branches were kept',
   'dashboard.findingRepo.message': 'Orvane is looking for the repository that this belongs to.',
   'dashboard.findingRepo.title': 'Finding the repository',
   'dashboard.resizeListAndPreview': 'Resize the list and the preview',

@@ -13,4 +13,8 @@ export const providerRequests = {
     "Your '{provider}' credentials were refused: the token is invalid or expired, or it is limited to a collection that couldn't be found. Use a token for all accessible organizations, or open a repository from the token's collection.",
   'providerRequest.commitLinksAppMissing':
     "Bitbucket needs its commit links app to find the pull requests of commits in '{owner}'. Open [a commit]({url}) and choose 'Pull requests' to install it.",
+  'settings.providers.native.credentialsRecoveredMessage':
+    'The saved credentials could not be read and were set aside. Connect your providers again.',
+  'settings.providers.native.credentialsRecoveredOpen': 'Open providers',
+  'settings.providers.native.credentialsRecoveredTitle': 'Provider credentials were reset',
 } as const satisfies MessageCatalog

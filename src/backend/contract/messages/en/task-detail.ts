@@ -15,4 +15,9 @@ export const taskDetail = {
   'taskDetail.terminals.open': 'Open terminal',
   'taskDetail.terminals.running': { one: '{count} running', other: '{count} running' },
   'taskDetail.terminals.show': 'Show terminals',
+  'taskDetail.wtDelete.failedLockedTask': 'The task “{name}” still uses {branch}.',
+  'taskDetail.wtDelete.failedLockedUnknownTask': '{branch} is locked by a task that is not in this profile.',
+  'taskDetail.wtDelete.failedMessage': '{path}: {error}',
+  'taskDetail.wtDelete.failedTitle': 'Could not delete the worktree',
+  'taskDetail.wtDelete.openTask': 'Open task',
 } as const satisfies MessageCatalog

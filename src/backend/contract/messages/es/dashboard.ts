@@ -2,6 +2,39 @@ import type { TranslationOf } from '../catalog.ts'
 import type { dashboard as english } from '../en/dashboard.ts'
 
 export const dashboard: TranslationOf<typeof english> = {
+  'dashboard.cleanup.kept.detached': 'tiene commits fuera de toda rama',
+  'dashboard.cleanup.kept.inUse': 'un agente trabaja en él',
+  'dashboard.cleanup.kept.locked': 'está bloqueado',
+  'dashboard.cleanup.kept.shared': 'lo usa otra tarea',
+  'dashboard.cleanup.kept.unavailable': 'no se pudo leer su estado',
+  'dashboard.cleanup.kept.uncommitted': 'tiene cambios sin confirmar',
+  'dashboard.cleanup.kept.unpushed': 'tiene commits sin enviar',
+  'dashboard.cleanup.remoteReason.moved': 'ha cambiado desde que se comprobó',
+  'dashboard.cleanup.remoteReason.openPullRequest': 'tiene una pull request abierta',
+  'dashboard.cleanup.remoteReason.pullRequestsUnknown': 'no se pudieron comprobar sus pull requests',
+  'dashboard.cleanup.remoteReason.remoteAhead': 'tiene commits que faltan en la rama local',
+  'dashboard.cleanup.remoteReason.unpushed': 'la rama local tiene commits sin enviar',
+  'dashboard.cleanup.toast.branchFailed': 'No se pudo eliminar la rama: {error}',
+  'dashboard.cleanup.toast.failedBranches': {
+    one: 'No se pudo eliminar {count} rama',
+    other: 'No se pudieron eliminar {count} ramas',
+  },
+  'dashboard.cleanup.toast.failedWorktrees': {
+    one: 'No se pudo eliminar {count} worktree',
+    other: 'No se pudieron eliminar {count} worktrees',
+  },
+  'dashboard.cleanup.toast.kept': { one: 'Se conservó {count} worktree', other: 'Se conservaron {count} worktrees' },
+  'dashboard.cleanup.toast.keptPrefix': 'Conservado: {reasons}',
+  'dashboard.cleanup.toast.mixedBranches': {
+    one: 'No se pudo eliminar {count} rama; worktrees conservados: {kept}',
+    other: 'No se pudieron eliminar {count} ramas; worktrees conservados: {kept}',
+  },
+  'dashboard.cleanup.toast.mixedWorktrees': {
+    one: 'No se pudo eliminar {count} worktree; conservados: {kept}',
+    other: 'No se pudieron eliminar {count} worktrees; conservados: {kept}',
+  },
+  'dashboard.cleanup.toast.remoteKept': 'Rama remota conservada: {reason}',
+  'dashboard.cleanup.toast.remoteKeptTitle': 'Se conservaron ramas remotas',
   'dashboard.findingRepo.message': 'Orvane está buscando el repositorio al que pertenece esto.',
   'dashboard.findingRepo.title': 'Buscando el repositorio',
   'dashboard.resizeListAndPreview': 'Cambiar el tamaño de la lista y de la vista previa',

@@ -14,4 +14,8 @@ export const providerRequests: TranslationOf<typeof english> = {
     "Se han rechazado tus credenciales de '{provider}': el token no es válido o ha caducado, o está limitado a una colección que no se ha encontrado. Usa un token para todas las organizaciones accesibles o abre un repositorio de la colección del token.",
   'providerRequest.commitLinksAppMissing':
     "Bitbucket necesita su aplicación de enlaces de commits para encontrar las pull requests de los commits de '{owner}'. Abre [un commit]({url}) y elige 'Pull requests' para instalarla.",
+  'settings.providers.native.credentialsRecoveredMessage':
+    'No se pudieron leer las credenciales guardadas y se han apartado. Vuelve a conectar tus proveedores.',
+  'settings.providers.native.credentialsRecoveredOpen': 'Abrir proveedores',
+  'settings.providers.native.credentialsRecoveredTitle': 'Se restablecieron las credenciales de los proveedores',
 }

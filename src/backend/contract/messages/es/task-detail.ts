@@ -17,4 +17,9 @@ export const taskDetail: TranslationOf<typeof english> = {
   'taskDetail.terminals.open': 'Abrir una terminal',
   'taskDetail.terminals.running': { one: '{count} en marcha', other: '{count} en marcha' },
   'taskDetail.terminals.show': 'Mostrar las terminales',
+  'taskDetail.wtDelete.failedLockedTask': 'La tarea «{name}» todavía usa {branch}.',
+  'taskDetail.wtDelete.failedLockedUnknownTask': '{branch} está bloqueado por una tarea que no está en este perfil.',
+  'taskDetail.wtDelete.failedMessage': '{path}: {error}',
+  'taskDetail.wtDelete.failedTitle': 'No se pudo eliminar el worktree',
+  'taskDetail.wtDelete.openTask': 'Abrir la tarea',
 }

@@ -1,0 +1,62 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { taskLockReason } from '#common/git/worktree-lock-reason.ts'
+import type { CleanupFailure } from '#common/tasks/cleanup.ts'
+import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import { createEventHub } from '#ui/foundation/client/event-hub.ts'
+import credentialRecovery from '#ui/shell/providers/credential-recovery.host.tsx'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import cleanupNotices from './cleanup-notices.host.tsx'
+import { describeCleanupFailures, describeWorktreeDeleteFailure } from './cleanup-notices.tsx'
+
+const place = { repoPath: '/code/shop', worktreeId: 'w', worktreeName: 'login', error: 'busy' }
+const kept: CleanupFailure = { ...place, stage: 'worktree', kept: ['locked', 'shared'] }
+const remote: CleanupFailure = { ...place, stage: 'remote-branch', remoteReason: 'open-pull-request' }
+
+test.each([
+  [[kept], 'warning', 'Kept 1 worktree', ['It is locked and another task uses it']],
+  [[remote], 'warning', 'Remote branches were kept', ['Remote branch kept: it has an open pull request']],
+  [
+    [kept, { ...place, stage: 'worktree' as const }],
+    'error',
+    'Could not delete 1 worktree, and kept 1',
+    ['Busy', 'Kept: it is locked and another task uses it'],
+  ],
+])('what a clean-up left behind, case %#', (failures, variant, title, details) => {
+  const copyPayload = [title, 'Task', ...details.map((detail) => `shop/login [w]: ${detail}`)].join('\n')
+  expect(describeCleanupFailures({ taskName: 'Task', failures }, [], t)).toMatchObject({
+    variant,
+    options: { title, copyPayload },
+  })
+})
+
+test('a locked worktree offers its task only when the list has it', () => {
+  const failure = {
+    ...place,
+    worktreePath: '/w',
+    branch: null,
+    code: 'WORKTREE_LOCKED',
+    lockReason: taskLockReason('1'),
+  }
+  const task = { id: '1', name: 'Login' }
+  expect(describeWorktreeDeleteFailure(failure, [task], t).task).toEqual(task)
+  expect(describeWorktreeDeleteFailure(failure, [], t)).toEqual({ message: expect.stringMatching(/^w is locked/) })
+})
+
+test('a dismissed recovery is stored, and a failed clean-up is told', async () => {
+  const { events, emit } = createEventHub()
+  const setSetting = vi.fn<(key: string, value: string) => Promise<never>>().mockResolvedValue(undefined as never)
+  await openTestWindow({
+    hosts: [cleanupNotices, credentialRecovery],
+    client: {
+      events,
+      app: { setSetting, dismissNotice: async () => {} },
+      provider: { getCredentialRecovery: async () => ({ id: 'r1' }) },
+    },
+  })
+  await expect.element(page.getByText('Provider credentials were reset')).toBeVisible()
+  await page.getByRole('button', { name: /dismiss|close/i }).click()
+  await expect.poll(() => setSetting.mock.calls).toEqual([['providers.dismissedCredentialRecoveries', '["r1"]']])
+  emit('task-cleanup-failed', { taskName: 'Task', failures: [kept] })
+  await expect.element(page.getByText('Kept 1 worktree')).toBeVisible()
+})
