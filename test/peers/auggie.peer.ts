@@ -8,10 +8,11 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { referenceServer } from '#test/kit/mcp-servers.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
-import { auggieService, remainingCredits } from './agents/auggie-service.ts'
+import { remainingCredits } from './agents/auggie-service.ts'
 import { installPinned } from './agents/install.ts'
 import { closingSentence, startModel, writeWord, writtenText } from './agents/model.ts'
 import { startOrvaneWith } from './agents/orvane.ts'
+import { auggie } from './agents/programs.ts'
 import { follow, goFromChatToTerminalAndBack, startInTask, workInTerminal } from './agents/terminal-steps.ts'
 import type { Peer } from './run.ts'
 
@@ -20,13 +21,11 @@ const id = 'auggie'
 export default {
   what: 'a chat, resumed, with its history, its credits and its MCP servers, and the same in a terminal',
   async run() {
-    const program = installPinned({ packageName: '@augmentcode/auggie', version: '0.36.0', command: 'auggie' })
+    const program = installPinned(auggie)
     using repository = await createRepository()
     const file = join(repository.path, 'hello.txt')
-    await using model = await startModel(file, auggieService('hello.txt'))
-    const session = { accessToken: 'made-up', tenantURL: `${model.address}/`, scopes: ['read', 'write'] }
-    const env = { AUGMENT_SESSION_AUTH: JSON.stringify(session), AUGMENT_DISABLE_AUTO_UPDATE: '1' }
-    await using orvane = await startOrvaneWith({ id, program, env })
+    await using model = await startModel(file, auggie.dialects)
+    await using orvane = await startOrvaneWith({ id, program, ...auggie.setUp(model.address) })
     const { agent, app } = orvane.client
     const sentWith = (words: string) =>
       model.requests

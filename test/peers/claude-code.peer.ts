@@ -10,8 +10,9 @@ import { createRecordingLogger } from '#backend/foundation/logging/testing/recor
 import { createRepository } from '#test/kit/repositories.ts'
 import { installPinned } from './agents/install.ts'
 import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
-import { closingSentence, messagesDialect, startModel, writeWord, writtenText } from './agents/model.ts'
+import { closingSentence, startModel, writeWord, writtenText } from './agents/model.ts'
 import { startOrvaneWith } from './agents/orvane.ts'
+import { claudeCode } from './agents/programs.ts'
 import { goFromChatToTerminalAndBack, workInTerminal } from './agents/terminal-steps.ts'
 import type { Peer } from './run.ts'
 
@@ -20,19 +21,11 @@ const id = 'claude-code'
 export default {
   what: 'a chat with a permission, resumed and rewound, its transcript, and the same in a terminal',
   async run() {
-    const program = installPinned({ packageName: '@anthropic-ai/claude-code', version: '2.1.358', command: 'claude' })
+    const program = installPinned(claudeCode)
     using repository = await createRepository()
     const file = join(repository.path, 'hello.txt')
-    await using model = await startModel(file, { '/v1/messages': messagesDialect })
-    const env = {
-      ANTHROPIC_BASE_URL: model.address,
-      ANTHROPIC_AUTH_TOKEN: 'made-up',
-      BROWSER: 'true',
-      // So that each request lists all tools.
-      ENABLE_TOOL_SEARCH: 'false',
-      CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
-    }
-    await using orvane = await startOrvaneWith({ id, program, env })
+    await using model = await startModel(file, claudeCode.dialects)
+    await using orvane = await startOrvaneWith({ id, program, ...claudeCode.setUp(model.address) })
     const { agent, app } = orvane.client
     const sentWith = (words: string) =>
       model.requests

@@ -14,31 +14,21 @@ import { installPinned } from './agents/install.ts'
 import { signInToMcpServer, switchMcpServers } from './agents/mcp-steps.ts'
 import { closingSentence, startModel, writeWord, writtenText } from './agents/model.ts'
 import { startOrvaneWith } from './agents/orvane.ts'
-import { reportedUsedPercent, responsesDialect } from './agents/responses.ts'
+import { codex, codexConfig } from './agents/programs.ts'
+import { reportedUsedPercent } from './agents/responses.ts'
 import { goFromChatToTerminalAndBack, workInTerminal } from './agents/terminal-steps.ts'
 import type { Peer } from './run.ts'
 
 const id = 'codex'
 
-const configFor = (address: string) => `model = "scripted"
-model_provider = "scripted"
-check_for_update_on_startup = false
-mcp_oauth_credentials_store = "file"
-
-[model_providers.scripted]
-name = "Scripted"
-base_url = "${address}/v1"
-wire_api = "responses"
-env_key = "SCRIPTED_KEY"`
-
 export default {
   what: 'a chat with a permission, resumed and rewound, its rollout, the same in a terminal, and its MCP servers',
   async run() {
-    const program = installPinned({ packageName: '@openai/codex', version: '0.177.3', command: 'codex' })
+    const program = installPinned(codex)
     using repository = await createRepository()
     const file = join(repository.path, 'hello.txt')
-    await using model = await startModel(file, { '/v1/responses': responsesDialect })
-    await using orvane = await startOrvaneWith({ id, program, env: { SCRIPTED_KEY: 'made-up', BROWSER: 'true' } })
+    await using model = await startModel(file, codex.dialects)
+    await using orvane = await startOrvaneWith({ id, program, ...codex.setUp(model.address) })
     const { agent, app } = orvane.client
     const home = join(orvane.server.home, '.codex')
     const sentWith = (words: string) =>
@@ -49,7 +39,6 @@ export default {
 
     assert.partialDeepStrictEqual(await agent.listAdapters(), [{ id, installed: true }])
     await app.addTrustedFolder(repository.path)
-    writeFiles(home, { 'config.toml': configFor(model.address) })
     const { sessionId } = await agent.startSession({
       adapterId: id,
       worktreePath: repository.path,
@@ -120,8 +109,8 @@ export default {
     await switchMcpServers(orvane, model, id, repository.path)
     await signInToMcpServer(orvane, id)
     assert.equal(
-      readFileSync(join(home, 'config.toml'), 'utf8').slice(0, configFor(model.address).length),
-      configFor(model.address),
+      readFileSync(join(home, 'config.toml'), 'utf8').slice(0, codexConfig(model.address).length),
+      codexConfig(model.address),
     )
 
     // A login with a plan, so that the limits which the turns are told count.

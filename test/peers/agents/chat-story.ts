@@ -7,23 +7,20 @@ import type { AdapterFactory, AdapterHost } from '#backend/agents/adapters/adapt
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { waitUntil } from '#test/kit/processes.ts'
 import { createRepository } from '#test/kit/repositories.ts'
-import { completionsDialect } from './completions.ts'
-import { installPinned, type PinnedProgram } from './install.ts'
+import { installPinned } from './install.ts'
 import { closingSentence, startModel, writeWord, writtenText, type ScriptedModel } from './model.ts'
 import { startOrvaneWith } from './orvane.ts'
+import type { AgentProgram } from './programs.ts'
 import { goFromChatToTerminalAndBack, workInTerminal, type TerminalPeer } from './terminal-steps.ts'
 
 /** An agent program that takes its model from `/v1/chat/completions`. */
-export interface CompletionsAgent extends PinnedProgram {
-  id: string
+export interface CompletionsAgent extends AgentProgram {
   createAdapter: AdapterFactory
   /** Where a permission is answered in a terminal. With `none`, a chat asks for none either. */
   permission: TerminalPeer['permission']
   hidesFailures?: TerminalPeer['hidesFailures']
   /** What only some of these programs can. */
   goOn?: (stage: { orvane: Orvane; model: ScriptedModel; cwd: string }) => Promise<void>
-  /** Points it at the model. `files` are by path in the home. */
-  setUp(baseUrl: string): { env: Record<string, string>; files?: Record<string, string> }
 }
 
 type Orvane = Awaited<ReturnType<typeof startOrvaneWith>>
@@ -35,8 +32,8 @@ export async function runChatStory(peer: CompletionsAgent): Promise<void> {
   const program = installPinned(peer)
   using repository = await createRepository()
   const file = join(repository.path, 'hello.txt')
-  await using model = await startModel(file, { '/v1/chat/completions': completionsDialect })
-  await using orvane = await startOrvaneWith({ id, program, ...peer.setUp(`${model.address}/v1`) })
+  await using model = await startModel(file, peer.dialects)
+  await using orvane = await startOrvaneWith({ id, program, ...peer.setUp(model.address) })
   const { agent, app } = orvane.client
 
   assert.partialDeepStrictEqual(await agent.listAdapters(), [{ id, installed: true }])

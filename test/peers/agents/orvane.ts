@@ -7,19 +7,25 @@ import { startServer } from '#test/kit/server.ts'
 
 const patienceMs = 90_000
 
-/** A real server that knows one agent, with a scratch home and nothing of this process's environment. */
-export async function startOrvaneWith(agent: {
+interface AgentSetUp {
   id: string
-  program: string
   env: Record<string, string>
   files?: Record<string, string>
-}) {
+}
+
+/** A real server that knows one agent, with a scratch home and nothing of this process's environment. */
+export function startServerFor(agent: AgentSetUp, loginFolders: string[] = []) {
   const emptied = Object.fromEntries(Object.keys(process.env).map((name) => [name, undefined]))
   const { HOME: _home, USERPROFILE: _profile, ...removed } = emptied
   const PATH = [dirname(process.execPath), '/usr/bin', '/bin'].join(delimiter)
   // The server asks the login shell for its search path as it starts.
-  const homeFiles = { '.profile': `PATH="${PATH}"\n`, ...agent.files }
-  const server = await startServer({ env: { ...removed, PATH, ORVANE_AGENTS: agent.id, ...agent.env }, homeFiles })
+  const homeFiles = { '.profile': `PATH="${[...loginFolders, PATH].join(delimiter)}"\n`, ...agent.files }
+  return startServer({ env: { ...removed, PATH, ORVANE_AGENTS: agent.id, ...agent.env }, homeFiles })
+}
+
+/** Such a server with the agent's program as a setting, and a client of it. */
+export async function startOrvaneWith(agent: AgentSetUp & { program: string }) {
+  const server = await startServerFor(agent)
   const client = await pageClientAt(server.signInAddress)
   // Before anything looks for the program, so that the machine's own is never found.
   await client.app.setSetting(agentSettingKey(agent.id, 'binaryPath'), JSON.stringify(agent.program))
