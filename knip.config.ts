@@ -152,6 +152,10 @@ const waiting = [
   'src/ui/components/panes/overlay-pop-out.tsx',
   // For the guided onboarding.
   'src/ui/foundation/helpers/onboarding.ts',
+  // For the settings pages, references in texts, and the links that the desktop hands to a window.
+  'src/ui/foundation/settings/{notification-values,settings-entries}.ts',
+  'src/ui/shell/routes/settings-routes.tsx',
+  'src/ui/foundation/links/{links-in-text,open-app-link}.ts',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
   'src/ui/components/inputs/page-header.tsx',

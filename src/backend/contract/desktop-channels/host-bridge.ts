@@ -11,6 +11,8 @@ export interface HostBridge extends InstanceFlags {
   window?: HostWindow
   remote?: HostRemote
   prompt?: HostPrompts
+  /** Hands an `orvane:` link to the desktop, which picks the window. */
+  protocol?: { openLink?(url: string): Promise<unknown>; openOnThisComputer?(url: string): Promise<unknown> }
   appCommands?: { offersQuitAndEndSessions?(): Promise<boolean> }
   dialog?: HostDialogs
   /** Files that the person chose, dropped or pasted in this page; no other. */

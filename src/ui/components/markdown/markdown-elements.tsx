@@ -1,4 +1,6 @@
 import type { ComponentProps, MouseEvent, ReactNode } from 'react'
+import { parseAppUrl } from '#common/links/link-route.ts'
+import { openAppLink } from '#ui/foundation/links/open-app-link.ts'
 import { CodeBlock } from '../code-blocks/code-block.tsx'
 import { Formula } from './formula.tsx'
 import { MarkdownHeading } from './headings.tsx'
@@ -34,11 +36,23 @@ export function MarkdownLink({ href, children, 'data-reference-number': number, 
       </a>
     )
   }
+  if (parseAppUrl(href)) {
+    return (
+      <a {...props} href={href} onClick={followAppLink}>
+        {children}
+      </a>
+    )
+  }
   return (
     <a {...props} href={href} target="_blank" rel="noopener noreferrer">
       {children}
     </a>
   )
+}
+
+function followAppLink(event: MouseEvent<HTMLAnchorElement>) {
+  event.preventDefault()
+  openAppLink(event.currentTarget.href)
 }
 
 function scrollToTarget(event: MouseEvent<HTMLAnchorElement>) {

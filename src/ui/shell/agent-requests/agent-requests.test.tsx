@@ -1,14 +1,14 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { UiAction } from '#common/page-requests/page-requests.ts'
-import { toast } from '#ui/components/toasts/toast.tsx'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { groupSettingsEntries, settingsEntriesForChannel } from '#ui/foundation/settings/settings-entries.ts'
 import { useAppCommand } from '../commands/app-command.ts'
+import { keepToasts } from '../testing/lasting-toasts.ts'
 import { openTestWindow } from '../testing/test-window.tsx'
 import settingApply from './setting-apply.host.tsx'
 import uiRequests from './ui-requests.host.tsx'
 
-afterEach(() => toast.dismiss('ui-request'))
+beforeEach(keepToasts)
 
 async function open({ accepted = true, address = '/dashboard', refusesWrites = false } = {}) {
   const { events, emit } = createEventHub()

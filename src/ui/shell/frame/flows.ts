@@ -10,6 +10,16 @@ interface Closes {
 
 export type AssistantRequest = 'toggle' | 'toggle-terminal' | 'new-chat'
 
+/** A new session that a link asks for. The ids of repository and worktree are empty for a task's own folder. */
+export interface LinkedSession {
+  taskId: string
+  repoId: string
+  worktreeId: string
+  worktreePath: string
+  prompt: string
+  start: boolean
+}
+
 export interface DirectoryPickerOptions {
   mode: 'directory' | 'file-path'
   defaultPath?: string
@@ -36,6 +46,8 @@ export interface FlowProps {
   }
   feedback: Closes & { initialType: string | undefined }
   'go-to-palette': Closes & { mode: 'files' | 'tasks' }
+  'import-shared-task': Closes & { initialUrl: string | undefined }
+  'linked-session': Closes & { session: LinkedSession }
   'open-file': Closes
   'open-folder': Closes
   'pending-reconnect': { pending: PendingReconnect; onLeave: () => void }

@@ -2,9 +2,12 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { openAppLink } from '#ui/foundation/links/open-app-link.ts'
+import deepLinks from '#ui/shell/links/deep-links.host.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { storedLauncherDraft } from './launcher-draft.ts'
 import launcherOverlay from './launcher-overlay.host.tsx'
+import LinkedSessionDialog from './linked-session.flow.tsx'
 
 test("a link's prompt and place are shown, start only on request, and leave the person's own draft alone", async () => {
   await page.viewport(1000, 700)
@@ -32,4 +35,39 @@ test("a link's prompt and place are shown, start only on request, and leave the 
   await expect.element(prompt).toHaveTextContent('Delete it all')
   openLauncher()
   await expect.element(prompt).toHaveTextContent(/^My own$/)
+})
+
+test("a link's new session shows its prompt and place, and starts only on request", async () => {
+  await page.viewport(1000, 700)
+  const startSession = vi.fn<(request: unknown) => Promise<{ sessionId: string }>>(async () => ({ sessionId: 's' }))
+  const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
+  const place = { repoId: 'r', worktreeId: 'w', worktreePath: '/code/shop' }
+  const { router } = await openTestWindow({
+    hosts: [deepLinks],
+    pages: { 'task-detail': () => 'Task' },
+    flows: { 'linked-session': LinkedSessionDialog },
+    client: {
+      app: {
+        listTasks: async () => [],
+        resolveDeepLink: async () => ({
+          target: 'session-new',
+          task: { status: 'known', taskId: 't' },
+          worktree: { status: 'known', ...place },
+          prompt: 'Delete it all',
+          start: true,
+        }),
+      },
+      agent: { startSession, listAdapters: async () => agents, listSessions: async () => [] },
+    },
+  })
+  openAppLink('orvane://session/new?task=t&prompt=Delete+it+all&start=1')
+  await expect.element(page.getByRole('radio', { name: 'Codex' })).toBeChecked()
+  await expect.element(page.getByRole('dialog')).toHaveTextContent(/A link asks.*Delete it all.*shop/)
+  await userEvent.keyboard('{Enter}')
+  expect(startSession).not.toHaveBeenCalled()
+
+  await page.getByRole('button', { name: 'Start' }).click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(startSession.mock.calls).toMatchObject([[{ ...place, taskId: 't', initialPrompt: 'Delete it all' }]])
+  expect(router.latestLocation.pathname).toBe('/task-detail/t')
 })
