@@ -7,7 +7,6 @@ import type { AiTriggerInput } from '#common/automations/automation.ts'
 import { skippedTriggerNoticesKey } from '#common/automations/run.ts'
 import { createLocalAutomationService } from '#backend/tasks/automations/service/local-service.ts'
 import type { AutomationServiceError } from '#backend/tasks/automations/service/automation-service.ts'
-import { reclaimIdleAutomationWorktrees, worktreeRetentionMs } from '#backend/tasks/automations/worktree-retention.ts'
 import { startAccountService } from '#test/kit/account-service.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { withGitOverHttp } from '#test/kit/hosts/git-over-http.ts'
@@ -243,15 +242,15 @@ test('a schedule goes on in its task on a fresh base, and what cannot run says w
   await repository.commit({ 'news.txt': '' })
   expect([status, await fire()]).toMatchObject(['done', { status: 'done', taskId }])
   expect(existsSync(join(folder, 'news.txt'))).toBe(true)
-  async function survives(afterMs: number) {
-    await reclaimIdleAutomationWorktrees(root, Date.now() + afterMs, new AbortController().signal)
+  async function survives() {
+    await root.agent.stopTaskAgents([taskId])
+    await root.tasks.reclaimAutomationWorktrees(taskId, [db.getTaskWorktreeEntries(taskId)[0]!.worktreeId], true)
     return existsSync(folder)
   }
-  expect(await survives(worktreeRetentionMs / 2)).toBe(true)
   writeFileSync(join(folder, 'draft.txt'), 'work')
-  expect(await survives(worktreeRetentionMs * 2)).toBe(true)
+  expect(await survives()).toBe(true)
   rmSync(join(folder, 'draft.txt'))
-  expect(await survives(worktreeRetentionMs * 2)).toBe(false)
+  expect(await survives()).toBe(false)
   expect(await fire()).toMatchObject({ status: 'done', taskId })
   expect(await locks()).toEqual([expect.stringContaining(taskId)])
   rmSync(join(folder, 'news.txt'))

@@ -41,10 +41,14 @@ export function createSessionStarts(parts: StartParts) {
   }
 
   /** Failures and waits end with this process. A prompt that is not the task's own outlives it as a draft. */
-  function keepPrompt({ taskId, sessionId: draftId, initialPrompt: text = '', attachments = [] }: TaskSessionRequest) {
-    if (text.trim() === '' || text === db.getTaskSummary(taskId)?.prompt) return
-    const { status } = db.putTaskDraft(taskId, draftId, { text, metadata: {}, attachments }, null)
-    if (status === 'saved') events.emit('task-draft-changed', { taskId, draftId })
+  function storePrompt({ taskId, sessionId: draftId, initialPrompt: text = '', attachments = [] }: TaskSessionRequest) {
+    if (text.trim() === '' || text === db.getTaskSummary(taskId)?.prompt) return false
+    db.putTaskDraft(taskId, draftId, { text, metadata: {}, attachments }, null)
+    return true
+  }
+
+  function keepPrompt(request: TaskSessionRequest) {
+    if (storePrompt(request)) events.emit('task-draft-changed', { taskId: request.taskId, draftId: request.sessionId })
   }
 
   function dropKeptPrompt({ taskId, sessionId: draftId, initialPrompt }: TaskSessionRequest) {
@@ -86,6 +90,8 @@ export function createSessionStarts(parts: StartParts) {
 
   async function attempt(request: TaskSessionRequest): Promise<SessionStartOutcome> {
     const { taskId, initialPrompt: text = '', attachments = [], initialPromptOrigin: origin } = request
+    // Before the launch is answered, for a crash until the session holds it. Pages hear of it only if the start fails.
+    storePrompt(request)
     const { sessionId, promptDelivered, promptRetained } = await startSessionAwaitingSignIn(request)
     const record = agent.findSessionRecord(sessionId)
     const error = record?.state === 'errored' ? record.lastError : undefined
