@@ -17,7 +17,7 @@ export interface ShowTaskRequest {
 }
 
 export interface ShowOptions {
-  /** `leave`: the keyboard's focus goes to the new place. */
+  /** `leave`: the keyboard's focus is left where it is, as when an agent shows something. Else the new place takes it. */
   focus?: 'stay' | 'leave'
 }
 
@@ -121,5 +121,5 @@ export function useShowTask(): (request: ShowTaskRequest, options?: ShowOptions)
 /** For what the person has just asked to see: the focus goes along. */
 export function useRevealTask(): (request: ShowTaskRequest) => void {
   const show = useShowTask()
-  return useCallback((request) => show(request, { focus: 'leave' }), [show])
+  return useCallback((request) => show(request), [show])
 }

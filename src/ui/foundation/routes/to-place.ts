@@ -9,7 +9,7 @@ import {
 
 declare module '@tanstack/react-router' {
   interface HistoryState {
-    /** `leave`: the place that is gone to takes the keyboard's focus. */
+    /** `leave`: the place that is gone to leaves the keyboard's focus where it is. */
     uiFocus?: 'leave'
     /** The anchor that a settings page is to scroll to and highlight. */
     locateAnchor?: string

@@ -11,8 +11,7 @@ function useConsumePendingLaunches(): void {
   useEffect(() => {
     const bridge = getLauncherBridge()
     const showPending = async () => {
-      for (const { taskId } of (await bridge.consumePending?.()) ?? [])
-        await showTask(router, { taskId }, { focus: 'leave' })
+      for (const { taskId } of (await bridge.consumePending?.()) ?? []) await showTask(router, { taskId })
     }
     const consume = () => logFailure('RootLayout.consumePendingLauncher', showPending())
     consume()

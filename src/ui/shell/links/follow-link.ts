@@ -23,8 +23,6 @@ interface LinkContext {
   t: Translator
 }
 
-const focused = { focus: 'leave' } as const
-
 /** One per page: the import that runs, and the links that wait for it. */
 const imports = { busy: false, waiting: [] as PendingLink[] }
 let lastSessionRequest = 0
@@ -73,15 +71,15 @@ async function openSettings({ router, t }: LinkContext, settingId: string | unde
 async function showResolved(router: AnyRouter, resolved: DeepLinkResolution): Promise<void> {
   if ('session' in resolved && resolved.session.status === 'known') {
     const { sessionId, taskId } = resolved.session
-    return showSession(router, { sessionId, taskId }, focused)
+    return showSession(router, { sessionId, taskId })
   }
   const taskId = deepLinkTaskId(resolved)
   if (!taskId) return
   if (resolved.target === 'note-open' && resolved.note.status === 'known') {
     const { note, section, comment } = resolved
-    return showTask(router, { taskId, note: { noteId: note.noteId, section, comment } }, focused)
+    return showTask(router, { taskId, note: { noteId: note.noteId, section, comment } })
   }
-  await showTask(router, { taskId }, focused)
+  await showTask(router, { taskId })
   if (resolved.target === 'session-new' && resolved.worktree.status === 'known') {
     const { repoId, worktreeId, worktreePath } = resolved.worktree
     const { prompt = '', start = false } = resolved
@@ -107,7 +105,7 @@ async function importSession(
     try {
       const { task, sessionId } = await importing
       await queryClient.invalidateQueries({ queryKey: tasks.queryKey, exact: true })
-      await showTask(router, { taskId: task.id, sessionId }, focused)
+      await showTask(router, { taskId: task.id, sessionId })
     } catch (cause) {
       toast.error({ title: t('deepLink.importFailed'), message: errorMessage(cause), cause })
     }

@@ -47,7 +47,7 @@ export function noticeActionButton(
     case 'open-task':
       return button(t('deepLink.notice.action.openTask'), () => {
         closeLauncher()
-        logFailure('showing a task', showTask(router, { taskId: action.taskId }, { focus: 'leave' }))
+        logFailure('showing a task', showTask(router, { taskId: action.taskId }))
       })
     case 'open-on-this-computer': {
       const protocol = getHostBridge()?.protocol

@@ -11,9 +11,8 @@ function ShownTargetHost() {
   useEffect(
     () =>
       getHostBridge()?.window?.onShowTarget?.(({ taskId, sessionId, ...waiting }) => {
-        const options = { focus: 'leave' } as const
-        if (sessionId) logFailure('showing a session', showSession(router, { ...waiting, taskId, sessionId }, options))
-        else if (taskId) logFailure('showing a task', showTask(router, { ...waiting, taskId }, options))
+        if (sessionId) logFailure('showing a session', showSession(router, { ...waiting, taskId, sessionId }))
+        else if (taskId) logFailure('showing a task', showTask(router, { ...waiting, taskId }))
       }),
     [router],
   )

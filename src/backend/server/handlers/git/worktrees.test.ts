@@ -36,7 +36,11 @@ test('a worktree is made, recorded and announced, also behind a link', async () 
     expect.objectContaining({ id: worktrees[1]!.id, base: 'main', createdBy: 'user' }),
   )
   expect([adopted, await git.createWorktree(path, repoId, request)]).toEqual([false, { worktrees, adopted: true }])
-  expect([announced, await git.discoverWorktrees(path, repoId)]).toEqual([[{ repoPath: path, worktrees }], worktrees])
+  // The discovery after the start may announce too, whenever it comes.
+  expect([announced.at(-1), await git.discoverWorktrees(path, repoId)]).toEqual([
+    { repoPath: path, worktrees },
+    worktrees,
+  ])
 })
 
 test('what is at the path already is adopted, moved aside or left alone', async () => {
