@@ -9,7 +9,7 @@ export interface PageValue<Value> {
 }
 
 export function createPageValue<Value>(value: Value): PageValue<Value> {
-  const changes = new ListenerSet<void>(reportError)
+  const changes = new ListenerSet<void>((err) => reportError(err))
   return {
     read: () => value,
     set(next) {

@@ -18,7 +18,7 @@ export type PaneKey<Kind extends keyof PaneRequests> = `${Kind}:${string}`
 type PaneRequest<Kind extends keyof PaneRequests> = PaneRequests[Kind] & { focus: 'stay' | 'leave' }
 
 const pending = new Map<string, unknown>()
-const changes = new ListenerSet<void>(reportError)
+const changes = new ListenerSet<void>((err) => reportError(err))
 
 /** The key is the kind and the task's id. The request waits until a pane takes it, or a newer one its place. */
 export function requestInPane<Kind extends keyof PaneRequests>(key: PaneKey<Kind>, request: PaneRequest<Kind>): void {
