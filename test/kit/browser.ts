@@ -21,6 +21,8 @@ export async function startBrowser(): Promise<TestBrowser> {
       if (!response?.ok()) {
         throw new Error(`The server refused the sign-in with ${response?.status()}; its address works once per start.`)
       }
+      // The page hands in its code after it has loaded; whoever led it elsewhere before that would lose the sign-in.
+      await page.waitForURL((url) => !url.searchParams.has('bootstrap'), { timeout: 120_000 })
       return page
     },
     [Symbol.asyncDispose]: () => browser.close(),

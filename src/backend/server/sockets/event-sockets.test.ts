@@ -72,13 +72,18 @@ test('a page that stands still costs neither memory nor the others their time, a
   await vi.waitFor(() => expect(stalled.named('delivery.gap')).toHaveLength(1))
   // Of 50 MB it got what was on its way already, everything that cannot be read again, and word of the rest.
   expect(stalled.handled).toBeLessThan(maxUnconfirmed + 2 * data.length)
-  expect(stalled.heard.slice(-3)).toEqual([
+  // The back end's own work after its start may add events, and names to the gap.
+  const ofThisTest = /^(terminal|notice-dismissed|delivery\.gap)/
+  expect(stalled.heard.filter(({ type }) => ofThisTest.test(type)).slice(-3)).toEqual([
     { type: 'notice-dismissed', data: { noticeId: 'n1' } },
     { type: 'terminal.delivery.notice', data: { kind: 'output-withheld', terminalId: 't1' } },
-    { type: 'delivery.gap', data: { all: false, events: ['sync-status-changed'], sessionIds: [] } },
+    {
+      type: 'delivery.gap',
+      data: { all: false, events: expect.arrayContaining(['sync-status-changed']), sessionIds: [] },
+    },
   ])
   root.events.emit('terminal-output', { terminalId: 't1', seq: count, data: 'live again' })
-  await vi.waitFor(() => expect(stalled.heard.at(-1)?.data).toMatchObject({ data: 'live again' }))
+  await vi.waitFor(() => expect(stalled.named('terminal-output').at(-1)?.data).toMatchObject({ data: 'live again' }))
 }, 30_000)
 
 test('a page gets the events that it asked for and may see', async () => {

@@ -1,16 +1,20 @@
 import { expect, test, vi } from 'vitest'
-import { openTestBackend } from '../testing/test-backend.ts'
+import { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import { openTestDatabase } from '#backend/storage/tables/testing/test-database.ts'
 import { sweepReviewItemAttachments } from './review-item-sweep.ts'
 
-test('review comments are swept at the start and whenever sessions change, until the database closes', async () => {
-  const { root } = openTestBackend()
+test('review comments are swept at the start and whenever sessions change, until the database closes', () => {
+  using stored = openTestDatabase()
+  const { logger } = createRecordingLogger()
+  const events = new BackendEventEmitter({ logger })
   const sweepRetiredAttachments = vi.fn<(isLive: (id: string) => boolean) => void>((isLive) => void isLive('gone'))
-  const stop = sweepReviewItemAttachments(root.events, root.db, { sweepRetiredAttachments }, root.logger)
-  root.events.emit('sessions-changed', [])
-  root.events.emit('archived-sessions-changed', {})
+  const stop = sweepReviewItemAttachments(events, stored.database, { sweepRetiredAttachments }, logger)
+  events.emit('sessions-changed', [])
+  events.emit('archived-sessions-changed', {})
   expect(sweepRetiredAttachments).toHaveBeenCalledTimes(3)
-  root.db.close()
-  root.events.emit('sessions-changed', [])
+  stored.database.close()
+  events.emit('sessions-changed', [])
   expect(sweepRetiredAttachments).toHaveBeenCalledTimes(3)
   stop()
 })
