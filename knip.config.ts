@@ -28,8 +28,6 @@ const waiting = [
   'src/backend/repos/catalog/default-roots.ts',
   // For tasks and tools.
   'src/backend/repos/signing/signing-guard.ts',
-  // For deep links, and the dialog that imports a shared task.
-  'src/common/sharing/share-link.ts',
   // For automations, and for the tools with which agents start agents.
   'src/backend/agents/launch/selection/launch-options.ts',
   // For the pickers, and for agents in terminals.
@@ -62,14 +60,12 @@ const waiting = [
   'src/backend/agents/sessions/artifacts/artifact-manifest.ts',
   'src/backend/agents/sessions/chat/agent/agent-calls.ts',
   'src/backend/agents/sessions/content/recovered-attachments.ts',
-  'src/backend/agents/sessions/context/{note-sections,task-context,task-relations}.ts',
+  'src/backend/agents/sessions/context/{task-context,task-relations}.ts',
   'src/backend/agents/sessions/manager/records/stored-record.ts',
   'src/backend/agents/sessions/tracking/{agent-replies,injected-blocks,session-slots}.ts',
-  'src/backend/foundation/files/file-caches.ts',
   'src/backend/agents/sessions/manager/history/transcript-source.ts',
   'src/backend/foundation/files/trace-file.ts',
   'src/backend/server/agents/hook-targets.ts',
-  'src/backend/terminals/orbiter-host/native-hook-launch.ts',
   'src/backend/foundation/processes/run-program.ts',
   'src/backend/foundation/utilities/agent-default-strategy.ts',
   'src/common/agents/account-switch.ts',
@@ -82,20 +78,17 @@ const waiting = [
   'src/backend/server/accounts/usage-counts.ts',
   'src/backend/server/handlers/request-checks.ts',
   'src/backend/server/sockets/link-holders.ts',
-  'src/backend/storage/tables/linked-issues.ts',
   'src/common/insights/query-request.ts',
   'src/common/orbiter/spawn-frames.ts',
   'src/common/records/{connection-target,speech-model,workspace-target}.ts',
-  'src/common/repositories/display-names.ts',
   // For the clipboard, the field for a branch's name, and the answers of branch sync.
   'src/backend/server/files/file-facts.ts',
   'src/common/git/clean-branch-name.ts',
   'src/backend/server/handlers/git/sync-answers.ts',
   // For the desktop and its settings.
   'src/backend/contract/hotkeys/terminal-routing.ts',
-  'src/backend/contract/settings/{agent-keys,catalog,notifications}.ts',
+  'src/backend/contract/settings/agent-keys.ts',
   'src/backend/contract/voice-models/kokoro.ts',
-  'src/common/settings/welcome-state.ts',
   'src/common/terminal/program-status.ts',
   'src/main/native/{element-box,ssh-prompt-reply,wsl-path}.ts',
   'src/platform/headless/headless-shell.ts',
@@ -108,9 +101,6 @@ const waiting = [
   'src/common/collections/{iterators,object-tag,row-list}.ts',
   'src/common/json/getters-in-json.ts',
   'src/common/text/{natural-order,template-tokens}.ts',
-  // For the tools of tasks and issues.
-  'src/backend/server/tools/creation-port.ts',
-  'src/common/tasks/removal-impact.ts',
   // For the windows that host the tabs of the browser pane.
   'src/main/browser-pane/browser-pane-host.ts',
   // For the task pages and their panes.
@@ -120,7 +110,7 @@ const waiting = [
   'src/ui/components/inputs/{inline-editable-text,radio-groups,select}.tsx',
   'src/ui/components/menus/simple-dropdown-picker.tsx',
   'src/ui/components/panes/hidden-scope.tsx',
-  'src/ui/components/primitives/tooltip/{key-value-table,optional-tooltip}.tsx',
+  'src/ui/components/primitives/tooltip/key-value-table.tsx',
   'src/ui/components/sheet/{back-header,sheet}.tsx',
   // For the views of changes and files, and their overlays.
   'src/ui/components/panes/{changes-view-state,use-file-viewer-layout}.ts',
@@ -142,7 +132,7 @@ const waiting = [
   'src/ui/components/save-status/{save-indicator.tsx,use-save-status.ts}',
   'src/ui/components/surfaces/outline-card.tsx',
   // For the task page and its composers.
-  'src/ui/foundation/drafts/{draft-tabs,composer-draft}.ts',
+  'src/ui/foundation/drafts/draft-tabs.ts',
   'src/ui/foundation/helpers/{discovered-sessions,place-context,scroll-anchor,use-task-opened}.ts',
   // For the dashboard, its strips and lists.
   'src/ui/foundation/helpers/{dashboard-view-ids,row-order,scrolling,strip-reveal,track-quietly,use-tab-state}.ts',
@@ -155,7 +145,7 @@ const waiting = [
   // For the settings pages, references in texts, and the links that the desktop hands to a window.
   'src/ui/foundation/settings/{notification-values,settings-entries}.ts',
   'src/ui/shell/routes/settings-routes.tsx',
-  'src/ui/foundation/links/{links-in-text,open-app-link}.ts',
+  'src/ui/foundation/links/links-in-text.ts',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
   'src/ui/components/inputs/page-header.tsx',
@@ -164,7 +154,7 @@ const waiting = [
   'src/ui/components/primitives/button/icon-button.tsx',
   'src/ui/components/primitives/clipboard/clipboard.ts',
   'src/ui/components/primitives/dialog/{dialog,list-dialog,palette-dialog}.tsx',
-  'src/ui/components/primitives/hotkeys/{bindings,hotkeys-context}.ts',
+  'src/ui/components/primitives/hotkeys/bindings.ts',
   'src/ui/components/primitives/icons/glyphs.tsx',
   'src/ui/components/primitives/layers/anchored-layer.tsx',
   'src/ui/components/primitives/layers/{cover-marks,focusable,layer-contexts,popper}.ts',
@@ -183,7 +173,6 @@ const waiting = [
   'src/ui/foundation/providers/{connections,warnings}.ts',
   'src/ui/foundation/settings/locale.tsx',
   'src/ui/foundation/start/first-reads.ts',
-  'src/ui/foundation/start/lazy-module.tsx',
   'src/ui/session/composer/agent/agent-settings-panel.ts',
   'src/ui/session/composer/agent/{continue-as,org-mode-blocked-line}.tsx',
   'src/ui/session/composer/attachments/{clipboard-files,uploader}.ts',
@@ -212,8 +201,7 @@ const waiting = [
   'src/ui/shell/hooks/{use-element-width,use-focus-return,use-found-once,use-profiles-available}.ts',
   'src/ui/shell/hooks/use-rotating-index.ts',
   'src/ui/shell/theme/apply/{code-font,terminal-colors}.ts',
-  'src/common/themes/colors/{color-values,contrast-checks}.ts',
-  'src/common/themes/files/{theme-family,theme-notices}.ts',
+  'src/common/themes/colors/contrast-checks.ts',
   'src/common/themes/{files/token-sets,syntax/slot-owners}.ts',
   'src/ui/shell/theme/syntax/{editor-color-keys,highlight-themes}.ts',
   'src/ui/shell/theme/settings/theme-blocks.tsx',
