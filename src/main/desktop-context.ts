@@ -21,6 +21,8 @@ export interface DesktopContext {
   logger: ScopedLogger
   tracker: WindowTracker
   windows: AppWindows
+  /** Brings the launcher window to the front, or opens it. */
+  showLauncher: () => void
   quitting: Quitting
   zoom: ZoomController
   systemDark: SystemDarkTracker

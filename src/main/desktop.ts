@@ -86,6 +86,7 @@ function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScri
   return {
     ...base,
     ...windowServices,
+    showLauncher: () => void windowServices.windows.openLauncher(),
     quitting: createDesktopQuitting({ ...base, ...windowServices }),
     offer(channels: NativeChannels) {
       registerContractChannels(shell.ipc, [channels], showsRemotePage)
