@@ -27,6 +27,7 @@ import type { ApprovalChange } from '#common/approvals/approval.ts'
 import type { FsResourceRecord, RepoRecord, TrustedFolder } from '#common/repositories/catalog.ts'
 import type { CommandsExecutedEvent, StartedCommandRun } from '#common/repositories/commands.ts'
 import type { SessionEventPayloads } from '#common/session/events.ts'
+import type { ShownSubmissionAttempt } from '#common/session/session-requests.ts'
 import type { CleanupFailure } from '#common/tasks/cleanup.ts'
 import type { TaskLaunchPhaseEvent, TaskSpawnFailedEvent } from '#common/tasks/launch.ts'
 import type { DashboardView, Project, TaskGroup, TaskOrderKeys } from '#common/tasks/organising.ts'
@@ -93,7 +94,7 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'pr-branch-diverted': { repoId: string; repoPath: string; branch: string; divertedTo: string }
   'session-archive-failed': { sessionId: string; message: string }
   'notice-dismissed': { noticeId: string }
-  'terminal-submission-recovery-changed': { sessionId: string; attempts: readonly unknown[] }
+  'terminal-submission-recovery-changed': { sessionId: string; attempts: readonly ShownSubmissionAttempt[] }
   'archived-sessions-changed': unknown
   'approvals-changed': { changes: readonly ApprovalChange[] }
   'approval-grants-changed': unknown

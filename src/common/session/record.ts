@@ -1,5 +1,6 @@
+import type { AgentRetry } from '#common/agents/retry-notice.ts'
 import type { AgentAuthMethod } from '#common/records/agent-auth-method.ts'
-import type { SessionConfigOption } from './acp.ts'
+import type { AcpSessionUpdate, SessionConfigOption } from './acp.ts'
 import type { ExposedAttention } from './attention.ts'
 import type { LaunchOverrides, SessionPreset } from './start-request.ts'
 import type { SessionState, SessionStrategy } from './state.ts'
@@ -74,7 +75,8 @@ export interface SessionRecord {
   sleptAt?: string
   stoppedAt?: string
   orbiterStatus?: { status: 'attached' | 'paused' }
-  retrying?: unknown
+  /** The agent itself tries a failed request again. */
+  retrying?: AgentRetry
   turnRetry?: PendingTurnRetry
   turnRetryEnded?: EndedTurnRetry
   /** A stop or a sleep is in flight. */
@@ -127,11 +129,13 @@ export interface SessionRecord {
   startedAs?: string
   archived: boolean
   unseen?: true
-  uiOffer?: unknown
+  /** The person settles it once; nothing in Orvane makes one so far. */
+  uiOffer?: { offerId: string }
   authRecovered?: true
   promptCache?: PromptCacheReading
-  lastUsage?: unknown
-  usage?: unknown
+  /** The last `usage_update`, of a session without a live one. */
+  lastUsage?: AcpSessionUpdate
+  usage?: AcpSessionUpdate
   /** Of a live session only the MCP switches: everything else stands in its options. */
   overrides?: LaunchOverrides
   touchedWorktreeIds?: string[]

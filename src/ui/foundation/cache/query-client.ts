@@ -1,4 +1,4 @@
-import { QueryClient, type QueryKey } from '@tanstack/react-query'
+import { QueryClient, replaceEqualDeep, type QueryKey } from '@tanstack/react-query'
 import { queryKeys } from './query-keys.ts'
 
 /**
@@ -24,7 +24,17 @@ export function createPageQueryClient(): QueryClient {
   for (const family of ['sessionStream', 'sessionStreamAnchored', 'subagentPanels', 'transcriptFileWindows'] as const) {
     queryClient.setQueryDefaults(queryKeys[family]('').slice(0, -1), { structuralSharing: false })
   }
+  queryClient.setQueryDefaults(queryKeys.agentSessions(), { structuralSharing: shareById })
   return queryClient
+}
+
+/** A record that says the same keeps its identity wherever it stands in the list. */
+export function shareById(previous: unknown, next: unknown): unknown {
+  if (!Array.isArray(previous) || !Array.isArray(next)) return next
+  const known = new Map(previous.map((record: { id: string }) => [record.id, record]))
+  const shared = next.map((record: { id: string }) => replaceEqualDeep(known.get(record.id), record))
+  const isSame = shared.length === previous.length && shared.every((record, index) => record === previous[index])
+  return isSame ? previous : shared
 }
 
 /**

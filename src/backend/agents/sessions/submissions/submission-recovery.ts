@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { parseJson } from '#common/json/read.ts'
 import { isSessionId } from '#common/records/session-id.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { ShownSubmissionAttempt } from '#common/session/session-requests.ts'
 import { isMissing } from '#backend/foundation/files/error-codes.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -15,17 +16,6 @@ import {
   type SubmissionAttempt,
   type SubmissionState,
 } from './submission-attempts.ts'
-
-/** An attempt as pages see it. */
-export interface ShownSubmissionAttempt {
-  attemptId: string
-  text: string
-  attachments?: { name: string; mimeType: string; bytes: number }[]
-  outcome: SubmissionState
-  origin?: 'staged_prompt'
-  restored?: true
-  reviewItemIds?: string[]
-}
 
 /** An attempt as it is handed in; other origins than `staged_prompt` are not kept. */
 export interface NewSubmissionAttempt {

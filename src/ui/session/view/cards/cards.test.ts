@@ -11,7 +11,7 @@ const turnRetry = { phase: 'pending', attempt: 1, maxAttempts: 3, nextRetryAt: '
 test.each<{ name: string; session: Partial<SessionRecord>; key: string | undefined }>([
   {
     name: 'a retry hides the error of a running turn',
-    session: { state: 'running', retrying: 1, lastError },
+    session: { state: 'running', retrying: {}, lastError },
     key: 'retrying:s',
   },
   { name: 'a running turn has nothing else to tell', session: { state: 'running', lastError }, key: undefined },

@@ -1,5 +1,5 @@
 import type { AcpSessionUpdate } from '#common/session/acp.ts'
-import type { SessionError } from '#common/session/record.ts'
+import type { SessionError, SessionRecord } from '#common/session/record.ts'
 import type { GroundPart } from '../manager-ground.ts'
 import type { SessionStates } from '../registry/session-states.ts'
 import type { LimitsPort } from '../upward-ports.ts'
@@ -39,7 +39,7 @@ export const createRecordsMemory = (states: SessionStates) => ({
   /** The session was started again because its account is signed in again. */
   authRecovered: states.flag('authRecovered'),
   /** What pages offer the user in the session, until that is settled. */
-  uiOffers: states.field<unknown>('uiOffers'),
+  uiOffers: states.field<NonNullable<SessionRecord['uiOffer']>>('uiOffers'),
   /** The last `usage_update` of the session's agent. */
   lastUsages: states.field<AcpSessionUpdate | null>('lastUsages'),
 })

@@ -6,7 +6,7 @@ import type { HeldLimitContinues } from './listing.ts'
 
 /** What is known of a session beside its record, by its id. */
 export interface SessionProjectionLookups {
-  uiOffer(id: string): unknown
+  uiOffer(id: string): SessionRecord['uiOffer']
   authRecovered(id: string): boolean
   /** Adds that a stop or a sleep is in flight. */
   stampWindDown(record: SessionRecord): SessionRecord
@@ -35,7 +35,7 @@ export interface ComposeContext {
   live?: true
   starter?: SessionStarter
   promptCache?: SessionRecord['promptCache']
-  lastUsage?: unknown
+  lastUsage?: SessionRecord['lastUsage']
   resumeCopy: { selectable: boolean; switchable: boolean }
   adapterMap?: AdapterMap
   heldLimitContinues: () => HeldLimitContinues
