@@ -3,6 +3,7 @@ import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
 import { noConnections, noVoiceRuntime } from '#backend/server/stand-ins.ts'
 import type { DesktopContext } from './desktop-context.ts'
+import { installLauncher } from './launcher/launcher.ts'
 import type { NativeChannels } from './native/channels.ts'
 import { createFileChoices } from './native/chosen-files.ts'
 import { createFileSaves } from './native/file-saves.ts'
@@ -67,6 +68,7 @@ export async function createDesktop(options: DesktopOptions): Promise<DesktopCon
   const instanceFlags = await readInstanceFlags(process.env)
   preset(windowPresets.instanceFlags, () => instanceFlags)
   installThemes(desktop)
+  installLauncher(desktop)
   const themeBoot = followSettings({ shell, root, state, logger })
   preset(windowPresets.themeBoot, () => themeBoot.current())
 

@@ -7,6 +7,7 @@ import {
   type PendingReconnect,
   type ThemeBoot,
 } from '#contract/desktop-channels/host-bridge.ts'
+import type { LauncherBridge } from '#contract/desktop-channels/launcher.ts'
 import { localOrigin } from '#platform/shell.ts'
 import type { BridgeSide } from '../page-channels.ts'
 import { contextMenuHandOff } from './context-menu-hand-off.ts'
@@ -114,6 +115,11 @@ export function exposeHost(bridge: BridgeSide): void {
   bridge.expose('__hotkeys', hotkeys)
   // The page of another machine talks to that machine's back end.
   if (location.origin === localOrigin) {
+    const isLauncher = new URLSearchParams(location.search).get('mode') === 'launcher'
+    const launcher: LauncherBridge = isLauncher
+      ? { openTaskAndClose: call('native:launcher:open-task'), close: call('native:launcher:close') }
+      : { consumePending: call('native:launcher:consume-pending'), onNavigate: hear(windowEvents.launcherNavigate) }
+    bridge.expose('launcher', launcher)
     const { invoke, send, on } = bridge
     bridge.expose('__ipc', { invoke, send, on })
   }

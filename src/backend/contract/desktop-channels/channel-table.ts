@@ -18,6 +18,9 @@ const nativeChannels = {
 
   'native:window:close': { access: 'open' },
   'native:window:open-local': { access: 'local-only' },
+  'native:launcher:open-task': { access: 'local-only' },
+  'native:launcher:close': { access: 'local-only' },
+  'native:launcher:consume-pending': { access: 'local-only' },
   'native:app-commands:offers-quit-and-end-sessions': { access: 'local-only', fallback: false },
   'native:dialog:open-directory': { access: 'open' },
   'native:dialog:open-file': { access: 'open' },

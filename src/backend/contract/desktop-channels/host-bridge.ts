@@ -226,6 +226,7 @@ export const windowEvents = {
   systemDark: 'window:system-dark',
   zoom: 'zoom:authoritative',
   showTarget: 'window:show-target',
+  launcherNavigate: 'launcher:navigate',
   closeRequest: 'window:close-request',
   closeAnswer: 'window:close-answer',
   healthRequest: 'window:health-request',
