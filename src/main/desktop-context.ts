@@ -4,6 +4,7 @@ import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { Shell } from '#platform/shell.ts'
 import type { NativeChannels } from './native/channels.ts'
 import type { Quitting } from './quit/quitting.ts'
+import type { Updates } from './updates/updates.ts'
 import type { AppWindows } from './windows/app-windows.ts'
 import type { DesktopShellState } from './windows/shell-state.ts'
 import type { SystemDarkTracker } from './windows/system-dark.ts'
@@ -24,6 +25,8 @@ export interface DesktopContext {
   /** Brings the launcher window to the front, or opens it. */
   showLauncher: () => void
   quitting: Quitting
+  /** Null where this program isn't updated by itself, as in a checkout. */
+  updates: Updates | null
   zoom: ZoomController
   systemDark: SystemDarkTracker
   /** In the language that is set now. */

@@ -90,6 +90,7 @@ function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScri
     ...windowServices,
     showLauncher: () => void windowServices.windows.openLauncher(),
     quitting: createDesktopQuitting({ ...base, ...windowServices }),
+    updates: null,
     offer(channels: NativeChannels) {
       registerContractChannels(shell.ipc, [channels], showsRemotePage)
       offered.push(...Object.keys(channels).filter((channel) => channels[channel]))
