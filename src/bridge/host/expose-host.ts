@@ -48,7 +48,11 @@ export function exposeHost(bridge: BridgeSide): void {
       openLocalWindow: location.origin === localOrigin ? call('native:window:open-local') : undefined,
       onFocused: hear(windowEvents.focused),
       close: call('native:window:close'),
+      reportNeedsYou: call('native:window:report-needs-you'),
+      reportSessionBuckets: call('native:window:report-session-buckets'),
       setUnsavedWork: (hasUnsavedWork) => bridge.send(windowEvents.unsavedWork, hasUnsavedWork),
+      reportNeedsYou: (report) => bridge.send(windowEvents.needsYou, report),
+      reportSessionBuckets: (buckets) => bridge.send(windowEvents.sessionBuckets, buckets),
       takeMenuContext: channels.has(windowEvents.menuContext) ? menus.takeContext : undefined,
       peekPendingReconnect: () => pendingReconnect,
       onPendingReconnectChanged: (listener: (pending: PendingReconnect | undefined) => void) =>
@@ -67,6 +71,11 @@ export function exposeHost(bridge: BridgeSide): void {
       beginSave: call('native:files:save-begin'),
       writeSaveChunk: call('native:files:save-chunk'),
       endSave: call('native:files:save-end'),
+    },
+    notifications: {
+      show: call('native:notifications:show'),
+      withdraw: call('native:notifications:withdraw'),
+      onActioned: hear(windowEvents.notificationActioned, 'native:notifications:show'),
     },
     preferences: channels.has('native:preferences:set')
       ? { getAll: call('native:preferences:get-all')!, set: call('native:preferences:set')! }

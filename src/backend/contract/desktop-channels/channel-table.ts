@@ -18,6 +18,8 @@ const nativeChannels = {
 
   'native:window:close': { access: 'open' },
   'native:window:open-local': { access: 'local-only' },
+  'native:window:report-needs-you': { access: 'open' },
+  'native:window:report-session-buckets': { access: 'open' },
   'native:launcher:open-task': { access: 'local-only' },
   'native:launcher:close': { access: 'local-only' },
   'native:launcher:consume-pending': { access: 'local-only' },
@@ -35,6 +37,8 @@ const nativeChannels = {
   'native:onboarding:set-setting': { access: 'open' },
   'native:logs:show-local': { access: 'open' },
   'native:logs:save-bundle': { access: 'open' },
+  'native:notifications:show': { access: 'open' },
+  'native:notifications:withdraw': { access: 'open' },
 
   'native:themes:list': { access: 'open' },
   'native:themes:rescan': { access: 'open' },

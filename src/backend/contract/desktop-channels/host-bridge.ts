@@ -1,3 +1,8 @@
+import type { NeedsYouReport } from '#common/attention/needs-you.ts'
+import type { SessionBuckets } from '#common/attention/session-buckets.ts'
+import type { SystemNotification } from '../requests/host.ts'
+import type { NeedsYouReport } from '#common/attention/needs-you.ts'
+import type { SessionBuckets } from '#common/attention/session-buckets.ts'
 import type { AppMenuItem } from './app-menu.ts'
 import type { HostPrompts, HostRemote } from './page-prompts.ts'
 
@@ -18,6 +23,7 @@ export interface HostBridge extends InstanceFlags {
   /** Files that the person chose, dropped or pasted in this page; no other. */
   local?: { readFile?(path: string): Promise<LocalFile> }
   files?: HostFiles
+  notifications?: HostNotifications
   themes?: HostThemes
   /** What belongs to this device, whichever machine's back end the window shows. Values are JSON text. */
   preferences?: {
@@ -65,6 +71,14 @@ export interface HostWindow {
   close?(): void
   /** The page's commands of the application's menu that can run now. */
   reportAvailableCommands?(commands: readonly string[]): void
+  /** Main windows say what waits on the machine that they show, for the tray and the badge. It is forgotten with the window. */
+  reportNeedsYou?(report: NeedsYouReport): void
+  /** Only of another machine: the main process knows the sessions of its own. */
+  reportSessionBuckets?(buckets: SessionBuckets): void
+  /** What waits for the person on the machine that this window shows. The desktop forgets it when the window closes. */
+  reportNeedsYou?(report: NeedsYouReport): Promise<void>
+  /** The same of single sessions, for a window that shows another machine: the desktop follows its own by itself. */
+  reportSessionBuckets?(buckets: SessionBuckets): Promise<void>
   /** While on, the window closes only when the person agrees to lose what it holds. */
   setUnsavedWork?(hasUnsavedWork: boolean): void
   /** What the main process knows of the place where the person has just opened a menu. */
@@ -145,6 +159,28 @@ export interface HostFiles {
   writeSaveChunk?(saveId: string, offset: number, bytes: Uint8Array): Promise<void>
   /** With `complete` false the save is given up. */
   endSave?(saveId: string, complete: boolean, totalBytes: number): Promise<SaveOutcome>
+}
+
+/** Notifications of the desktop. Missing where it shows none. */
+export interface HostNotifications {
+  /** Not shown while the person looks at a main window, unless `force` is on. */
+  show?(notification: HostNotification): Promise<{ shown: boolean }>
+  /** Takes the one away that was shown last under that key. */
+  withdraw?(groupKey: string): Promise<void>
+  /** A click that has a `target` shows it by itself, and is not heard here. */
+  onActioned?: Subscribe<[actioned: NotificationActioned]>
+}
+
+export interface HostNotification extends SystemNotification {
+  /** The texts of up to four buttons. Not every desktop shows them. */
+  actions?: readonly string[]
+  target?: ShownTarget
+}
+
+/** What the person did with a notification of this page; without `action` they clicked on it. */
+export interface NotificationActioned {
+  id: string
+  action?: number
 }
 
 /** The themes folder of this computer. Pages use it only when it is whole. */
@@ -238,6 +274,9 @@ export const windowEvents = {
   promptDismiss: 'prompt:dismiss',
   menuContext: 'window:menu-context',
   unsavedWork: 'window:unsaved-work',
+  needsYou: 'window:needs-you',
+  sessionBuckets: 'window:session-buckets',
+  notificationActioned: 'notifications:actioned',
   pendingReconnect: 'window:pending-reconnect',
   hotkeyExecute: 'hotkey:execute',
   hotkeyRan: 'hotkey:ran',

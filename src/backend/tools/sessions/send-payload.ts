@@ -1,8 +1,8 @@
 import { z } from 'zod'
+import { sessionWaitingKind } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { reportStatuses } from '#backend/storage/tables/session-facts.ts'
 import { badArgument } from '../server/refusals.ts'
-import { sessionWaitingKind } from '../text/session-state.ts'
 import { parseToolId, typedId } from '../text/tool-ids.ts'
 import { ToolError } from '../tool-error.ts'
 

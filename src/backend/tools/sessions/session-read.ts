@@ -1,7 +1,7 @@
 import { z } from 'zod'
+import { agentStateWord } from '#common/session/activity.ts'
 import { listAnswer } from '../server/answers.ts'
 import { defineTool } from '../server/tool.ts'
-import { agentStateWord } from '../text/session-state.ts'
 import { typedId } from '../text/tool-ids.ts'
 import { detailLevels } from '../transcript-reader/transcript-pages.ts'
 import { sessionIdArgument, type SessionToolPorts } from './session-ports.ts'

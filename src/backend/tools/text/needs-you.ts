@@ -1,12 +1,8 @@
+import { attentionKindOf, attentionKinds, type AttentionKind } from '#common/attention/session-buckets.ts'
 import { injectedContextTag } from '#common/prompts/injected-context.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { contextBlock, escapeContextBlockBody } from '#backend/agents/sessions/context/context-block.ts'
-import { agentStateWord, isRetryPending, isUnread, sessionWaitingKind } from './session-state.ts'
 import { typedId } from './tool-ids.ts'
-
-/** The most pressing first. */
-const attentionKinds = ['approval', 'permission', 'input', 'errored', 'unread'] as const
-type AttentionKind = (typeof attentionKinds)[number]
 
 export interface NeedsYouItem {
   session: string
@@ -17,16 +13,6 @@ export interface NeedsYouItem {
 }
 
 const maxRows = 10
-
-/** Why a session needs the person, if it does. */
-export function attentionKindOf(record: SessionRecord): AttentionKind | undefined {
-  const state = agentStateWord(record)
-  if (state === 'waiting') return sessionWaitingKind(record)?.kind ?? 'input'
-  if (record.awaitingApproval) return 'approval'
-  if (isRetryPending(record) || state === 'running' || state === 'starting') return undefined
-  if (state === 'errored') return 'errored'
-  return isUnread(record) ? 'unread' : undefined
-}
 
 export function needsYouItems(records: readonly SessionRecord[], callerSessionId: string): NeedsYouItem[] {
   return records.flatMap((record) => {

@@ -1,5 +1,5 @@
-import type { SessionRecord } from '#common/session/record.ts'
-import type { SessionState } from '#common/session/state.ts'
+import type { SessionRecord } from './record.ts'
+import type { SessionState } from './state.ts'
 
 export type SessionDisplayState = SessionState | 'unconfirmed' | 'paused' | 'background'
 
