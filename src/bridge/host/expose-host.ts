@@ -48,8 +48,6 @@ export function exposeHost(bridge: BridgeSide): void {
       openLocalWindow: location.origin === localOrigin ? call('native:window:open-local') : undefined,
       onFocused: hear(windowEvents.focused),
       close: call('native:window:close'),
-      reportNeedsYou: call('native:window:report-needs-you'),
-      reportSessionBuckets: call('native:window:report-session-buckets'),
       setUnsavedWork: (hasUnsavedWork) => bridge.send(windowEvents.unsavedWork, hasUnsavedWork),
       reportNeedsYou: (report) => bridge.send(windowEvents.needsYou, report),
       reportSessionBuckets: (buckets) => bridge.send(windowEvents.sessionBuckets, buckets),

@@ -18,8 +18,6 @@ const nativeChannels = {
 
   'native:window:close': { access: 'open' },
   'native:window:open-local': { access: 'local-only' },
-  'native:window:report-needs-you': { access: 'open' },
-  'native:window:report-session-buckets': { access: 'open' },
   'native:launcher:open-task': { access: 'local-only' },
   'native:launcher:close': { access: 'local-only' },
   'native:launcher:consume-pending': { access: 'local-only' },

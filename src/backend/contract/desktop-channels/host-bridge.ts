@@ -1,8 +1,6 @@
 import type { NeedsYouReport } from '#common/attention/needs-you.ts'
 import type { SessionBuckets } from '#common/attention/session-buckets.ts'
 import type { SystemNotification } from '../requests/host.ts'
-import type { NeedsYouReport } from '#common/attention/needs-you.ts'
-import type { SessionBuckets } from '#common/attention/session-buckets.ts'
 import type { AppMenuItem } from './app-menu.ts'
 import type { HostPrompts, HostRemote } from './page-prompts.ts'
 
@@ -75,10 +73,6 @@ export interface HostWindow {
   reportNeedsYou?(report: NeedsYouReport): void
   /** Only of another machine: the main process knows the sessions of its own. */
   reportSessionBuckets?(buckets: SessionBuckets): void
-  /** What waits for the person on the machine that this window shows. The desktop forgets it when the window closes. */
-  reportNeedsYou?(report: NeedsYouReport): Promise<void>
-  /** The same of single sessions, for a window that shows another machine: the desktop follows its own by itself. */
-  reportSessionBuckets?(buckets: SessionBuckets): Promise<void>
   /** While on, the window closes only when the person agrees to lose what it holds. */
   setUnsavedWork?(hasUnsavedWork: boolean): void
   /** What the main process knows of the place where the person has just opened a menu. */
