@@ -2,13 +2,20 @@ import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
+/** What may hold switches. An address that the desktop hands over stands behind `--`, whatever a stranger wrote in it. */
+export function switchesOf(argv: readonly string[]): readonly string[] {
+  const end = argv.indexOf('--')
+  return end < 0 ? argv : argv.slice(0, end)
+}
+
 /** The value of `--NAME=VALUE` or `--NAME VALUE`; '' when it is absent. */
 export function switchValue(argv: readonly string[], name: string): string {
-  const at = argv.findIndex((each) => each === `--${name}` || each.startsWith(`--${name}=`))
-  const found = argv[at]
+  const switches = switchesOf(argv)
+  const at = switches.findIndex((each) => each === `--${name}` || each.startsWith(`--${name}=`))
+  const found = switches[at]
   if (found === undefined) return ''
   if (found.includes('=')) return found.slice(found.indexOf('=') + 1)
-  const next = argv[at + 1] ?? ''
+  const next = switches[at + 1] ?? ''
   return next.startsWith('--') ? '' : next
 }
 

@@ -1,3 +1,4 @@
+import type { SecondStart } from './single-instance.ts'
 import type { PreventableEvent } from './window.ts'
 
 export interface App {
@@ -14,7 +15,7 @@ export interface App {
    * Answers true when this is the only instance for its user-data folder. Otherwise the running one has taken over the
    * command line and working directory, and this process should end.
    */
-  claimInstance(onSecondStart: (argv: string[], cwd: string) => void): Promise<boolean>
+  claimInstance(onSecondStart: SecondStart): Promise<boolean>
   /** Starts the program once more when this one has ended. */
   relaunch(command?: { path?: string; args?: string[] }): void
   /** Asks the before-quit listeners and every window, then ends the program unless one of them objects. */

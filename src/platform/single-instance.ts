@@ -1,22 +1,30 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
-import { acquireBackendDatabaseLock, BackendDatabaseOwnedError } from '#backend/storage/backend-lock.ts'
+import {
+  acquireBackendDatabaseLock,
+  BackendDatabaseOwnedError,
+  isBackendDatabaseLocked,
+} from '#backend/storage/backend-lock.ts'
 import { DataFolderError, explainOpenFailure } from '#backend/storage/storage-failures.ts'
 
 /** How long a start waits for a running instance that is itself just starting or ending. */
 const handOverMs = 10_000
 const answerMs = 2_000
 const retryMs = 100
+const outcomePath = '/outcome'
 
 interface CommandLine {
   argv: string[]
   cwd: string
 }
+
+/** What another start asks of the running instance. Whoever waits for the outcome hears when this settles. */
+export type SecondStart = (argv: string[], cwd: string) => unknown
 
 /**
  * Answers true when no other instance uses the folder; this one then owns it until the process ends. Otherwise the
@@ -24,11 +32,7 @@ interface CommandLine {
  *
  * Throws `DataFolderError` when the folder can't be written, or its owner doesn't answer.
  */
-export async function claimInstance(
-  folder: string,
-  ours: CommandLine,
-  onSecondStart: (argv: string[], cwd: string) => void,
-): Promise<boolean> {
+export async function claimInstance(folder: string, ours: CommandLine, onSecondStart: SecondStart): Promise<boolean> {
   try {
     return await claimOrHandOver(folder, ours, onSecondStart)
   } catch (err) {
@@ -36,13 +40,9 @@ export async function claimInstance(
   }
 }
 
-async function claimOrHandOver(
-  folder: string,
-  ours: CommandLine,
-  onSecondStart: (argv: string[], cwd: string) => void,
-): Promise<boolean> {
+async function claimOrHandOver(folder: string, ours: CommandLine, onSecondStart: SecondStart): Promise<boolean> {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const addressFile = join(folder, 'instance.json')
+  const addressFile = addressFileOf(folder)
   for (const giveUpAt = Date.now() + handOverMs; Date.now() < giveUpAt; await wait(retryMs)) {
     const lock = takeLock(join(folder, 'instance'))
     if (lock) {
@@ -56,6 +56,21 @@ async function claimOrHandOver(
   throw new DataFolderError('Orvane is running already but does not answer. End it and start Orvane again.')
 }
 
+/** Also true while the instance is still starting, and until its process has ended. */
+export const isInstanceRunning = (folder: string): boolean => isBackendDatabaseLocked(join(folder, 'instance'))
+
+/**
+ * Hands arguments to the instance of a folder, as a second start would, but quicker and without ever starting one. With
+ * `outcome` it settles only once the instance has done what they ask. False when none took them, or it ended over them.
+ */
+export const sendToInstance = (
+  folder: string,
+  args: readonly string[],
+  { outcome }: { outcome?: AbortSignal } = {},
+): Promise<boolean> => handOver(addressFileOf(folder), { argv: ['', '', ...args], cwd: process.cwd() }, outcome)
+
+const addressFileOf = (folder: string) => join(folder, 'instance.json')
+
 function takeLock(path: string): { release: () => void } | null {
   try {
     const lock = acquireBackendDatabaseLock(path, { waitMs: 0 })
@@ -67,18 +82,20 @@ function takeLock(path: string): { release: () => void } | null {
 }
 
 /** Only who can read the private file knows the port and the secret. */
-async function listenForStarts(addressFile: string, onSecondStart: (argv: string[], cwd: string) => void) {
+async function listenForStarts(addressFile: string, onSecondStart: SecondStart) {
   const secret = randomBytes(32).toString('base64url')
   const server = createServer((request, response) => {
-    if (request.url !== `/${secret}`) {
+    const waits = request.url === `/${secret}${outcomePath}`
+    if (!waits && request.url !== `/${secret}`) {
       response.writeHead(403).end()
       return
     }
     json(request).then(
-      (theirs) => {
-        response.writeHead(204).end()
+      async (theirs) => {
+        if (!waits) response.writeHead(204).end()
         const { argv, cwd } = theirs as CommandLine
-        onSecondStart(argv, cwd)
+        await onSecondStart(argv, cwd)
+        if (waits) response.writeHead(204).end()
       },
       () => response.writeHead(400).end(),
     )
@@ -94,13 +111,13 @@ async function listenForStarts(addressFile: string, onSecondStart: (argv: string
   return server
 }
 
-async function handOver(addressFile: string, ours: CommandLine): Promise<boolean> {
+async function handOver(addressFile: string, ours: CommandLine, outcome?: AbortSignal): Promise<boolean> {
   try {
     const { port, secret } = JSON.parse(readFileSync(addressFile, 'utf8')) as { port: number; secret: string }
-    const answer = await fetch(`http://127.0.0.1:${port}/${secret}`, {
+    const answer = await fetch(`http://127.0.0.1:${port}/${secret}${outcome ? outcomePath : ''}`, {
       method: 'POST',
       body: JSON.stringify(ours),
-      signal: AbortSignal.timeout(answerMs),
+      signal: outcome ?? AbortSignal.timeout(answerMs),
     })
     return answer.ok
   } catch {

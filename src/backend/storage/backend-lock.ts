@@ -1,4 +1,4 @@
-import { readlinkSync, realpathSync } from 'node:fs'
+import { existsSync, readlinkSync, realpathSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
 import { isInMemory, openSqliteConnection, sqliteResultCode } from './sqlite.ts'
@@ -53,6 +53,22 @@ export function acquireBackendDatabaseLock(
       heldConnections.delete(connection)
       unprotect()
     },
+  }
+}
+
+/** Only looks, and holds up nobody who wants the lock. */
+export function isBackendDatabaseLocked(databasePath: string): boolean {
+  const lockPath = `${resolveDatabasePath(databasePath)}.backend-lock`
+  if (!existsSync(lockPath)) return false
+  const connection = openSqliteConnection(lockPath, { busyTimeoutMs: 0, readOnly: true })
+  try {
+    connection.prepare('SELECT 1 FROM sqlite_schema').get()
+    return false
+  } catch (err) {
+    if (sqliteResultCode(err) === sqliteBusy) return true
+    throw err
+  } finally {
+    connection.close()
   }
 }
 
