@@ -1,51 +1,14 @@
-import { readFileSync } from 'node:fs'
-import { randomUUID } from 'node:crypto'
-import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
-import type { BackendRoot } from '#backend/server/backend-root.ts'
-import { serveStaticUi } from '#backend/server/http/static-ui.ts'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { noConnections } from '#backend/server/stand-ins.ts'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
-import { createChromiumShell } from '#platform/chromium/chromium-shell.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { evaluate } from '#platform/chromium/testing/test-shell.ts'
 import type { ShellWindow } from '#platform/window.ts'
-import { hostScriptFile, pagesFolder } from '#server/built-files.ts'
 import { startServer } from '#test/kit/server.ts'
 import { prepareDist } from '../../scripts/build/prepare.ts'
-import { createDesktop } from './desktop.ts'
+import { interfaceOf, patiently, see, startTestDesktop } from './testing/test-desktop.ts'
 import { defaultWindowRecord } from './windows/placement.ts'
-import { createShellState } from './windows/shell-state.ts'
 
-const patiently = { timeout: 60_000 }
-
-/** The real windows and pages on a back end of this process. Nothing that waits for the first paint starts. */
-async function startDesktop(root: BackendRoot, folder: string) {
-  const { logger, lines } = createRecordingLogger()
-  const shell = createChromiumShell({
-    version: '1.0.0',
-    logger,
-    argv: ['node', 'main.js', `--user-data-dir=${join(folder, 'desktop')}`],
-    servePage: (path, response) => serveStaticUi(pagesFolder, path, { headers: {} }, response, { compress: false }),
-  })
-  onTestFinished(() => shell.stop())
-  const desktop = await createDesktop({
-    shell,
-    root,
-    state: createShellState(),
-    logger,
-    mark() {},
-    afterFirstPaint: new Promise(() => {}),
-    bridgeScript: readFileSync(hostScriptFile, 'utf8'),
-  })
-  await shell.start({ background: true })
-  const registry = desktop.state.windowState!
-  return { ...desktop, lines, registry, stored: registry.restoreWindows(randomUUID)?.set.windows ?? [] }
-}
-
-const see = ({ page }: ShellWindow, expression: string) => expect.poll(() => evaluate(page, expression), patiently)
-const interfaceOf = (window: ShellWindow) => see(window, `!!document.querySelector('[data-app-shell]')`).toBe(true)
 const press = (window: ShellWindow, label: string) =>
   see(
     window,
@@ -63,7 +26,7 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
 
   test('pages show targets and ask before work is lost; places and zoom outlive a restart', async () => {
     const { root, folder } = openTestBackend()
-    const { windows, quitting, zoom, shell, registry } = await startDesktop(root, folder)
+    const { windows, quitting, zoom, shell, registry } = await startTestDesktop(root, folder)
     const first = windows.showMain()
     // Its page is not there yet.
     windows.showTarget({ sessionId: 's1' })
@@ -96,7 +59,7 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
     registry.close()
     await shell.stop()
 
-    const next = await startDesktop(root, folder)
+    const next = await startTestDesktop(root, folder)
     expect(next.stored).toMatchObject([{ bounds, route: '#/dashboard?session=s1' }])
     const restored = next.windows.open({ restoreFrom: next.stored[0]! })
     await see(restored, looks).toEqual([40, 50, 900, expect.closeTo(600, -1.5), 1.5])
@@ -104,7 +67,7 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
 
   test("a theme file reaches the window, and the next start's first frame", async () => {
     const { root, folder } = openTestBackend()
-    const { windows, shell } = await startDesktop(root, folder)
+    const { windows, shell } = await startTestDesktop(root, folder)
     const window = windows.open({ initialRoute: '#/settings/appearance' })
     await see(window, `!!document.querySelector('[aria-label="Open the themes folder"]')`).toBe(true)
     const theme = { id: 'harbor', name: 'Harbor', extends: 'dark', colors: { 'surface-canvas': 'oklch(0.2 0.05 250)' } }
@@ -114,7 +77,7 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
     await expect.poll(() => root.db.getSetting('themeDark')).toBe('harbor')
     await shell.stop()
 
-    const next = await startDesktop(root, folder)
+    const next = await startTestDesktop(root, folder)
     await see(next.windows.showMain(), 'globalThis.__native?.window.getThemeBoot()?.themeBlobs').toContain(
       '0.2 0.05 250',
     )
@@ -127,7 +90,7 @@ describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
     const answer = await fetch(`${server.origin}/api/auth/exchange`, { method: 'POST', body })
     const targetBinding = { baseUrl: server.origin, token: ((await answer.json()) as { token: string }).token }
     vi.spyOn(noConnections, 'getBinding').mockReturnValue(targetBinding as never)
-    const { windows, shell, lines } = await startDesktop(root, folder)
+    const { windows, shell, lines } = await startTestDesktop(root, folder)
     const record = defaultWindowRecord('k', { kind: 'remote', configId: 'c1' }, undefined, shell.primaryDisplay())
     const window = windows.open({ restoreFrom: { ...record, route: '#/dashboard?session=far' }, targetBinding })
     await interfaceOf(window)

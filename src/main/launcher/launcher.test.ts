@@ -1,0 +1,46 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { openTestBackend } from '#backend/server/testing/test-backend.ts'
+import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { prepareDist } from '../../../scripts/build/prepare.ts'
+import { patiently, see, startTestDesktop } from '../testing/test-desktop.ts'
+
+describe.skipIf(noWindows)('the launcher window', { timeout: 300_000 }, () => {
+  let closeScreen = () => {}
+  beforeAll(async () => {
+    closeScreen = await openTestScreen()
+    await prepareDist()
+  }, 300_000)
+  afterAll(() => closeScreen())
+
+  test('starts a task where no window was open, and a main window shows it', async () => {
+    using agent = scriptedAgent()
+    const { root, folder } = openTestBackend()
+    const { command, args } = agent
+    const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
+    root.settingsWriter.set(customAgentsKey, JSON.stringify(agents))
+    const { windows, shell, showLauncher } = await startTestDesktop(root, folder)
+
+    showLauncher()
+    showLauncher()
+    const launcher = windows.launcher()!
+    expect(shell.windows()).toEqual([launcher])
+    await see(launcher, `document.activeElement.getAttribute('aria-label')`).toBe('First message')
+    await see(launcher, `!!document.querySelector('[role=radio][aria-checked=true], input[type=radio]:checked')`).toBe(
+      true,
+    )
+    await launcher.page.devtools.send('Input.insertText', { text: 'Say hello' })
+    await see(
+      launcher,
+      `[...document.querySelectorAll('button')].filter(({ textContent }) => textContent === 'Start')
+        .map((button) => setTimeout(() => button.click(), 50)).length`,
+    ).toBe(1)
+
+    await expect.poll(() => windows.main()?.page.url, patiently).toMatch(/#\/task-detail\/./)
+    const main = windows.main()!
+    const [task] = await root.handlers.app.listTasks()
+    expect(windows.shows(main)).toMatchObject({ taskId: task?.id })
+    await expect.poll(() => launcher.destroyed, patiently).toBe(true)
+  })
+})
