@@ -12,7 +12,10 @@ const isWaiting = ({ state, pendingRequests = [], blockedOn }: SessionRecord) =>
 const isFailure = ({ state }: SessionRecord) => state === 'errored'
 /** Orvane goes on by itself, so nobody needs to look at the error. */
 const isErrorSetAside = (record: SessionRecord) =>
-  isRetryPending(record) || record.limitWaiting !== undefined || record.authRecovered === true
+  isRetryPending(record) ||
+  record.limitWaiting !== undefined ||
+  record.limitOutcome?.kind === 'deciding' ||
+  record.authRecovered === true
 const isStarting = ({ state, recoveryPhase }: SessionRecord) => state === 'spawning' || recoveryPhase !== undefined
 const hasEnded = (state: SessionState) => state === 'terminated' || state === 'disconnected'
 
