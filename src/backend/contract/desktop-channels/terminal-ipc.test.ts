@@ -32,6 +32,7 @@ function createDesktopTerminals({
       attached({ terminalId, owner: owner.connectionId, admission, replay } as unknown as TerminalAttachResult)
     },
     applyAction: apply ?? (async ({ seq }) => ({ status: 'applied', seq })),
+    setWindowHidden() {},
     releaseConnection: (id) => void released.push(id),
   }
   const invoke = { channels: desktop.channels, isRemote: desktop.isRemote, ...unobservedInvokes }

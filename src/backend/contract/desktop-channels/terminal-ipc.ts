@@ -111,10 +111,15 @@ export function createTerminalIpc<Page extends ChannelPage, Admission = unknown>
     if (!page.destroyed && !isRemotePage(invoke, page)) turns.apply(page, action)
   }
 
+  function setHidden(page: Page, isHidden: unknown) {
+    if (!page.destroyed) terminals.setWindowHidden(ownerOf(page).connectionId, isHidden === true)
+  }
+
   const removals = [
     registerInvokeHandler(invoke, 'terminal:open', open),
     invoke.channels.on('terminal.attachView', attachView),
     invoke.channels.on('terminal:action', applyAction),
+    invoke.channels.on('terminal:window-hidden', setHidden),
   ]
 
   return {

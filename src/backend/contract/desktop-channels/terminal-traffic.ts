@@ -28,6 +28,8 @@ export interface TerminalChannelService<Admission = unknown> {
     attached: (attachment: TerminalAttachResult) => void,
   ): void
   applyAction(action: TerminalActionRequest, owner: TerminalViewOwner): Promise<TerminalActionReceipt>
+  /** Nobody can see the page now. */
+  setWindowHidden(connectionId: string, hidden: boolean): void
   /** The page that held views under this connection has gone. */
   releaseConnection(connectionId: string): void
 }

@@ -22,6 +22,7 @@ function startTerminal(): TerminalChannelService {
       if (action.kind === 'input') shell.write(action.data)
       return { status: 'applied', seq }
     },
+    setWindowHidden() {},
     releaseConnection: () => {},
   }
 }

@@ -154,6 +154,7 @@ test('a page types into a terminal over its socket, and what it typed is acknowl
     },
     applyAction: async ({ seq }) =>
       seq === 3 ? { status: 'rejected', seq, code: 'sequence-gap' } : { status: 'applied', seq },
+    setWindowHidden() {},
     releaseConnection: (id) => void released.push(id),
   }
   const { signIn } = await startTestServer({}, { terminalChannel })

@@ -63,6 +63,7 @@ export function createSocketTerminals(options: SocketTerminalsOptions): SocketTe
     hear(socket, type, data) {
       if (type === 'terminal.action') turns.apply(socket, data.action)
       if (type === 'view.request') void answerRequest(socket, data)
+      if (type === 'window.hidden') terminals.setWindowHidden(ownerOf(socket).connectionId, data.hidden === true)
       if (type !== 'terminal.attachView') return
       const page = {
         owner: ownerOf(socket),

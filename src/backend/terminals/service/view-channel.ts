@@ -144,6 +144,8 @@ export function createViewChannel({
     applyAction: (action, owner) => awaitReceipt((settle) => protocol.applyAction(action, owner, settle)),
     claimGeometry: (view, size, owner) => awaitReceipt((settle) => protocol.claimGeometry(view, size, owner, settle)),
 
+    setWindowHidden: (connectionId, hidden) => protocol.setWindowHidden(connectionId, hidden),
+
     releaseConnection(connectionId) {
       sinks.remove(connectionId)
       for (const { id } of live.all()) live.detachPlainView(id, connectionId)

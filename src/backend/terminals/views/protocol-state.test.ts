@@ -183,6 +183,19 @@ test('a connection gets output while it shows the terminal and has caught up', (
   expect(wants()).toBe(false)
 })
 
+test('what programs ask is answered by a view only while that gets the question', () => {
+  const { state, open, ready } = openProtocol()
+  const attach = (resumeToken?: string) => open({ ...(resumeToken && { resumeToken }), claim: { cols: 90, rows: 30 } })
+  const { binding } = attach().serve()
+  expect(ready).toHaveBeenLastCalledWith('t', true)
+  state.setWindowHidden('c', true)
+  expect(ready).toHaveBeenLastCalledWith('t', false)
+  state.setWindowHidden('c', false)
+  expect([state.wantsOutput('c', 't'), ready.mock.lastCall]).toEqual([false, ['t', false]])
+  attach(binding.lease).serve()
+  expect([state.wantsOutput('c', 't'), ready.mock.lastCall]).toEqual([true, ['t', true]])
+})
+
 test('a page that opens views without end is stopped', () => {
   const { open, pass } = openProtocol()
   for (let view = 0; view < 8; view++) open({ viewId: `v${view}` }).serve()

@@ -47,6 +47,7 @@ export interface TerminalProtocolState {
   setViewAnswering(view: TerminalViewRef, answering: boolean, context: ConnectionContext): void
   /** A hidden view gets no output; it attaches again with its cursor when it is shown. */
   setViewHidden(view: TerminalViewRef, hidden: boolean, context: ConnectionContext): void
+  /** Views of a hidden window get no output until they attach again, once it is shown. */
   setWindowHidden(connectionId: string, hidden: boolean): void
   pauseConnection(connectionId: string, paused: boolean): void
   releaseConnection(connectionId: string): void
@@ -171,7 +172,9 @@ export function createTerminalProtocolState({
     return { terminalId: id, incarnation, cols, rows, ...(controlViewId !== undefined && { controlViewId }) }
   }
 
-  const isShown = (view: TerminalViewRecord) => view.hydrated && view.connectionId !== undefined
+  /** What a program asks is answered by the view in control, as long as that is sent the question. */
+  const isShown = ({ hydrated, hidden, connectionId, binding }: TerminalViewRecord) =>
+    hydrated && !hidden && connectionId !== undefined && !pausedOutputs.get(connectionId)?.has(binding.terminalId)
 
   function updateReadyControl(terminalId: string) {
     const control = geometry.controlView(terminalId)
@@ -208,7 +211,7 @@ export function createTerminalProtocolState({
     terminal: ViewedTerminal,
     { request, options }: { request: TerminalAttachRequest; options: ServeOptions },
   ): TerminalAttachResult {
-    view.hydrated = true
+    view.hydrated = view.connectionId === undefined || !hiddenWindows.has(view.connectionId)
     view.hidden = false
     const { cols, rows, controlViewId } = geometryOf(terminal)
     const { replayTailBytes, screen, onRingReset } = options
@@ -254,11 +257,7 @@ export function createTerminalProtocolState({
     resetOutput: (terminalId, startState, paintedAt) => replays.get(terminalId)?.reset(startState, paintedAt),
 
     wantsOutput(connectionId, terminalId) {
-      const isHeldBack =
-        hiddenWindows.has(connectionId) ||
-        pausedConnections.has(connectionId) ||
-        pausedOutputs.get(connectionId)?.has(terminalId)
-      if (isHeldBack) return false
+      if (pausedConnections.has(connectionId) || pausedOutputs.get(connectionId)?.has(terminalId)) return false
       return registry
         .viewsOf(terminalId)
         .some((view) => view.connectionId === connectionId && view.hydrated && !view.hidden)
@@ -338,9 +337,18 @@ export function createTerminalProtocolState({
 
     setViewHidden(ref, hidden, context) {
       registry.requireView(ref, context, true).hidden = hidden
+      updateReadyControl(ref.terminalId)
     },
 
-    setWindowHidden: (connectionId, hidden) => toggle(hiddenWindows, connectionId, hidden),
+    setWindowHidden(connectionId, hidden) {
+      toggle(hiddenWindows, connectionId, hidden)
+      if (!hidden) return
+      for (const terminalId of registry.terminalIds) {
+        const views = registry.viewsOf(terminalId).filter((view) => view.connectionId === connectionId)
+        for (const view of views) view.hydrated = false
+        if (views.length > 0) updateReadyControl(terminalId)
+      }
+    },
 
     pauseConnection: (connectionId, paused) => toggle(pausedConnections, connectionId, paused),
 

@@ -35,6 +35,8 @@ export interface BackendClient extends RequestClient {
   sendTerminalAction(action: TerminalActionRequest): Promise<TerminalActionReceipt>
   /** Hears `connected` when terminals can be reached again. */
   onTerminalConnectionState(listener: (state: ConnectionState) => void): Unsubscribe
+  /** Hears which terminal's output was held back: its views attach again, from their cursors. */
+  onTerminalOutputWithheld(listener: (terminalId: string) => void): Unsubscribe
   /** The older form of output, of this terminal alone. */
   onTerminalOutput(terminalId: string, listener: (payload: unknown) => void): Unsubscribe
 }

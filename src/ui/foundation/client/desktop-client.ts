@@ -42,6 +42,8 @@ export function createDesktopClient(link: DesktopLink): BackendClient {
   /** Terminals send this page their output on a channel of its own, once it has asked for it. */
   let terminalChannel: Promise<unknown> | undefined
 
+  document.addEventListener('visibilitychange', () => link.send('terminal:window-hidden', document.hidden))
+
   for (const name of eventNames) link.on(name, (payload) => emit(name, payload as never))
   link.on(terminalEventChannel, (message) => {
     if (!isRecord(message) || typeof message.type !== 'string') return
@@ -62,6 +64,7 @@ export function createDesktopClient(link: DesktopLink): BackendClient {
       return terminals.attachTerminalView(terminalId, request, context)
     },
     sendTerminalAction: terminals.sendTerminalAction,
+    onTerminalOutputWithheld: terminals.onTerminalOutputWithheld,
     onTerminalConnectionState: () => () => {},
     onTerminalOutput: (terminalId, listener) =>
       events.onTerminalOutput((payload) => {

@@ -13,10 +13,12 @@ export class ConnectionLostError extends Error {
 export const isDefiniteRefusal = (error: unknown): boolean =>
   error instanceof Error && !(error instanceof ConnectionLostError) && error.name !== 'AbortError'
 
-const hasCode = (error: unknown, code: string) => error instanceof CodedError && error.code === code
+/** What the back end calls the reason of its refusal. */
+export const errorCodeOf = (error: unknown): string | undefined =>
+  error instanceof CodedError ? error.code : undefined
 
 /** The back end is older than the page, or lacks the part that would answer. */
-export const isMethodNotOffered = (error: unknown): boolean => hasCode(error, 'method_not_found')
+export const isMethodNotOffered = (error: unknown): boolean => errorCodeOf(error) === 'method_not_found'
 
 /** A paired device may not ask for that. */
-export const isOwnerOnly = (error: unknown): boolean => hasCode(error, 'owner_only')
+export const isOwnerOnly = (error: unknown): boolean => errorCodeOf(error) === 'owner_only'

@@ -174,6 +174,7 @@ export function createHttpTransport({
     sessionStreams: streams.channel,
     attachTerminalView: terminals.attachTerminalView,
     sendTerminalAction: terminals.sendTerminalAction,
+    onTerminalOutputWithheld: terminals.onTerminalOutputWithheld,
     onTerminalConnectionState: states.add,
     onTerminalOutput(terminalId, listener) {
       const release = terminalOutputs.acquire(terminalId)

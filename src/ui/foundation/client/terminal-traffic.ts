@@ -3,6 +3,7 @@ import type { TerminalActionReceipt, TerminalActionRequest } from '#common/termi
 import type { TerminalAttachRequest, TerminalAttachResult, TerminalViewBinding } from '#common/terminal/views.ts'
 import type { AckRange } from '#contract/desktop-channels/ack-batcher.ts'
 import { logFailure } from '../diagnostics/page-log.ts'
+import { ListenerSet } from './event-hub.ts'
 import { createActionAckTracker, createReplyCorrelator } from './terminal-replies.ts'
 
 interface TerminalViewContext {
@@ -19,6 +20,7 @@ export interface TerminalRoad {
 export function createTerminalTraffic(road: TerminalRoad) {
   const attachments = createReplyCorrelator<TerminalViewContext>()
   const actions = createActionAckTracker()
+  const withheld = new ListenerSet<string>()
 
   return {
     attachTerminalView: (terminalId: string, request: TerminalAttachRequest, context?: TerminalViewContext) =>
@@ -27,10 +29,12 @@ export function createTerminalTraffic(road: TerminalRoad) {
       }),
     sendTerminalAction: (action: TerminalActionRequest): Promise<TerminalActionReceipt> =>
       actions.track(action, () => road.act(action)),
+    onTerminalOutputWithheld: withheld.add,
     acknowledged: (ranges: unknown) => actions.acknowledged(Array.isArray(ranges) ? ranges.filter(isAckRange) : []),
     /** Takes the replies among what the back end sends. */
     receive(type: string, data: unknown): void {
       if (type === 'terminal.action.answer') actions.answered(data)
+      if (type === 'terminal.delivery.notice' && isRecord(data)) withheld.call(String(data.terminalId))
       if (type !== 'terminal.attachView.result') return
       attachments.receive(data, (attachment, context) => {
         if (!isAttachment(attachment)) return

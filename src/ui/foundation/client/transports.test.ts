@@ -236,6 +236,7 @@ test('a terminal answers what is typed in its view, and nothing passes for typed
       typed.push(action.data)
       return action.data === 'never answered' ? new Promise(() => {}) : { status: 'applied', seq }
     },
+    setWindowHidden() {},
     releaseConnection() {},
   }
   const { line, openClient } = await startServedPages({}, { terminalChannel })
