@@ -1,3 +1,4 @@
+import type { TerminalColours } from '#common/terminal/colours.ts'
 import { createEmulator } from '../screens/emulator.ts'
 import type { EmulatorSize } from '../screens/emulator.ts'
 import type { EscapeSequence } from '../screens/escape-sequences.ts'
@@ -8,8 +9,8 @@ export interface QueryResponderOptions {
   size: () => EmulatorSize
   /** Tell programs that their status is read here. */
   answersProgramStatus?: boolean
-  /** As `#rrggbb`: programs ask them to choose colours that can be read. */
-  colours?: () => { foreground: string; background: string }
+  /** Programs ask for them to choose colours that can be read. Nothing while no page has told them. */
+  colours?: () => TerminalColours | undefined
 }
 
 const defaultColours = { foreground: '#d4d4d4', background: '#1e1e1e' }
@@ -43,8 +44,10 @@ export class TerminalQueryResponder {
   }
 
   #answer({ name, body }: EscapeSequence, viewAttached: boolean): string {
-    const { foreground, background } = this.#options.colours?.() ?? defaultColours
-    const colour = (code: string, value: string) => `\x1b]${code};${colourText(value)}\x1b\\`
+    const colour = (code: string, name: keyof TerminalColours) => {
+      const colours = this.#options.colours?.() ?? defaultColours
+      return `\x1b]${code};${colourText(colours[name])}\x1b\\`
+    }
     switch (name) {
       case '[c':
         return body === '' || body === '0' ? '\x1b[?1;2c' : ''
@@ -53,9 +56,9 @@ export class TerminalQueryResponder {
       case '[?u':
         return '\x1b[?0u'
       case ']':
-        if (body === '11;?') return colour('11', background)
+        if (body === '11;?') return colour('11', 'background')
         if (body === programStatusQuery) return this.#options.answersProgramStatus ? programStatusAnswer : ''
-        return body === '10;?' && !viewAttached ? colour('10', foreground) : ''
+        return body === '10;?' && !viewAttached ? colour('10', 'foreground') : ''
     }
     if (viewAttached) return ''
     switch (name) {

@@ -2,6 +2,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { HostedTerminalCallbacks, HostedTerminalOptions } from '../hosted/hosted-terminal.ts'
 import { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
 import type { OrbiterLifecycle } from '../orbiter-host/orbiter-lifecycle.ts'
+import type { QueryResponderOptions } from '../pty/query-responder.ts'
 import { environmentForContext } from './environment.ts'
 import type { TerminalExit } from './live-terminal.ts'
 import type { LiveTerminals } from './live-terminals.ts'
@@ -15,12 +16,14 @@ export function createHostedTerminals({
   live,
   orbiters,
   logger,
+  colours,
   keepExit,
   onExit,
 }: {
   live: LiveTerminals
   orbiters: OrbiterLifecycle
   logger: ScopedLogger
+  colours: QueryResponderOptions['colours']
   /** Never fails. */
   keepExit: (terminal: OrbiterPtySession, exit: TerminalExit) => Promise<void>
   onExit: (terminal: OrbiterPtySession) => void
@@ -57,6 +60,7 @@ export function createHostedTerminals({
             onExit: () => onExit(terminal),
           },
           logger,
+          colours,
           launch: { environment: environmentForContext(options.agent ? 'agent-cli' : 'shell') },
         },
       )

@@ -2,6 +2,7 @@ import { homedir } from 'node:os'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { PtySession, TerminalStartupUnconfirmedError, type PtySessionOptions } from '../pty/pty-session.ts'
 import type { ExtraEnv } from '../pty/terminal-launch.ts'
+import type { QueryResponderOptions } from '../pty/query-responder.ts'
 import { environmentForContext } from './environment.ts'
 import type { TerminalExit } from './live-terminal.ts'
 import type { LiveTerminals } from './live-terminals.ts'
@@ -61,12 +62,14 @@ export function createLocalTerminals({
   onExit,
   onKillStalled,
   processes,
+  colours,
 }: {
   live: LiveTerminals
   logger: ScopedLogger
   onExit: (terminal: PtySession) => void
   onKillStalled: (terminal: PtySession) => void
   processes: LocalTerminalProcesses
+  colours: QueryResponderOptions['colours']
 }): LocalTerminals {
   const privateTerminals = new Set<PtySession>()
   const describeLaunch = () => ({ environment: environmentForContext('shell') })
@@ -74,6 +77,7 @@ export function createLocalTerminals({
   function create(options: PtySessionOptions, filterOutput = (data: string) => data, terminalLogger = logger) {
     const terminal: PtySession = new PtySession(options, {
       logger: terminalLogger,
+      colours,
       launch: describeLaunch(),
       callbacks: {
         onData: (terminalId, data) => live.takeOutput(terminalId, filterOutput(data)),

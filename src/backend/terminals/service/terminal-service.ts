@@ -9,6 +9,7 @@ import type { ListedProcess } from '#common/orbiter/frames.ts'
 import type { PromptAttachment } from '#common/session/attachments.ts'
 import type { TerminalActionReceipt, TerminalActionRequest } from '#common/terminal/actions.ts'
 import type { ListedTerminal, TerminalBusyProbe, TerminalProtocolInfo } from '#common/terminal/calls.ts'
+import { parseTerminalColours, terminalColoursKey } from '#common/terminal/colours.ts'
 import type { ProgramStatusRecord, ProgramStatusSummary } from '#common/terminal/program-status.ts'
 import type { ReplayCursor, TerminalViewBinding, TerminalViewRef } from '#common/terminal/views.ts'
 import { OrbiterPtySession } from '../hosted/orbiter-pty-session.ts'
@@ -162,8 +163,10 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
     })
   }
 
+  const colours = () => parseTerminalColours(db.isClosed() ? undefined : db.getSettingParsed(terminalColoursKey))
   const local = createLocalTerminals({
     live,
+    colours,
     logger,
     onExit: noteExit,
     processes: options.localProcesses,
@@ -172,7 +175,7 @@ export function createTerminalService(options: TerminalServiceOptions): Terminal
   const keepExit: typeof exitScreens.keepExitedScreen = async (terminal, exit) => {
     if (isPersistentShell(terminal)) await exitScreens.keepExitedScreen(terminal, exit)
   }
-  const hosted = orbiters && createHostedTerminals({ live, orbiters, logger, keepExit, onExit: noteExit })
+  const hosted = orbiters && createHostedTerminals({ live, colours, orbiters, logger, keepExit, onExit: noteExit })
   const shells =
     orbiters && hosted
       ? createPersistentShells({ db, live, hosted, exitScreens, orbiters, logger, watch: watchUserTerminal })
