@@ -5,10 +5,10 @@ import {
   type CapabilityWireRecord,
   type WireModelCatalog,
 } from '#common/agents/capabilities.ts'
+import { chooseFallbackKey, noCatalog, overlayCatalog } from '#common/agents/catalog-for-account.ts'
 import type { AgentAdapter, AgentAdapterId } from '#backend/agents/adapters/agent-adapter.ts'
 import type { AccountModelCatalog, AdapterCapabilities } from '#backend/storage/tables/adapter-capabilities.ts'
 import { describeModeCap } from '../caps/org-policy.ts'
-import { chooseFallbackKey, noCatalog, overlayCatalog } from '../selection/catalog-for-account.ts'
 import type { AgentScope, CatalogueGround } from './catalogue-ground.ts'
 import { labelOptions } from './config-options.ts'
 import type { LaunchCatalogs } from './launch-catalogs.ts'

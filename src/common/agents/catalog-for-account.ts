@@ -1,4 +1,4 @@
-import { catalogKeyOf, type CapabilityWireRecord, type ModelCatalog } from '#common/agents/capabilities.ts'
+import { catalogKeyOf, type CapabilityWireRecord, type ModelCatalog } from './capabilities.ts'
 
 /** What an account sees of an agent that lends no catalogue to it. */
 export const noCatalog = {
