@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { isRecord } from '#common/json/read.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
 import type { PromptDraft } from '../drafts/session-drafts.ts'
 import { useDraft } from '../drafts/use-draft.ts'
 import { findAppLinks, type AppLinkKind } from '#common/prompts/app-links.ts'
@@ -12,7 +13,7 @@ const noTitles: ReadonlyMap<string, string> = new Map()
 
 /** The titles of the tasks and sessions that a draft links to, by `appObjectKey`. */
 export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string> {
-  const { agent, app } = useBackendClient()
+  const { app } = useBackendClient()
   // Another text with the same links asks for nothing anew.
   const linked = useDraft(draft, ({ text }) =>
     text.includes('orvane:')
@@ -24,11 +25,7 @@ export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string
   const keys = useMemo(() => new Set(linked.split(' ')), [linked])
   const hasKind = (kind: AppLinkKind) => linked.includes(`${kind}:`)
 
-  const { data: sessions } = useQuery({
-    queryKey: queryKeys.agentSessions(),
-    queryFn: () => agent.listSessions(),
-    enabled: hasKind('session'),
-  })
+  const { data: sessions } = useAgentSessions(undefined, { enabled: hasKind('session') })
   const { data: tasks } = useQuery({
     queryKey: queryKeys.tasks(),
     queryFn: () => app.listTasks(),

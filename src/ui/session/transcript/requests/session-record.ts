@@ -1,23 +1,15 @@
-import { useQuery } from '@tanstack/react-query'
 import type { SessionRecord } from '#common/session/record.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
 
 /** A part of a session's record, from the list that the page has read; nothing for a session that it doesn't know. */
-export function useSessionFacts<Part>(sessionId: string, select: (session: SessionRecord) => Part): Part | undefined {
-  const { agent } = useBackendClient()
-  const { data } = useQuery({
-    queryKey: queryKeys.agentSessions(),
-    queryFn: () => agent.listSessions(),
-    // Whoever lists the sessions reads them.
-    enabled: false,
-    select: (sessions) => {
+export const useSessionFacts = <Part>(sessionId: string, select: (session: SessionRecord) => Part): Part | undefined =>
+  useAgentSessions(
+    (sessions) => {
       const session = sessions.find(({ id }) => id === sessionId)
       return session && select(session)
     },
-  })
-  return data
-}
+    { enabled: false },
+  ).data
 
 const folderOf = ({ worktreePath }: SessionRecord) => worktreePath
 

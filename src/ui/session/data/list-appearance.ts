@@ -1,0 +1,78 @@
+import { hashKey, type QueryClient, type QueryKey } from '@tanstack/react-query'
+
+interface Listed {
+  id: string
+}
+
+interface Watcher<Item> {
+  known: Set<string>
+  match: (item: Item) => boolean
+  onAppear: (item: Item) => void
+}
+
+export interface ListAppearanceWatcher<Item> {
+  /**
+   * Hears of each new item that matches. A list that the page hasn't read tells nothing of what is new in it, unless the
+   * watcher knows its item by the key of a launch.
+   */
+  watch(match: Watcher<Item>['match'], onAppear: Watcher<Item>['onAppear'], options?: WatchOptions): () => void
+  dispose(): void
+}
+
+interface WatchOptions {
+  byLaunchKey?: boolean
+}
+
+/** By then, nobody waits for it any more: a large repository may take minutes to be cloned. */
+const expiryMs = 15 * 60_000
+
+export function createListAppearanceWatcher<Item extends Listed>(
+  queryClient: QueryClient,
+  queryKey: QueryKey,
+): ListAppearanceWatcher<Item> {
+  const hash = hashKey(queryKey)
+  const removers = new Map<Watcher<Item>, () => void>()
+  let unsubscribe: (() => void) | undefined
+
+  function report({ known, match, onAppear }: Watcher<Item>, list: readonly Item[]): void {
+    for (const item of list) {
+      if (known.has(item.id)) continue
+      try {
+        if (!match(item)) continue
+        known.add(item.id)
+        onAppear(item)
+      } catch (err) {
+        // The cache goes on telling the others.
+        queueMicrotask(() => {
+          throw err
+        })
+      }
+    }
+  }
+  const subscribe = () =>
+    queryClient.getQueryCache().subscribe(({ type, query }) => {
+      if (type !== 'updated' || query.queryHash !== hash) return
+      const list = query.state.data as readonly Item[] | undefined
+      for (const watcher of removers.keys()) report(watcher, list ?? [])
+    })
+
+  return {
+    watch(match, onAppear, { byLaunchKey = false } = {}) {
+      const list = queryClient.getQueryData<readonly Item[]>(queryKey)
+      if (!list && !byLaunchKey) return () => {}
+      const watcher = { known: new Set(list?.map(({ id }) => id)), match, onAppear }
+      const timer = setTimeout(() => remove(), expiryMs)
+      const remove = () => {
+        clearTimeout(timer)
+        removers.delete(watcher)
+        if (removers.size > 0) return
+        unsubscribe?.()
+        unsubscribe = undefined
+      }
+      removers.set(watcher, remove)
+      unsubscribe ??= subscribe()
+      return remove
+    },
+    dispose: () => removers.forEach((remove) => remove()),
+  }
+}
