@@ -1,10 +1,11 @@
+import { readFileSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
 import { z } from 'zod'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
 import { fileRefusal } from '#backend/foundation/files/outside-files.ts'
+import { parseWslDriveMounts, windowsPathToWsl } from '#backend/foundation/files/wsl-paths.ts'
 import { searchFolderFiles } from '#backend/foundation/utilities/folder-files.ts'
 import { createDirectory } from '#backend/server/files/create-directory.ts'
-import { fromWindowsPath } from '#backend/server/files/desktop-path.ts'
 import { listDirectory } from '#backend/server/files/list-directory.ts'
 import { currentRequestContext } from '#backend/server/request-context.ts'
 import type { BackendServices } from '#backend/server/services.ts'
@@ -31,7 +32,9 @@ export const createFileHandlers = ({
     openHtmlPreview: checked([z.string()], artifactPreview.openHtmlFile),
     resolveDesktopPath: checked([id], (path) => {
       const distro = process.env.WSL_DISTRO_NAME
-      if (distro && !isAbsolute(path)) return fromWindowsPath(path, distro)
+      if (distro && !isAbsolute(path)) {
+        return windowsPathToWsl(path, { drives: parseWslDriveMounts(readFileSync('/proc/mounts', 'utf8')), distro })
+      }
       // On any other machine the same path would be another file.
       return currentRequestContext().sessionId === null && isAbsolute(path) ? path : null
     }),
