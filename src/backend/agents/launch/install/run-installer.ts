@@ -4,6 +4,7 @@ import type { AgentAdapterId, Environment } from '#backend/agents/adapters/agent
 import type { InstallMethod } from '#backend/agents/adapters/members/install.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { startPipedProgram, stopProgram, type ProgramToRun } from '../piped-program.ts'
+import { powershellErrorMessage } from './powershell-error.ts'
 import { shellStart, type Shell } from './shell-commands.ts'
 
 export const installTimeoutMs = 1_200_000
@@ -73,9 +74,9 @@ function withUserPrefix(command: string, shell: Shell): string {
   return command.replace(/\bnpm (?:install|i) (?:-g|--global)\b/, (start) => `${start} --prefix "${home}/.npm-global"`)
 }
 
-/** The last line in which an installer says that something went wrong. */
-export const findReportedError = (outputTail: string) =>
-  outputTail
-    .split(/[\r\n]+/)
-    .map((line) => line.trim())
-    .findLast((line) => /^(?:npm )?(?:error\b|ERR!|fatal\b|failed\b|[✗✘])/i.test(line))
+/** Where an installer says what went wrong. */
+export function findReportedError(outputTail: string): string | undefined {
+  const lines = outputTail.split(/[\r\n]+/)
+  const reported = /^(?:npm )?(?:error\b|ERR!|fatal\b|failed\b|[✗✘])/i
+  return powershellErrorMessage(lines) ?? lines.map((line) => line.trim()).findLast((line) => reported.test(line))
+}
