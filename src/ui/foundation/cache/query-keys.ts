@@ -73,6 +73,7 @@ export const queryKeys = {
   transcriptFileWindows: family<[sessionId: string]>('transcriptFileWindows'),
   pendingApprovals: family('pendingApprovals'),
   approvalGrants: family('approvalGrants'),
+  terminals: family('terminals'),
   terminalProgramStatus: family<[terminalId: string]>('terminalProgramStatus'),
 
   // Search of transcripts

@@ -1,0 +1,51 @@
+import type { AttentionModel } from '#common/attention/attention-targets.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import type { ListedTerminal } from '#common/terminal/calls.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
+
+/** The reads from which a page works out what waits. */
+export const attentionQueries = (client: BackendClient) => ({
+  tasks: { queryKey: queryKeys.tasks(), queryFn: () => client.app.listTasks() },
+  sessions: { queryKey: queryKeys.agentSessions(), queryFn: () => client.agent.listSessions() },
+  terminals: terminalsQuery(client),
+})
+
+export interface AttentionReads {
+  tasks: readonly TaskSummary[]
+  sessions: readonly SessionRecord[]
+  terminals: readonly ListedTerminal[]
+}
+
+const none = new Map<never, never>()
+
+/** A task's stage and repositories say nothing of whether it waits, so the model leaves them out. */
+export function buildAttentionModel({ tasks, sessions, terminals }: AttentionReads): AttentionModel & {
+  askOrvaneChats: readonly SessionRecord[]
+} {
+  const sessionsByTaskId = new Map<string, SessionRecord[]>()
+  const looseSessions: SessionRecord[] = []
+  const askOrvaneChats: SessionRecord[] = []
+  for (const session of sessions) {
+    const { taskId, scope } = session
+    const siblings = taskId === undefined ? undefined : sessionsByTaskId.get(taskId)
+    if (siblings) siblings.push(session)
+    else if (taskId !== undefined) sessionsByTaskId.set(taskId, [session])
+    else (scope === 'panel' ? askOrvaneChats : looseSessions).push(session)
+  }
+  return {
+    tasks,
+    repos: [],
+    sessionsByTaskId,
+    looseSessions,
+    askOrvaneChats,
+    lastObservedStages: none,
+    explicitStages: none,
+    blockedTerminals: terminals.flatMap(({ id, taskId, agentSessionId, exited, programStatus }) =>
+      taskId && !agentSessionId && !exited && programStatus.headline?.state === 'blocked' ? [{ id, taskId }] : [],
+    ),
+    now: Date.now(),
+  }
+}
