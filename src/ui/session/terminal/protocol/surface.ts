@@ -1,0 +1,14 @@
+export interface TerminalSize {
+  cols: number
+  rows: number
+}
+
+/** What a view's session does with the widget that shows its terminal. */
+export interface TerminalSurface {
+  write(data: string, parsed?: () => void): void
+  showSize(size: TerminalSize): void
+  /** The size that fits the view, within what a terminal takes; nothing while it isn't laid out. */
+  measure(): TerminalSize | undefined
+  /** Whether the widget could hold more lines than it has. */
+  hasRoomForHistory(): boolean
+}

@@ -1,0 +1,474 @@
+import type { TerminalAttachRequest, TerminalAttachResult, TerminalReplay } from '#common/terminal/views.ts'
+import type { BackendClient, Unsubscribe } from '#ui/foundation/client/backend-client.ts'
+import { errorCodeOf, isMethodNotOffered } from '#ui/foundation/client/errors.ts'
+import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import type { DroppedTerminalInput } from '../channel/dropped-input.ts'
+import { createTerminalChannel, type ChannelStatus, type TerminalChannel } from '../channel/terminal-channel.ts'
+import { traceTerminalAttach, type AttachReason, type TerminalTrace } from './attach-trace.ts'
+import { TerminalOutputSequencer, type TerminalViewCursor } from './output-sequencer.ts'
+import type { TerminalSize, TerminalSurface } from './surface.ts'
+import { ViewControl, type ClaimMode } from './view-control.ts'
+import { ViewLease } from './view-lease.ts'
+
+/** Why a terminal is shown in the older way: its back end, its host, or a host that never said. */
+export type FallbackReason = 'host' | 'session' | 'undetermined'
+
+export interface TerminalViewState {
+  phase: 'loading' | 'reconnecting' | 'ready'
+  role: ViewControl['role']
+  catchingUp: boolean
+  /** The terminal's screen is there to be seen. */
+  painted: boolean
+  /** Whether what was typed has arrived. */
+  input: ChannelStatus
+  failure?: unknown
+}
+
+export interface TerminalViewSessionOptions {
+  client: BackendClient
+  terminalId: string
+  surface: TerminalSurface
+  exited: () => boolean
+  /** The view is the one that the person works in. */
+  isActive: () => boolean
+  /** The person looks at this window. */
+  isAttended: () => boolean
+  /** Somebody could see the view. */
+  isVisible: () => boolean
+  /** Where the widget stands that was taken from the pool. */
+  cursor: TerminalViewCursor | undefined
+  maxBufferedBytes?: number
+  onState: (state: TerminalViewState) => void
+  onTruncated: () => void
+  onPainted: () => void
+  onLiveOutput: () => void
+  onInputDropped: (dropped: DroppedTerminalInput) => void
+  onFallback: (reason: FallbackReason) => void
+  trace: TerminalTrace
+}
+
+/** How far the widget may be behind before it is better to leave something out. A second of output takes it longer. */
+const defaultMaxBufferedBytes = 1024 * 1024
+const retryAttachMs = { first: 250, most: 10_000 }
+const catchUpWatchdogMs = 15_000
+/** Older lines that were left out come when the program has been quiet for so long. */
+const quietMs = 700
+/** Typing that waits for the first attach. */
+const maxEarlyUnits = 64 * 1024
+/** A view that is left still sends what was typed in it. */
+const maxLeaveMs = 3000
+
+/**
+ * One view of a terminal: shows its output without a gap, whatever happens to the connection, and types into it while it
+ * is the view that controls the terminal.
+ */
+export class TerminalViewSession {
+  readonly #options: TerminalViewSessionOptions
+  readonly #lease: ViewLease
+  readonly #control: ViewControl
+  readonly #subscriptions: Unsubscribe[]
+  #channel: TerminalChannel | undefined
+  #sequencer: TerminalOutputSequencer | undefined
+  #cursor: TerminalViewCursor | undefined
+  #phase: TerminalViewState['phase'] = 'loading'
+  #failure: unknown
+  #isPainted = false
+  #wasReady = false
+  #attach = 0
+  #catchUp = 0
+  #isCatchingUp = false
+  /** Older lines were left out, which the back end still has. */
+  #isHistoryMissing = false
+  /** More output is to be fetched as soon as the view is attached. */
+  #isCatchUpDue = false
+  #isTruncationNews = false
+  #inputStatus: ChannelStatus = 'open'
+  #lastOutputAt = 0
+  #attachRetryMs = retryAttachMs.first
+  #attachTimer: ReturnType<typeof setTimeout> | undefined
+  #watchdog: ReturnType<typeof setTimeout> | undefined
+  #historyTimer: ReturnType<typeof setTimeout> | undefined
+  #earlyInput = ''
+  #isDisposed = false
+
+  constructor(options: TerminalViewSessionOptions) {
+    const { client, surface, exited, terminalId } = options
+    this.#options = options
+    this.#cursor = options.cursor
+    this.#lease = new ViewLease(client, () => {
+      if (this.#phase === 'ready') void this.hydrateTerminalView()
+    })
+    this.#control = new ViewControl({
+      client,
+      lease: this.#lease,
+      surface,
+      exited,
+      isWanted: () => options.isActive() && options.isAttended(),
+      channel: () => this.#channel,
+      changed: () => this.#publish(),
+      dropped: (chars) => options.onInputDropped({ origin: 'held', cause: 'not-sent', chars }),
+    })
+    this.#subscriptions = [
+      client.events.onTerminalOutputV2((frame) => this.#sequencer?.receive(frame)),
+      client.events.onTerminalGeometryChanged((event) => this.#control.onGeometryChanged(event)),
+      client.onTerminalOutputWithheld((withheldId) => {
+        if (withheldId === terminalId) void this.catchUpTerminalView()
+      }),
+      client.onTerminalConnectionState((state) => {
+        if (state === 'connected') void this.hydrateTerminalView()
+        else this.#disconnected()
+      }),
+    ]
+  }
+
+  get cursor(): TerminalViewCursor | undefined {
+    return this.#sequencer?.cursor ?? this.#cursor
+  }
+
+  start(): void {
+    const { connection } = this.#options.client
+    // Where there is no connection yet, it says when there is.
+    if (!connection || connection.state() === 'connected') void this.hydrateTerminalView()
+  }
+
+  /** After a failed first attach. */
+  retry(): void {
+    this.#failure = undefined
+    void this.hydrateTerminalView()
+  }
+
+  /** `typed` is false for what the widget answers by itself. */
+  writeInput(text: string, typed: boolean): void {
+    if (this.#options.exited()) return
+    if (typed && this.#lease.isOver) void this.hydrateTerminalView()
+    if (typed) this.#control.take()
+    if (this.#channel) return this.#channel.writeInput(text, typed)
+    if (!typed) return
+    if (this.#earlyInput.length + text.length > maxEarlyUnits) {
+      const { length } = this.#earlyInput
+      this.#earlyInput = ''
+      return this.#options.onInputDropped({ origin: 'held', cause: 'overflow', chars: length + text.length })
+    }
+    this.#earlyInput += text
+  }
+
+  /** The view has another size. */
+  resized(): void {
+    this.#control.fit()
+  }
+
+  /** The person came to the view, left it, or has asked for control. */
+  attentionChanged(isAsked = false): void {
+    this.#control.take(isAsked)
+  }
+
+  /** Nothing was sent for a view that nobody could see. */
+  shown(): void {
+    if (this.#lease.isOver) void this.hydrateTerminalView()
+    else if (this.#phase === 'ready') void this.catchUpTerminalView()
+  }
+
+  /** Answers where the widget stands, for whoever shows it again. */
+  dispose(): TerminalViewCursor | undefined {
+    const { cursor } = this
+    this.#isDisposed = true
+    for (const unsubscribe of this.#subscriptions) unsubscribe()
+    for (const timer of [this.#attachTimer, this.#watchdog, this.#historyTimer]) clearTimeout(timer)
+    this.#sequencer?.dispose()
+    this.#control.dispose()
+    this.#lease.dispose()
+    logFailure('TerminalSessionView.leave', this.#leave())
+    return cursor
+  }
+
+  async hydrateTerminalView(): Promise<void> {
+    if (this.#isDisposed) return
+    const { exited, onInputDropped, onFallback } = this.#options
+    const attach = ++this.#attach
+    const isCurrent = () => !this.#isDisposed && attach === this.#attach
+    this.#endCatchUp()
+    clearTimeout(this.#attachTimer)
+    const isReconnect = this.#phase === 'reconnecting' || this.#wasReady
+    if (this.#phase !== 'reconnecting') this.#phase = this.#wasReady ? 'reconnecting' : 'loading'
+    this.#control.begin()
+    this.#publish()
+    const sequencer = this.#createViewSequencer(isCurrent)
+    const wanted = this.#control.wantsControl
+    const mode: ClaimMode | undefined = exited() ? undefined : wanted ? 'take' : 'if-vacant'
+    const { request, measured } = this.#buildAttachRequest(mode)
+
+    let attachment: TerminalAttachResult
+    try {
+      attachment = await this.#requestAttach('hydrate', request, isCurrent, ({ replay }) => {
+        this.#control.noteSize(replay)
+        const isOldNews = replay.reset && request.resumeToken === undefined
+        this.#isTruncationNews = isTruncated(replay, request) && !isOldNews
+        // What a person typed before the screen was drawn anew was meant for another one.
+        const continues = !replay.reset && replay.epoch === request.epoch
+        if (isReconnect && !continues) {
+          const chars = this.#channel?.discard() ?? 0
+          if (chars > 0) onInputDropped({ origin: 'held', cause: 'stale', chars })
+        }
+        sequencer.accept(replay)
+      })
+    } catch (err) {
+      if (isCurrent()) this.#attachFailed(err)
+      return
+    }
+    if (!isCurrent()) return
+    const { binding, replay, claim } = attachment
+    if (!binding.capabilities.sequencedReplay || !binding.capabilities.viewLeases) return onFallback('host')
+    this.#attachRetryMs = retryAttachMs.first
+
+    if (!exited() && !binding.capabilities.orderedActions) {
+      const answer = await this.#lease.awaitOrderedActions().catch((err: unknown) => {
+        if (errorCodeOf(err) === 'process-replaced') this.#lease.drop()
+        if (isCurrent()) this.#scheduleAttach()
+        return undefined
+      })
+      if (!isCurrent() || !answer) return
+      if (answer !== 'supported') return onFallback(answer)
+    }
+    this.#ready()
+    const hasWaited = !binding.capabilities.orderedActions
+    this.#control.settleViewRole({
+      controlViewId: replay.controlViewId,
+      claim: hasWaited ? undefined : claim,
+      mode,
+      measured,
+      wanted,
+    })
+    this.#goOn()
+  }
+
+  /** Goes on from the cursor. `whole` asks for all lines that the back end has, in place of what is shown. */
+  async catchUpTerminalView({ whole = false } = {}): Promise<void> {
+    const { binding } = this.#lease
+    if (!binding || this.#isDisposed || this.#phase !== 'ready') return
+    const catchUp = ++this.#catchUp
+    const attach = this.#attach
+    const isCurrent = () => !this.#isDisposed && catchUp === this.#catchUp && attach === this.#attach
+    this.#isCatchingUp = true
+    clearTimeout(this.#historyTimer)
+    clearTimeout(this.#watchdog)
+    this.#watchdog = setTimeout(() => void this.hydrateTerminalView(), catchUpWatchdogMs)
+    const sequencer = this.#createViewSequencer(isCurrent)
+    const { request } = this.#buildAttachRequest(undefined)
+    if (whole) {
+      delete request.acceptsTail
+      delete request.epoch
+      delete request.afterSeq
+    }
+    try {
+      const { replay, binding: renewed } = await this.#requestAttach('catch-up', request, isCurrent, (attachment) => {
+        if (attachment.binding.producerId !== binding.producerId) return
+        this.#isTruncationNews = isTruncated(attachment.replay, request)
+        sequencer.accept(attachment.replay)
+      })
+      if (!isCurrent()) return
+      if (renewed.producerId !== binding.producerId) return void this.hydrateTerminalView()
+      this.#isCatchingUp = false
+      clearTimeout(this.#watchdog)
+      if (whole) this.#isHistoryMissing = false
+      if (this.#isHistoryMissing && !replay.tail) this.#awaitQuiet()
+      this.#publish()
+    } catch (err) {
+      if (!isCurrent()) return
+      pageLog('terminal', 'catchUp failed', { err, terminalId: this.#options.terminalId }, 'warn')
+      clearTimeout(this.#watchdog)
+      const code = errorCodeOf(err)
+      if (code === 'congested') {
+        this.#isCatchingUp = false
+        this.#attachTimer = setTimeout(() => void this.catchUpTerminalView(), this.#nextRetryMs())
+        return
+      }
+      if (code === 'lease-invalid') this.#lease.drop()
+      this.#scheduleAttach()
+    }
+  }
+
+  #buildAttachRequest(mode: ClaimMode | undefined): { request: TerminalAttachRequest; measured?: TerminalSize } {
+    const { binding, viewId } = this.#lease
+    const { cursor } = this
+    const continues = binding ? cursor?.incarnation === binding.incarnation : cursor && cursor.incarnation === undefined
+    const measured = mode && this.#options.surface.measure()
+    const request: TerminalAttachRequest = {
+      viewId,
+      acceptsTail: true,
+      ...(binding && { resumeToken: binding.lease }),
+      ...(cursor && continues && { epoch: cursor.epoch, afterSeq: cursor.throughSeq }),
+      ...(measured && { claim: { ...measured, ...(mode === 'if-vacant' && { ifVacant: true }) } }),
+    }
+    return { request, ...(measured && { measured }) }
+  }
+
+  /** Later output is only in order for a sequencer that has the replay, so it gets that before the answer is awaited. */
+  async #requestAttach(
+    reason: AttachReason,
+    request: TerminalAttachRequest,
+    isCurrent: () => boolean,
+    accept: (attachment: TerminalAttachResult) => void,
+  ): Promise<TerminalAttachResult> {
+    const { client, terminalId, trace, isVisible } = this.#options
+    const attached = (attachment: TerminalAttachResult) => {
+      if (isCurrent()) {
+        this.#lease.adopt(attachment.binding)
+        accept(attachment)
+      } else if (this.#lease.binding?.lease !== attachment.binding.lease) {
+        logFailure('closing a late terminal view', client.terminal.closeView(attachment.binding))
+      }
+    }
+    return traceTerminalAttach(trace, { request, reason, visible: isVisible() }, () =>
+      client.attachTerminalView(terminalId, request, { attached }),
+    )
+  }
+
+  #createViewSequencer(isCurrent: () => boolean): TerminalOutputSequencer {
+    const { terminalId, surface, maxBufferedBytes = defaultMaxBufferedBytes, onLiveOutput, trace } = this.#options
+    this.#cursor = this.cursor
+    this.#sequencer?.dispose()
+    this.#sequencer = new TerminalOutputSequencer(terminalId, maxBufferedBytes, {
+      snapshot: (replay, text) => {
+        surface.showSize(replay)
+        const startedAt = performance.now()
+        trace('replay-write', { reset: replay.reset, chars: text.length })
+        surface.write(text, () => {
+          trace('parsed', { parseMs: Math.round(performance.now() - startedAt) })
+          if (isCurrent()) this.#parsed(replay)
+        })
+      },
+      live: (data, parsed) => {
+        this.#lastOutputAt = performance.now()
+        onLiveOutput()
+        surface.write(data, parsed)
+      },
+      failed: () => {
+        this.#isCatchUpDue = true
+        this.#goOn()
+      },
+    })
+    return this.#sequencer
+  }
+
+  #parsed({ tail }: TerminalReplay) {
+    if (!this.#isPainted) {
+      this.#isPainted = true
+      try {
+        this.#options.onPainted()
+      } catch (err) {
+        pageLog('terminal', 'onPainted failed', { err }, 'warn')
+      }
+      this.#publish()
+    }
+    if (this.#isTruncationNews && this.#options.surface.hasRoomForHistory()) this.#options.onTruncated()
+    this.#isTruncationNews = false
+    if (!tail) return
+    // The back end holds further output until the widget has taken this, which is now.
+    this.#isHistoryMissing = this.#isCatchUpDue = true
+    this.#goOn()
+  }
+
+  #goOn() {
+    if (!this.#isCatchUpDue || this.#phase !== 'ready') return
+    this.#isCatchUpDue = false
+    void this.catchUpTerminalView()
+  }
+
+  #ready() {
+    const { client, terminalId, onInputDropped } = this.#options
+    const binding = this.#lease.binding!
+    this.#phase = 'ready'
+    this.#wasReady = true
+    this.#failure = undefined
+    if (this.#channel) this.#channel.rebind(binding)
+    else {
+      const onStatusChange = (status: ChannelStatus) => {
+        this.#inputStatus = status
+        this.#publish()
+      }
+      this.#channel = createTerminalChannel(client, terminalId, { binding, onInputDropped, onStatusChange })
+      this.#channel.suspend('passive')
+      this.#channel.writeInput(this.#earlyInput)
+      this.#earlyInput = ''
+    }
+  }
+
+  #attachFailed(err: unknown) {
+    const code = errorCodeOf(err)
+    if (isMethodNotOffered(err)) {
+      pageLog('terminal', 'attachView is not offered', { err }, 'warn')
+      return this.#options.onFallback('host')
+    }
+    const hadBinding = this.#lease.binding !== undefined
+    if (code === 'lease-invalid' || code === 'process-replaced') this.#lease.drop()
+    if (hadBinding || code === 'lease-invalid' || code === 'congested') return this.#scheduleAttach()
+    this.#failure = err
+    this.#publish()
+  }
+
+  #scheduleAttach() {
+    clearTimeout(this.#attachTimer)
+    this.#attachTimer = setTimeout(() => void this.hydrateTerminalView(), this.#nextRetryMs())
+  }
+
+  #nextRetryMs(): number {
+    const delayMs = this.#attachRetryMs
+    this.#attachRetryMs = Math.min(delayMs * 2, retryAttachMs.most)
+    return delayMs
+  }
+
+  #disconnected() {
+    if (this.#isDisposed || this.#phase === 'reconnecting') return
+    this.#attach++
+    this.#endCatchUp()
+    clearTimeout(this.#attachTimer)
+    this.#control.begin()
+    this.#channel?.suspend('offline')
+    if (this.#wasReady) this.#phase = 'reconnecting'
+    this.#publish()
+  }
+
+  #endCatchUp() {
+    this.#catchUp++
+    this.#isCatchingUp = false
+    clearTimeout(this.#watchdog)
+    clearTimeout(this.#historyTimer)
+  }
+
+  #awaitQuiet() {
+    clearTimeout(this.#historyTimer)
+    const restMs = quietMs - (performance.now() - this.#lastOutputAt)
+    this.#historyTimer = setTimeout(
+      () => {
+        if (performance.now() - this.#lastOutputAt < quietMs) return this.#awaitQuiet()
+        if (this.#options.surface.hasRoomForHistory()) void this.catchUpTerminalView({ whole: true })
+        else this.#isHistoryMissing = false
+      },
+      Math.max(restMs, 50),
+    )
+  }
+
+  async #leave() {
+    const { binding } = this.#lease
+    if (this.#control.role !== 'control') this.#channel?.discard()
+    await Promise.race([this.#channel?.drain(), new Promise((resolve) => setTimeout(resolve, maxLeaveMs))])
+    this.#channel?.dispose()
+    if (binding) await this.#options.client.terminal.closeView(binding)
+  }
+
+  #publish() {
+    if (this.#isDisposed) return
+    this.#options.onState({
+      phase: this.#phase,
+      role: this.#control.role,
+      catchingUp: this.#isCatchingUp,
+      painted: this.#isPainted,
+      input: this.#inputStatus,
+      ...(this.#failure !== undefined && { failure: this.#failure }),
+    })
+  }
+}
+
+/** The view has seen output of this very epoch, but not all that came before what it gets now. */
+const isTruncated = ({ truncated, tail, epoch }: TerminalReplay, request: TerminalAttachRequest) =>
+  truncated && !tail && (request.epoch ?? epoch) === epoch

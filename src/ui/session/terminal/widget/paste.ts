@@ -1,0 +1,58 @@
+import { readClipboardImages, readClipboardText } from '#ui/components/primitives/clipboard/clipboard.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+
+/** Who may take a paste before it is typed into the terminal. */
+export interface TerminalPasteHandlers {
+  onImagePaste?: (images: File[]) => void
+  /** Answers whether it took the text. */
+  onTextPaste?: (text: string) => boolean
+  /** For files that were copied in the file manager, which a page doesn't see. Answers whether there were any. */
+  onNativeFilePaste?: () => Promise<boolean>
+}
+
+export const isWindowsPage = (): boolean => navigator.platform.startsWith('Win')
+
+/** Answers whether the paste was taken; otherwise the widget types it. */
+export function handleTerminalPaste(
+  event: ClipboardEvent,
+  { onImagePaste, onTextPaste, onNativeFilePaste }: TerminalPasteHandlers,
+  isWindows = isWindowsPage(),
+): boolean {
+  const { clipboardData } = event
+  const take = () => {
+    event.preventDefault()
+    event.stopPropagation()
+    return true
+  }
+  const images = [...(clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/'))
+  if (images.length > 0 && onImagePaste) {
+    onImagePaste(images)
+    return take()
+  }
+  const hasUse = onTextPaste !== undefined || (isWindows && onNativeFilePaste !== undefined)
+  const text = hasUse ? (clipboardData?.getData('text/plain') ?? '') : ''
+  if (text && onTextPaste?.(text)) return take()
+  if (isWindows && onNativeFilePaste && !text) {
+    logFailure('pasting files into a terminal', onNativeFilePaste())
+    return take()
+  }
+  return false
+}
+
+/** What a key does that pastes by itself, where the browser sends no paste event. */
+export async function pasteFromClipboard(
+  { onImagePaste, onTextPaste, onNativeFilePaste }: TerminalPasteHandlers,
+  type: (text: string) => void,
+): Promise<void> {
+  const text = await readClipboardText()
+  if (text) {
+    if (!onTextPaste?.(text)) type(text)
+    return
+  }
+  if (await onNativeFilePaste?.()) return
+  const images = onImagePaste ? await readClipboardImages() : []
+  if (images.length > 0) onImagePaste?.(images)
+}
+
+/** What is pasted ends only where the paste does: a program would run what follows an end mark inside it. */
+export const withoutEscapes = (text: string): string => text.replaceAll('\x1b', '')
