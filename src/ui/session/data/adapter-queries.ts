@@ -1,0 +1,95 @@
+import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+
+type AccountId = string | null
+
+/** What pages read and change of agents' programs and accounts. A read without an id asks for nothing. */
+
+export function useAdapterBinaries(adapterId: string | undefined) {
+  const { agent } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.adapterBinaries(adapterId ?? ''),
+    queryFn: ({ signal }) => withAbortSignal(agent, { signal }).listAdapterBinaries(adapterId!),
+    enabled: Boolean(adapterId),
+    staleTime: 0,
+    refetchOnWindowFocus: false,
+  })
+}
+
+export function useAgentDefaults(adapterId: string | undefined, accountId: AccountId, repoId: string | null) {
+  const { agent } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.agentDefaults(adapterId ?? '', accountId, repoId),
+    queryFn: async ({ signal }) =>
+      (await withAbortSignal(agent, { signal }).getAgentDefaults(adapterId!, accountId, repoId)) ?? null,
+    enabled: Boolean(adapterId),
+    staleTime: 0,
+  })
+}
+
+/** What goes with an account that is removed. It is asked anew each time: sessions come and go. */
+export function useClaudeAccountRemovalImpact(accountId: string | undefined) {
+  const { agent } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.claudeAccountRemovalImpact(accountId ?? ''),
+    queryFn: ({ signal }) => withAbortSignal(agent, { signal }).getClaudeAccountRemovalImpact(accountId!),
+    enabled: Boolean(accountId),
+    staleTime: 0,
+    gcTime: 0,
+  })
+}
+
+export function useAdapterAuthMethods(adapterId: string | undefined, { enabled = true } = {}) {
+  const { agent } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.adapterAuthMethods(adapterId ?? ''),
+    queryFn: ({ signal }) => withAbortSignal(agent, { signal }).getAdapterAuthMethods(adapterId!),
+    enabled: enabled && Boolean(adapterId),
+    staleTime: Infinity,
+  })
+}
+
+/** What was last entered in the form of a sign-in method. No form shows the values of an earlier sign-in. */
+export function useAdapterAuthFormValues(adapterId: string, methodId: string, accountId: AccountId, enabled: boolean) {
+  const { agent } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.adapterAuthFormValues(adapterId, methodId, accountId),
+    queryFn: ({ signal }) =>
+      withAbortSignal(agent, { signal }).getAdapterAuthFormValues(adapterId, methodId, accountId),
+    enabled,
+    staleTime: 0,
+    gcTime: 0,
+    retry: false,
+  })
+}
+
+export const adapterAuthStatusQuery = (
+  { agent }: Pick<BackendClient, 'agent'>,
+  adapterId: string,
+  accountId: AccountId,
+) =>
+  queryOptions({
+    queryKey: queryKeys.adapterAuthStatus(adapterId, accountId),
+    queryFn: ({ signal }) => withAbortSignal(agent, { signal }).getAdapterAuthStatus(adapterId, accountId),
+    enabled: adapterId !== '',
+  })
+
+/** The accounts of all agents that can have several. */
+export const agentAccountsQuery = ({ agent }: Pick<BackendClient, 'agent'>) =>
+  queryOptions({
+    queryKey: queryKeys.claudeAccounts(),
+    queryFn: ({ signal }) => withAbortSignal(agent, { signal }).listClaudeAccounts(),
+    staleTime: Infinity,
+  })
+
+export function useInstallAdapter() {
+  const { agent } = useBackendClient()
+  const queryClient = useQueryClient()
+  return useMutation({
+    mutationFn: ({ adapterId, methodId }: { adapterId: string; methodId: string }) =>
+      agent.installAdapter(adapterId, methodId),
+    onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.agentAdapters() }),
+  })
+}
