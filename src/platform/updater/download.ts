@@ -1,0 +1,72 @@
+import { createHash } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { pipeline } from 'node:stream/promises'
+import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
+
+const maxRedirects = 5
+/** A connection over which nothing comes for so long is dead. */
+const stalledMs = 60_000
+
+export interface DownloadRequest {
+  fetch: Fetch
+  headers?: Record<string, string>
+  signal?: AbortSignal
+}
+
+/** Programs come over HTTPS or from this machine: anybody could change them on another road. */
+export async function requestSafely(address: string, { fetch, headers, signal }: DownloadRequest): Promise<Response> {
+  let url = new URL(address)
+  for (let redirects = 0; redirects <= maxRedirects; redirects++) {
+    if (!isSafeRoad(url)) throw new Error(`${url.origin} is not asked for programs, because it speaks no HTTPS.`)
+    const response = await fetch(url, { headers, signal, redirect: 'manual' })
+    const location = response.status >= 300 && response.status < 400 && response.headers.get('location')
+    if (!location) return response
+    await response.body?.cancel()
+    url = new URL(location, url)
+  }
+  throw new Error(`${address} leads from one address to the next without end.`)
+}
+
+const isSafeRoad = ({ protocol, hostname }: URL) =>
+  protocol === 'https:' || (protocol === 'http:' && /^(localhost|127(\.\d+){3}|\[::1\])$/.test(hostname))
+
+export interface DownloadOptions extends DownloadRequest {
+  /** Hears the bytes so far, and how many there will be where the server says so. */
+  onProgress?: (transferred: number, total: number) => void
+}
+
+/** Writes what an address answers into a new file. */
+export async function downloadFile(
+  address: string,
+  path: string,
+  { onProgress, signal, ...request }: DownloadOptions,
+): Promise<void> {
+  const stall = new AbortController()
+  const timer = setTimeout(() => stall.abort(new Error(`${new URL(address).host} stopped sending.`)), stalledMs)
+  const signals = AbortSignal.any([stall.signal, ...(signal ? [signal] : [])])
+  try {
+    const response = await requestSafely(address, { ...request, signal: signals })
+    if (!response.ok || !response.body) throw new Error(`GET ${address} → ${response.status}`)
+    const total = Number(response.headers.get('content-length')) || 0
+    let transferred = 0
+    const count = async function* (chunks: AsyncIterable<Uint8Array>) {
+      for await (const chunk of chunks) {
+        timer.refresh()
+        transferred += chunk.length
+        onProgress?.(transferred, total)
+        yield chunk
+      }
+    }
+    await pipeline(response.body, count, createWriteStream(path, { flags: 'wx' }), { signal: signals })
+  } catch (err) {
+    throw signals.aborted ? signals.reason : err
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+export async function hashFile(path: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(path), hash)
+  return hash.digest('hex')
+}

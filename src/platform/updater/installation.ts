@@ -1,0 +1,140 @@
+import {
+  constants,
+  accessSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, join } from 'node:path'
+import { runExecFile } from '#backend/foundation/processes/run-program.ts'
+import { hashFile } from './download.ts'
+import { currentLinkName, versionsFolderName, type Release } from './release.ts'
+
+/** Why no other version can be put in the place of this one. */
+export type Obstacle = 'read-only'
+
+/** A package whose bytes are those that the maker announced. */
+export interface KnownPackage {
+  version: string
+  sha256: string
+}
+
+/** Unpacking takes seconds; a slow disk may need minutes. */
+const unpackMs = 10 * 60_000
+const trialMs = 60_000
+/** Twice as long as an agent runs without Orvane. */
+const keptMs = 14 * 24 * 60 * 60_000
+const packageMark = 'package.sha256'
+const unfinished = '.new-'
+
+const isWindows = process.platform === 'win32'
+
+/**
+ * The versions of an installed Orvane. Each gets a folder of its own, which appears whole, and nothing but the link `current`
+ * ever changes: whatever ends this program, a version that starts is there.
+ */
+export function openInstallation({ root, version: running }: Release) {
+  const versions = join(root, versionsFolderName)
+  const link = join(root, currentLinkName)
+  const folderOf = (version: string) => join(versions, version)
+  const currentVersion = () => basename(readlinkSync(link))
+  const isNeeded = (version: string) => version === running || version === currentVersion()
+  const has = ({ version, sha256 }: KnownPackage) => {
+    const mark = join(folderOf(version), packageMark)
+    return existsSync(mark) && readFileSync(mark, 'utf8') === sha256
+  }
+
+  return {
+    has,
+    findObstacle(): Obstacle | null {
+      try {
+        for (const folder of [root, versions]) accessSync(folder, constants.W_OK)
+        return null
+      } catch {
+        return 'read-only'
+      }
+    },
+
+    /** Unpacks a version beside the others, once it has proven that it starts here. */
+    async add(file: string, known: KnownPackage, signal?: AbortSignal): Promise<void> {
+      if (has(known)) return
+      if ((await hashFile(file)) !== known.sha256) throw new Error('The downloaded update is damaged.')
+      signal?.throwIfAborted()
+      const work = join(versions, unfinished + known.version)
+      rmSync(work, { recursive: true, force: true })
+      mkdirSync(work)
+      try {
+        await run('tar', ['-xzf', file, '--no-same-owner', '-C', work], unpackMs, signal)
+        const unpacked = join(work, 'orvane', versionsFolderName, known.version)
+        await tryVersion(unpacked, known.version, signal)
+        writeFileSync(join(unpacked, packageMark), known.sha256)
+        // Else a power cut could leave the folder's name without its files.
+        if (!isWindows) await run('sync', [], unpackMs, signal)
+        // One that was unpacked from another package of the same version.
+        if (!isNeeded(known.version)) rmSync(folderOf(known.version), { recursive: true, force: true })
+        renameSync(unpacked, folderOf(known.version))
+      } finally {
+        rmSync(work, { recursive: true, force: true })
+      }
+    },
+
+    /** From here on that version starts. Those that run are not disturbed: their folders stay. */
+    switchTo(version: string): void {
+      const previous = currentVersion()
+      if (previous === version) return
+      const next = `${link}.next`
+      rmSync(next, { force: true })
+      symlinkSync(isWindows ? folderOf(version) : join(versionsFolderName, version), next, 'junction')
+      // Windows renames nothing over a folder link.
+      if (isWindows) rmSync(link, { recursive: true, force: true })
+      renameSync(next, link)
+      // Tells since when it is not started any more.
+      utimesSync(folderOf(previous), new Date(), new Date())
+    },
+
+    /**
+     * Removes versions that nobody needs. The previous one stays, so that a person can go back; so does every one from which a
+     * program or an agent may still run.
+     */
+    async removeOld(isInUse: (folder: string) => Promise<boolean>, now = Date.now()): Promise<string[]> {
+      const names = readdirSync(versions)
+      for (const name of names.filter((each) => each.startsWith(unfinished))) {
+        rmSync(join(versions, name), { recursive: true, force: true })
+      }
+      const others = names
+        .filter((name) => !name.startsWith(unfinished) && !isNeeded(name))
+        .map((name) => ({ name, replacedAt: statSync(folderOf(name)).mtimeMs }))
+        .toSorted((a, b) => b.replacedAt - a.replacedAt)
+      const removed: string[] = []
+      for (const { name, replacedAt } of others.slice(1)) {
+        if (now - replacedAt < keptMs || (await isInUse(folderOf(name)))) continue
+        rmSync(folderOf(name), { recursive: true, force: true })
+        removed.push(name)
+      }
+      return removed
+    },
+  }
+}
+
+export type Installation = ReturnType<typeof openInstallation>
+
+/** A package for another system, or one that lacks a part, must never become the version that starts. */
+async function tryVersion(folder: string, version: string, signal?: AbortSignal): Promise<void> {
+  const node = join(folder, 'bin', isWindows ? 'node.exe' : 'node')
+  const answer = (await run(node, [join(folder, 'app/main.js'), '--version'], trialMs, signal)).trim()
+  if (answer !== version) throw new Error(`The update names itself ${answer || 'nothing'} and not ${version}.`)
+}
+
+async function run(program: string, args: string[], timeoutMs: number, signal?: AbortSignal): Promise<string> {
+  const { exitCode, stdout, stderr } = await runExecFile(program, args, timeoutMs, signal ? { signal } : {})
+  if (exitCode !== 0) throw new Error(`${basename(program)} failed: ${stderr.trim() || `exit code ${exitCode}`}`)
+  return stdout
+}

@@ -1,0 +1,189 @@
+import { generateKeyPairSync } from 'node:crypto'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { describe, expect, test } from 'vitest'
+import { startProgram, waitUntil } from '#test/kit/processes.ts'
+import { openInstallation } from './installation.ts'
+import { createTestReleases, startedVersion, type TestReleases } from './testing/test-releases.ts'
+import { createUpdater } from './updater.ts'
+
+function openTestUpdater({ release }: TestReleases) {
+  const ends: (() => Promise<unknown>)[] = []
+  const relaunches: unknown[] = []
+  const told: unknown[][] = []
+  const updater = createUpdater({
+    release,
+    app: {
+      onExit: (end) => void ends.push(end),
+      relaunch: (command) => void relaunches.push(command),
+      switchValue: () => '/data of mine',
+    },
+    feed: release.feed,
+    openFetch: async () => fetch,
+  })
+  updater.autoDownload = false
+  for (const event of ['available', 'none', 'verifying', 'downloaded', 'error'] as const) {
+    updater.on(event, (...details) => void told.push([event, ...details]))
+  }
+  return { updater, relaunches, told, quit: () => Promise.all(ends.map((end) => end())) }
+}
+
+// The launcher of Windows is another one, and no test here has run there.
+describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
+  test('takes a newer version, which starts in its place once it has ended', async () => {
+    using releases = await createTestReleases()
+    await releases.publish({ version: '1.1.0' })
+    const { updater, told, relaunches, quit } = openTestUpdater(releases)
+
+    expect(await updater.check()).toEqual({ version: '1.1.0' })
+    await updater.download()
+    await updater.stage()
+    expect(startedVersion(releases.root)).toBe('1.0.0')
+    await updater.install({ runAfter: true })
+    expect(startedVersion(releases.root)).toBe('1.1.0')
+    expect(relaunches).toEqual([
+      {
+        path: join(releases.root, 'current/bin/node'),
+        args: [join(releases.root, 'current/app/main.js'), '--user-data-dir=/data of mine'],
+      },
+    ])
+    const downloadedFile = join(releases.root, 'downloads/1.1.0.tar.gz')
+    expect(told).toEqual([
+      ['available', { version: '1.1.0' }],
+      ['verifying'],
+      ['downloaded', { version: '1.1.0', downloadedFile }],
+    ])
+    await quit()
+    // Programs of the old version still run, and load more of it.
+    expect(readdirSync(join(releases.root, 'versions')).toSorted()).toEqual(['1.0.0', '1.1.0'])
+    expect(existsSync(downloadedFile)).toBe(false)
+  })
+
+  test('a version that is ready takes its place at the end, unless that was switched off', async () => {
+    using releases = await createTestReleases()
+    await releases.publish({ version: '1.1.0' })
+    for (const [installOnQuit, expected] of [
+      [false, '1.0.0'],
+      [true, '1.1.0'],
+    ] as const) {
+      const { updater, quit } = openTestUpdater(releases)
+      updater.installOnQuit = installOnQuit
+      await updater.check()
+      await updater.download()
+      await updater.stage()
+      await quit()
+      expect(startedVersion(releases.root)).toBe(expected)
+    }
+    // The second time it was there already.
+    expect(releases.requests.filter((url) => url.endsWith('.gz'))).toHaveLength(1)
+  })
+
+  test.for([
+    { name: 'of its own version', outcome: null, version: '1.0.0' },
+    { name: 'of an older one', outcome: null, version: '0.9.9' },
+    {
+      name: 'signed by a stranger',
+      outcome: 'The update feed is not signed by the maker of this Orvane.',
+      key: generateKeyPairSync('ed25519').privateKey,
+    },
+    {
+      name: 'with a changed byte',
+      outcome: 'What was downloaded is not what the maker of this Orvane has signed.',
+      change: (file: string) => appendFileSync(file, '!'),
+    },
+    {
+      name: 'that calls itself otherwise',
+      outcome: 'The update names itself 0.1.0 and not 1.1.0.',
+      saidVersion: '0.1.0',
+    },
+  ])('takes no package $name', async ({ outcome, version = '1.1.0', name: _, ...publication }) => {
+    using releases = await createTestReleases()
+    await releases.publish({ version, ...publication })
+    const { updater } = openTestUpdater(releases)
+    const update = async () => {
+      if (!(await updater.check())) return null
+      await updater.download()
+      return updater.install({ runAfter: true })
+    }
+    expect(await update().catch((err: Error) => err.message)).toBe(outcome)
+    expect(startedVersion(releases.root)).toBe('1.0.0')
+    expect(readdirSync(join(releases.root, 'versions'))).toEqual(['1.0.0'])
+  })
+
+  test('a file that changed after its download is not unpacked', async () => {
+    using releases = await createTestReleases()
+    await releases.publish({ version: '1.1.0' })
+    const { updater } = openTestUpdater(releases)
+    await updater.check()
+    await updater.download()
+    appendFileSync(join(releases.root, 'downloads/1.1.0.tar.gz'), '!')
+    await expect(updater.install({ runAfter: true })).rejects.toThrow('The downloaded update is damaged.')
+    expect(startedVersion(releases.root)).toBe('1.0.0')
+  })
+
+  test.for(['while it downloads', 'while the new version is tried', 'before the new version is put in place'] as const)(
+    'starts, and updates after all, when it is killed %s',
+    async (moment) => {
+      using releases = await createTestReleases()
+      await releases.publish({ version: '1.1.0' })
+      const hold = join(releases.folder, 'hold')
+      const start = (env: NodeJS.ProcessEnv) =>
+        startProgram({
+          command: process.execPath,
+          args: [
+            fileURLToPath(new URL('testing/update-program.ts', import.meta.url)),
+            JSON.stringify(releases.release),
+          ],
+          env,
+        })
+
+      if (moment === 'while it downloads') releases.stallAfter(100)
+      if (moment === 'while the new version is tried') writeFileSync(hold, '')
+      {
+        await using first = await start({ TEST_HOLD: hold, TEST_STOP_STAGED: '1' })
+        if (moment === 'while it downloads') {
+          const partial = join(releases.root, 'downloads/partial')
+          await waitUntil(() => existsSync(partial) && readFileSync(partial).length === 100, { what: 'some bytes' })
+        } else if (moment === 'while the new version is tried') {
+          await waitUntil(() => readFileSync(hold, 'utf8') === 'held', { what: 'the trial' })
+        } else await first.waitForOutput(/staged/)
+        await first.kill()
+      }
+      expect(startedVersion(releases.root)).toBe('1.0.0')
+
+      releases.stallAfter(undefined)
+      // As after a kill between the two calls that replace the link.
+      symlinkSync('versions/1.1.0', join(releases.root, 'current.next'))
+      await using second = await start({})
+      await second.waitForOutput(/done/)
+      expect(startedVersion(releases.root)).toBe('1.1.0')
+      expect(readdirSync(join(releases.root, 'versions')).toSorted()).toEqual(['1.0.0', '1.1.0'])
+    },
+  )
+
+  test('versions go when nobody has needed them for weeks, but never the previous one', async () => {
+    using releases = await createTestReleases('5.0.0')
+    const day = 24 * 60 * 60_000
+    const now = Date.now()
+    const versions = join(releases.root, 'versions')
+    for (const [version, daysAgo] of Object.entries({ '4.0.0': 20, '3.0.0': 30, '2.0.0': 40, '1.0.0': 50 })) {
+      mkdirSync(join(versions, version))
+      utimesSync(join(versions, version), new Date(), new Date(now - daysAgo * day))
+    }
+    mkdirSync(join(versions, '.new-6.0.0'))
+    const installation = openInstallation(releases.release)
+    const removed = await installation.removeOld(async (folder) => folder.endsWith('2.0.0'), now)
+    expect(removed).toEqual(['3.0.0', '1.0.0'])
+    expect(readdirSync(versions).toSorted()).toEqual(['2.0.0', '4.0.0', '5.0.0'])
+  })
+})

@@ -1,0 +1,209 @@
+import { mkdirSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { compareVersions } from '#common/text/version-order.ts'
+import { readMakerServices } from '#backend/foundation/maker-services.ts'
+import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
+import { Events } from '../events.ts'
+import type { App } from '../services.ts'
+import type { FeedPackage } from './feed.ts'
+import { openInstallation, type KnownPackage, type Obstacle } from './installation.ts'
+import { launchCommand, readRelease, type Release } from './release.ts'
+
+export interface DownloadedUpdate {
+  version: string
+  /** Null for a version that was unpacked already. */
+  downloadedFile: string | null
+}
+
+export interface UpdaterEvents {
+  available: [update: { version: string }]
+  none: []
+  progress: [download: UpdateBytes]
+  /** All bytes are there, and are compared with what the maker announced. */
+  verifying: []
+  downloaded: [update: DownloadedUpdate]
+  error: [error: unknown]
+}
+
+export interface UpdateBytes {
+  transferred: number
+  total: number
+  bytesPerSecond: number | null
+}
+
+/** What the updater tells of its work. */
+export interface UpdaterLog {
+  info(message: unknown, ...details: unknown[]): void
+  error(message: unknown, ...details: unknown[]): void
+}
+
+/** Puts newer versions of this program in its place. Only one program at a time may use it. */
+export interface Updater {
+  log: UpdaterLog
+  /** Downloads what a check finds without being asked. */
+  autoDownload: boolean
+  /** A version that is unpacked takes this one's place when the program ends. */
+  installOnQuit: boolean
+  /** Why no other version can be put in the place of this one; null when it can. */
+  findObstacle(): Obstacle | null
+  readonly root: string
+  /** The newest version when it is newer than this one. Fails when the feed cannot be read, or is not the maker's. */
+  check(): Promise<{ version: string } | null>
+  /** Fetches what the last check found. */
+  download(): Promise<void>
+  /** Unpacks what was downloaded and proves that it starts, so that putting it in place takes no time. */
+  stage(signal?: AbortSignal): Promise<void>
+  /** The downloaded version starts from now on. With `runAfter` it does as soon as this program has ended. */
+  install(options: { runAfter: boolean }): Promise<void>
+  on<Name extends keyof UpdaterEvents>(event: Name, listener: (...args: UpdaterEvents[Name]) => void): () => void
+}
+
+export interface UpdaterOptions {
+  release: Release
+  app: Pick<App, 'onExit' | 'relaunch' | 'switchValue'>
+  /** Where the maker announces versions. */
+  feed: string
+  /** Made when it is first needed. */
+  openFetch: () => Promise<Fetch>
+}
+
+interface Found extends KnownPackage, FeedPackage {}
+
+/** Progress more often than this helps nobody. */
+const progressMs = 200
+
+export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions): Updater {
+  const events = new Events<UpdaterEvents>()
+  const installation = openInstallation(release)
+  const downloads = join(release.root, 'downloads')
+  let found: Found | null = null
+  let downloaded: (KnownPackage & { file: string | null }) | null = null
+  let downloading: Promise<void> | null = null
+
+  // A page hears of a failure where it happened, whoever asked for the work.
+  const reporting = async <T>(work: () => Promise<T>): Promise<T> => {
+    try {
+      return await work()
+    } catch (err) {
+      updater.log.error(err)
+      events.emit('error', err)
+      throw err
+    }
+  }
+
+  async function readFeed(): Promise<Found | null> {
+    const [{ readSignedFeed, systemName }, { requestSafely }] = await Promise.all([
+      import('./feed.ts'),
+      import('./download.ts'),
+    ])
+    const response = await requestSafely(feed, { fetch: await openFetch() })
+    if (!response.ok) throw new Error(`GET ${feed} → ${response.status}`)
+    const { version, packages } = readSignedFeed(await response.text(), release.updateKey)
+    const ours = packages[systemName]
+    return ours && compareVersions(version, release.version) > 0 ? { version, ...ours } : null
+  }
+
+  async function fetchPackage(update: Found): Promise<void> {
+    const { version, sha256, address, bytes } = update
+    if (installation.has(update)) {
+      downloaded = { version, sha256, file: null }
+      events.emit('downloaded', { version, downloadedFile: null })
+      return
+    }
+    const { downloadFile, hashFile } = await import('./download.ts')
+    if (downloaded?.file) downloaded = null
+    rmSync(downloads, { recursive: true, force: true })
+    mkdirSync(downloads)
+    const partial = join(downloads, 'partial')
+    const startedAt = performance.now()
+    let toldAt = -Infinity
+    await downloadFile(new URL(address, feed).href, partial, {
+      fetch: await openFetch(),
+      onProgress(transferred) {
+        const now = performance.now()
+        if (now - toldAt < progressMs && transferred < bytes) return
+        toldAt = now
+        const seconds = (now - startedAt) / 1000
+        const bytesPerSecond = seconds > 0 ? transferred / seconds : null
+        events.emit('progress', { transferred, total: bytes, bytesPerSecond })
+      },
+    })
+    events.emit('verifying')
+    if ((await hashFile(partial)) !== sha256) {
+      rmSync(partial)
+      throw new Error('What was downloaded is not what the maker of this Orvane has signed.')
+    }
+    const file = join(downloads, `${version}.tar.gz`)
+    renameSync(partial, file)
+    downloaded = { version, sha256, file }
+    events.emit('downloaded', { version, downloadedFile: file })
+  }
+
+  const stage = async (signal?: AbortSignal) => {
+    if (!downloaded) throw new Error('No update is downloaded.')
+    const { file, ...known } = downloaded
+    if (!file) return
+    await installation.add(file, known, signal)
+    if (downloaded.file === file) downloaded = { ...known, file: null }
+    rmSync(file, { force: true })
+  }
+
+  const updater: Updater = {
+    log: { info() {}, error() {} },
+    autoDownload: true,
+    installOnQuit: true,
+    root: release.root,
+    findObstacle: () => installation.findObstacle(),
+    on: (event, listener) => events.on(event, listener),
+    stage,
+    check: () =>
+      reporting(async () => {
+        const update = await readFeed()
+        updater.log.info('checked for updates', { found: update?.version ?? null })
+        found = update
+        if (!update) {
+          events.emit('none')
+          return null
+        }
+        events.emit('available', { version: update.version })
+        // Whoever asked for the check need not wait; the listeners hear how it ends.
+        if (updater.autoDownload) updater.download().catch(() => {})
+        return { version: update.version }
+      }),
+    download() {
+      downloading ??= reporting(async () => {
+        if (!found) throw new Error('No update was found.')
+        await fetchPackage(found)
+      }).finally(() => (downloading = null))
+      return downloading
+    },
+    async install({ runAfter }) {
+      await stage()
+      installation.switchTo(downloaded!.version)
+      if (!runAfter) return
+      const { path, args } = launchCommand(release)
+      const dataDir = app.switchValue('user-data-dir')
+      app.relaunch({ path, args: [...args, ...(dataDir ? [`--user-data-dir=${dataDir}`] : [])] })
+    },
+  }
+  app.onExit(async () => {
+    if (updater.installOnQuit && downloaded && !downloaded.file) installation.switchTo(downloaded.version)
+  })
+  return updater
+}
+
+/** A request's limit includes the reading of its answer, and a package may come slowly. */
+const requestMs = 2 * 60 * 60_000
+
+/** Null in a checkout, and for a release whose maker announces nothing. */
+export function openUpdater(app: UpdaterOptions['app'], env: NodeJS.ProcessEnv = process.env): Updater | null {
+  const release = readRelease()
+  const feed = readMakerServices(env).updateFeed || release?.feed
+  if (!release?.updateKey || !feed) return null
+  let fetch: Promise<Fetch> | undefined
+  const openFetch = async () => {
+    const { createHttpClient } = await import('#backend/providers/clients/core/http-client.ts')
+    return createHttpClient({ env, timeoutMs: requestMs }).fetch
+  }
+  return createUpdater({ release, app, feed, openFetch: () => (fetch ??= openFetch()) })
+}
