@@ -2,21 +2,13 @@ import http from 'node:http'
 import { entries } from '#backend/foundation/entries.ts'
 import { defineConfig, type Plugin } from 'vite'
 import { buildHostScript, hostScriptFile } from './scripts/build/host-script.ts'
-
-/** Packages that load a binary lying beside their own files, and so have to stay where they are. */
-const nativePackages = ['@lydell/node-pty', '@napi-rs/keyring', '@parcel/watcher']
-
-/** The driver of the browser pane reads files of its own package. */
-const driverPackages = ['playwright-core']
-
-/** Bridges to agent programs read files of their own packages too. */
-const bridgePackages = ['@agentclientprotocol/claude-agent-acp', '@anthropic-ai/claude-agent-sdk']
+import { outsidePackages } from './scripts/build/outside-packages.ts'
 
 /** The main program, the server, and every worker and helper that they start by file. */
 export default defineConfig({
   publicDir: false,
   plugins: [lightHttp(), hostScript()],
-  ssr: { noExternal: true, external: [...nativePackages, ...driverPackages, ...bridgePackages] },
+  ssr: { noExternal: true, external: outsidePackages },
   build: {
     ssr: true,
     target: 'esnext',

@@ -1,0 +1,39 @@
+import { createPrivateKey } from 'node:crypto'
+import { readFileSync, statSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { readMakerServices } from '#backend/foundation/maker-services.ts'
+import packageJson from '../../package.json' with { type: 'json' }
+import { prepareDist } from '../build/prepare.ts'
+import { SetupError } from '../setup/machine.js'
+import { root } from '../setup/packages.js'
+
+/** Packs this version for people who have no checkout: `npm run release -- [FOLDER]`. */
+export default async function release([folder = join(root, '.cache/release')]: string[]): Promise<void> {
+  const key = readKey(process.env.ORVANE_RELEASE_KEY)
+  await prepareDist()
+  console.log(`Packing Orvane ${packageJson.version}…`)
+  const { packRelease } = await import('../build/release.ts')
+  const file = await packRelease({
+    version: packageJson.version,
+    folder,
+    key,
+    feedAddress: readMakerServices(process.env).updateFeed,
+  })
+  console.log(`${relative(process.cwd(), file)} (${Math.round(statSync(file).size / 1e6)} MB)`)
+  if (!key) {
+    console.log(
+      'It takes no updates. For a release that does, make a key once with `openssl genpkey -algorithm ed25519 -out FILE`, and name it in ORVANE_RELEASE_KEY.',
+    )
+  }
+}
+
+function readKey(file: string | undefined) {
+  if (!file) return null
+  try {
+    const key = createPrivateKey(readFileSync(file))
+    if (key.asymmetricKeyType === 'ed25519') return key
+  } catch (err) {
+    throw new SetupError(`The key in ORVANE_RELEASE_KEY cannot be read: ${(err as Error).message}`)
+  }
+  throw new SetupError('ORVANE_RELEASE_KEY must name an Ed25519 key.')
+}
