@@ -7,11 +7,7 @@ import { isCompactLayout } from './foundation/compact-layout.ts'
 import type { ProviderWarningsDisplay } from './foundation/events/providers/follow-warnings.ts'
 import type { IssueCacheSteps } from './foundation/events/providers/issue-caches.ts'
 import type { ReadKeys } from './foundation/events/providers/issue-comments.ts'
-import type { OutsideApps } from './foundation/outside-apps.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
-
-/** The back end opens no files in editors or other applications yet, so file names are no links. */
-export const noOutsideApps: OutsideApps | null = null
 
 /** There is no relay, and so no site that signs browsers in for it. */
 export const noConnectSite: ConnectSite | undefined = undefined

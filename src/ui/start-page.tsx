@@ -3,7 +3,7 @@ import { RouterProvider } from '@tanstack/react-router'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { pages } from './pages.ts'
-import { noConnectSite, noDashboardPanel, noOutsideApps, noRemoteBinding } from './stand-ins.ts'
+import { noConnectSite, noDashboardPanel, noRemoteBinding } from './stand-ins.ts'
 import { createPageQueryClient } from './foundation/cache/query-client.ts'
 import type { BackendClient } from './foundation/client/backend-client.ts'
 import { redirectToConnectSite } from './foundation/client/connect-site.ts'
@@ -61,7 +61,7 @@ export async function startPage({ element, appVersion }: StartPageOptions): Prom
     client,
     queryClient,
     appVersion,
-    outsideApps: noOutsideApps,
+    outsideApps: client.app,
     pages,
     slots,
     dashboard: noDashboardPanel,
