@@ -15,6 +15,7 @@ import { buildApiHandlers } from './handlers/bind.ts'
 import { sweepChildProcesses } from './lifecycle/child-sweep.ts'
 import type { ServerRuntimeOptions } from './lifecycle/runtime-options.ts'
 import { shutDown, type ShutdownOptions } from './lifecycle/shutdown.ts'
+import { applyProfileSeedSettings, registerProfileSeedRepos } from './profile-seed/apply-profile-seed.ts'
 import { createServices, type BackendServices } from './services.ts'
 
 /** Work that waits for the start to be over begins after this time. */
@@ -78,6 +79,7 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
       warn: (message) => logger.child('database').warn(message),
     })
     releases.push(() => db.close())
+    const seed = applyProfileSeedSettings({ dataDir, db, log: logger })
     const services = createServices({
       ...options,
       db,
@@ -86,6 +88,10 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
       onShutdown: (end) => void ends.push(end),
       onRelease: (step) => void releases.push(step),
     })
+    if (seed) {
+      const registerRepo = services.catalog.registerRepo
+      void registerProfileSeedRepos({ dataDir, seed, registerRepo, log: logger })
+    }
     return {
       ...services,
       handlers: buildApiHandlers(services),

@@ -23,6 +23,8 @@ export interface SettingRow {
 export const welcomedAtKey = 'onboarding.welcomedAt'
 /** By guide id, a record `{ status, at, appVersion, revision, count }` of what was shown. */
 export const seenGuidesKey = 'onboarding.seenGuides'
+/** Explains the list of issues and pull requests that wait for the person. */
+export const todoGuideId = 'todo'
 export const toolbarSetupHiddenKey = 'onboarding.toolbarSetupHidden'
 
 export function readWelcomeState(rows: readonly SettingRow[]): WelcomeState {

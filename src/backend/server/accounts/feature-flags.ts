@@ -1,4 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
+import { textOf } from '#common/json/read.ts'
+import { deviceIdKey } from '#common/settings/profile-seed.ts'
 import type { Fetch } from '#backend/account/account-http.ts'
 import type { AccountService } from '#backend/account/account-service.ts'
 import type { CredentialSource } from '#backend/account/credential.ts'
@@ -32,7 +34,7 @@ export function createFeatureFlags(
       saveAuthenticatedFlags: (flags) => db.setSetting(featureFlagsCacheKey, JSON.stringify({ flags })),
     },
     telemetry: {
-      getDeviceID: () => orbiterRuntime.installId,
+      getDeviceID: () => textOf(db.getSettingParsed(deviceIdKey)) ?? orbiterRuntime.installId,
       assignExperiments(flags) {
         const arms = Object.fromEntries(flags.flatMap(({ key, variant }) => (variant ? [[key, variant]] : [])))
         if (isDeepStrictEqual(arms, experimentArms())) return

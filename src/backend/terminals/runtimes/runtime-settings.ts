@@ -43,10 +43,13 @@ export function createRuntimeSettings({
     sourceRoot: resolve(sourceFolder),
     runtimeRoot: resolve(env.ORVANE_ORBITER_RUNTIME_ROOT || join(home, '.orvane', 'runtimes')),
     ...detachLimits[isSourceRun ? 'source' : 'release'],
-    installId: createHash('sha256').update(resolvedDataDir).digest('hex'),
+    installId: installIdOf(resolvedDataDir),
     dataDir: resolvedDataDir,
   }
 }
+
+/** Of the data folder at an absolute path. */
+export const installIdOf = (dataDir: string): string => createHash('sha256').update(dataDir).digest('hex')
 
 /** For homes on a file system that runs no programs. Under names that say whose they are, since others can write there. */
 export function alternativeRuntimeRoots(platform = process.platform, uid = process.getuid?.()): string[] {

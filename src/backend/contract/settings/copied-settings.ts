@@ -1,0 +1,43 @@
+import { guidedOnboardingKey } from '#common/settings/guided-onboarding.ts'
+import { seenGuidesKey, welcomedAtKey } from '#common/settings/welcome-state.ts'
+import { parseAgentSettingKey } from './agent-keys.ts'
+import { desktopNotificationsKey, inAppAlertsKey, notificationKey, notificationKinds } from './notifications.ts'
+import { isLocalPreference } from './preferences.ts'
+import { settings, type SettingId } from './values.ts'
+
+/** They belong to one profile: its folders, and an address that may hold a key. */
+const ownSettings: readonly SettingId[] = ['defaults.tasks-root', 'defaults.worktrees-root', 'agents.model-endpoint']
+
+const keys = new Set<string>([
+  ...Object.entries(settings).flatMap(([id, { key }]) => (ownSettings.includes(id as SettingId) ? [] : key)),
+  ...notificationKinds.flatMap((kind) => [notificationKey(kind, 'desktop'), notificationKey(kind, 'inApp')]),
+  desktopNotificationsKey,
+  inAppAlertsKey,
+])
+
+/** The accounts that sessions go over to are those of one profile. */
+const agentSettings = [
+  'enabled',
+  'strategy',
+  'homePath',
+  'binaryPath',
+  'installMethod',
+  'artifactsByDefault',
+  'artifactCommentTurns',
+]
+
+/** Whether a new profile that copies another one gets this setting. No secret lies under these keys. */
+export const isCopiedSetting = (key: string): boolean =>
+  keys.has(key) || isLocalPreference(key) || agentSettings.includes(parseAgentSettingKey(key)?.name ?? '')
+
+/** A copy's own folders, and what says that its person needs no introduction. */
+const seededKeys: readonly string[] = [
+  settings['defaults.tasks-root'].key,
+  settings['defaults.worktrees-root'].key,
+  guidedOnboardingKey,
+  welcomedAtKey,
+  seenGuidesKey,
+]
+
+/** Whether a new profile takes this setting from the one who created it. */
+export const isSeededSetting = (key: string): boolean => isCopiedSetting(key) || seededKeys.includes(key)

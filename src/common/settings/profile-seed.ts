@@ -1,0 +1,61 @@
+import { isRecord, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { isListOf, isOptional, isText, isTextOrNull } from '#common/json/checks.ts'
+import { parseHostTarget, type HostTarget } from '#common/records/host-target.ts'
+
+/** What a new profile finds in its data folder at its first start. */
+export interface ProfileSeed {
+  version: 1
+  /** In the form in which settings are stored. */
+  settings: Readonly<Record<string, string>>
+  repos: readonly SeededRepo[]
+  deviceId?: string
+  connections?: readonly SeededConnection[]
+  /** One of these connections, on which the first window opens. */
+  reopenConnectionId?: string
+}
+
+export interface SeededRepo {
+  path: string
+  customName: string | null
+  description: string | null
+}
+
+export type SeededConnection = HostTarget & { id: string; name: string }
+
+export const profileSeedFileName = 'profile-seed.json'
+
+/** The same for all profiles of a computer. */
+export const deviceIdKey = 'app.deviceId'
+export const savedConnectionsKey = 'remote.savedConnections'
+
+/** Null for what is no seed of this version, as a whole. */
+export function parseProfileSeed(value: unknown): ProfileSeed | null {
+  if (!isRecord(value) || value.version !== 1) return null
+  const { settings, repos } = value
+  if (!isRecord(settings) || !Object.values(settings).every(isText) || !isListOf(repos, isSeededRepo)) return null
+  const deviceId = textOf(value.deviceId)
+  const connections = recordsOf(value.connections).flatMap((each) => parseConnection(each) ?? [])
+  const reopened = connections.find(({ id }) => id === value.reopenConnectionId)
+  return {
+    version: 1,
+    settings: settings as Record<string, string>,
+    repos: recordsOf(repos).map(({ path, customName, description }) => ({
+      path: path as string,
+      customName: textOf(customName) ?? null,
+      description: textOf(description) ?? null,
+    })),
+    ...(deviceId && { deviceId }),
+    ...(connections.length > 0 && { connections }),
+    ...(reopened && { reopenConnectionId: reopened.id }),
+  }
+}
+
+const isSeededRepo = (value: unknown) =>
+  isRecord(value) &&
+  textOf(value.path) !== undefined &&
+  [value.customName, value.description].every((each) => isOptional(each, isTextOrNull))
+
+function parseConnection(stored: JsonRecord): SeededConnection | undefined {
+  const [id, name, target] = [textOf(stored.id), textOf(stored.name), parseHostTarget(stored)]
+  return id && name && target ? { id, name, ...target } : undefined
+}
