@@ -3,6 +3,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { Shell } from '#platform/shell.ts'
 import type { NativeChannels } from './native/channels.ts'
+import type { Profiles } from './profiles/profiles.ts'
 import type { Quitting } from './quit/quitting.ts'
 import type { Updates } from './updates/updates.ts'
 import type { AppWindows } from './windows/app-windows.ts'
@@ -25,6 +26,7 @@ export interface DesktopContext {
   /** Brings the launcher window to the front, or opens it. */
   showLauncher: () => void
   quitting: Quitting
+  profiles: Profiles
   /** Null where this program isn't updated by itself, as in a checkout. */
   updates: Updates | null
   zoom: ZoomController

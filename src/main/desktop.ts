@@ -11,6 +11,7 @@ import { followSettings } from './native/followed-settings.ts'
 import { createLogChannels } from './native/logs.ts'
 import { createStoredTextChannels } from './native/stored-texts.ts'
 import { installThemes } from './native/themes.ts'
+import { createProfiles } from './profiles/profiles.ts'
 import { createDesktopQuitting } from './quit/desktop-quitting.ts'
 import { serveArtifactPreviews } from './resources/artifact-previews.ts'
 import { initDefaultSession } from './start/default-session.ts'
@@ -90,6 +91,7 @@ function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScri
     ...windowServices,
     showLauncher: () => void windowServices.windows.openLauncher(),
     quitting: createDesktopQuitting({ ...base, ...windowServices }),
+    profiles: createProfiles({ dataDir: shell.app.path('userData'), logger: logger.child('profiles') }),
     updates: null,
     offer(channels: NativeChannels) {
       registerContractChannels(shell.ipc, [channels], showsRemotePage)

@@ -1,6 +1,13 @@
 import type { ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { Events } from '#platform/events.ts'
+import { isInstanceRunning } from '#platform/single-instance.ts'
 import type { QuitMode } from '../quit/quitting.ts'
-import type { ProfilesState } from './state/profiles-state.ts'
+import { createProfileCoordinator } from './instances.ts'
+import { locateProfile, profileDataFolder, windowListFolder } from './profile-folders.ts'
+import { updateJsonFileLocked } from './state/locked-file.ts'
+import { readProfilesState, type ProfilesState } from './state/profiles-state.ts'
+import { createDirWatchSet, createProfilesTracker } from './state/tracker.ts'
 
 /** The profiles of this computer, seen from this instance, which is that of one of them. */
 export interface Profiles {
@@ -11,12 +18,15 @@ export interface Profiles {
   /** The id of this instance's profile; null for the default one. */
   readonly current: string | null
   snapshot(): ProfilesSnapshot
+  /** Looks at once for changes that the watcher has yet to report. */
+  refresh(): void
   /** Hears of changes by any instance, and of instances that start and end. */
   onChanged(listener: (snapshot: ProfilesSnapshot) => void): () => void
-  /** Changes the state file under its lock. The function may run again when the lock was lost. */
+  /** Changes the state file under its lock, and the snapshot with it. `mutate` runs again when the lock was lost. */
   update(mutate: (state: ProfilesState) => ProfilesState): Promise<ProfilesState>
   /** Only the default profile's instance starts and ends others. */
   readonly coordinator: ProfileCoordinator | null
+  dispose(): void
 }
 
 export interface OpenProfileOptions {
@@ -31,4 +41,72 @@ export interface ProfileCoordinator {
   open(profileId: string, options?: OpenProfileOptions): Promise<boolean>
   /** Asks profiles to quit, and answers those that still run: their person declined, or didn't answer in time. */
   quit(profileIds: readonly string[], mode: QuitMode): Promise<string[]>
+}
+
+/** No watcher hears of an instance that was killed. */
+const lifeCheckMs = 5_000
+
+/** Reads nothing until somebody asks: most people have one profile, and wait for its window. */
+export function createProfiles({ dataDir, logger }: { dataDir: string; logger: ScopedLogger }): Profiles {
+  const { root, current } = locateProfile(dataDir)
+  const events = new Events<{ changed: [snapshot: ProfilesSnapshot] }>()
+  let tracker: ReturnType<typeof createProfilesTracker> | undefined
+  let lifeCheck: NodeJS.Timeout | undefined
+
+  const track = () =>
+    (tracker ??= createProfilesTracker({
+      root,
+      current,
+      isRunning: isInstanceRunning,
+      watch: watchProfiles,
+      onChange(snapshot) {
+        followLives(snapshot)
+        events.emit('changed', snapshot)
+      },
+    }))
+  const watchProfiles = (_root: string, onChange: () => void) => {
+    const dirs = () => {
+      const folders = readProfilesState(root).profiles.map(({ id }) => windowListFolder(profileDataFolder(root, id)))
+      return [root, ...folders]
+    }
+    const watches = createDirWatchSet({
+      dirs,
+      onChange() {
+        watches.sync()
+        onChange()
+      },
+    })
+    return () => watches.dispose()
+  }
+  const followLives = ({ running }: ProfilesSnapshot) => {
+    const isNeeded = running.some((id) => id !== current)
+    if (isNeeded === (lifeCheck !== undefined)) return
+    clearInterval(lifeCheck)
+    lifeCheck = isNeeded ? setInterval(() => track().refresh(), lifeCheckMs).unref() : undefined
+  }
+
+  return {
+    root,
+    isDefaultProfile: current === null,
+    current,
+    snapshot() {
+      const snapshot = track().get()
+      followLives(snapshot)
+      return snapshot
+    },
+    refresh: () => track().refresh(),
+    onChanged: (listener) => events.on('changed', listener),
+    async update(mutate) {
+      const state = await updateJsonFileLocked(root, mutate, {
+        onSetAside: (copy) => logger.warn('profiles that could not be read were kept in a copy', { copy }),
+      })
+      track().refresh()
+      return state
+    },
+    coordinator: current === null ? createProfileCoordinator({ root }) : null,
+    dispose() {
+      clearInterval(lifeCheck)
+      tracker?.dispose()
+    },
+  }
 }

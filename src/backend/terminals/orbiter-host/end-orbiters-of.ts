@@ -1,0 +1,35 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { acquireBackendDatabaseLock, openAppDatabase } from '#backend/storage/app-database.ts'
+import { createRuntimeSettings } from '../runtimes/runtime-settings.ts'
+import { createOrbiterInstallation } from './installation.ts'
+
+/**
+ * Ends the agents and shells that run on for a data folder without a back end, before the folder goes: nobody could reach
+ * them any more. One that doesn't end is logged, and ends itself after a while.
+ */
+export async function endOrbitersOf(dataDir: string, logger: ScopedLogger): Promise<void> {
+  const databasePath = join(dataDir, 'app.db')
+  if (!existsSync(databasePath)) return
+  const lock = acquireBackendDatabaseLock(databasePath)
+  try {
+    const db = openAppDatabase(databasePath)
+    try {
+      const settings = createRuntimeSettings({ sourceFolder: dataDir, dataDir, isSourceRun: true })
+      const orbiters = createOrbiterInstallation({ db, settings, logger, terminalPool: false })
+      const sessions = db.listOrbiterSessionOwnerPids()
+      await Promise.all(
+        sessions.map(({ sessionId }) =>
+          orbiters
+            .stopExisting(sessionId)
+            .catch((err: unknown) => logger.warn('an agent of a deleted profile did not end', { sessionId, err })),
+        ),
+      )
+    } finally {
+      db.close()
+    }
+  } finally {
+    lock.release()
+  }
+}

@@ -1,0 +1,41 @@
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { endOrbitersOf } from '#backend/terminals/orbiter-host/end-orbiters-of.ts'
+import { remoteDirNameForServer } from './hosts/server-folders.ts'
+import { ProfileNotFoundError, ProfileStillRunningError } from './profile-errors.ts'
+import { profileDataFolder } from './profile-folders.ts'
+import type { ServiceOptions } from './profile-service.ts'
+import type { ProfileCoordinator } from './profiles.ts'
+import { readProfilesState } from './state/profiles-state.ts'
+import { removeProfileFolders } from './task-folder.ts'
+
+/** Ends all that runs for a profile, and only then takes its data away. */
+export async function deleteProfile(
+  profileId: string,
+  deleteFolders: boolean,
+  coordinator: ProfileCoordinator,
+  { profiles, home, signOutQm, logger }: ServiceOptions,
+): Promise<void> {
+  const { root } = profiles
+  const entry = readProfilesState(root).profiles.find(({ id }) => id === profileId)
+  if (!entry) throw new ProfileNotFoundError(profileId)
+  const running = await coordinator.quit([profileId], 'delete')
+  if (running.length > 0) throw new ProfileStillRunningError(profileId)
+
+  const dataFolder = profileDataFolder(root, profileId)
+  await endOrbitersOf(dataFolder, logger)
+  // This computer may be the one on which the profile's server runs, with a sign-in of its own.
+  if (!existsSync(join(home, remoteDirNameForServer(profileId)))) {
+    await signOutQm(profileId).catch((err: unknown) =>
+      logger.warn("unable to sign out a deleted profile's qm session", { id: profileId, err }),
+    )
+  }
+  await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+  if (deleteFolders) await removeProfileFolders(home, entry)
+  await profiles.update((state) => ({
+    ...state,
+    profiles: state.profiles.filter(({ id }) => id !== profileId),
+    relaunchAfterUpdate: state.relaunchAfterUpdate.filter((id) => id !== profileId),
+  }))
+}

@@ -1,0 +1,62 @@
+import { join } from 'node:path'
+import { isRecord, parseJson, recordOf, textOf } from '#common/json/read.ts'
+import { guidedOnboardingKey, parseGuidedOnboarding } from '#common/settings/guided-onboarding.ts'
+import { deviceIdKey, type ProfileSeed, type SeededRepo } from '#common/settings/profile-seed.ts'
+import { seenGuidesKey, todoGuideId, welcomedAtKey } from '#common/settings/welcome-state.ts'
+import { isCopiedSetting } from '#contract/settings/copied-settings.ts'
+import { openSqliteConnection, type SqliteConnection } from '#backend/storage/sqlite.ts'
+
+export const databaseOf = (dataFolder: string): string => join(dataFolder, 'app.db')
+
+/** Reads the database of a profile, whose own back end may be at work on it, or be older or newer than this one. */
+export function readProfileDatabase<Result>(path: string, read: (db: SqliteConnection) => Result): Result {
+  const db = openSqliteConnection(path, { readOnly: true })
+  try {
+    return read(db)
+  } finally {
+    db.close()
+  }
+}
+
+export function readProfileSetting(db: SqliteConnection, key: string): unknown {
+  const row = db.prepare<{ value: string }>('SELECT value FROM settings WHERE key = ?').get(key)
+  return row && parseJson(row.value)
+}
+
+export const readDeviceId = (db: SqliteConnection): string | undefined => textOf(readProfileSetting(db, deviceIdKey))
+
+/** What a copy of a profile begins with: settings that hold no secret, its repositories, and no introduction. */
+export function buildProfileSeed(
+  path: string,
+  { now, appVersion, deviceId }: { now: number; appVersion: string; deviceId?: string },
+): ProfileSeed {
+  const { stored, repos } = readProfileDatabase(path, (db) => ({
+    stored: db.prepare<{ key: string; value: string }>('SELECT key, value FROM settings').all(),
+    repos: db
+      .prepare<SeededRepo>('SELECT path, custom_name AS customName, description FROM repos ORDER BY added_at, id')
+      .all(),
+  }))
+  const valueOf = (key: string) => parseJson(stored.find((row) => row.key === key)?.value ?? '')
+
+  const guided = parseGuidedOnboarding(valueOf(guidedOnboardingKey))
+  const skipped = { enteredAt: now, appVersion, existingUser: true, start: { outcome: 'skipped', at: now } }
+  const seenGuides = recordOf(valueOf(seenGuidesKey)) ?? {}
+  const seen = { status: 'seen', at: now, appVersion, revision: 1, count: 1 }
+  return {
+    version: 1,
+    settings: {
+      ...Object.fromEntries(stored.filter(({ key }) => isCopiedSetting(key)).map(({ key, value }) => [key, value])),
+      [guidedOnboardingKey]: JSON.stringify(guided?.start ? guided : skipped),
+      [welcomedAtKey]: JSON.stringify(valueOf(welcomedAtKey) ?? now),
+      [seenGuidesKey]: JSON.stringify({
+        ...seenGuides,
+        [todoGuideId]: isPastGuide(seenGuides[todoGuideId]) ? seenGuides[todoGuideId] : seen,
+      }),
+    },
+    repos: repos.map(({ path: repoPath, customName, description }) => ({ path: repoPath, customName, description })),
+    ...(deviceId && { deviceId }),
+  }
+}
+
+const isPastGuide = (entry: unknown) =>
+  isRecord(entry) && (entry.status === 'seen' || entry.status === 'dismissed') && Number(entry.revision) >= 1

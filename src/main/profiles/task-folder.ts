@@ -1,0 +1,64 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { parseJson, recordOf } from '#common/json/read.ts'
+import type { ProfileRecord } from '#contract/desktop-channels/profiles.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+
+type Owner = Pick<ProfileRecord, 'id' | 'folderName'>
+
+const claimFileName = '.orvane-profile.json'
+const folderPrefix = 'orvane-'
+const sharedFolder = (home: string) => join(home, '.orvane', 'profiles')
+
+/** Who has marked a folder as theirs. `free`: nobody, or it isn't there. */
+function readClaim(path: string, profileId: string): 'ours' | 'foreign' | 'free' {
+  try {
+    const claim = recordOf(parseJson(readFileSync(join(path, claimFileName), 'utf8')))
+    return claim?.profileId === profileId ? 'ours' : 'foreign'
+  } catch {
+    return 'free'
+  }
+}
+
+/** The folder in which a profile's tasks get theirs. Null is the default profile, whose folder needs no claim. */
+export function claimProfileTaskFolder(
+  base: string,
+  profile: Owner | null,
+  logger: Pick<ScopedLogger, 'warn'>,
+): string {
+  if (!profile) return join(base, 'orvane')
+  const path = join(base, folderPrefix + profile.folderName)
+  if (readClaim(path, profile.id) !== 'free') return path
+  try {
+    mkdirSync(path, { recursive: true })
+    writeFileSync(join(path, claimFileName), `${JSON.stringify({ profileId: profile.id })}\n`, { flag: 'wx' })
+  } catch (err) {
+    logger.warn("unable to claim the profile's task folder; using it unclaimed", { profileId: profile.id, path, err })
+  }
+  return path
+}
+
+/** Names under which a person or another installation has something already. */
+export function listTakenFolderNames(home: string): string[] {
+  const namesIn = (folder: string) => {
+    try {
+      return readdirSync(folder)
+    } catch {
+      return []
+    }
+  }
+  const inHome = namesIn(home).filter((name) => name.startsWith(folderPrefix))
+  return [...inHome.map((name) => name.slice(folderPrefix.length)), ...namesIn(sharedFolder(home))]
+}
+
+/** Deletes what a profile has in the home folder, and nothing that another one, or nobody, has marked. */
+export async function removeProfileFolders(home: string, { id, folderName }: Owner): Promise<void> {
+  const own = join(home, folderPrefix + folderName)
+  const shared = join(sharedFolder(home), folderName)
+  const removed = [
+    ...(readClaim(own, id) === 'ours' ? [own] : []),
+    ...(readClaim(shared, id) === 'foreign' ? [] : [shared]),
+  ]
+  await Promise.all(removed.map((path) => rm(path, { recursive: true, force: true, maxRetries: 5 })))
+}
