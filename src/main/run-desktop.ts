@@ -10,6 +10,7 @@ import {
   type ServerRuntimeOptions,
 } from '#backend/server/lifecycle/runtime-options.ts'
 import { noConnections, noDesktopPorts } from '#backend/server/stand-ins.ts'
+import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
 import type { Shell } from '#platform/shell.ts'
 import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server/built-files.ts'
 import type { DesktopContext } from './desktop-context.ts'
@@ -58,6 +59,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<DesktopCon
     options,
     buildServerRuntimeOptions({
       ...noDesktopPorts,
+      hostOperations: createOutsideApps(shell.open),
       logPackageHost: { role: 'desktop app', getShellVersion: () => shell.app.runtimeVersion },
       trash: (path) => shell.open.trash(path),
       runtimeRoot: runtimeFolder,
