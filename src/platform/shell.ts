@@ -1,5 +1,6 @@
 import type { ShellDialogs } from './dialogs.ts'
 import type { GuestBrowser } from './guest-browser.ts'
+import type { Picture } from './picture.ts'
 import type { App, Clipboard, Gpu, Opener, Secrets } from './services.ts'
 import type { Display, Rectangle, ShellWindow, WindowOptions } from './window.ts'
 import type { Page } from './page.ts'
@@ -38,14 +39,23 @@ export interface Shell {
   theme: { dark(): boolean; onUpdated(listener: () => void): () => void }
   dialog: ShellDialogs
   clipboard: Clipboard | null
+  /** Answers null for one that could not be shown. */
   notify: ((notification: NotificationOptions) => Promise<ShownNotification | null>) | null
   gpu: Gpu | null
   guests: GuestBrowser | null
   /** Replaces the application menu; menus pop up through it too. */
   menu: Menu | null
-  tray: ((image: string) => Tray) | null
+  /**
+   * Connects to the services that the desktop offers beside windows. Until this has settled, `tray` and `hotkeys` are null.
+   * It loads and starts what no window needs, so it can wait for the first one.
+   */
+  joinDesktop(): Promise<void>
+  /** Shows an icon beside the clock, the same picture in several sizes. There can be one. */
+  readonly tray: ((images: readonly Picture[]) => Promise<Tray>) | null
   /** Shortcuts that work while another program has the keyboard. */
-  hotkeys: { register(accelerator: string, run: () => void): boolean; unregister(accelerator: string): void } | null
+  readonly hotkeys: Hotkeys | null
+  /** Makes this program the one with which the desktop opens addresses of a scheme. */
+  claimScheme: ((scheme: string, program: ProgramStart) => Promise<void>) | null
   updater: Updater | null
 }
 
@@ -89,7 +99,11 @@ export interface NotificationOptions {
   subtitle?: string
   body?: string
   silent?: boolean
+  /** The texts of buttons. A desktop without them shows none. */
+  actions?: readonly string[]
   onClick?: () => void
+  /** Hears the button by its place in `actions`. */
+  onAction?: (index: number) => void
   onClose?: () => void
 }
 
@@ -106,7 +120,7 @@ export interface MenuItem {
   registerAccelerator?: boolean
   enabled?: boolean
   checked?: boolean
-  icon?: string
+  icon?: Picture
   submenu?: MenuItem[]
   click?: (window: ShellWindow | null) => void
 }
@@ -117,10 +131,27 @@ export interface Menu {
 }
 
 export interface Tray {
-  setImage(image: string): void
-  setMenu(items: MenuItem[]): void
+  setImage(images: readonly Picture[]): void
+  setToolTip(text: string): void
+  setMenu(items: readonly MenuItem[]): void
   onClick(listener: () => void): () => void
-  destroy(): void
+  /** False while no panel of the desktop shows the icon. */
+  isShown(): boolean
+  onShownChanged(listener: (isShown: boolean) => void): () => void
+}
+
+export interface Hotkeys {
+  /** Accelerators are written as in the hotkey catalogue. False when the key is taken, or there is none. */
+  register(accelerator: string, run: () => void): Promise<boolean>
+  unregister(accelerator: string): Promise<void>
+}
+
+/** How the desktop starts this program; an address to open comes behind the arguments. */
+export interface ProgramStart {
+  path: string
+  args: readonly string[]
+  /** The file of its icon. */
+  icon: string
 }
 
 export interface Updater {

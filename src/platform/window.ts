@@ -1,4 +1,5 @@
 import type { Page } from './page.ts'
+import type { Picture } from './picture.ts'
 
 export interface Rectangle {
   x: number
@@ -86,6 +87,6 @@ export interface ShellWindow {
   /** Closes without asking anyone. */
   destroy(): void
   /** A mark on the window's icon in the taskbar. Answers whether the desktop shows it. */
-  setOverlay(image: string | null, description: string): boolean
+  setOverlay(image: Picture | null, description: string): boolean
   on<Name extends keyof WindowEvents>(event: Name, listener: (...args: WindowEvents[Name]) => void): () => void
 }

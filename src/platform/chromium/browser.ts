@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import { hasExited, killProcessTree } from '#backend/foundation/processes/kill.ts'
+import { programId } from '../program-id.ts'
 import { connectDevtools, type Devtools, type DevtoolsSession } from './devtools.ts'
 
 /** The browser process that shows our windows. It lives and dies with the connection to us. */
@@ -165,6 +166,8 @@ const steadySwitches = [
   '--noerrdialogs',
   // We try a failed page again ourselves; the browser's own tries would abort ours.
   '--disable-auto-reload',
+  // Docks of Linux desktops know a program's windows by it.
+  `--class=${programId}`,
 ]
 
 const profileInUseExitCode = 21

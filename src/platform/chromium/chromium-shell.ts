@@ -3,7 +3,9 @@ import { createApp } from '../app.ts'
 import { createClipboard } from '../desktop/clipboard.ts'
 import { createLinuxDialogs } from '../desktop/linux-dialogs.ts'
 import { createOpener } from '../desktop/opener.ts'
+import { claimScheme } from '../desktop/scheme.ts'
 import { createScriptDialogs } from '../desktop/script-dialogs.ts'
+import { joinDesktopServices, type DesktopServices } from '../desktop-services.ts'
 import type { ShellDialogs } from '../dialogs.ts'
 import { Events } from '../events.ts'
 import { createSecrets } from '../secrets.ts'
@@ -59,11 +61,14 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   let spare: { targetId?: string; opening: Promise<OpenedWindow> } | null = null
   let isStopping = false
   let lastId = 0
+  let joining: Promise<void> | null = null
+  let services: DesktopServices | null = null
 
   const stop = async () => {
     isStopping = true
     const started = await running?.catch(() => null)
-    await Promise.all([started?.browser.close(), guests?.close()])
+    await joining
+    await Promise.all([started?.browser.close(), guests?.close(), services?.close()])
     server.close()
   }
   const app = createApp({
@@ -202,7 +207,10 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
           .catch(() => {})
         return true
       },
-      setLauncherCount: () => false,
+      setLauncherCount(count) {
+        services?.setLauncherCount?.(count)
+        return Boolean(services?.setLauncherCount)
+      },
     },
     secrets: createSecrets({ folder: app.path('userData') }),
     open: createOpener(),
@@ -232,12 +240,24 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     theme: { dark: () => screens.isDark, onUpdated: (listener) => screens.events.on('theme', listener) },
     dialog,
     clipboard: createClipboard(),
-    notify: (notification) => showNotification(pages(), notification),
+    notify: async (notification) => (await services?.notify?.(notification)) ?? showNotification(pages(), notification),
     gpu: createGpu(async () => (await (running ?? firstStart.promise)).browser.session),
     guests,
     menu: null,
-    tray: null,
-    hotkeys: null,
+    joinDesktop() {
+      joining ??= joinDesktopServices(logger).then(
+        (joined) => void (services = joined),
+        (err: unknown) => logger.error('the services of the desktop could not be reached', { err }),
+      )
+      return joining
+    },
+    get tray() {
+      return services?.tray ?? null
+    },
+    get hotkeys() {
+      return services?.hotkeys ?? null
+    },
+    claimScheme,
     updater: null,
   }
 }

@@ -40,8 +40,10 @@ export function createHeadlessShell(options: HeadlessShellOptions): Shell {
     gpu: null,
     guests: null,
     menu: null,
+    joinDesktop: async () => {},
     tray: null,
     hotkeys: null,
+    claimScheme: null,
     updater: null,
   }
 }
