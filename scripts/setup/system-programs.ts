@@ -20,7 +20,13 @@ export const hasDisplay = (): boolean => !isLinux || Boolean(process.env.DISPLAY
 const systemPrograms = {
   browser: { apt: 'chromium', brew: 'google-chrome', winget: 'Google.Chrome', isThere: () => findBrowser() !== null },
   ps: { apt: 'procps', isThere: () => !isLinux || findProgram(['ps']) !== null },
-  Xvfb: { apt: 'xvfb', isThere: () => !isLinux || Boolean(process.env.DISPLAY ?? findProgram(['Xvfb'])), isRare: true },
+  // A Linux desktop in small: screen, session bus, window manager, notifications, and fingers for the keyboard.
+  Xvfb: { apt: 'xvfb', isThere: () => !isLinux || findProgram(['Xvfb']) !== null, isRare: true },
+  'dbus-daemon': { apt: 'dbus', isThere: () => !isLinux || findProgram(['dbus-daemon']) !== null, isRare: true },
+  openbox: { apt: 'openbox', isRare: true },
+  dunst: { apt: 'dunst', isRare: true },
+  xdotool: { apt: 'xdotool', isRare: true },
+  'xdg-open': { apt: 'xdg-utils', isRare: true },
   vim: { apt: 'vim', isRare: true },
   openssl: { apt: 'openssl', brew: 'openssl', isRare: true },
   gpg: { apt: 'gnupg', brew: 'gnupg', winget: 'GnuPG.GnuPG', isRare: true },
