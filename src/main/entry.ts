@@ -1,6 +1,13 @@
 import { enableCompileCache } from 'node:module'
 import { join } from 'node:path'
 import { userDataFolder } from '#platform/folders.ts'
+import packageJson from '../../package.json' with { type: 'json' }
+
+// An update asks this of a new version before it takes the place of the old one.
+if (process.argv[2] === '--version') {
+  console.log(packageJson.version)
+  process.exit()
+}
 
 /** Where Orvane on the desktop begins. Code that was compiled once need not be compiled at the next start. */
 try {

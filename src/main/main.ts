@@ -1,12 +1,13 @@
 import { join } from 'node:path'
 import { probeLogFile } from '#backend/foundation/logging/log-file.ts'
 import { configureLogFile } from '#backend/foundation/logging/log.ts'
-import { sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
+import { releaseChannel, sourceChannel } from '#backend/server/lifecycle/runtime-options.ts'
 import { installUncaughtErrorFilter } from '#backend/server/lifecycle/uncaught-errors.ts'
 import { serveStaticUi } from '#backend/server/http/static-ui.ts'
 import { installLoggerErrorHook } from '#backend/server/reports/error-log-hook.ts'
 import { createChromiumShell } from '#platform/chromium/chromium-shell.ts'
 import { userDataFolder } from '#platform/folders.ts'
+import { readRelease } from '#platform/updater/release.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 import { runGpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
@@ -17,10 +18,12 @@ import { isPerfCategoryOn, startupMarks } from './start/start-marks.ts'
  * browser needs to start, and no more: the rest is loaded while it does.
  */
 const { version } = packageJson
+const release = readRelease()
+const channel = release ? releaseChannel : sourceChannel
 const dataDir = userDataFolder()
 const logPath = join(dataDir, 'logs', 'orvane.log')
 const log = configureLogFile(
-  { filePath: logPath, level: 'info', mirrorConsoleLevel: false, channel: sourceChannel, version },
+  { filePath: logPath, level: 'info', mirrorConsoleLevel: false, channel, version },
   probeLogFile(logPath),
 )
 installLoggerErrorHook(log)
@@ -51,5 +54,16 @@ await new Promise((resolve) => setImmediate(resolve))
 marks.mark('browser starting')
 
 const { runDesktop } = await import('./run-desktop.ts')
-const { windows } = await runDesktop({ version, dataDir, logger, marks, shell, shellStart, background, gpuGuard })
+const { windows } = await runDesktop({
+  version,
+  release,
+  channel,
+  dataDir,
+  logger,
+  marks,
+  shell,
+  shellStart,
+  background,
+  gpuGuard,
+})
 onSecondStart = () => void windows.showMain()

@@ -1,17 +1,15 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { settings } from '#contract/settings/values.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isStartRefusal, openBackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
-import {
-  buildServerRuntimeOptions,
-  sourceChannel,
-  type ServerRuntimeOptions,
-} from '#backend/server/lifecycle/runtime-options.ts'
+import { buildServerRuntimeOptions, type ServerRuntimeOptions } from '#backend/server/lifecycle/runtime-options.ts'
 import { noConnections, noDesktopPorts } from '#backend/server/stand-ins.ts'
 import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
 import type { Shell } from '#platform/shell.ts'
+import { versionsFolderName, type Release } from '#platform/updater/release.ts'
 import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server/built-files.ts'
 import type { DesktopContext } from './desktop-context.ts'
 import { createDesktop } from './desktop.ts'
@@ -26,6 +24,9 @@ import { createShellState } from './windows/shell-state.ts'
 
 export interface RunDesktopOptions {
   version: string
+  /** Null in a checkout. */
+  release: Release | null
+  channel: string
   dataDir: string
   logger: ScopedLogger
   marks: StartMarks
@@ -43,7 +44,7 @@ const crashPeriodMs = 60_000
 
 /** Opens the back end and its windows, and sees to it that they end together. */
 export async function runDesktop(options: RunDesktopOptions): Promise<DesktopContext> {
-  const { version, dataDir, logger, marks, shell, shellStart, background, gpuGuard } = options
+  const { version, release, channel, dataDir, logger, marks, shell, shellStart, background, gpuGuard } = options
   const { mark } = marks
   const flushMarks = async () => {
     marks.flush(logger)
@@ -64,8 +65,9 @@ export async function runDesktop(options: RunDesktopOptions): Promise<DesktopCon
       trash: (path) => shell.open.trash(path),
       runtimeRoot: runtimeFolder,
       dataDir,
-      channel: sourceChannel,
-      packaged: false,
+      channel,
+      packaged: release !== null,
+      ...(release && { installRoot: join(release.root, versionsFolderName) }),
       getLocalServerPort: async () => (await startServer()).port,
       logger,
       appInfo: { version },

@@ -59,6 +59,8 @@ export interface ServerRuntimeOptions extends DesktopPorts {
 
 /** The channel of a program that runs from its sources. */
 export const sourceChannel = 'source'
+/** The channel of what was packed for people who have no sources. */
+export const releaseChannel = 'production'
 
 export function buildServerRuntimeOptions({
   runtimeRoot,
