@@ -49,12 +49,12 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
     await updater.download()
     await updater.stage()
     expect(startedVersion(releases.root)).toBe('1.0.0')
-    await updater.install({ runAfter: true })
+    await updater.install(['--resume'])
     expect(startedVersion(releases.root)).toBe('1.1.0')
     expect(relaunches).toEqual([
       {
         path: join(releases.root, 'current/bin/node'),
-        args: [join(releases.root, 'current/app/main.js'), '--user-data-dir=/data of mine'],
+        args: [join(releases.root, 'current/app/main.js'), '--user-data-dir=/data of mine', '--resume'],
       },
     ])
     const downloadedFile = join(releases.root, 'downloads/1.1.0.tar.gz')
@@ -113,7 +113,7 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
     const update = async () => {
       if (!(await updater.check())) return null
       await updater.download()
-      return updater.install({ runAfter: true })
+      return updater.install([])
     }
     expect(await update().catch((err: Error) => err.message)).toBe(outcome)
     expect(startedVersion(releases.root)).toBe('1.0.0')
@@ -127,7 +127,7 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
     await updater.check()
     await updater.download()
     appendFileSync(join(releases.root, 'downloads/1.1.0.tar.gz'), '!')
-    await expect(updater.install({ runAfter: true })).rejects.toThrow('The downloaded update is damaged.')
+    await expect(updater.install([])).rejects.toThrow('The downloaded update is damaged.')
     expect(startedVersion(releases.root)).toBe('1.0.0')
   })
 

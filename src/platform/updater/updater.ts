@@ -5,6 +5,7 @@ import { readMakerServices } from '#backend/foundation/maker-services.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import { Events } from '../events.ts'
 import type { App } from '../services.ts'
+import { downloadFile, hashFile, requestSafely } from './download.ts'
 import type { FeedPackage } from './feed.ts'
 import { openInstallation, type KnownPackage, type Obstacle } from './installation.ts'
 import { launchCommand, readRelease, type Release } from './release.ts'
@@ -22,7 +23,7 @@ export interface UpdaterEvents {
   /** All bytes are there, and are compared with what the maker announced. */
   verifying: []
   downloaded: [update: DownloadedUpdate]
-  error: [error: unknown]
+  error: [error: unknown, operation: 'check' | 'download']
 }
 
 export interface UpdateBytes {
@@ -53,8 +54,8 @@ export interface Updater {
   download(): Promise<void>
   /** Unpacks what was downloaded and proves that it starts, so that putting it in place takes no time. */
   stage(signal?: AbortSignal): Promise<void>
-  /** The downloaded version starts from now on. With `runAfter` it does as soon as this program has ended. */
-  install(options: { runAfter: boolean }): Promise<void>
+  /** The downloaded version starts from now on. With arguments it does so as soon as this program has ended. */
+  install(startArguments: readonly string[] | null): Promise<void>
   on<Name extends keyof UpdaterEvents>(event: Name, listener: (...args: UpdaterEvents[Name]) => void): () => void
 }
 
@@ -79,23 +80,21 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
   let found: Found | null = null
   let downloaded: (KnownPackage & { file: string | null }) | null = null
   let downloading: Promise<void> | null = null
+  let staging: Promise<void> = Promise.resolve()
 
-  // A page hears of a failure where it happened, whoever asked for the work.
-  const reporting = async <T>(work: () => Promise<T>): Promise<T> => {
+  // Whoever listens hears of a failure, whoever asked for the work.
+  const reporting = async <T>(operation: 'check' | 'download', work: () => Promise<T>): Promise<T> => {
     try {
       return await work()
     } catch (err) {
       updater.log.error(err)
-      events.emit('error', err)
+      events.emit('error', err, operation)
       throw err
     }
   }
 
   async function readFeed(): Promise<Found | null> {
-    const [{ readSignedFeed, systemName }, { requestSafely }] = await Promise.all([
-      import('./feed.ts'),
-      import('./download.ts'),
-    ])
+    const { readSignedFeed, systemName } = await import('./feed.ts')
     const response = await requestSafely(feed, { fetch: await openFetch() })
     if (!response.ok) throw new Error(`GET ${feed} → ${response.status}`)
     const { version, packages } = readSignedFeed(await response.text(), release.updateKey)
@@ -105,12 +104,13 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
 
   async function fetchPackage(update: Found): Promise<void> {
     const { version, sha256, address, bytes } = update
-    if (installation.has(update)) {
-      downloaded = { version, sha256, file: null }
-      events.emit('downloaded', { version, downloadedFile: null })
-      return
+    const tell = (file: string | null) => {
+      downloaded = { version, sha256, file }
+      events.emit('downloaded', { version, downloadedFile: file })
     }
-    const { downloadFile, hashFile } = await import('./download.ts')
+    if (installation.has(update)) return tell(null)
+    // It may be being unpacked just now.
+    if (downloaded?.file && downloaded.sha256 === sha256) return tell(downloaded.file)
     if (downloaded?.file) downloaded = null
     rmSync(downloads, { recursive: true, force: true })
     mkdirSync(downloads)
@@ -135,17 +135,22 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     }
     const file = join(downloads, `${version}.tar.gz`)
     renameSync(partial, file)
-    downloaded = { version, sha256, file }
-    events.emit('downloaded', { version, downloadedFile: file })
+    tell(file)
   }
 
-  const stage = async (signal?: AbortSignal) => {
+  const unpack = async (signal?: AbortSignal) => {
     if (!downloaded) throw new Error('No update is downloaded.')
     const { file, ...known } = downloaded
     if (!file) return
     await installation.add(file, known, signal)
     if (downloaded.file === file) downloaded = { ...known, file: null }
     rmSync(file, { force: true })
+  }
+  const stage = (signal?: AbortSignal) => {
+    // One that was broken off still tidies up.
+    const unpacking = staging.then(() => unpack(signal))
+    staging = unpacking.catch(() => {})
+    return unpacking
   }
 
   const updater: Updater = {
@@ -157,7 +162,7 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     on: (event, listener) => events.on(event, listener),
     stage,
     check: () =>
-      reporting(async () => {
+      reporting('check', async () => {
         const update = await readFeed()
         updater.log.info('checked for updates', { found: update?.version ?? null })
         found = update
@@ -171,19 +176,19 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
         return { version: update.version }
       }),
     download() {
-      downloading ??= reporting(async () => {
+      downloading ??= reporting('download', async () => {
         if (!found) throw new Error('No update was found.')
         await fetchPackage(found)
       }).finally(() => (downloading = null))
       return downloading
     },
-    async install({ runAfter }) {
+    async install(startArguments) {
       await stage()
       installation.switchTo(downloaded!.version)
-      if (!runAfter) return
+      if (!startArguments) return
       const { path, args } = launchCommand(release)
       const dataDir = app.switchValue('user-data-dir')
-      app.relaunch({ path, args: [...args, ...(dataDir ? [`--user-data-dir=${dataDir}`] : [])] })
+      app.relaunch({ path, args: [...args, ...(dataDir ? [`--user-data-dir=${dataDir}`] : []), ...startArguments] })
     },
   }
   app.onExit(async () => {

@@ -17,6 +17,6 @@ if (await updater.check()) {
   console.log('staged')
   // Its killer decides whether it gets any further.
   if (process.env.TEST_STOP_STAGED) await new Promise(() => setInterval(() => {}, 1000))
-  await updater.install({ runAfter: false })
+  await updater.install(null)
 }
 console.log('done')
