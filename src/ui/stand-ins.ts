@@ -2,12 +2,14 @@
  * What stands where a service or a screen is still to be built. Ports and callbacks are required, so whoever has nothing to
  * pass yet passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
+import type { WindowEntry } from '#common/attention/other-windows.ts'
 import type { ConnectSite } from './foundation/client/connect-site.ts'
 import { isCompactLayout } from './foundation/compact-layout.ts'
 import type { ProviderWarningsDisplay } from './foundation/events/providers/follow-warnings.ts'
 import type { IssueCacheSteps } from './foundation/events/providers/issue-caches.ts'
 import type { ReadKeys } from './foundation/events/providers/issue-comments.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
+import type { VoiceActivity } from './shell/attention/voice-activity.ts'
 
 /** There is no relay, and so no site that signs browsers in for it. */
 export const noConnectSite: ConnectSite | undefined = undefined
@@ -62,3 +64,9 @@ export const noCommentReadKeys = async (): Promise<ReadKeys> => ({})
 
 /** No page shows the providers' warnings. */
 export const noWarningsDisplay: ProviderWarningsDisplay = { start() {}, show() {}, stop() {} }
+
+/** Nothing is dictated or read aloud yet. */
+export const noVoiceActivity: VoiceActivity = { useDictation: () => undefined, useReadAloud: () => undefined }
+
+/** Windows don't know of those that show other machines. */
+export const noWindowEntries: { entries: readonly WindowEntry[]; selfId: string | null } = { entries: [], selfId: null }

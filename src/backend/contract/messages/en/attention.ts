@@ -23,6 +23,8 @@ export const attention = {
   'titleBar.commandCenter.listening': 'Listening',
   'titleBar.commandCenter.stopDictation': 'Stop dictation',
   'titleBar.commandCenter.stopDictationIn': 'Stop dictation in {target}',
+  'chat.voice.transcribing': 'Writing down what you said',
+  'chat.message.stopReading': 'Stop reading aloud',
   'topbar.devInstance.branch': 'Branch',
   'topbar.devInstance.worktree': 'Worktree',
   'topbar.devInstance.commit': 'Commit',

@@ -23,6 +23,8 @@ export const attention: TranslationOf<typeof english> = {
   'titleBar.commandCenter.listening': 'Escuchando',
   'titleBar.commandCenter.stopDictation': 'Detener el dictado',
   'titleBar.commandCenter.stopDictationIn': 'Detener el dictado en {target}',
+  'chat.voice.transcribing': 'Transcribiendo lo que has dicho',
+  'chat.message.stopReading': 'Dejar de leer en voz alta',
   'topbar.devInstance.branch': 'Rama',
   'topbar.devInstance.worktree': 'Árbol de trabajo',
   'topbar.devInstance.commit': 'Commit',

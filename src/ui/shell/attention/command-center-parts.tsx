@@ -1,0 +1,128 @@
+import {
+  CircleAlert,
+  FolderGit2,
+  GitBranch,
+  GitCommitHorizontal,
+  MessageCircleQuestionMark,
+  Mic,
+  Monitor,
+  Server,
+  Volume2,
+  type LucideIcon,
+} from 'lucide-react'
+import { Fragment } from 'react'
+import type { InstanceFlags } from '#contract/desktop-channels/host-bridge.ts'
+import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { comboKeycaps } from '#ui/components/primitives/hotkeys/combo-text.ts'
+import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
+import { Keycaps } from '#ui/components/primitives/hotkeys/keycaps.tsx'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { CommandCenterChip, CommandCenterStatus, CommandCenterTipRow } from './command-center-status.ts'
+import styles from './command-center.module.css'
+import type { CommandCenterTakeover } from './voice-activity.ts'
+
+const machineIcons = { monitor: Monitor, server: Server } as const
+
+function StatusGlyph({ of }: { of: CommandCenterChip | CommandCenterTipRow | { kind: 'working' } }) {
+  switch (of.kind) {
+    case 'attention': {
+      const Icon = of.shape === 'failed' ? CircleAlert : MessageCircleQuestionMark
+      return <Icon aria-hidden data-shape={of.shape} className={styles[of.shape]} />
+    }
+    case 'unread':
+      return <StatusDot aria-hidden className={styles.unread} />
+    case 'working':
+      return <StatusDot aria-hidden pulse className={styles.working} />
+    default: {
+      const Icon = machineIcons[of.icon]
+      return <Icon aria-hidden />
+    }
+  }
+}
+
+export function CommandCenterChips({ status, showsWords }: { status: CommandCenterStatus; showsWords: boolean }) {
+  if (status.state === 'working') {
+    return (
+      <span data-chip="working" className={mergeClassNames(styles.chip, styles.calm)}>
+        <StatusGlyph of={{ kind: 'working' }} />
+        {showsWords ? status.words : status.count}
+      </span>
+    )
+  }
+  if (status.state !== 'waiting') return null
+  return status.chips.map((chip) => (
+    <span key={chip.kind} data-chip={chip.kind} className={styles.chip}>
+      <StatusGlyph of={chip} />
+      <span className={styles.words}>{showsWords ? chip.words : chip.count}</span>
+    </span>
+  ))
+}
+
+const takeoverIcons = {
+  recording: <Mic aria-hidden className={styles.recording} />,
+  transcribing: <Spinner size="sm" />,
+  reading: <Volume2 aria-hidden />,
+}
+
+export const CommandCenterTakeoverIcon = ({ kind }: Pick<CommandCenterTakeover, 'kind'>) => takeoverIcons[kind]
+
+interface TipProps {
+  name: string
+  commands: readonly [string, string?]
+  rows: readonly CommandCenterTipRow[] | undefined
+  devInstance: InstanceFlags['devInstance']
+}
+
+export function CommandCenterTip({ name, commands: [command, alias], rows, devInstance }: TipProps) {
+  const t = useTranslation()
+  const combos = new Set([useEffectiveCombo(command), useEffectiveCombo(alias)])
+  combos.delete(null)
+  return (
+    <div className={styles.tip}>
+      <p className={styles.tipTitle}>
+        {name}
+        {[...combos].map((combo) => (
+          <span key={combo} aria-hidden>
+            <Keycaps parts={comboKeycaps(combo!, { isMac: isMacPlatform(), t })} size="sm" />
+          </span>
+        ))}
+      </p>
+      {rows?.length === 0 && <p className={styles.calm}>{t('titleBar.commandCenter.none')}</p>}
+      {rows && rows.length > 0 && (
+        <div className={styles.tipRows}>
+          {rows.map((row) => (
+            <Fragment key={`${row.kind} ${row.label}`}>
+              <span className={styles.chip}>
+                <StatusGlyph of={row} />
+                <span className={styles.words}>{row.label}</span>
+              </span>
+              <span className={styles.tipCount}>{row.count}</span>
+            </Fragment>
+          ))}
+        </div>
+      )}
+      {devInstance && <DevInstanceSection {...devInstance} />}
+    </div>
+  )
+}
+
+function DevInstanceSection({ branch, label, worktree, commit }: NonNullable<InstanceFlags['devInstance']>) {
+  const t = useTranslation()
+  const fact = (Icon: LucideIcon, name: string, value: string | undefined, className?: string) =>
+    value && (
+      <p className={styles.fact}>
+        <Icon role="img" aria-label={name} />
+        <span className={className}>{value}</span>
+      </p>
+    )
+  return (
+    <div data-slot="dev-instance" className={styles.instance}>
+      {fact(GitBranch, t('topbar.devInstance.branch'), branch ?? label)}
+      {fact(FolderGit2, t('topbar.devInstance.worktree'), worktree)}
+      {fact(GitCommitHorizontal, t('topbar.devInstance.commit'), commit, styles.commit)}
+    </div>
+  )
+}
