@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEffect, useMemo } from 'react'
+import { buildAttentionModel } from '#common/attention/attention-model.ts'
 import { collectAttentionTargets } from '#common/attention/attention-targets.ts'
 import { groupSessionBuckets } from '#common/attention/session-buckets.ts'
 import { buildTraySummary, traySummariesEqual } from '#common/attention/tray-summary.ts'
@@ -7,7 +8,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { attentionQueries, buildAttentionModel } from './attention-model.ts'
+import { attentionQueries } from './attention-queries.ts'
 import { waiting } from './waiting.ts'
 
 /** Works out what waits whenever something changes, and tells the window's top bar and the desktop. */

@@ -1,6 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { useRouter, type AnyRouter } from '@tanstack/react-router'
 import { useCallback } from 'react'
+import { buildAttentionModel } from '#common/attention/attention-model.ts'
 import {
   collectAttentionTargets,
   nextAttentionTarget,
@@ -14,7 +15,7 @@ import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { contextOf } from '#ui/foundation/routes/page-context.ts'
 import { showSession, showTask } from '#ui/foundation/routes/show-task.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
-import { attentionQueries, buildAttentionModel } from './attention-model.ts'
+import { attentionQueries } from './attention-queries.ts'
 
 const nothingFound = {
   attention: 'inboxJump.noAttention',

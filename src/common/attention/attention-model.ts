@@ -2,16 +2,6 @@ import type { AttentionModel } from '#common/attention/attention-targets.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
-
-/** The reads from which a page works out what waits. */
-export const attentionQueries = (client: BackendClient) => ({
-  tasks: { queryKey: queryKeys.tasks(), queryFn: () => client.app.listTasks() },
-  sessions: { queryKey: queryKeys.agentSessions(), queryFn: () => client.agent.listSessions() },
-  terminals: terminalsQuery(client),
-})
 
 export interface AttentionReads {
   tasks: readonly TaskSummary[]
