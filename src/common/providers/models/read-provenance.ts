@@ -26,16 +26,18 @@ export function stampReadProvenance<Result>(result: Result, { capturedAt, captur
   // This call's own stamp marks an object as visited, so only those stamped earlier need remembering.
   const stampedEarlier = new Set<object>()
   const stack: object[] = []
-  const visitLater = (value: unknown) => typeof value === 'object' && value !== null && stack.push(value)
-  visitLater(result)
-  for (let value = stack.pop(); value; value = stack.pop()) {
+  const visit = (value: unknown) => {
+    if (typeof value !== 'object' || value === null) return
     const known = readProvenanceOf(value)
-    if (known === provenance || (known && stampedEarlier.has(value))) continue
+    if (known === provenance || (known && stampedEarlier.has(value))) return
     if (known) stampedEarlier.add(value)
     else attach(value, provenance)
-    if (ArrayBuffer.isView(value)) continue
-    if (Array.isArray(value)) for (const member of value) visitLater(member)
-    else for (const key in value) visitLater(value[key as keyof object])
+    stack.push(value)
+  }
+  visit(result)
+  for (let value = stack.pop(); value; value = stack.pop()) {
+    if (Array.isArray(value)) for (let i = 0; i < value.length; i++) visit(value[i])
+    else if (!ArrayBuffer.isView(value)) for (const key in value) visit(value[key as keyof object])
   }
   return result
 }

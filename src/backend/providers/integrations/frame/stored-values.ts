@@ -13,15 +13,27 @@ export function readSealed(db: ProviderConnectionStore, secrets: Sealer, key: st
 }
 
 export function createIntegrationStorage(db: ProviderConnectionStore, secrets: Sealer): IntegrationStorage {
-  const get = <Value>(key: string) => parseJson(db.getProviderValue(key) ?? '') as Value | undefined
-  const store = async (key: string, value: unknown) => db.setProviderValue(key, JSON.stringify(value))
+  /** Nobody else writes the values of integrations, and each page of a long list asks for some of them. */
+  const texts = new Map<string, string>()
+  const readText = (key: string) => texts.getOrInsertComputed(key, () => db.getProviderValue(key) ?? '')
+  const get = <Value>(key: string) => parseJson(readText(key)) as Value | undefined
+  const store = async (key: string, value: unknown) => {
+    texts.delete(key)
+    db.setProviderValue(key, JSON.stringify(value))
+  }
   return {
     get,
     store,
-    deleteWithPrefix: async (prefix) => db.deleteProviderValuesByPrefix(prefix),
+    deleteWithPrefix: async (prefix) => {
+      texts.clear()
+      db.deleteProviderValuesByPrefix(prefix)
+    },
     getWorkspace: (key) => get(`workspace:${key}`),
     storeWorkspace: (key, value) => store(`workspace:${key}`, value),
-    deleteWorkspace: async (key) => db.deleteProviderValue(`workspace:${key}`),
+    deleteWorkspace: async (key) => {
+      texts.delete(`workspace:${key}`)
+      db.deleteProviderValue(`workspace:${key}`)
+    },
     getSecret: async (key) => readSealed(db, secrets, key),
     storeSecret: async (key, text) => db.setProviderSecret(key, secrets.encrypt(text)),
     deleteSecret: async (key) => db.deleteProviderSecret(key),

@@ -51,9 +51,13 @@ export function splitFullPath(fullPath: string): { namespace: string; name: stri
 export const toDate = (time: string): Date => new Date(Math.floor(Date.parse(time) / 1000) * 1000)
 export const toDateOrNull = (time: string | null | undefined): Date | null => (time ? toDate(time) : null)
 
-/** An installation names the pictures that it keeps itself by their path. */
-export const absoluteAddress = (address: string | null | undefined, base: string): string | null =>
-  address ? (address.startsWith('https://') ? address : (URL.parse(address, base)?.href ?? null)) : null
+/** An installation names the pictures that it keeps itself by their path. Each row has one, so the usual form is read fast. */
+export function absoluteAddress(address: string | null | undefined, base: string): string | null {
+  if (!address) return null
+  if (address.startsWith('https://')) return address
+  const origin = /^\/[^/]/.test(address) && /^https?:\/\/[^/?#]+/.exec(base)?.[0]
+  return origin ? origin + address : (URL.parse(address, base)?.href ?? null)
+}
 
 export function toAccountRecord({
   id,
