@@ -4,6 +4,7 @@ import type { Picture } from './picture.ts'
 import type { App, Clipboard, Gpu, Opener, Secrets } from './services.ts'
 import type { Display, Rectangle, ShellWindow, WindowOptions } from './window.ts'
 import type { Page } from './page.ts'
+import type { Updater } from './updater/updater.ts'
 
 /**
  * The desktop as the main process sees it. Two implementations: one whose windows are application windows of the
@@ -56,6 +57,7 @@ export interface Shell {
   readonly hotkeys: Hotkeys | null
   /** Makes this program the one with which the desktop opens addresses of a scheme. */
   claimScheme: ((scheme: string, program: ProgramStart) => Promise<void>) | null
+  /** Null in a checkout, and where no maker announces versions. */
   updater: Updater | null
 }
 
@@ -152,15 +154,6 @@ export interface ProgramStart {
   args: readonly string[]
   /** The file of its icon. */
   icon: string
-}
-
-export interface Updater {
-  autoDownload: boolean
-  installOnQuit: boolean
-  check(): Promise<{ version: string } | null>
-  download(): Promise<void>
-  quitAndInstall(silent: boolean, runAfter: boolean): void
-  on(event: 'available' | 'none' | 'progress' | 'downloaded' | 'error', listener: (detail: unknown) => void): () => void
 }
 
 /** Thrown where only a machine with a screen and a browser can do what was asked. */

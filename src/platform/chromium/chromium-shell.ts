@@ -10,6 +10,7 @@ import type { ShellDialogs } from '../dialogs.ts'
 import { Events } from '../events.ts'
 import { createSecrets } from '../secrets.ts'
 import { localOrigin, type Shell } from '../shell.ts'
+import { openUpdater } from '../updater/updater.ts'
 import type { ShellWindow, WindowOptions } from '../window.ts'
 import { watchBrowserWindows, type OpenedWindow } from './browser-windows.ts'
 import { startBrowser, type Browser } from './browser.ts'
@@ -258,7 +259,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       return services?.hotkeys ?? null
     },
     claimScheme,
-    updater: null,
+    updater: openUpdater(app),
   }
 }
 
