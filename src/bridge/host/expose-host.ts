@@ -97,6 +97,17 @@ export function exposeHost(bridge: BridgeSide): void {
       adoptForHost: call('native:themes:adopt-for-host'),
       onChanged: hear(windowEvents.themesChanged, 'native:themes:list'),
     },
+    updater: {
+      getStatus: call('native:updater:status'),
+      check: call('native:updater:check'),
+      install: call('native:updater:install'),
+      onStatusChanged: hear(windowEvents.updateStatusChanged, 'native:updater:status'),
+      onUpdateAvailable: hear(windowEvents.updateAvailable, 'native:updater:status'),
+      onUpdateDownloaded: hear(windowEvents.updateDownloaded, 'native:updater:status'),
+      onUpdateNotAvailable: hear(windowEvents.updateNotAvailable, 'native:updater:status'),
+      onDownloadProgress: hear(windowEvents.updateProgress, 'native:updater:status'),
+      onError: hear(windowEvents.updaterError, 'native:updater:status'),
+    },
     voiceRuntime: {
       resolveHostCachedWorkerUrl: channels.has('native:voice-runtime:get-active-model')
         ? markHostCachedWorker

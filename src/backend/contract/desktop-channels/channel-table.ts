@@ -50,6 +50,10 @@ const nativeChannels = {
   'native:themes:host-owned': { access: 'open' },
   'native:themes:adopt-for-host': { access: 'open' },
 
+  'native:updater:status': { access: 'open' },
+  'native:updater:check': { access: 'open' },
+  'native:updater:install': { access: 'open' },
+
   'native:voice-runtime:ensure-vad': { access: 'open' },
   'native:voice-runtime:get-active-model': { access: 'open' },
   'native:voice-runtime:set-active-model': { access: 'open' },

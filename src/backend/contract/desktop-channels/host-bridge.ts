@@ -3,6 +3,7 @@ import type { SessionBuckets } from '#common/attention/session-buckets.ts'
 import type { SystemNotification } from '../requests/host.ts'
 import type { AppMenuItem } from './app-menu.ts'
 import type { HostPrompts, HostRemote } from './page-prompts.ts'
+import type { HostUpdater } from './updates.ts'
 
 /**
  * What a desktop window offers its page beside the back end, as the global `__native`. Each part may be missing: a
@@ -37,6 +38,7 @@ export interface HostBridge extends InstanceFlags {
     showLocal?(): Promise<void>
     saveBundle?(remoteLogs?: unknown): Promise<SaveOutcome>
   }
+  updater?: HostUpdater
   voiceRuntime?: HostVoiceRuntime
 }
 
@@ -276,6 +278,12 @@ export const windowEvents = {
   hotkeyRan: 'hotkey:ran',
   hotkeyCaptured: 'hotkey:captured',
   themesChanged: 'themes:changed',
+  updateStatusChanged: 'updater:status-changed',
+  updateAvailable: 'updater:update-available',
+  updateDownloaded: 'updater:update-downloaded',
+  updateNotAvailable: 'updater:update-not-available',
+  updateProgress: 'updater:download-progress',
+  updaterError: 'updater:error',
   voiceModelChanged: 'voice-runtime:model-changed',
   voiceGpuProfileChanged: 'voice-runtime:gpu-profile-changed',
 } as const
