@@ -157,9 +157,9 @@ export interface BackendEventPayloads extends SessionEventPayloads {
   'terminals-changed': readonly ListedTerminal[]
   'terminal-reveal-requested': { taskId: string; terminalId: string }
   'terminal-close-abandoned': { terminalId: string; taskId: string | null; label: string; pid: number | null }
-  'terminal-program-status-changed': { terminalId: string; summary: ProgramStatusSummary }
+  'terminal-program-status-changed': { terminalId: string; summary: ProgramStatusSummary; version: number }
   /** Null: the shell waits for a command. */
-  'terminal-foreground-changed': { terminalId: string; foreground: string | null }
+  'terminal-foreground-changed': { terminalId: string; foreground: string | null; version: number }
   'agent-install-started': { adapterId: string; methodId: string }
   'agent-install-output': { adapterId: string; chunk: string }
   'agent-install-complete': { adapterId: string; methodId: string; exitCode: number }

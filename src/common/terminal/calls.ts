@@ -5,8 +5,11 @@ import type { TerminalRecord } from './records.ts'
 
 export interface ListedTerminal extends TerminalRecord {
   programStatus: ProgramStatusSummary
+  /** Greater than that of every earlier status; so a list that was read before an event can't undo it. */
+  programStatusVersion?: number
   /** The program in front; absent while the shell waits for a command. */
   foreground?: string
+  foregroundVersion?: number
 }
 
 /** Where a terminal opens: in a worktree or folder of a task, in its own folder, or at home without any of them. */

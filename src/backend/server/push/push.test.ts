@@ -175,7 +175,7 @@ test('a program is told of once its terminal has been quiet, and no longer when 
   const { events, heard, messages } = await openNotifier()
   async function report(state: string, thenWaitMs: number) {
     const headline = { id: '', state, kind: 'auth', app: 'deploy' } as ProgramStatusRecord
-    events.emit('terminal-program-status-changed', { terminalId: 'sh', summary: { headline } })
+    events.emit('terminal-program-status-changed', { terminalId: 'sh', summary: { headline }, version: 1 })
     await vi.advanceTimersByTimeAsync(thenWaitMs)
   }
   await report('working', 1_000)

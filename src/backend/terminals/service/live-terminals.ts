@@ -73,11 +73,22 @@ export function createLiveTerminals({
   const plainViews = new Map<string, Set<string>>()
   const controlViewIds = new Map<string, string | undefined>()
 
+  const versions = { programStatus: new Map<string, number>(), foreground: new Map<string, number>() }
+  /** Times, so that they also rise from one back end to the next. */
+  const nextVersion = (known: Map<string, number>, terminalId: string) => {
+    const version = Math.max(Date.now(), (known.get(terminalId) ?? 0) + 1)
+    known.set(terminalId, version)
+    return version
+  }
   const programs = new ProgramStatusRegistry({
-    onChanged: (terminalId, summary) => void events.emit('terminal-program-status-changed', { terminalId, summary }),
+    onChanged(terminalId, summary) {
+      const version = nextVersion(versions.programStatus, terminalId)
+      events.emit('terminal-program-status-changed', { terminalId, summary, version })
+    },
   })
   const foreground = createForegroundWatcher((terminalId, program) => {
-    events.emit('terminal-foreground-changed', { terminalId, foreground: program ?? null })
+    const version = nextVersion(versions.foreground, terminalId)
+    events.emit('terminal-foreground-changed', { terminalId, foreground: program ?? null, version })
   })
   const protocol = createTerminalProtocolState({
     getTerminal: (terminalId) => terminals.get(terminalId),
@@ -126,18 +137,22 @@ export function createLiveTerminals({
       if (!live.isLive(terminal)) return
       protocol.unregisterTerminal(id)
       terminals.delete(id)
-      for (const known of [fresh, readyControls, plainViews, controlViewIds]) known.delete(id)
+      const ofTerminals = [fresh, readyControls, plainViews, controlViewIds, ...Object.values(versions)]
+      for (const known of ofTerminals) known.delete(id)
       programs.forget(id)
       foreground.exited(id)
       ends.tell(id)
     },
     list: () =>
       live.all().map((terminal) => {
-        const program = foreground.programOf(terminal.id)
+        const { id } = terminal
+        const program = foreground.programOf(id)
         return {
           ...terminal.toRecord(),
-          programStatus: programs.summary(terminal.id),
+          programStatus: programs.summary(id),
+          programStatusVersion: versions.programStatus.get(id) ?? 0,
           ...(program !== undefined && { foreground: program }),
+          foregroundVersion: versions.foreground.get(id) ?? 0,
         }
       }),
     announceList: () => void events.emit('terminals-changed', live.list()),

@@ -17,12 +17,22 @@ export default (({ queryClient, readAgain }) => {
       queryClient.setQueryData(queryKey, terminals)
       void cancelRead(queryClient, queryKey)
     },
-    'terminal-program-status-changed'({ terminalId, summary }) {
-      patch(terminalId, (terminal) => ({ ...terminal, programStatus: summary }))
+    'terminal-state-changed'(record) {
+      patch(record.id, (terminal) => ({ ...terminal, ...record }))
+      // A list that is on its way may be older than this.
+      if (queryClient.getQueryState(queryKey)?.fetchStatus !== 'fetching') return
+      void cancelRead(queryClient, queryKey).then(() => queryClient.invalidateQueries({ queryKey }))
+    },
+    'terminal-program-status-changed'({ terminalId, summary, version }) {
+      patch(terminalId, (terminal) => ({ ...terminal, programStatus: summary, programStatusVersion: version }))
       readAgain(recoveryOf('terminal-program-status-changed'))
     },
-    'terminal-foreground-changed'({ terminalId, foreground }) {
-      patch(terminalId, ({ foreground: _before, ...terminal }) => ({ ...terminal, ...(foreground && { foreground }) }))
+    'terminal-foreground-changed'({ terminalId, foreground, version }) {
+      patch(terminalId, ({ foreground: _before, ...terminal }) => ({
+        ...terminal,
+        ...(foreground && { foreground }),
+        foregroundVersion: version,
+      }))
     },
   }
 }) satisfies EventSlot

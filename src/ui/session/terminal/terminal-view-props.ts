@@ -10,13 +10,13 @@ export interface TerminalSessionViewProps {
   /** Only a strip of the view is there. */
   collapsed?: boolean
   /** What assistive technology calls the terminal. */
-  label: string
+  label?: string
   /** Where file names in the output begin. */
   cwd: string | undefined
   /** Of the repository whose pull requests and issues `#12` means. */
   repoId: string | undefined
   /** The task whose linked pull requests and issues `#12` may mean. */
-  taskId: string | undefined
+  taskId?: string
   /** Takes the focus when it is first shown. */
   autoFocus?: boolean
   /** Each new number asks for the focus. */

@@ -59,8 +59,8 @@ interface ModeViewProps extends ChatSessionViewProps {
 }
 
 function ModeView({ mode, taskScope, onContinueHereChange, ...props }: ModeViewProps) {
-  const { session, active = false, onAdopted } = props
-  if (mode === 'terminal') return <TerminalModeSessionView session={session} />
+  const { session, active = false, collapsed = false, onAdopted } = props
+  if (mode === 'terminal') return <TerminalModeSessionView {...{ session, active, collapsed }} />
   if (mode === 'external') {
     return <ExternalSessionView {...{ session, active, taskScope, onAdopted, onContinueHereChange }} />
   }

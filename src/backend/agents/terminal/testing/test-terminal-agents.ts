@@ -142,7 +142,7 @@ export function openTerminalAgents(members: Partial<AgentAdapter> = {}) {
         } as TerminalHookSignal),
       status(status: Omit<ProgramStatus, 'id'>) {
         const headline = { id: '', ...status, updatedAt: new Date().toISOString() }
-        events.emit('terminal-program-status-changed', { terminalId: id, summary: { headline } })
+        events.emit('terminal-program-status-changed', { terminalId: id, summary: { headline }, version: 1 })
       },
     }
   }

@@ -1,4 +1,5 @@
 import { HotkeyCatalog, type HotkeyBinding } from '#contract/hotkeys/catalog.ts'
+import { terminalKeyRouting } from '#contract/hotkeys/terminal-routing.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { appliesOnPlatform, commandOf, findHotkeyDefinition, type HotkeyBindings } from './bindings.ts'
 import { commandDeclined, createCommandBus, type CommandBus } from './command-bus.ts'
@@ -13,6 +14,10 @@ export interface HotkeyManager {
   setDefinitions(bindings: HotkeyBindings): void
   /** Runs the command of a key press. False when the press is nobody's here. */
   handleKeyDown(event: KeyboardEvent): boolean
+  /** Whether a command of the page would take this key press. */
+  wouldHandle(event: KeyboardEvent): boolean
+  /** The same, of commands that come before whatever a terminal would do with the key. */
+  wouldHandleAlways(event: KeyboardEvent): boolean
   isEligible(command: string): boolean
   executeById(command: string): boolean
   /** Hears each command that a key press ran. */
@@ -39,6 +44,28 @@ export function createHotkeyManager({ isMac, isDesktop }: { isMac: boolean; isDe
     return definition?.layer !== 'main' && !definition?.menuOwnsKey && (isDesktop || !definition?.desktopOnly)
   }
 
+  /** A terminal treats a person's own combination by its key, whatever the command's own one was. */
+  const withRouting = (binding: HotkeyBinding): HotkeyBinding => {
+    const { id, combo, macOnly, nonMacOnly } = binding
+    if (findHotkeyDefinition(id)?.combo === combo) return binding
+    const platform = { ...(macOnly && { macOnly }), ...(nonMacOnly && { nonMacOnly }) }
+    return { id, combo, ...platform, ...terminalKeyRouting(combo, [], isMac) }
+  }
+
+  /** One key may belong to several commands: the one nearest to where the person is takes it. */
+  function findHandlers(event: KeyboardEvent) {
+    const zones = activeZones()
+    const candidates = bindings
+      .filter((binding) => matchesCombo(event, binding.combo, isMac) && !isKeptByField(event, binding))
+      .flatMap((binding) => bus.handlersFor(commandOf(binding.id), zones).map((eligible) => ({ ...eligible, binding })))
+    return candidates
+      .filter(({ binding }) => {
+        const winner = findHotkeyDefinition(binding.id)?.yieldsTo
+        return !winner || !candidates.some((other) => other.binding.id === winner)
+      })
+      .toSorted((a, b) => b.depth - a.depth)
+  }
+
   return {
     bus,
 
@@ -57,27 +84,14 @@ export function createHotkeyManager({ isMac, isDesktop }: { isMac: boolean; isDe
     },
 
     setDefinitions(next) {
-      bindings = next.filter((binding) => binding.combo && appliesOnPlatform(binding, isMac) && isForPage(binding))
+      bindings = next
+        .filter((binding) => binding.combo && appliesOnPlatform(binding, isMac) && isForPage(binding))
+        .map(withRouting)
     },
 
     handleKeyDown(event) {
       if (event.defaultPrevented || event.isComposing) return false
-      const zones = activeZones()
-      const matching = bindings.filter(
-        (binding) => matchesCombo(event, binding.combo, isMac) && !isKeptByField(event, binding),
-      )
-      const candidates = matching.flatMap((binding) =>
-        bus.handlersFor(commandOf(binding.id), zones).map((eligible) => ({ ...eligible, binding })),
-      )
-      // One key may belong to several commands: the one nearest to where the person is takes it.
-      const ordered = candidates
-        .filter(({ binding }) => {
-          const winner = findHotkeyDefinition(binding.id)?.yieldsTo
-          return !winner || !candidates.some((other) => other.binding.id === winner)
-        })
-        .toSorted((a, b) => b.depth - a.depth)
-
-      for (const { handler, binding } of ordered) {
+      for (const { handler, binding } of findHandlers(event)) {
         // A held key runs most commands once, and still isn't the browser's.
         const isRepeat = event.repeat && !findHotkeyDefinition(binding.id)?.repeatable
         if (!isRepeat && handler() === commandDeclined) continue
@@ -87,6 +101,9 @@ export function createHotkeyManager({ isMac, isDesktop }: { isMac: boolean; isDe
       }
       return false
     },
+
+    wouldHandle: (event) => findHandlers(event).length > 0,
+    wouldHandleAlways: (event) => findHandlers(event).some(({ binding }) => binding.terminalYieldsAlways),
 
     isEligible: (command) => bus.handlersFor(command, activeZones()).length > 0,
     executeById: (command) =>

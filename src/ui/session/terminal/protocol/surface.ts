@@ -5,7 +5,9 @@ export interface TerminalSize {
 
 /** What a view's session does with the widget that shows its terminal. */
 export interface TerminalSurface {
-  write(data: string, parsed?: () => void): void
+  write(data: string, parsed: () => void): void
+  /** Writes what a view begins with, or goes on with after a while. Whoever reads older lines keeps their place. */
+  replay(data: string, parsed: () => void): void
   showSize(size: TerminalSize): void
   /** The size that fits the view, within what a terminal takes; nothing while it isn't laid out. */
   measure(): TerminalSize | undefined

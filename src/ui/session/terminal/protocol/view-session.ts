@@ -41,7 +41,6 @@ export interface TerminalViewSessionOptions {
   onState: (state: TerminalViewState) => void
   onTruncated: () => void
   onPainted: () => void
-  onLiveOutput: () => void
   onInputDropped: (dropped: DroppedTerminalInput) => void
   onFallback: (reason: FallbackReason) => void
   trace: TerminalTrace
@@ -324,7 +323,7 @@ export class TerminalViewSession {
   }
 
   #createViewSequencer(isCurrent: () => boolean): TerminalOutputSequencer {
-    const { terminalId, surface, maxBufferedBytes = defaultMaxBufferedBytes, onLiveOutput, trace } = this.#options
+    const { terminalId, surface, maxBufferedBytes = defaultMaxBufferedBytes, trace } = this.#options
     this.#cursor = this.cursor
     this.#sequencer?.dispose()
     this.#sequencer = new TerminalOutputSequencer(terminalId, maxBufferedBytes, {
@@ -332,14 +331,13 @@ export class TerminalViewSession {
         surface.showSize(replay)
         const startedAt = performance.now()
         trace('replay-write', { reset: replay.reset, chars: text.length })
-        surface.write(text, () => {
+        surface.replay(text, () => {
           trace('parsed', { parseMs: Math.round(performance.now() - startedAt) })
           if (isCurrent()) this.#parsed(replay)
         })
       },
       live: (data, parsed) => {
         this.#lastOutputAt = performance.now()
-        onLiveOutput()
         surface.write(data, parsed)
       },
       failed: () => {

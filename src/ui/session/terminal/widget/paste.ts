@@ -1,13 +1,14 @@
+import type { Terminal } from '@xterm/xterm'
 import { readClipboardImages, readClipboardText } from '#ui/components/primitives/clipboard/clipboard.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 
 /** Who may take a paste before it is typed into the terminal. */
 export interface TerminalPasteHandlers {
-  onImagePaste?: (images: File[]) => void
+  onImagePaste?: ((images: File[]) => void) | undefined
   /** Answers whether it took the text. */
-  onTextPaste?: (text: string) => boolean
+  onTextPaste?: ((text: string) => boolean) | undefined
   /** For files that were copied in the file manager, which a page doesn't see. Answers whether there were any. */
-  onNativeFilePaste?: () => Promise<boolean>
+  onNativeFilePaste?: (() => Promise<boolean>) | undefined
 }
 
 export const isWindowsPage = (): boolean => navigator.platform.startsWith('Win')
@@ -54,5 +55,6 @@ export async function pasteFromClipboard(
   if (images.length > 0) onImagePaste?.(images)
 }
 
-/** What is pasted ends only where the paste does: a program would run what follows an end mark inside it. */
-export const withoutEscapes = (text: string): string => text.replaceAll('\x1b', '')
+/** A program would take an end mark inside the text for the end of the paste, and run what follows as if it was typed. */
+export const pasteText = (terminal: Pick<Terminal, 'paste'>, text: string): void =>
+  terminal.paste(text.replaceAll('\x1b', ''))

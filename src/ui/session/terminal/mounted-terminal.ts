@@ -1,0 +1,297 @@
+import type { HotkeyManager } from '#ui/components/primitives/hotkeys/hotkey-manager.ts'
+import { pageVisibility } from '#ui/foundation/cache/page-visibility.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { createPageValue } from '#ui/foundation/page-value.ts'
+import type { ThemeOnScreen } from '#ui/shell/theme/apply/theme-provider.tsx'
+import { describeDroppedInput, reasonOf, type DroppedTerminalInput } from './channel/dropped-input.ts'
+import { publishDroppedInput } from './notices/dropped-input-notices.ts'
+import { adoptParkedTerminal, parkedTerminals, type AdoptedTerminal } from './parking/adopt.ts'
+import { consumeTerminalFocusIntent, decideTerminalFocusOnMount } from './parking/focus-intent.ts'
+import { attachLegacyTerminalView, supportsTerminalViewProtocol, type LegacyAttach } from './protocol/legacy-attach.ts'
+import type { TerminalSurface } from './protocol/surface.ts'
+import { TerminalViewSession, type TerminalViewState } from './protocol/view-session.ts'
+import type { TerminalFont } from './settings/use-terminal-font.ts'
+import { createTerminalWidget, type TerminalWidget } from './widget/create-widget.ts'
+import { createTerminalFocus, watchOutsideInteraction, type TerminalFocus } from './widget/focus.ts'
+import { attachTerminalKeyHandler, terminalKeyOptions } from './widget/keys.ts'
+import { handleTerminalPaste, pasteText, type TerminalPasteHandlers } from './widget/paste.ts'
+import { guardTerminalQueries } from './widget/queries.ts'
+import { terminalTheme } from './widget/terminal-theme.ts'
+import { captureTouchPoint } from './widget/touch-point.ts'
+import { createWebglRenderer } from './widget/webgl-renderer.ts'
+import { translateWheelToLineSteps } from './widget/wheel.ts'
+
+/** What the place around a terminal says of it now. */
+export interface TerminalPlace {
+  exited: boolean
+  active: boolean
+  /** Nobody sees it. */
+  hidden: boolean
+  /** It is not to be attached yet. */
+  attachDeferred: boolean
+  autoFocus: boolean
+  autoFocusAllowed: boolean
+  focusRequest: number | undefined
+  windowsShell: boolean
+  /** The session whose program runs in it. */
+  sessionId: string | undefined
+  appHotkeys: HotkeyManager | null
+  paste: TerminalPasteHandlers
+  theme: ThemeOnScreen
+  font: TerminalFont
+  onPainted: () => void
+}
+
+export interface MountedState extends TerminalViewState {
+  /** Older output is missing at the beginning. */
+  isTruncated: boolean
+  widget: TerminalWidget | null
+}
+
+export const notAttached: MountedState = {
+  phase: 'loading',
+  role: 'passive',
+  catchingUp: false,
+  painted: false,
+  input: 'open',
+  isTruncated: false,
+  widget: null,
+}
+
+interface Attached {
+  widget: TerminalWidget
+  session: TerminalViewSession
+  legacy?: LegacyAttach
+  focus: TerminalFocus
+  release: AdoptedTerminal['release']
+}
+
+/** A terminal in an element of the page: its widget, the view that feeds it, and all that a person does with them. */
+export class MountedTerminal {
+  readonly state = createPageValue(notAttached)
+  readonly #client: BackendClient
+  readonly #terminalId: string
+  readonly #scope: string
+  readonly #element: HTMLElement
+  #place!: TerminalPlace
+  #attached: Attached | undefined
+  #wasActive = false
+  /** The person does something else in the page, which an unasked focus would interrupt. */
+  #isElsewhere = false
+  #stopWatching: (() => void) | undefined
+  #inputFilter: ((text: string) => string) | null = null
+
+  constructor(element: HTMLElement, client: BackendClient, terminal: { terminalId: string; scope: string }) {
+    this.#element = element
+    this.#client = client
+    this.#terminalId = terminal.terminalId
+    this.#scope = terminal.scope
+  }
+
+  /** Called with whatever holds now. The first call that doesn't defer it attaches the terminal. */
+  update(place: TerminalPlace): void {
+    const before = this.#attached && this.#place
+    this.#place = place
+    if (!this.#attached) {
+      if (place.attachDeferred) return
+      this.#wasActive = place.active
+      this.#attach()
+    }
+    const { widget, session } = this.#attached!
+    const { theme, font, exited, active, hidden, focusRequest } = place
+    if (before?.theme !== theme) widget.terminal.options.theme = terminalTheme(theme)
+    if (before && before.font !== font) {
+      widget.setFont(font)
+      this.#resized()
+    }
+    if (before?.exited !== exited) {
+      Object.assign(widget.terminal.options, { cursorBlink: !exited, disableStdin: exited })
+    }
+    if (before?.hidden && !hidden) this.#resized()
+    const isWorkedIn = active && !hidden
+    if (isWorkedIn !== (before !== undefined && before.active && !before.hidden)) {
+      this.#stopWatching?.()
+      this.#isElsewhere = false
+      this.#stopWatching = isWorkedIn
+        ? watchOutsideInteraction(this.#element, () => (this.#isElsewhere = true))
+        : undefined
+      if (isWorkedIn) session.attentionChanged()
+    }
+    if (before && focusRequest !== undefined && before.focusRequest !== focusRequest) this.focusWhenAllowed(true)
+  }
+
+  type = (text: string): void => this.#attached?.widget.terminal.input(text, true)
+
+  selection = (): string => this.#attached?.widget.terminal.getSelection() ?? ''
+
+  /** Changes the next text that is typed. */
+  setInputFilter = (filter: ((text: string) => string) | null): void => {
+    this.#inputFilter = filter
+  }
+
+  retry = (): void => this.#attached?.session.retry()
+
+  takeControl = (): void => {
+    this.#attached?.session.attentionChanged(true)
+    this.#attached?.focus.request()
+  }
+
+  /** `isAsked`: the person wants it. */
+  focusWhenAllowed = (isAsked: boolean): void => {
+    const { active, hidden, autoFocusAllowed } = this.#place
+    const isShown = this.state.read().phase === 'ready' && active && !hidden
+    const isWelcome = autoFocusAllowed && document.hasFocus() && !this.#isElsewhere
+    if (isShown && (isAsked || isWelcome)) this.#attached?.focus.request()
+  }
+
+  dispose(): void {
+    const attached = this.#attached
+    this.#attached = undefined
+    this.#stopWatching?.()
+    if (!attached) return
+    const { widget, session, legacy, release } = attached
+    widget.onInput = null
+    release(() => {
+      const cursor = session.dispose()
+      legacy?.dispose()
+      return legacy ? undefined : cursor
+    })
+    this.state.set(notAttached)
+  }
+
+  #attach(): void {
+    const { font, appHotkeys } = this.#place
+    const adoption = adoptParkedTerminal({
+      pool: parkedTerminals,
+      terminalId: this.#terminalId,
+      scope: this.#scope,
+      exited: () => this.#place.exited,
+      container: this.#element,
+      createWidget: () => createTerminalWidget(font),
+      createRenderer: ({ terminal }) => createWebglRenderer(terminal),
+    })
+    const { widget, cursor } = adoption
+    const own = (disposable: { dispose(): void }) => adoption.own(disposable)
+    const { terminal } = widget
+    const surface: TerminalSurface = { ...widget, measure: () => (this.#isVisible() ? widget.measure() : undefined) }
+    const session = new TerminalViewSession({
+      client: this.#client,
+      terminalId: this.#terminalId,
+      surface,
+      exited: () => this.#place.exited,
+      isActive: () => this.#place.active && !this.#place.hidden,
+      isAttended: () => pageVisibility.isVisible() && document.hasFocus(),
+      isVisible: () => this.#isVisible(),
+      cursor,
+      onState: (state) => this.#changed(state),
+      onTruncated: () => this.#changed({ isTruncated: true }),
+      onPainted: () => this.#painted(),
+      onInputDropped: (dropped) => this.#dropped(dropped),
+      onFallback: () => this.#fallBack(surface),
+      trace: (stage, fields) => pageLog('terminal', stage, { terminalId: this.#terminalId, ...fields }, 'debug'),
+    })
+    const focus = createTerminalFocus(terminal)
+    this.#attached = { widget, session, focus, release: (takeCursor) => adoption.release(takeCursor) }
+    this.#changed({ widget })
+
+    widget.onInput = (text, typed) => this.#write(text, typed)
+    own(focus)
+    own(
+      attachTerminalKeyHandler(
+        terminal,
+        terminalKeyOptions(appHotkeys, () => this.#keyOptions()),
+      ),
+    )
+    own(guardTerminalQueries(terminal))
+    own(translateWheelToLineSteps(terminal))
+    own({ dispose: captureTouchPoint(terminal) })
+    own(this.#listen())
+    own({ dispose: pageVisibility.onVisible(() => session.shown()) })
+
+    if (supportsTerminalViewProtocol(this.#client)) session.start()
+    else this.#fallBack(surface)
+  }
+
+  #listen(): { dispose(): void } {
+    const listening = new AbortController()
+    const { signal } = listening
+    const element = this.#element
+    element.addEventListener('paste', (event) => this.#paste(event), { capture: true, signal })
+    const attend = () => this.#attached?.session.attentionChanged()
+    element.addEventListener('focusin', attend, { signal })
+    addEventListener('focus', attend, { signal })
+    const sizes = new ResizeObserver(() => this.#resized())
+    sizes.observe(element)
+    signal.addEventListener('abort', () => sizes.disconnect())
+    return { dispose: () => listening.abort() }
+  }
+
+  #isVisible = () => !this.#place.hidden && pageVisibility.isVisible()
+
+  #keyOptions() {
+    const { paste, windowsShell, exited, sessionId } = this.#place
+    // An agent's program has no shell that could wake it.
+    return { ...paste, windowsShell, tabLeavesTerminal: exited, swallowCtrlZ: sessionId !== undefined }
+  }
+
+  #write(given: string, typed: boolean): void {
+    if (!this.#attached || this.#place.exited) return
+    const { legacy, session } = this.#attached
+    const text = typed && this.#inputFilter ? this.#inputFilter(given) : given
+    if (legacy) legacy.writeInput(text, typed)
+    else session.writeInput(text, typed)
+  }
+
+  #paste(event: ClipboardEvent): void {
+    if (!this.#attached || handleTerminalPaste(event, this.#place.paste)) return
+    const text = event.clipboardData?.getData('text/plain')
+    event.preventDefault()
+    event.stopPropagation()
+    if (text) pasteText(this.#attached.widget.terminal, text)
+  }
+
+  #resized(): void {
+    const { legacy, session } = this.#attached ?? {}
+    if (legacy) legacy.resized()
+    else session?.resized()
+  }
+
+  #fallBack(surface: TerminalSurface): void {
+    if (!this.#attached || this.#attached.legacy) return
+    pageLog('terminal', 'legacy', { terminalId: this.#terminalId }, 'debug')
+    this.#attached.legacy = attachLegacyTerminalView({
+      client: this.#client,
+      terminalId: this.#terminalId,
+      surface,
+      onPainted: () => this.#painted(),
+    })
+    this.#changed({ phase: 'ready', role: 'control', painted: true })
+  }
+
+  #changed(change: Partial<MountedState>): void {
+    const before = this.state.read()
+    this.state.set({ ...before, ...change })
+    if (before.phase !== 'ready' && change.phase === 'ready' && !before.painted) this.#focusOnMount()
+  }
+
+  #focusOnMount(): void {
+    const isIntended = consumeTerminalFocusIntent(this.#terminalId)
+    const isMeant = isIntended || this.#place.autoFocus
+    // Without a wish of its own it only takes a focus that nothing else has.
+    const isFree = document.activeElement === null || document.activeElement === document.body
+    const mode = decideTerminalFocusOnMount(!this.#wasActive, isMeant)
+    if (mode === 'take' && (isMeant || isFree)) this.focusWhenAllowed(isIntended)
+  }
+
+  #painted(): void {
+    const { sessionId, onPainted } = this.#place
+    pageLog('task-launch', 'session view painted', { sessionId, view: 'terminal' }, 'debug')
+    onPainted()
+  }
+
+  #dropped(dropped: DroppedTerminalInput): void {
+    console.warn(`[TerminalSessionView.inputDropped] ${describeDroppedInput(dropped)}`)
+    publishDroppedInput(this.#place.sessionId ?? this.#terminalId, reasonOf(dropped))
+  }
+}

@@ -1,0 +1,23 @@
+import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+import type { DroppedInputReason } from '../channel/dropped-input.ts'
+
+export interface DroppedInputNotice {
+  /** The session or the terminal that it is about. */
+  key: string
+  reason: DroppedInputReason
+  /** Another one than that of the notice before, so that the same reason shows again. */
+  id: number
+}
+
+const notices = createPageValue<ReadonlyMap<string, DroppedInputNotice>>(new Map())
+let lastId = 0
+
+export const publishDroppedInput = (key: string, reason: DroppedInputReason): void =>
+  notices.set(new Map(notices.read()).set(key, { key, reason, id: (lastId += 1) }))
+
+export function dismissDroppedInput(key: string): void {
+  const others = new Map(notices.read())
+  if (others.delete(key)) notices.set(others)
+}
+
+export const useDroppedInputNotice = (key: string): DroppedInputNotice | undefined => usePageValue(notices).get(key)

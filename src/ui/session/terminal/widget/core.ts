@@ -1,0 +1,42 @@
+import type { IBufferRange, Terminal } from '@xterm/xterm'
+
+/** What the widget keeps inside and its public interface does not show. Its version is pinned, so this may be exact. */
+interface WidgetCore {
+  coreService: { onUserInput(listener: () => void): unknown }
+  _oscLinkService: { getLinkData(id: number): { uri: string } | undefined }
+}
+
+const coreOf = (terminal: Terminal) => (terminal as unknown as { _core: WidgetCore })._core
+
+/** Hears what the widget sends to its program. `typed` is false for what it answers by itself, such as its cursor's place. */
+export function onWidgetInput(terminal: Terminal, listener: (text: string, typed: boolean) => void): void {
+  let isTyped = false
+  coreOf(terminal).coreService.onUserInput(() => (isTyped = true))
+  terminal.onData((text) => {
+    const typed = isTyped
+    isTyped = false
+    listener(text, typed)
+  })
+}
+
+export interface WidgetHyperlink {
+  uri: string
+  range: IBufferRange
+}
+
+/** The hyperlinks that a program has set on a row, which is counted from 1. */
+export function hyperlinksOnRow(terminal: Terminal, row: number): WidgetHyperlink[] {
+  const line = terminal.buffer.active.getLine(row - 1)
+  if (!line) return []
+  const links: WidgetHyperlink[] = []
+  for (let column = 0; column < line.length; column++) {
+    const cell = line.getCell(column) as { extended?: { urlId: number }; hasExtendedAttrs?(): number } | undefined
+    const id = cell?.hasExtendedAttrs?.() ? (cell.extended?.urlId ?? 0) : 0
+    const uri = id ? coreOf(terminal)._oscLinkService.getLinkData(id)?.uri : undefined
+    if (!uri) continue
+    const last = links.at(-1)
+    if (last?.uri === uri && last.range.end.x === column) last.range.end.x = column + 1
+    else links.push({ uri, range: { start: { x: column + 1, y: row }, end: { x: column + 1, y: row } } })
+  }
+  return links
+}

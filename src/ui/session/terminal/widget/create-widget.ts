@@ -1,0 +1,90 @@
+import { FitAddon } from '@xterm/addon-fit'
+import { UnicodeGraphemesAddon } from '@xterm/addon-unicode-graphemes'
+import { Terminal, type ILinkHandler } from '@xterm/xterm'
+import '@xterm/xterm/css/xterm.css'
+import { terminalBounds } from '#common/terminal/records.ts'
+import type { TerminalFont } from '../settings/use-terminal-font.ts'
+import { onWidgetInput } from './core.ts'
+import type { TerminalSize, TerminalSurface } from '../protocol/surface.ts'
+
+/** As many lines as the back end draws for a view that begins anew. */
+const scrollbackLines = 5000
+
+/** A terminal as the page shows it. It outlives the view that made it. */
+export interface TerminalWidget extends TerminalSurface {
+  readonly terminal: Terminal
+  /** Fits the text to the font, once that has arrived. */
+  setFont(font: TerminalFont): void
+  /** Follows hyperlinks of programs for whatever view shows the widget now. */
+  linkHandler: ILinkHandler | null
+  /** Gets what is typed, for whatever view shows the widget now. `typed` is false for what it answers by itself. */
+  onInput: ((text: string, typed: boolean) => void) | null
+  dispose(): void
+}
+
+export function createTerminalWidget(font: TerminalFont): TerminalWidget {
+  const terminal = new Terminal({
+    allowProposedApi: true,
+    scrollback: scrollbackLines,
+    cursorBlink: true,
+    // Programs choose their colours for other backgrounds than a person's own.
+    minimumContrastRatio: 4.5,
+    rightClickSelectsWord: navigator.platform.startsWith('Mac'),
+    fontFamily: font.family,
+    fontSize: font.size,
+    lineHeight: font.lineHeight,
+    linkHandler: {
+      activate: (event, text, range) => widget.linkHandler?.activate(event, text, range),
+      hover: (event, text, range) => widget.linkHandler?.hover?.(event, text, range),
+      leave: (event, text, range) => widget.linkHandler?.leave?.(event, text, range),
+      allowNonHttpProtocols: true,
+    },
+  })
+  const fit = new FitAddon()
+  terminal.loadAddon(fit)
+  // Widths have to agree with those of the back end, or the cursor drifts apart from a text that is shown again.
+  terminal.loadAddon(new UnicodeGraphemesAddon())
+  terminal.unicode.activeVersion = '15-graphemes'
+
+  const widget: TerminalWidget = {
+    terminal,
+    linkHandler: null,
+    onInput: null,
+    write: (data, parsed) => terminal.write(data, parsed),
+    replay(data, parsed) {
+      const { baseY, viewportY } = terminal.buffer.active
+      const fromEnd = baseY - viewportY
+      terminal.write(data, () => {
+        // Whoever reads further up stays there.
+        if (fromEnd > 0) terminal.scrollToLine(Math.max(0, terminal.buffer.active.baseY - fromEnd))
+        parsed()
+      })
+    },
+    showSize({ cols, rows }) {
+      if (terminal.cols !== cols || terminal.rows !== rows) terminal.resize(cols, rows)
+    },
+    measure() {
+      const place = terminal.element?.parentElement
+      return place?.clientWidth && place.clientHeight ? boundedSize(fit.proposeDimensions()) : undefined
+    },
+    hasRoomForHistory: () => terminal.buffer.normal.length < scrollbackLines,
+    setFont({ family, size, lineHeight }) {
+      // A font is measured only when it is another one, and may have been loaded since.
+      if (terminal.options.fontFamily === family) terminal.options.fontFamily = 'monospace'
+      Object.assign(terminal.options, { fontFamily: family, fontSize: size, lineHeight })
+    },
+    dispose: () => terminal.dispose(),
+  }
+  onWidgetInput(terminal, (text, typed) => widget.onInput?.(text, typed))
+  return widget
+}
+
+/** Within what a terminal takes: a narrower view shows a part of it. */
+function boundedSize(size: TerminalSize | undefined): TerminalSize | undefined {
+  if (!size || !Number.isFinite(size.cols) || !Number.isFinite(size.rows)) return undefined
+  const { minCols, maxCols, minRows, maxRows } = terminalBounds
+  return {
+    cols: Math.min(Math.max(size.cols, minCols), maxCols),
+    rows: Math.min(Math.max(size.rows, minRows), maxRows),
+  }
+}

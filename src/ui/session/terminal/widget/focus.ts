@@ -1,0 +1,48 @@
+import type { Terminal } from '@xterm/xterm'
+
+const maxTries = 10
+
+export interface TerminalFocus {
+  /** Gives the widget the focus as soon as it takes it, unless the person puts it somewhere else meanwhile. */
+  request(): void
+  dispose(): void
+}
+
+const isNowhere = (element: Element | null) => element === null || element === document.body
+
+/** A widget that has just come into the page doesn't always take the focus at once. */
+export function createTerminalFocus(terminal: Terminal): TerminalFocus {
+  let frame = 0
+  return {
+    request() {
+      cancelAnimationFrame(frame)
+      const before = document.activeElement
+      const attempt = (triesLeft: number, isLast = false) => {
+        const { textarea } = terminal
+        const focused = document.activeElement
+        if (!textarea || triesLeft === 0) return
+        if (focused !== textarea) {
+          if (focused !== before && !isNowhere(focused)) return
+          terminal.focus()
+        } else if (isLast) return
+        const isTaken = document.activeElement === textarea
+        frame = requestAnimationFrame(() => attempt(triesLeft - 1, isTaken))
+      }
+      frame = requestAnimationFrame(() => attempt(maxTries))
+    },
+    dispose: () => cancelAnimationFrame(frame),
+  }
+}
+
+/** Hears when the person does something outside of the terminal. */
+export function watchOutsideInteraction(root: HTMLElement, noticed: () => void): () => void {
+  const notice = ({ target }: Event) => {
+    if (target instanceof Node && target !== document.body && !root.contains(target)) noticed()
+  }
+  document.addEventListener('pointerdown', notice, true)
+  document.addEventListener('keydown', notice, true)
+  return () => {
+    document.removeEventListener('pointerdown', notice, true)
+    document.removeEventListener('keydown', notice, true)
+  }
+}

@@ -1,0 +1,134 @@
+import type { Terminal } from '@xterm/xterm'
+import { HotkeyCatalog } from '#contract/hotkeys/catalog.ts'
+import { copyTextToClipboard, hasClipboard } from '#ui/components/primitives/clipboard/clipboard.ts'
+import { commandOf } from '#ui/components/primitives/hotkeys/bindings.ts'
+import type { HotkeyManager } from '#ui/components/primitives/hotkeys/hotkey-manager.ts'
+import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { pasteFromClipboard, pasteText, type TerminalPasteHandlers } from './paste.ts'
+
+export interface TerminalKeyOptions extends TerminalPasteHandlers {
+  appHotkeys: Pick<HotkeyManager, 'wouldHandle' | 'wouldHandleAlways'> | null
+  /** A Windows shell runs in the terminal, wherever the page is. */
+  windowsShell: boolean
+  /** Tab moves the focus in place of being typed. */
+  tabLeavesTerminal: boolean
+  /** Ctrl+Z would put the program to sleep where nothing can wake it. */
+  swallowCtrlZ: boolean
+}
+
+export type LiveKeyOptions = Omit<TerminalKeyOptions, 'appHotkeys'>
+
+/** Reads each option when it is needed. */
+export const terminalKeyOptions = (
+  appHotkeys: TerminalKeyOptions['appHotkeys'],
+  read: () => LiveKeyOptions,
+): TerminalKeyOptions => ({
+  appHotkeys,
+  get windowsShell() {
+    return read().windowsShell
+  },
+  get tabLeavesTerminal() {
+    return read().tabLeavesTerminal
+  },
+  get swallowCtrlZ() {
+    return read().swallowCtrlZ
+  },
+  get onImagePaste() {
+    return read().onImagePaste
+  },
+  get onNativeFilePaste() {
+    return read().onNativeFilePaste
+  },
+  get onTextPaste() {
+    return read().onTextPaste
+  },
+})
+
+interface PageHotkeys {
+  closeTab: readonly string[]
+  /** With Control, for shells. */
+  keptForShell: readonly string[]
+}
+
+const hotkeys: PageHotkeys = {
+  closeTab: HotkeyCatalog.filter(({ id }) => commandOf(id) === 'close-tab').map(({ combo }) => combo),
+  keptForShell: HotkeyCatalog.filter(({ terminalKeepsCtrl }) => terminalKeepsCtrl).map(({ combo }) => combo),
+}
+
+/** What macOS does in every text field, in the words of shells. */
+const macEditingKeys = [
+  { combo: 'Mod+ArrowLeft', text: '\x01' },
+  { combo: 'Mod+ArrowRight', text: '\x05' },
+  { combo: 'Mod+Backspace', text: '\x15' },
+  { combo: 'Alt+ArrowLeft', text: '\x1bb' },
+  { combo: 'Alt+ArrowRight', text: '\x1bf' },
+  { combo: 'Alt+Backspace', text: '\x1b\x7f' },
+  { combo: 'Alt+Delete', text: '\x1bd' },
+]
+
+/**
+ * Decides for each key whether the program gets it or the page. The options are read anew at each key, so a change counts
+ * at once.
+ */
+export function attachTerminalKeyHandler(terminal: Terminal, options: TerminalKeyOptions): { dispose(): void } {
+  const platform = globalThis.navigator?.platform ?? ''
+  const [isMac, isWindows] = [platform.startsWith('Mac'), platform.startsWith('Win')]
+  const matchesAny = (event: KeyboardEvent, combos: readonly string[]) =>
+    combos.some((combo) => matchesCombo(event, combo, isMac))
+
+  /** Answers whether the program gets the key. */
+  function handle(event: KeyboardEvent): boolean {
+    const { ctrlKey, shiftKey, altKey, metaKey, code, key, type, repeat } = event
+    const onlyCtrl = ctrlKey && !shiftKey && !altKey && !metaKey
+    const isFirstPress = type === 'keydown' && !repeat
+
+    if (options.swallowCtrlZ && onlyCtrl && key.toLowerCase() === 'z') {
+      event.preventDefault()
+      return false
+    }
+    if (options.tabLeavesTerminal && key === 'Tab' && !ctrlKey && !altKey && !metaKey) return false
+    if (isMac && metaKey && !ctrlKey && !altKey && /^[cvxa]$/i.test(key)) return false
+
+    if (onlyCtrl && code === 'KeyV' && (isWindows || options.windowsShell)) return false
+    if (onlyCtrl && code === 'KeyC' && isWindows && terminal.hasSelection()) return false
+    if (!isMac && key === 'Insert') {
+      if (onlyCtrl && terminal.hasSelection()) return false
+      if (shiftKey && !ctrlKey && !altKey && !metaKey) return false
+    }
+
+    if (ctrlKey && shiftKey && !altKey && !metaKey && (code === 'KeyC' || code === 'KeyV')) {
+      if (code === 'KeyV' && !hasClipboard()) return false
+      event.preventDefault()
+      if (isFirstPress && code === 'KeyC' && terminal.hasSelection()) {
+        logFailure('copying from a terminal', copyTextToClipboard(terminal.getSelection()))
+      }
+      if (isFirstPress && code === 'KeyV') {
+        logFailure(
+          'pasting into a terminal',
+          pasteFromClipboard(options, (text) => pasteText(terminal, text)),
+        )
+      }
+      return false
+    }
+
+    const editing = isMac ? macEditingKeys.find(({ combo }) => matchesCombo(event, combo, isMac)) : undefined
+    if (editing) {
+      if (type === 'keydown') {
+        event.preventDefault()
+        terminal.input(editing.text, true)
+      }
+      return false
+    }
+    if (ctrlKey && matchesAny(event, hotkeys.keptForShell)) return true
+    const isCommand = isMac ? metaKey : ctrlKey
+    return !(
+      (isCommand && options.appHotkeys?.wouldHandle(event)) ||
+      (isMac && matchesAny(event, hotkeys.closeTab)) ||
+      options.appHotkeys?.wouldHandleAlways(event)
+    )
+  }
+
+  terminal.attachCustomKeyEventHandler(handle)
+  return { dispose: () => terminal.attachCustomKeyEventHandler(() => true) }
+}

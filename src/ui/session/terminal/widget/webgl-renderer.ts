@@ -1,0 +1,67 @@
+import { WebglAddon } from '@xterm/addon-webgl'
+import type { ITerminalAddon, Terminal } from '@xterm/xterm'
+
+/** Browsers take the oldest context away from a page that has more than 16, whatever it draws. */
+const maxContexts = 12
+/** Of the whole page. */
+let liveContexts = 0
+
+export const countWebglContexts = (): number => liveContexts
+
+/** The widget's fast renderer. Its context is given back at once, and not when memory is tidied up. */
+export class CountedWebglRenderer implements ITerminalAddon {
+  readonly #addon = new WebglAddon()
+  #context: WebGL2RenderingContext | null = null
+  #isLost = false
+
+  constructor() {
+    this.#addon.onContextLoss(() => {
+      this.#isLost = true
+      // The widget goes on with the renderer that it has without one.
+      this.dispose()
+    })
+  }
+
+  get lost(): boolean {
+    return this.#isLost
+  }
+
+  activate(terminal: Terminal): void {
+    const canvases = () => [...(terminal.element?.querySelectorAll('canvas') ?? [])]
+    const before = new Set(canvases())
+    try {
+      this.#addon.activate(terminal)
+    } catch (err) {
+      this.#addon.dispose()
+      throw err
+    }
+    const contexts = canvases().flatMap((canvas) => (before.has(canvas) ? [] : [canvas.getContext('webgl2')]))
+    this.#context = contexts.find((context) => context !== null) ?? null
+    if (this.#context) liveContexts++
+  }
+
+  dispose(): void {
+    const context = this.#context
+    this.#context = null
+    try {
+      this.#addon.dispose()
+    } finally {
+      if (context) {
+        liveContexts--
+        context.getExtension('WEBGL_lose_context')?.loseContext()
+      }
+    }
+  }
+}
+
+/** Nothing where the browser has no WebGL, or no more of it: the widget then draws with elements. */
+export function createWebglRenderer(terminal: Terminal): CountedWebglRenderer | null {
+  if (countWebglContexts() >= maxContexts) return null
+  const renderer = new CountedWebglRenderer()
+  try {
+    terminal.loadAddon(renderer)
+    return renderer
+  } catch {
+    return null
+  }
+}
