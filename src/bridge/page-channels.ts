@@ -24,6 +24,8 @@ export interface PageSetup {
   /** Written with `CloneText`. */
   presets: Record<string, string>
   keys: readonly CaughtKeyPattern[] | 'all'
+  /** Only those that the page leaves alone. */
+  leftKeys: readonly CaughtKeyPattern[]
 }
 
 export interface CaughtKeyPattern {

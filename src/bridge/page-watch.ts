@@ -38,25 +38,34 @@ export function watchPage(shell: ShellSide): void {
   shell.on('holdClose', (hold) => (holdsClose = hold === true))
   addEventListener('beforeunload', (event) => holdsClose && event.preventDefault())
 
+  const isOneOf = (keys: typeof setup.leftKeys, { key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
+    keys.some((wanted) => {
+      const isNamed = wanted.key?.toLowerCase() === key.toLowerCase()
+      // Where the layout yields a Latin character, that alone counts: another key has the one that is meant.
+      const isThere = wanted.code === code && !(wanted.key !== undefined && /^[!-~]$/.test(key))
+      const isHeld =
+        ctrlKey === !!wanted.control &&
+        metaKey === !!wanted.meta &&
+        altKey === !!wanted.alt &&
+        shiftKey === !!wanted.shift
+      return isHeld && (isNamed || isThere)
+    })
+  const tellKey = (name: string, event: KeyboardEvent) => {
+    const { key, code, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift, repeat: isAutoRepeat } = event
+    tell(name, { key, code, control, meta, alt, shift, isAutoRepeat })
+  }
   shell.on('keys', (keys) => (setup.keys = keys as typeof setup.keys))
+  shell.on('leftKeys', (keys) => (setup.leftKeys = keys as typeof setup.leftKeys))
   addEventListener(
     'keydown',
     (event) => {
-      const { key, code, ctrlKey: control, metaKey: meta, altKey: alt, shiftKey: shift, repeat: isAutoRepeat } = event
-      const isCaught =
-        setup.keys === 'all' ||
-        setup.keys.some(
-          (wanted) =>
-            (wanted.code === undefined ? wanted.key?.toLowerCase() === key.toLowerCase() : wanted.code === code) &&
-            control === !!wanted.control &&
-            meta === !!wanted.meta &&
-            alt === !!wanted.alt &&
-            shift === !!wanted.shift,
-        )
-      if (!isCaught || !event.isTrusted) return
+      // Behind every listener of the page, however late that was added.
+      removeEventListener('keydown', takeLeftKey)
+      addEventListener('keydown', takeLeftKey)
+      if (!event.isTrusted || !(setup.keys === 'all' || isOneOf(setup.keys, event))) return
       event.preventDefault()
       event.stopImmediatePropagation()
-      tell('key', { key, code, control, meta, alt, shift, isAutoRepeat })
+      tellKey('key', event)
     },
     { capture: true },
   )
@@ -67,10 +76,15 @@ export function watchPage(shell: ShellSide): void {
     control: 'dhjnopstuw'.split(''),
     shift: ['delete', ...'bcdijmnopt'.split('')],
   }
-  addEventListener('keydown', (event) => {
+  function takeLeftKey(event: KeyboardEvent) {
+    if (event.defaultPrevented) return
+    if (event.isTrusted && isOneOf(setup.leftKeys, event)) {
+      event.preventDefault()
+      return tellKey('keyLeft', event)
+    }
     const group = !(event.ctrlKey || event.metaKey) ? 'plain' : event.shiftKey ? 'shift' : 'control'
     if (browserKeys[group].includes(event.key.toLowerCase())) event.preventDefault()
-  })
+  }
 
   // A new window is the main process's to open.
   window.open = (url) => {

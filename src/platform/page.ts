@@ -25,6 +25,8 @@ export interface PageEvents {
   fileGiven: [path: string]
   /** A key that `catchKeys` asked for; the page itself never sees it. */
   key: [key: KeyPress]
+  /** A key that `catchLeftKeys` asked for, and of which the page made nothing. */
+  keyLeft: [key: KeyPress]
 }
 
 export interface KeyPress {
@@ -37,8 +39,13 @@ export interface KeyPress {
   isAutoRepeat: boolean
 }
 
-/** Matches a key press whose modifiers are exactly these and whose `key` (in any case) or `code` is the given one. */
+/**
+ * Matches a key press whose modifiers are exactly these and whose `key` (in any case) or `code` is the given one. Of both,
+ * `code` counts only where the keyboard gives that key no Latin character.
+ */
 export type CaughtKey = Partial<Pick<KeyPress, 'key' | 'code' | 'control' | 'meta' | 'alt' | 'shift'>>
+
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
 
 export interface Page {
   readonly id: number
@@ -62,7 +69,11 @@ export interface Page {
   removeCss(key: string): Promise<void>
   capture(): Promise<{ empty: boolean; png: Uint8Array }>
   /** Keys that the page must not see, all of them with 'all'. Replaces the earlier choice. */
-  catchKeys(keys: CaughtKey[] | 'all'): void
+  catchKeys(keys: readonly CaughtKey[] | 'all'): void
+  /** Keys that are the page's as long as it does something with them. Replaces the earlier choice. */
+  catchLeftKeys(keys: readonly CaughtKey[]): void
+  /** Does to the text at the focus what the key for it would. */
+  edit(command: EditCommand): void
   history: {
     entries(): Promise<{ url: string; title: string }[]>
     /** Keeps the present entry alone. */ clear(): Promise<void>

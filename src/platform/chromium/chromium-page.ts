@@ -3,7 +3,7 @@ import { pageNames, type PageSetup } from '#bridge/page-channels.ts'
 import { writePageScript } from '#bridge/page-script.ts'
 import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
 import { createPreventableEvent, Events } from '../events.ts'
-import type { CaughtKey, Page, PageEvents } from '../page.ts'
+import type { CaughtKey, EditCommand, Page, PageEvents } from '../page.ts'
 import { localOrigin } from '../shell.ts'
 import type { ShellWindow } from '../window.ts'
 import type { OpenedWindow } from './browser-windows.ts'
@@ -80,7 +80,7 @@ export class ChromiumPage implements Page {
     this.#options = options
     this.id = options.id
     this.window = options.window
-    this.#setup = { startArgs: options.startArgs, presets: {}, keys: [] }
+    this.#setup = { startArgs: options.startArgs, presets: {}, keys: [], leftKeys: [] }
     // Whoever waits for the page hears of it; a window that fails with nobody waiting says so itself.
     this.#session.promise.catch(() => {})
   }
@@ -239,10 +239,21 @@ export class ChromiumPage implements Page {
     this.#renewScript()
   }
 
-  catchKeys(keys: CaughtKey[] | 'all'): void {
+  catchKeys(keys: readonly CaughtKey[] | 'all'): void {
     this.#setup.keys = keys
     this.tell('keys', keys)
     this.#renewScript()
+  }
+
+  catchLeftKeys(keys: readonly CaughtKey[]): void {
+    this.#setup.leftKeys = keys
+    this.tell('leftKeys', keys)
+    this.#renewScript()
+  }
+
+  edit(command: EditCommand): void {
+    const event = { type: 'rawKeyDown', commands: [command] }
+    void this.#command((session) => session.send('Input.dispatchKeyEvent', event))
   }
 
   async insertCss(text: string): Promise<string> {
@@ -493,7 +504,8 @@ export class ChromiumPage implements Page {
         this.#events.emit('contextMenu', { x: finiteNumberOf(fields.x) ?? 0, y: finiteNumberOf(fields.y) ?? 0 })
         break
       case 'key':
-        this.#events.emit('key', readKeyPress(fields))
+      case 'keyLeft':
+        this.#events.emit(name, readKeyPress(fields))
         break
       case 'open':
         if (textOf(value)) this.#events.emit('open', String(value))

@@ -135,22 +135,37 @@ describe.skipIf(noWindows)(`application windows${noWindows ? ` (skipped: ${noWin
 
     const caught: string[] = []
     window.page.on('key', (press) => caught.push(press.key))
+    window.page.on('keyLeft', (press) => caught.push(`left ${press.key}`))
     window.page.catchKeys([{ key: 'K', control: true }])
+    window.page.catchLeftKeys([{ key: 'R', code: 'KeyR', control: true }])
+    const press = (key: string, code: string, modifiers: number) =>
+      window.page.devtools.send('Input.dispatchKeyEvent', { type: 'keyDown', key, code, modifiers })
     await inPage(`seen = []; addEventListener('keydown', (event) => seen.push(event.key))`)
-    for (const [typed, modifiers] of [
-      ['k', 2],
-      ['k', 0],
-      ['k', 3],
-    ] as const) {
-      await window.page.devtools.send('Input.dispatchKeyEvent', {
-        type: 'keyDown',
-        key: typed,
-        code: 'KeyK',
-        modifiers,
-      })
-    }
+    for (const modifiers of [2, 0, 3]) await press('k', 'KeyK', modifiers)
     await vi.waitFor(async () => expect(await inPage('seen')).toEqual(['k', 'k']))
     expect(caught).toEqual(['k'])
+
+    // A Greek keyboard has no R, and an English one has another key there in some layouts.
+    for (const key of ['r', 'ρ', 'p']) await press(key, 'KeyR', 2)
+    await inPage(`addEventListener('keydown', (event) => event.preventDefault())`)
+    await press('r', 'KeyR', 2)
+    await vi.waitFor(async () => expect(await inPage('seen.length')).toBe(6))
+    expect(caught).toEqual(['k', 'left r', 'left ρ'])
+  })
+
+  test('editing commands work at the focus', async () => {
+    await window.page.loadFile('other.html')
+    await inPage(
+      `(document.body.innerHTML = '<input value="text"><textarea></textarea>', document.body.firstChild.focus())`,
+    )
+    const value = (place: number) => `document.body.children[${place}].value`
+    for (const command of ['selectAll', 'cut'] as const) window.page.edit(command)
+    await vi.waitFor(async () => expect(await inPage(value(0))).toBe(''))
+    await inPage('document.body.lastChild.focus()')
+    for (const command of ['paste', 'selectAll', 'copy', 'paste', 'paste'] as const) window.page.edit(command)
+    await vi.waitFor(async () => expect(await inPage(value(1))).toBe('texttext'))
+    window.page.edit('undo')
+    await vi.waitFor(async () => expect(await inPage(value(1))).toBe('text'))
   })
 
   test('pages may do what the main process allows their origin, and nothing else', async () => {
