@@ -1,27 +1,6 @@
-/** In the order in which the settings list them. */
-export const settingsPageIds = [
-  'account',
-  'agents',
-  'agent-tools',
-  'approvals',
-  'repositories',
-  'integrations',
-  'tasks',
-  'actions',
-  'general',
-  'profiles',
-  'notifications',
-  'appearance',
-  'chat-terminal',
-  'voice',
-  'keyboard-shortcuts',
-  'advanced',
-  'remote-environments',
-  'remote-access',
-  'updates',
-  'help',
-] as const
-export type SettingsPageId = (typeof settingsPageIds)[number]
+import { settingsPageIds } from '#contract/settings/pages.ts'
+
+export { settingsPageIds, type SettingsPageId } from '#contract/settings/pages.ts'
 
 /** Each is the file `NAME.page.tsx`, in the folder that owns it. `settings` is the layout around the settings pages. */
 export const pageNames = [

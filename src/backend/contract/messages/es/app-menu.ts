@@ -2,6 +2,11 @@ import type { TranslationOf } from '../catalog.ts'
 import type { appMenu as english } from '../en/app-menu.ts'
 
 export const appMenu: TranslationOf<typeof english> = {
+  'appMenu.file': 'Archivo',
+  'appMenu.edit': 'Edición',
+  'appMenu.view': 'Ver',
+  'appMenu.window': 'Ventana',
+  'appMenu.help': 'Ayuda',
   'appMenu.macApp.about': 'Acerca de {appName}',
   'appMenu.macApp.hide': 'Ocultar {appName}',
   'appMenu.macApp.quit': 'Salir de {appName}',
