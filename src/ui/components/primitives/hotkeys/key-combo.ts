@@ -24,7 +24,7 @@ const punctuationCodes: Readonly<Record<string, string>> = {
   '=': 'Equal',
 }
 
-const typedWithShift = /^[~!@#$%^&*()_+{}|:"<>?]$/
+export const typedWithShift = /^[~!@#$%^&*()_+{}|:"<>?]$/
 const printableAscii = /^[!-~]$/
 
 export const isMacPlatform = () => navigator.platform.startsWith('Mac')
@@ -47,7 +47,7 @@ export function matchesCombo(event: KeyPress, text: string, isMac = isMacPlatfor
 
 const keyCombos = new Map<string, KeyCombo>()
 
-function readKeyCombo(text: string): KeyCombo {
+export function readKeyCombo(text: string): KeyCombo {
   const known = keyCombos.get(text)
   if (known) return known
   const combo = parseCombo(text)
