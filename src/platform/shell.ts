@@ -138,8 +138,8 @@ export interface Tray {
   setMenu(items: readonly MenuItem[]): void
   onClick(listener: () => void): () => void
   /** False while no panel of the desktop shows the icon. */
-  isShown(): boolean
-  onShownChanged(listener: (isShown: boolean) => void): () => void
+  isShown: () => boolean
+  onShownChanged: (listener: (isShown: boolean) => void) => () => void
 }
 
 export interface Hotkeys {

@@ -64,6 +64,8 @@ export interface AppWindows {
   showTarget(target: RevealTarget): ShellWindow
   list(kind?: AppWindowKind): ShellWindow[]
   kindOf(window: ShellWindow): AppWindowKind | undefined
+  /** Names the machine whose back end the window shows: this one, or a saved connection. */
+  machineOf(window: ShellWindow): string | undefined
   shows(window: ShellWindow): ShownInfo | undefined
   /** Hears of each window before its first page loads. */
   onOpened(listener: (opened: OpenedAppWindow) => void): () => void
@@ -73,6 +75,9 @@ export interface AppWindows {
   picker: WindowPicker
   targets: TargetReveal
 }
+
+/** As `machineOf` names this computer. */
+export const localMachine = 'local'
 
 /** A target that its page took longer for would surprise the person. */
 const targetHoldMs = 15_000
@@ -94,9 +99,9 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
   const kindOf = ({ id }: ShellWindow) => known.get(id)?.kind
   const list = (kind?: AppWindowKind) =>
     [...known.values()].filter((each) => each.kind === (kind ?? each.kind)).map(({ window }) => window)
-  const hostOf = ({ id }: ShellWindow) => {
+  const machineOf = ({ id }: ShellWindow) => {
     const connection = known.get(id)?.connection
-    return connection?.kind === 'remote' ? connection.configId : connection?.kind
+    return connection?.kind === 'remote' ? connection.configId : connection && localMachine
   }
   const showsTask = ({ id }: ShellWindow, taskId: string) => shown.get(id)?.taskId === taskId
   const bringToFront = (window: ShellWindow) => {
@@ -110,7 +115,7 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
     windows: shell.windows,
     focusedIds: () => focusedIds,
     isPickable: (window) => !window.destroyed && kindOf(window) === 'main',
-    hostOf,
+    hostOf: machineOf,
     showsTask,
   })
   const targets = targetReveal({
@@ -119,7 +124,7 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
     send: ({ page }, target) => page.send(windowEvents.showTarget, target),
     now: Date.now,
     holdMs: targetHoldMs,
-    sourceOf: hostOf,
+    sourceOf: machineOf,
     canShow: ({ page }) => !page.crashed,
     windowPicker: picker,
     showsTask,
@@ -235,13 +240,14 @@ export function createAppWindows(options: AppWindowsOptions): AppWindows {
       return main ?? app.reopenLastWindow()
     },
     showTarget(target) {
-      const window = targets.reveal(target, 'local')
+      const window = targets.reveal(target, localMachine)
       if (window) return window
       grant.resetGrant()
       return reopenOn(routeOf(target))
     },
     list,
     kindOf,
+    machineOf,
     shows: ({ id }) => shown.get(id),
     onOpened: (listener) => events.on('opened', listener),
     load: (window, route, search) =>

@@ -1,3 +1,4 @@
+import type { SystemNotification } from '#contract/requests/host.ts'
 import { translateToEnglish, type Translator } from '#contract/messages/translator.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { BackendServer } from '#backend/server/http/http-server.ts'
@@ -29,6 +30,8 @@ export interface DesktopShellState {
   savedConnectionsForDeepLinks: null
   openHostWindowForDeepLink: null
   reopenOnRemote: null
+  /** Answers whether it counts as shown. */
+  showNotification: ((notification: SystemNotification) => Promise<boolean>) | null
 }
 
 export const createShellState = (): DesktopShellState => ({
@@ -50,4 +53,5 @@ export const createShellState = (): DesktopShellState => ({
   savedConnectionsForDeepLinks: null,
   openHostWindowForDeepLink: null,
   reopenOnRemote: null,
+  showNotification: null,
 })

@@ -3,7 +3,8 @@ import type { SystemNotification } from '#contract/requests/host.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { SystemNotifier } from './host-ports.ts'
 
-const maxLengths = { id: 256, title: 256, body: 2048, subtitle: 256, groupKey: 256, eventKey: 512 }
+/** In characters. */
+export const maxNotificationLengths = { id: 256, title: 256, body: 2048, subtitle: 256, groupKey: 256, eventKey: 512 }
 
 /** Never fails: a page that hears "not shown" has its own way to tell. */
 export async function showSystemNotification(notifier: SystemNotifier, input: unknown, logger: ScopedLogger) {
@@ -18,8 +19,8 @@ export async function showSystemNotification(notifier: SystemNotifier, input: un
 
 function parseNotification(input: unknown): SystemNotification | undefined {
   const given = recordOf(input) ?? {}
-  const texts: Partial<Record<keyof typeof maxLengths, string>> = Object.fromEntries(
-    Object.entries(maxLengths).flatMap(([member, maxLength]) => {
+  const texts: Partial<Record<keyof typeof maxNotificationLengths, string>> = Object.fromEntries(
+    Object.entries(maxNotificationLengths).flatMap(([member, maxLength]) => {
       const text = given[member]
       // The cut may split an emoji, and the desktop's bus refuses half of one.
       return typeof text === 'string' ? [[member, text.slice(0, maxLength).toWellFormed()]] : []

@@ -23,4 +23,9 @@ export const tray = {
   'tray.tasks.unreadMore': { one: '{count} unread', other: '{count} unread' },
   'tray.tasks.working': { one: '{count} task in progress', other: '{count} tasks in progress' },
   'tray.tasks.workingMore': { one: '{count} in progress', other: '{count} in progress' },
+  'tray.askOrvane.answer': 'Ask Orvane waits for you',
+  'tray.askOrvane.failed': 'Ask Orvane failed',
+  'tray.askOrvane.unread': 'Ask Orvane has answered',
+  'tray.row': '{title}: {word}',
+  'tray.more': { one: '{count} more', other: '{count} more' },
 } as const satisfies MessageCatalog

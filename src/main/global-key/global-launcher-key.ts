@@ -1,0 +1,63 @@
+import type { Hotkeys } from '#platform/shell.ts'
+
+export interface GlobalKeyOptions {
+  /** The keys that open the launcher, as the hotkey catalogue writes them. */
+  accelerators: readonly string[]
+}
+
+export interface GlobalLauncherShortcut {
+  /** Each settles when the desktop has answered for every key. */
+  update(options: GlobalKeyOptions): Promise<void>
+  /** While on, the keys are free for others: a page may be recording one. */
+  suspend(): Promise<void>
+  resume(): Promise<void>
+  /** For good. */
+  release(): Promise<void>
+}
+
+/** Keeps the keys registered that open the launcher while another program has the keyboard. */
+export function registerGlobalLauncherShortcut(
+  hotkeys: Hotkeys,
+  openLauncher: () => void,
+  options: GlobalKeyOptions,
+): GlobalLauncherShortcut {
+  let { accelerators } = options
+  let isSuspended = false
+  let isReleased = false
+  let registered: readonly string[] = []
+  /** The desktop answers late, and a key must be free before it is taken again. */
+  let working = Promise.resolve()
+
+  const apply = async () => {
+    const wanted = isSuspended || isReleased ? [] : accelerators
+    if (wanted.length === registered.length && wanted.every((each, index) => each === registered[index])) return
+    for (const accelerator of registered) await hotkeys.unregister(accelerator).catch(() => {})
+    registered = wanted
+    for (const accelerator of wanted) {
+      const isRegistered = await hotkeys.register(accelerator, openLauncher).catch(() => false)
+      if (isRegistered) continue
+      console.warn(`registerGlobalLauncherShortcut: failed to register ${accelerator} — shortcut may be in use`)
+    }
+  }
+  const follow = () => (working = working.then(apply))
+  void follow()
+
+  return {
+    update(next) {
+      accelerators = next.accelerators
+      return follow()
+    },
+    suspend() {
+      isSuspended = true
+      return follow()
+    },
+    resume() {
+      isSuspended = false
+      return follow()
+    },
+    release() {
+      isReleased = true
+      return follow()
+    },
+  }
+}

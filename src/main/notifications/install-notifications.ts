@@ -1,0 +1,63 @@
+import { windowEvents, type NotificationActioned } from '#contract/desktop-channels/host-bridge.ts'
+import type { SystemNotifier } from '#backend/server/host/host-ports.ts'
+import type { Shell } from '#platform/shell.ts'
+import type { Page } from '#platform/page.ts'
+import type { DesktopContext } from '../desktop-context.ts'
+import { localMachine } from '../windows/app-windows.ts'
+import type { DesktopShellState } from '../windows/shell-state.ts'
+import { parseNotificationRequest } from './notification-request.ts'
+import { createDesktopNotifications } from './system-notifier.ts'
+
+/** For the back end, which is opened before there are windows to bring forward. */
+export const createSystemNotifier = (shell: Shell, state: DesktopShellState): SystemNotifier => ({
+  isSupported: () => shell.notify !== null,
+  show: (notification) => state.showNotification?.(notification) ?? false,
+})
+
+/** Windows and back end show notifications through the desktop, each event once. */
+export function installNotifications({ shell, root, state, windows, offer, ...desktop }: DesktopContext): void {
+  const { notify } = shell
+  if (!notify) return
+  const notifications = createDesktopNotifications({
+    notify,
+    isWatched: () => windows.list('main').some(({ focused }) => focused),
+    logger: desktop.logger.child('system-notifier'),
+  })
+
+  state.showNotification = (notification) =>
+    notifications.show(localMachine, notification, {
+      onClick() {
+        windows.showMain()
+        root.events.emit('notification-clicked', { id: notification.id })
+      },
+      onAction() {},
+    })
+
+  const machineOf = ({ window }: Page) => windows.machineOf(window) ?? localMachine
+  offer({
+    async 'native:notifications:show'(page, value) {
+      const request = parseNotificationRequest(value)
+      if (!request) return { shown: false }
+      const { id, target } = request
+      const machine = machineOf(page)
+      const tellPage = (actioned: NotificationActioned) => {
+        if (!page.destroyed) page.send(windowEvents.notificationActioned, actioned)
+      }
+      const bringForward = () => (page.window.destroyed ? windows.showMain() : windows.bringToFront(page.window))
+      const shown = await notifications.show(machine, request, {
+        onClick() {
+          const isShown =
+            target && (machine === localMachine ? windows.showTarget(target) : windows.targets.reveal(target, machine))
+          if (isShown) return
+          bringForward()
+          tellPage({ id })
+        },
+        onAction: (action) => tellPage({ id, action }),
+      })
+      return { shown }
+    },
+    'native:notifications:withdraw': (page, groupKey) => {
+      if (typeof groupKey === 'string') notifications.withdraw(machineOf(page), groupKey)
+    },
+  })
+}

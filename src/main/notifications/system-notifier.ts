@@ -1,0 +1,85 @@
+import type { SystemNotification } from '#contract/requests/host.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { Shell, ShownNotification } from '#platform/shell.ts'
+
+export interface NotificationRequest extends SystemNotification {
+  actions?: readonly string[]
+}
+
+export interface NotificationAnswers {
+  onClick: () => void
+  onAction: (index: number) => void
+}
+
+/** The one place from which this program's notifications come, whoever asks for them. Keys hold for one machine. */
+export interface DesktopNotifications {
+  /** Whether it counts as shown. */
+  show(machine: string, request: NotificationRequest, answers: NotificationAnswers): Promise<boolean>
+  withdraw(machine: string, groupKey: string): void
+}
+
+export interface NotificationOutlet {
+  notify: NonNullable<Shell['notify']>
+  logger: ScopedLogger
+}
+
+/** Several windows report the same event within this time. */
+const repeatedMs = 10_000
+
+export function createDesktopNotifications(
+  // The person is in one of our main windows, and sees there what happens.
+  { isWatched, ...outlet }: NotificationOutlet & { isWatched: () => boolean },
+): DesktopNotifications {
+  const groups = new Map<string, ShownNotification>()
+  /** What was shown lately, or is about to be. */
+  const recent = new Map<string, { at: number; isShown: Promise<boolean> }>()
+
+  return {
+    async show(machine, request, answers) {
+      const { id, eventKey = id, groupKey, force = false } = request
+      const now = Date.now()
+      for (const [key, { at }] of recent) if (now - at > repeatedMs) recent.delete(key)
+      const key = JSON.stringify([machine, eventKey])
+      const known = recent.get(key)
+      if (known) return known.isShown
+      if (!force && isWatched()) return false
+
+      const group = groupKey === undefined ? null : JSON.stringify([machine, groupKey])
+      const isShown = showNativeNotification(groups, outlet, request, group, answers)
+      recent.set(key, { at: now, isShown })
+      // What nobody saw is no reason to keep the next one back.
+      if (!(await isShown)) recent.delete(key)
+      return isShown
+    },
+    withdraw: (machine, groupKey) => groups.get(JSON.stringify([machine, groupKey]))?.close(),
+  }
+}
+
+/** Takes the place of the group's last notification. Answers whether the desktop shows it. */
+export async function showNativeNotification(
+  groups: Map<string, ShownNotification>,
+  { notify, logger }: NotificationOutlet,
+  { title, body, subtitle, silent = false, actions = [] }: NotificationRequest,
+  groupKey: string | null,
+  answers: NotificationAnswers,
+): Promise<boolean> {
+  let shown: ShownNotification | null = null
+  try {
+    if (groupKey !== null) groups.get(groupKey)?.close()
+    shown = await notify({
+      title,
+      ...(body !== undefined && { body }),
+      ...(subtitle !== undefined && { subtitle }),
+      silent,
+      actions,
+      ...answers,
+      onClose() {
+        if (groupKey !== null && groups.get(groupKey) === shown) groups.delete(groupKey)
+      },
+    })
+  } catch (err) {
+    logger.warn('failed to show notification', { err: String(err) })
+  }
+  if (shown && groupKey !== null) groups.set(groupKey, shown)
+  return shown !== null
+}

@@ -1,0 +1,173 @@
+import type { NeedsYouReport } from '#common/attention/needs-you.ts'
+import type { SessionBuckets } from '#common/attention/session-buckets.ts'
+import { recordOf } from '#common/json/read.ts'
+import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
+import { settings } from '#contract/settings/values.ts'
+import { debounce } from '#backend/foundation/events/debounce.ts'
+import { listen } from '#backend/foundation/events/listen.ts'
+import { Events } from '#platform/events.ts'
+import type { DesktopContext } from '../desktop-context.ts'
+import { localMachine } from '../windows/app-windows.ts'
+import { updateDockBadge } from './dock-badge.ts'
+import { machineReports, remoteBucketReports } from './machine-reports.ts'
+import { parseNeedsYouReport } from './needs-you-report.ts'
+import { sessionStatusText, taskStatusText } from './status-texts.ts'
+import { createTrayActions, listTrayProfiles } from './tray-actions.ts'
+import { drawOverlay } from './tray-pictures.ts'
+import { trayStatusTracker } from './tray-status.ts'
+import { createTray, type AppTray } from './tray.ts'
+import { joinReports, levelOfReport, summarizeLocalTasks } from './waiting-tasks.ts'
+
+/** Several things change together when an agent asks or a window opens. */
+const refreshMs = 100
+const longestRefreshMs = 500
+/** A panel that restarts takes the icon away for a moment. */
+const panelReturnMs = 30_000
+
+/** Tells beside the clock and on the program's icon what waits. Only the default profile's instance does. */
+export function installTray(desktop: DesktopContext): void {
+  const { shell, root, windows, tracker, profiles, quitting, systemDark, translate, afterFirstPaint } = desktop
+  if (!profiles.isDefaultProfile) return
+  const logger = desktop.logger.child('tray')
+
+  const machineOf = (windowId: number) => {
+    const window = windows.list('main').find(({ id }) => id === windowId)
+    return window && windows.machineOf(window)
+  }
+  const needsYou = machineReports<NeedsYouReport>({ machineOf })
+  const remote = remoteBucketReports({
+    machineOf(windowId) {
+      const machine = machineOf(windowId)
+      return machine === localMachine ? undefined : machine
+    },
+  })
+  tracker.afterClosed(({ windowId }) => {
+    needsYou.forget(windowId)
+    remote.forget(windowId)
+  })
+  shell.ipc.on(windowEvents.needsYou, ({ window }, value) => {
+    const report = parseNeedsYouReport(value)
+    if (report) needsYou.report(window.id, report)
+  })
+  shell.ipc.on(windowEvents.sessionBuckets, ({ window }, value) => remote.report(window.id, parseBuckets(value)))
+
+  const readReports = () => {
+    const reports = needsYou.latest()
+    if (!reports.has(localMachine)) reports.set(localMachine, summarizeLocalTasks(root, translate()))
+    return reports
+  }
+
+  void afterFirstPaint
+    .then(() => shell.joinDesktop())
+    .then(follow)
+    .catch((err: unknown) => logger.error('the desktop does not show what waits', { err }))
+
+  async function follow() {
+    const events = new Events<{ read: [] }>()
+    let reports = readReports()
+    let tray: AppTray | null = null
+    const badge = updateDockBadge({
+      platform: process.platform,
+      setDockBadge: (text) => shell.app.setBadge(text),
+      setLauncherCount: (count) => shell.app.setLauncherCount(count),
+      mainWindows: () => windows.list('main'),
+      isMainWindow: (window) => windows.kindOf(window) === 'main',
+      overlayImage: drawOverlay,
+      describe: (count) => translate()('tray.tasks.attention', { count }),
+      debug: (message) => logger.debug(message),
+    })
+    const refresh = debounce(
+      () => {
+        if (root.db.isClosed()) return
+        reports = readReports()
+        events.emit('read')
+        const isEnabled = root.db.getSettingParsed(settings['notifications.app-icon-badge'].key) !== false
+        badge.update(joinReports(reports).attention, isEnabled)
+        tray?.refresh()
+      },
+      refreshMs,
+      { maxWait: longestRefreshMs },
+    )
+    const status = trayStatusTracker({
+      events: root.events,
+      listSessions: root.agent.listSessions,
+      remote,
+      needsYou: {
+        levels: () => new Map([...reports].map(([machine, report]) => [machine, levelOfReport(report)])),
+        subscribe: (listener) => events.on('read', listener),
+      },
+      onChange({ level }) {
+        tray?.setLevel(level)
+        tray?.refresh()
+      },
+    })
+    const stops = [
+      needsYou.subscribe(refresh),
+      profiles.onChanged(refresh),
+      windows.onOpened(({ window }) => {
+        badge.windowCreated(window)
+        window.on('focus', refresh)
+        window.page.on('committed', refresh)
+      }),
+      listen(root.events, {
+        'sessions-changed': refresh,
+        'state-changed': refresh,
+        'tasks-changed': refresh,
+        'task-rows-changed': refresh,
+        'terminals-changed': refresh,
+        'settings-changed': refresh,
+      }),
+    ]
+    tracker.afterClosed(refresh)
+    shell.app.onExit(async () => {
+      for (const stop of stops) stop()
+      refresh.cancel()
+      status.dispose()
+      badge.dispose()
+    })
+    refresh()
+
+    if (!shell.tray) return
+    tray = await createTray({
+      createIcon: shell.tray,
+      platform: process.platform,
+      translate,
+      systemDark: {
+        isDark: systemDark.isDark,
+        subscribe: (listener) =>
+          process.platform === 'linux' ? systemDark.subscribe(listener) : shell.theme.onUpdated(listener),
+      },
+      content() {
+        const waiting = joinReports(reports)
+        return {
+          toolTip: sessionStatusText(translate(), status.getStatus().counts),
+          status: taskStatusText(translate(), waiting),
+          needsYou: waiting.rows,
+          windows: windows.list('main').map((window) => ({
+            id: window.id,
+            label: 'Orvane',
+            focused: window.focused,
+            focus: () => windows.bringToFront(window),
+          })),
+          profiles: listTrayProfiles(desktop),
+        }
+      },
+      actions: () => createTrayActions(desktop),
+    })
+    tray.setLevel(status.getStatus().level)
+    quitting.keepAlive(tray.isShown)
+    tray.onShownChanged((isShown) => {
+      if (!isShown) setTimeout(quitting.keepAliveChanged, panelReturnMs).unref()
+    })
+  }
+}
+
+/** Ids of sessions in each bucket, as the page of another machine gives them. */
+function parseBuckets(value: unknown): SessionBuckets {
+  const given = recordOf(value)
+  const idsOf = (bucket: keyof SessionBuckets) => {
+    const ids = given?.[bucket]
+    return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []
+  }
+  return { blocked: idsOf('blocked'), failed: idsOf('failed'), unread: idsOf('unread'), working: idsOf('working') }
+}

@@ -1,0 +1,53 @@
+import {
+  maxNeedsYouRows,
+  needsYouReasons,
+  type NeedsYouReason,
+  type NeedsYouReport,
+  type NeedsYouRow,
+} from '#common/attention/needs-you.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
+
+const maxLengths = { id: 200, title: 200, text: 300 }
+
+/** Nothing for a report that can't be trusted whole; rows that can't are left out. */
+export function parseNeedsYouReport(value: unknown): NeedsYouReport | undefined {
+  const report = recordOf(value)
+  const [count, attention, working] = [report?.count, report?.attention, report?.working].map(countOf)
+  const urgent = report?.urgent === null ? null : reasonOf(report?.urgent)
+  if (!report || !Array.isArray(report.rows) || urgent === undefined) return undefined
+  if (count === undefined || attention === undefined || working === undefined || attention > count) return undefined
+  const rows = report.rows.slice(0, maxNeedsYouRows).flatMap((row) => parseNeedsYouRow(row) ?? [])
+  const reasons = recordOf(report.askOrvane)?.reasons
+  const askOrvane = Array.isArray(reasons) ? { reasons: reasons.flatMap((reason) => reasonOf(reason) ?? []) } : null
+  return { count: Math.max(count, rows.length), attention, urgent, working, rows, askOrvane }
+}
+
+export function parseNeedsYouRow(value: unknown): NeedsYouRow | undefined {
+  const row = recordOf(value)
+  const [taskId, sessionId, terminalId] = [idOf(row?.taskId), idOf(row?.sessionId), idOf(row?.terminalId)]
+  const [title, word, detail] = [textOf(row?.title), textOf(row?.word), textOf(row?.detail)]
+  const reason = reasonOf(row?.reason)
+  // A session without a task stands for itself.
+  const hasPlace = taskId !== undefined || (row?.taskId === null && sessionId !== undefined)
+  if (!hasPlace || !title || word === undefined || detail === undefined || !reason) return undefined
+  return {
+    taskId: taskId ?? null,
+    title: cut(title, maxLengths.title),
+    reason,
+    word: cut(word, maxLengths.text),
+    detail: cut(detail, maxLengths.text),
+    ...(sessionId !== undefined && { sessionId }),
+    ...(terminalId !== undefined && { terminalId }),
+  }
+}
+
+const countOf = (value: unknown) =>
+  Number.isSafeInteger(value) && (value as number) >= 0 ? (value as number) : undefined
+const idOf = (value: unknown) => {
+  const id = textOf(value)
+  return id && id.length <= maxLengths.id ? id : undefined
+}
+const reasonOf = (value: unknown): NeedsYouReason | undefined => needsYouReasons.find((reason) => reason === value)
+
+/** The cut may split an emoji, and the desktop's bus refuses half of one. */
+const cut = (text: string, maxLength: number) => text.slice(0, maxLength).toWellFormed()

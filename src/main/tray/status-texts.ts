@@ -1,0 +1,33 @@
+import { needsYouReasons, type NeedsYouReport } from '#common/attention/needs-you.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { SessionCounts } from './tray-status.ts'
+
+/** Each part is shorter when one stands before it, which has named what is counted. */
+export function sessionStatusText(translate: Translator, { blocked, failed, unread, working }: SessionCounts): string {
+  const parts: string[] = []
+  const isFirst = () => parts.length === 0
+  if (blocked > 0) parts.push(translate('tray.status.blocked', { count: blocked }))
+  if (failed > 0) parts.push(translate(isFirst() ? 'tray.status.failed' : 'tray.status.failedMore', { count: failed }))
+  if (unread > 0)
+    parts.push(translate(isFirst() ? 'tray.status.finished' : 'tray.status.finishedMore', { count: unread }))
+  if (working > 0)
+    parts.push(translate(isFirst() ? 'tray.status.working' : 'tray.status.workingMore', { count: working }))
+  return join(translate, parts)
+}
+
+export function taskStatusText(translate: Translator, report: NeedsYouReport): string {
+  const { attention, working, askOrvane } = report
+  const unread = report.count - attention
+  const parts: string[] = []
+  const reason = needsYouReasons.find((each) => askOrvane?.reasons.includes(each))
+  if (reason) parts.push(translate(`tray.askOrvane.${reason}`))
+  if (attention > 0) parts.push(translate('tray.tasks.attention', { count: attention }))
+  if (unread > 0)
+    parts.push(translate(attention > 0 ? 'tray.tasks.unreadMore' : 'tray.tasks.unread', { count: unread }))
+  if (working > 0)
+    parts.push(translate(report.count > 0 ? 'tray.tasks.workingMore' : 'tray.tasks.working', { count: working }))
+  return join(translate, parts)
+}
+
+const join = (translate: Translator, parts: readonly string[]) =>
+  parts.length > 0 ? parts.join(translate('tray.status.separator')) : translate('tray.status.none')

@@ -1,0 +1,54 @@
+import { buildAttentionModel } from '#common/attention/attention-model.ts'
+import { collectAttentionTargets, urgencyOf } from '#common/attention/attention-targets.ts'
+import { needsYouReasons, type NeedsYouReport, type NeedsYouRow } from '#common/attention/needs-you.ts'
+import { buildTraySummary } from '#common/attention/tray-summary.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { BackendRoot } from '#backend/server/backend-root.ts'
+import { toTaskSummary } from '#backend/tasks/service/task-summary.ts'
+import { localMachine } from '../windows/app-windows.ts'
+import type { TrayLevel } from './tray-status.ts'
+
+export interface WaitingRow extends NeedsYouRow {
+  machine: string
+}
+
+/** What waits on all machines together. */
+export interface WaitingTasks extends Omit<NeedsYouReport, 'rows'> {
+  rows: readonly WaitingRow[]
+}
+
+/** Says of this computer's tasks what its windows would, for as long as none is open. */
+export function summarizeLocalTasks(
+  { db, agent, terminal }: Pick<BackendRoot, 'db' | 'agent' | 'terminal'>,
+  translate: Translator,
+): NeedsYouReport {
+  const model = buildAttentionModel({
+    tasks: db.listTaskSummaries().map(toTaskSummary),
+    sessions: agent.listSessions(),
+    terminals: terminal.listTerminals(),
+  })
+  return buildTraySummary({ ...model, targets: collectAttentionTargets(model, 'needs-you') }, translate)
+}
+
+/** This computer comes first among what is equally urgent. */
+export function joinReports(reports: ReadonlyMap<string, NeedsYouReport>): WaitingTasks {
+  const all = [...reports.values()]
+  const sum = (read: (report: NeedsYouReport) => number) => all.reduce((total, report) => total + read(report), 0)
+  const rows = [...reports]
+    .sort(([one], [other]) => Number(other === localMachine) - Number(one === localMachine))
+    .flatMap(([machine, report]) => report.rows.map((row) => ({ ...row, machine })))
+    .sort((one, other) => urgencyOf(one.reason) - urgencyOf(other.reason))
+  const reasons = needsYouReasons.filter((reason) => all.some(({ askOrvane }) => askOrvane?.reasons.includes(reason)))
+  return {
+    count: sum(({ count }) => count),
+    attention: sum(({ attention }) => attention),
+    working: sum(({ working }) => working),
+    urgent: needsYouReasons.find((reason) => all.some(({ urgent }) => urgent === reason)) ?? null,
+    rows,
+    askOrvane: reasons.length > 0 ? { reasons } : null,
+  }
+}
+
+/** None for a machine whose tasks all rest. */
+export const levelOfReport = ({ urgent, working }: NeedsYouReport): TrayLevel =>
+  urgent ?? (working > 0 ? 'working' : 'none')
