@@ -2,6 +2,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { Shell } from '#platform/shell.ts'
+import type { LinkRouter } from './links/link-router.ts'
 import type { NativeChannels } from './native/channels.ts'
 import type { Profiles } from './profiles/profiles.ts'
 import type { Quitting } from './quit/quitting.ts'
@@ -25,6 +26,9 @@ export interface DesktopContext {
   windows: AppWindows
   /** Brings the launcher window to the front, or opens it. */
   showLauncher: () => void
+  links: LinkRouter
+  /** Follows an `orvane:` address that another program, or another start of this one, handed over. */
+  openLink: (address: string) => void
   quitting: Quitting
   profiles: Profiles
   /** Null where this program isn't updated by itself, as in a checkout. */

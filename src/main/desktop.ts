@@ -1,9 +1,11 @@
 import { registerContractChannels } from '#contract/desktop-channels/contract-channels.ts'
 import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
-import { noConnections, noVoiceRuntime } from '#backend/server/stand-ins.ts'
+import { noConnections, noHostServers, noVoiceRuntime } from '#backend/server/stand-ins.ts'
 import type { DesktopContext } from './desktop-context.ts'
+import { installGlobalKey } from './global-key/install-global-key.ts'
 import { installLauncher } from './launcher/launcher.ts'
+import { createLinkRouter } from './links/link-router.ts'
 import type { NativeChannels } from './native/channels.ts'
 import { createFileChoices } from './native/chosen-files.ts'
 import { createFileSaves } from './native/file-saves.ts'
@@ -11,13 +13,18 @@ import { followSettings } from './native/followed-settings.ts'
 import { createLogChannels } from './native/logs.ts'
 import { createStoredTextChannels } from './native/stored-texts.ts'
 import { installThemes } from './native/themes.ts'
+import { installNotifications } from './notifications/install-notifications.ts'
+import { installProfiles } from './profiles/install-profiles.ts'
 import { createProfiles } from './profiles/profiles.ts'
+import type { CommandRunner } from './profiles/run-command.ts'
 import { createDesktopQuitting } from './quit/desktop-quitting.ts'
 import { serveArtifactPreviews } from './resources/artifact-previews.ts'
+import { installScheme } from './scheme/install-scheme.ts'
 import { initDefaultSession } from './start/default-session.ts'
 import { readInstanceFlags } from './start/instance-flags.ts'
 import { countPageTraffic } from './start/page-diagnostics.ts'
 import type { StartMarks } from './start/start-marks.ts'
+import { installTray } from './tray/install-tray.ts'
 import { createDesktopWindows } from './windows/desktop-windows.ts'
 import { installPageGuards } from './windows/health/page-guards.ts'
 import { openBrowserUrl } from './windows/open-browser.ts'
@@ -30,11 +37,15 @@ export interface DesktopOptions
   bridgeScript: string
 }
 
+export interface Desktop extends DesktopContext {
+  runCommand: CommandRunner
+}
+
 /**
  * Joins the windows of this computer to their back end, and offers them what the desktop can do. To offer more, write an
  * `install…` function, and name its channels in the channel table and in the host bridge.
  */
-export async function createDesktop(options: DesktopOptions): Promise<DesktopContext> {
+export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   const desktop = createContext(options)
   const { shell, root, state, logger, tracker, quitting, offer, preset } = desktop
 
@@ -49,6 +60,7 @@ export async function createDesktop(options: DesktopOptions): Promise<DesktopCon
     traffic: countPageTraffic(tracker, logger),
   })
   offer(createWindowChannels(desktop))
+  offer(desktop.links.channels)
   offer(createFileChoices(shell).channels)
   offer(createFileSaves(shell))
   offer(createStoredTextChannels(root))
@@ -69,11 +81,15 @@ export async function createDesktop(options: DesktopOptions): Promise<DesktopCon
   const instanceFlags = await readInstanceFlags(process.env)
   preset(windowPresets.instanceFlags, () => instanceFlags)
   installThemes(desktop)
+  installNotifications(desktop)
+  installTray(desktop)
+  installGlobalKey(desktop)
+  installScheme(desktop)
   installLauncher(desktop)
   const themeBoot = followSettings({ shell, root, state, logger })
   preset(windowPresets.themeBoot, () => themeBoot.current())
 
-  return desktop
+  return Object.assign(desktop, { runCommand: installProfiles(desktop, noHostServers) })
 }
 
 function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScript }: DesktopOptions): DesktopContext {
@@ -86,9 +102,12 @@ function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScri
     bridgeScript,
     presets: () => Object.fromEntries(presets.entries().map(([name, read]) => [name, read()])),
   })
+  const links = createLinkRouter({ ...base, ...windowServices })
   return {
     ...base,
     ...windowServices,
+    links,
+    openLink: (address) => links.open(address),
     showLauncher: () => void windowServices.windows.openLauncher(),
     quitting: createDesktopQuitting({ ...base, ...windowServices }),
     profiles: createProfiles({ dataDir: shell.app.path('userData'), logger: logger.child('profiles') }),

@@ -16,6 +16,10 @@ const nativeChannels = {
   'terminal:open': { access: 'local-only' },
   'backend:caller-id': { access: 'local-only' },
 
+  'protocol:declare-deep-links': { access: 'open' },
+  'protocol:open-link': { access: 'open' },
+  'protocol:open-on-this-computer': { access: 'open' },
+
   'native:window:close': { access: 'open' },
   'native:window:open-local': { access: 'local-only' },
   'native:launcher:open-task': { access: 'local-only' },
@@ -49,6 +53,20 @@ const nativeChannels = {
   'native:themes:read': { access: 'open' },
   'native:themes:host-owned': { access: 'open' },
   'native:themes:adopt-for-host': { access: 'open' },
+
+  'orvane:profiles:state': { access: 'open' },
+  'orvane:profiles:open': { access: 'open' },
+  'orvane:profiles:create': { access: 'open' },
+  'orvane:profiles:update': { access: 'open' },
+  'orvane:profiles:reorder': { access: 'open' },
+  'orvane:profiles:delete': { access: 'open' },
+  'orvane:profiles:open-host-profile': { access: 'open' },
+  'orvane:profiles:local-accounts': { access: 'open' },
+  'orvane:profiles:host-choice': { access: 'open' },
+  'orvane:profiles:use-host-profile': { access: 'open' },
+  'orvane:profiles:retry-server-cleanup': { access: 'open' },
+  'orvane:profiles:forget-server-cleanup': { access: 'open' },
+  'orvane:profiles:remove-from-host': { access: 'open' },
 
   'native:updater:status': { access: 'open' },
   'native:updater:check': { access: 'open' },

@@ -4,6 +4,7 @@ import type { SystemNotification } from '../requests/host.ts'
 import type { AppMenuItem } from './app-menu.ts'
 import type { HostPrompts, HostRemote } from './page-prompts.ts'
 import type { HostUpdater } from './updates.ts'
+import type { HostProfilesBridge } from './profiles.ts'
 
 /**
  * What a desktop window offers its page beside the back end, as the global `__native`. Each part may be missing: a
@@ -15,8 +16,8 @@ export interface HostBridge extends InstanceFlags {
   window?: HostWindow
   remote?: HostRemote
   prompt?: HostPrompts
-  /** Hands an `orvane:` link to the desktop, which picks the window. */
-  protocol?: { openLink?(url: string): Promise<unknown>; openOnThisComputer?(url: string): Promise<unknown> }
+  protocol?: HostProtocol
+  profiles?: HostProfilesBridge
   appCommands?: { offersQuitAndEndSessions?(): Promise<boolean> }
   dialog?: HostDialogs
   /** Files that the person chose, dropped or pasted in this page; no other. */
@@ -40,6 +41,17 @@ export interface HostBridge extends InstanceFlags {
   }
   updater?: HostUpdater
   voiceRuntime?: HostVoiceRuntime
+}
+
+/** The `orvane:` links of this computer. */
+export interface HostProtocol {
+  /** Hands a link to the desktop, which picks the window. */
+  openLink?(url: string): Promise<unknown>
+  /** The same from a window that shows another machine: the link is followed by a window of this one. */
+  openOnThisComputer?(url: string): Promise<unknown>
+  /** Answers the links that came before this page listened. From then on it hears the others. */
+  declareDeepLinks?(): Promise<readonly string[]>
+  onOpenLink?: Subscribe<[url: string]>
 }
 
 export interface StoredText {
@@ -258,6 +270,7 @@ export const windowEvents = {
   systemDark: 'window:system-dark',
   zoom: 'zoom:authoritative',
   showTarget: 'window:show-target',
+  openLink: 'protocol:link',
   launcherNavigate: 'launcher:navigate',
   closeRequest: 'window:close-request',
   closeAnswer: 'window:close-answer',
@@ -278,6 +291,7 @@ export const windowEvents = {
   hotkeyRan: 'hotkey:ran',
   hotkeyCaptured: 'hotkey:captured',
   themesChanged: 'themes:changed',
+  profilesChanged: 'profiles:changed',
   updateStatusChanged: 'updater:status-changed',
   updateAvailable: 'updater:update-available',
   updateDownloaded: 'updater:update-downloaded',
