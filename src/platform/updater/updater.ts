@@ -2,6 +2,7 @@ import { mkdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { compareVersions } from '#common/text/version-order.ts'
 import { readMakerServices } from '#backend/foundation/maker-services.ts'
+import { canListProcesses, readProcessTable } from '#backend/foundation/processes/process-table.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import { Events } from '../events.ts'
 import type { App } from '../services.ts'
@@ -48,6 +49,8 @@ export interface Updater {
   /** Why no other version can be put in the place of this one; null when it can. */
   findObstacle(): Obstacle | null
   readonly root: string
+  /** What the feed named last, newer or not. */
+  readonly feedVersion: string | null
   /** The newest version when it is newer than this one. Fails when the feed cannot be read, or is not the maker's. */
   check(): Promise<{ version: string } | null>
   /** Fetches what the last check found. */
@@ -56,6 +59,8 @@ export interface Updater {
   stage(signal?: AbortSignal): Promise<void>
   /** The downloaded version starts from now on. With arguments it does so as soon as this program has ended. */
   install(startArguments: readonly string[] | null): Promise<void>
+  /** Removes versions that nobody needs any more, and what an update left behind that was broken off. */
+  tidyUp(): Promise<void>
   on<Name extends keyof UpdaterEvents>(event: Name, listener: (...args: UpdaterEvents[Name]) => void): () => void
 }
 
@@ -77,6 +82,7 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
   const events = new Events<UpdaterEvents>()
   const installation = openInstallation(release)
   const downloads = join(release.root, 'downloads')
+  let feedVersion: string | null = null
   let found: Found | null = null
   let downloaded: (KnownPackage & { file: string | null }) | null = null
   let downloading: Promise<void> | null = null
@@ -98,6 +104,7 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     const response = await requestSafely(feed, { fetch: await openFetch() })
     if (!response.ok) throw new Error(`GET ${feed} → ${response.status}`)
     const { version, packages } = readSignedFeed(await response.text(), release.updateKey)
+    feedVersion = version
     const ours = packages[systemName]
     return ours && compareVersions(version, release.version) > 0 ? { version, ...ours } : null
   }
@@ -158,6 +165,9 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     autoDownload: true,
     installOnQuit: true,
     root: release.root,
+    get feedVersion() {
+      return feedVersion
+    },
     findObstacle: () => installation.findObstacle(),
     on: (event, listener) => events.on(event, listener),
     stage,
@@ -182,6 +192,11 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
       }).finally(() => (downloading = null))
       return downloading
     },
+    async tidyUp() {
+      rmSync(downloads, { recursive: true, force: true })
+      const removed = await installation.removeOld(isRunningFrom)
+      if (removed.length > 0) updater.log.info('removed old versions', removed)
+    },
     async install(startArguments) {
       await stage()
       installation.switchTo(downloaded!.version)
@@ -195,6 +210,12 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     if (updater.installOnQuit && downloaded && !downloaded.file) installation.switchTo(downloaded.version)
   })
   return updater
+}
+
+/** Where processes can't be listed, nobody is known to run from there. */
+async function isRunningFrom(folder: string): Promise<boolean> {
+  if (!canListProcesses(process.platform)) return false
+  return (await readProcessTable()).some(({ args }) => args.includes(folder))
 }
 
 /** A request's limit includes the reading of its answer, and a package may come slowly. */

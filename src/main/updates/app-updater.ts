@@ -1,0 +1,186 @@
+import { errorMessage } from '#common/text/error-message.ts'
+import type {
+  CheckOutcome,
+  UpdateDownloadProgress,
+  UpdaterOperation,
+  UpdateStatus,
+} from '#contract/desktop-channels/updates.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { Events } from '#platform/events.ts'
+import type { DownloadedUpdate, Updater } from '#platform/updater/updater.ts'
+import { createInstaller, type InstallerOptions } from './install-request.ts'
+import type { UpdateStager } from './update-stager.ts'
+
+/** What pages hear, by the names of the host bridge. */
+export interface AppUpdaterEvents {
+  'status-changed': [status: UpdateStatus]
+  'update-available': [version: string]
+  'update-downloaded': [update: { version: string; requiresAdminInstall: boolean }]
+  'update-not-available': []
+  'download-progress': [download: UpdateDownloadProgress]
+  error: [message: string, operation: UpdaterOperation]
+}
+
+/** What the menu says of updates. */
+export type UpdateState = 'idle' | 'checking' | 'downloading' | 'ready'
+
+/** Follows an update from its announcement to the restart. */
+export interface AppUpdater {
+  state: () => UpdateState
+  status: () => UpdateStatus
+  /** With `isQuiet` nobody waits for the answer, so pages hear of no failure. */
+  check: (options?: { isQuiet?: boolean }) => Promise<{ outcome: CheckOutcome }>
+  /** Installs the update that is ready, once the tool calls that run have ended. */
+  install: () => Promise<void>
+  /** Ends that wait. */
+  skipWait: () => void
+  on: <Name extends keyof AppUpdaterEvents>(
+    event: Name,
+    listener: (...args: AppUpdaterEvents[Name]) => void,
+  ) => () => void
+}
+
+export interface AppUpdaterOptions extends Omit<InstallerOptions, 'onProgress' | 'reportError' | 'updateStager'> {
+  updater: Updater
+  /** Without one, a download is ready as it is. */
+  updateStager: UpdateStager | null
+  logger: ScopedLogger
+  /** An update counts as ready after so long, however its staging goes. */
+  stagingCapMs?: number
+}
+
+const defaultStagingCapMs = 5 * 60_000
+
+interface StagingWait extends DownloadedUpdate {
+  token: number
+  cap: NodeJS.Timeout
+}
+
+export function createAppUpdater(options: AppUpdaterOptions): AppUpdater {
+  const { updater, updateStager, logger, stagingCapMs = defaultStagingCapMs } = options
+  const events = new Events<AppUpdaterEvents>()
+  let ready: DownloadedUpdate | null = null
+  let download: UpdateDownloadProgress | null = null
+  let wait: StagingWait | null = null
+  let lastToken = 0
+  let isChecking = false
+  /** Somebody waits for the outcome of the check, and of the download that follows it. */
+  let isAsked = false
+
+  const status = (): UpdateStatus => ({
+    version: ready?.version ?? null,
+    downloaded: ready !== null,
+    // An installation that this person can't write to takes no updates at all.
+    requiresAdminInstall: false,
+    download,
+    restart: installer.progress(),
+  })
+  const announce = () => events.emit('status-changed', status())
+  const reportError = (message: string, operation: UpdaterOperation) => events.emit('error', message, operation)
+  const installer = createInstaller({ ...options, onProgress: announce, reportError })
+
+  const showDownload = (version: string, phase: UpdateDownloadProgress['phase']) => {
+    download = { version, phase, progress: null }
+  }
+  const endWait = () => {
+    clearTimeout(wait?.cap)
+    wait = null
+  }
+  const becomeReady = (update: DownloadedUpdate) => {
+    ready = update
+    download = null
+    isAsked = false
+    events.emit('update-downloaded', { version: update.version, requiresAdminInstall: false })
+    announce()
+  }
+
+  updater.on('available', ({ version }) => {
+    logger.info('update available', { version })
+    if (installer.isBusy()) return
+    if (wait && wait.version !== version) {
+      endWait()
+      download = null
+      announce()
+    }
+    updateStager?.stop('newer download', version)
+    // Its download ends at once.
+    if (ready?.version === version || wait) return
+    ready = null
+    events.emit('update-available', version)
+    showDownload(version, 'downloading')
+    announce()
+  })
+  updater.on('progress', (progress) => {
+    if (!download) return
+    download = { ...download, progress }
+    events.emit('download-progress', download)
+  })
+  updater.on('verifying', () => {
+    if (!download) return
+    download = { ...download, phase: 'verifying', progress: null }
+    events.emit('download-progress', download)
+  })
+  updater.on('none', () => events.emit('update-not-available'))
+  updater.on('error', (err, operation) => {
+    if (operation === 'download') download = null
+    if (isAsked) reportError(errorMessage(err), operation)
+    isAsked = false
+    announce()
+  })
+
+  updater.on('downloaded', (update) => {
+    const { version, downloadedFile } = update
+    logger.info('downloaded', { version, downloadedFile })
+    if (ready?.version === version) {
+      ready = update
+      return
+    }
+    if (!updateStager || !downloadedFile) return becomeReady(update)
+    if (wait?.version === version && wait.downloadedFile === downloadedFile) return
+    endWait()
+    const token = ++lastToken
+    const startedAt = performance.now()
+    const settle = (outcome: 'staged' | 'stopped' | 'not-staged') => {
+      // An answer that comes late is of an update that nobody waits for any more.
+      if (wait?.token !== token || outcome === 'stopped') return
+      endWait()
+      const waitedMs = Math.round(performance.now() - startedAt)
+      logger.info('update ready', { version, staged: outcome === 'staged', waitedMs })
+      becomeReady(update)
+    }
+    wait = { ...update, token, cap: setTimeout(settle, stagingCapMs, 'not-staged').unref() }
+    showDownload(version, 'preparing')
+    announce()
+    updateStager.stage(downloadedFile, version).then(settle, () => settle('not-staged'))
+  })
+
+  return {
+    status,
+    state() {
+      if (ready) return 'ready'
+      if (download) return 'downloading'
+      return isChecking ? 'checking' : 'idle'
+    },
+    async check({ isQuiet = false } = {}) {
+      isAsked ||= !isQuiet
+      isChecking = true
+      announce()
+      try {
+        const found = await updater.check()
+        if (!found) isAsked = false
+        return { outcome: found ? 'update-found' : 'up-to-date' }
+      } catch {
+        // Its listeners have heard of it.
+        return { outcome: 'failed' }
+      } finally {
+        isChecking = false
+        announce()
+      }
+    },
+    async install() {
+      if (ready) await installer.install()
+    },
+    skipWait: installer.skipWait,
+    on: (event, listener) => events.on(event, listener),
+  }
+}
