@@ -25,6 +25,7 @@ import { readInstanceFlags } from './start/instance-flags.ts'
 import { countPageTraffic } from './start/page-diagnostics.ts'
 import type { StartMarks } from './start/start-marks.ts'
 import { installTray } from './tray/install-tray.ts'
+import { createDesktopUpdates, installUpdates } from './updates/desktop-updates.ts'
 import { createDesktopWindows } from './windows/desktop-windows.ts'
 import { installPageGuards } from './windows/health/page-guards.ts'
 import { openBrowserUrl } from './windows/open-browser.ts'
@@ -86,6 +87,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   installGlobalKey(desktop)
   installScheme(desktop)
   installLauncher(desktop)
+  installUpdates(desktop)
   const themeBoot = followSettings({ shell, root, state, logger })
   preset(windowPresets.themeBoot, () => themeBoot.current())
 
@@ -103,15 +105,17 @@ function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScri
     presets: () => Object.fromEntries(presets.entries().map(([name, read]) => [name, read()])),
   })
   const links = createLinkRouter({ ...base, ...windowServices })
+  const quitting = createDesktopQuitting({ ...base, ...windowServices })
+  const profiles = createProfiles({ dataDir: shell.app.path('userData'), logger: logger.child('profiles') })
   return {
     ...base,
     ...windowServices,
     links,
     openLink: (address) => links.open(address),
     showLauncher: () => void windowServices.windows.openLauncher(),
-    quitting: createDesktopQuitting({ ...base, ...windowServices }),
-    profiles: createProfiles({ dataDir: shell.app.path('userData'), logger: logger.child('profiles') }),
-    updates: null,
+    quitting,
+    profiles,
+    updates: createDesktopUpdates({ ...base, quitting, profiles }),
     offer(channels: NativeChannels) {
       registerContractChannels(shell.ipc, [channels], showsRemotePage)
       offered.push(...Object.keys(channels).filter((channel) => channels[channel]))
