@@ -48,6 +48,10 @@ export function exposeHost(bridge: BridgeSide): void {
       openLocalWindow: location.origin === localOrigin ? call('native:window:open-local') : undefined,
       onFocused: hear(windowEvents.focused),
       close: call('native:window:close'),
+      popupAppMenu: call('native:window:popup-app-menu'),
+      chooseAppMenuItem: call('native:window:choose-app-menu-item'),
+      reportAvailableCommands: (commands) => bridge.send(windowEvents.availableCommands, commands),
+      reportContext: (context) => bridge.send(windowEvents.context, context),
       setUnsavedWork: (hasUnsavedWork) => bridge.send(windowEvents.unsavedWork, hasUnsavedWork),
       reportNeedsYou: (report) => bridge.send(windowEvents.needsYou, report),
       reportSessionBuckets: (buckets) => bridge.send(windowEvents.sessionBuckets, buckets),
@@ -146,6 +150,7 @@ export function exposeHost(bridge: BridgeSide): void {
     },
   }
   const hotkeys: HostHotkeys = {
+    setCapturing: (on) => bridge.send(windowEvents.hotkeyCapturing, on),
     onExecute: hear(windowEvents.hotkeyExecute),
     onRan: hear(windowEvents.hotkeyRan),
     onCaptured: hear(windowEvents.hotkeyCaptured),

@@ -3,6 +3,7 @@ import { translateToEnglish, type Translator } from '#contract/messages/translat
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { BackendServer } from '#backend/server/http/http-server.ts'
 import type { ShellWindow } from '#platform/window.ts'
+import type { MainHotkeys } from '../menu/main-hotkeys.ts'
 import type { ThemeBootProvider } from '../native/theme-boot.ts'
 import type { WindowRegistry } from './window-registry.ts'
 
@@ -18,7 +19,7 @@ export interface DesktopShellState {
   remoteReconnector: null
   internalServer: BackendServer | null
   releaseDeliveryHub: null
-  mainHotkeys: null
+  mainHotkeys: MainHotkeys | null
   updaterControls: null
   shutdownController: { shutDown(): Promise<void> } | null
   profilesTracker: null

@@ -21,6 +21,8 @@ const nativeChannels = {
   'protocol:open-on-this-computer': { access: 'open' },
 
   'native:window:close': { access: 'open' },
+  'native:window:popup-app-menu': { access: 'open' },
+  'native:window:choose-app-menu-item': { access: 'open' },
   'native:window:open-local': { access: 'local-only' },
   'native:launcher:open-task': { access: 'local-only' },
   'native:launcher:close': { access: 'local-only' },

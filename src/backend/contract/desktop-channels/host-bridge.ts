@@ -3,6 +3,7 @@ import type { SessionBuckets } from '#common/attention/session-buckets.ts'
 import type { SystemNotification } from '../requests/host.ts'
 import type { AppMenuItem } from './app-menu.ts'
 import type { HostPrompts, HostRemote } from './page-prompts.ts'
+import type { WindowContext } from './window-context.ts'
 import type { HostUpdater } from './updates.ts'
 import type { HostProfilesBridge } from './profiles.ts'
 
@@ -83,6 +84,8 @@ export interface HostWindow {
   close?(): void
   /** The page's commands of the application's menu that can run now. */
   reportAvailableCommands?(commands: readonly string[]): void
+  /** What the page shows now. The window is named after it. */
+  reportContext?(context: WindowContext | null): void
   /** Main windows say what waits on the machine that they show, for the tray and the badge. It is forgotten with the window. */
   reportNeedsYou?(report: NeedsYouReport): void
   /** Only of another machine: the main process knows the sessions of its own. */
@@ -224,6 +227,8 @@ export interface HostVoiceRuntime {
 
 /** The application's shortcuts and menu, as the global `__hotkeys`. `via` says what the person used. */
 export interface HostHotkeys {
+  /** While on, the page hears every key press of its window, and none does anything. Ends when the window loses the focus. */
+  setCapturing?(on: boolean): void
   /** Hears commands that the page is asked to run. */
   onExecute?: Subscribe<[command: string, via: string]>
   /** Hears commands that the main process ran itself. */
@@ -290,6 +295,9 @@ export const windowEvents = {
   hotkeyExecute: 'hotkey:execute',
   hotkeyRan: 'hotkey:ran',
   hotkeyCaptured: 'hotkey:captured',
+  hotkeyCapturing: 'hotkey:capturing',
+  availableCommands: 'window:available-commands',
+  context: 'window:context',
   themesChanged: 'themes:changed',
   profilesChanged: 'profiles:changed',
   updateStatusChanged: 'updater:status-changed',
