@@ -31,7 +31,7 @@ test('a start that goes wrong says why, and what to do next', async () => {
     { name: 'Missing', command: 'no-such-agent', says: 'Install it, or correct its command', offers: 'Restart' },
     { name: 'Dying', ...dying, says: 'No key in ~/.dying', offers: 'Restart' },
     { name: 'Strange', ...strange, says: 'a program that speaks the Agent Client Protocol', offers: 'Restart' },
-    { name: 'Closed', ...closed, says: 'Run Closed in a terminal and sign in there', offers: 'Try again' },
+    { name: 'Closed', ...closed, says: 'Closed works here once you are signed in', offers: 'Sign in' },
     { name: 'In a file', ...closed, folder: join(folder, 'README.md'), says: 'a file, not a folder', offers: 'Start' },
     { name: 'Nowhere', ...closed, folder: join(folder, 'none'), says: 'No folder named none', offers: 'Start' },
   ]

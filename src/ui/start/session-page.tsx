@@ -13,6 +13,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
 import { useArchiveSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
 import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
@@ -33,6 +34,8 @@ interface SessionPageProps {
 
 export function SessionPage({ session, title = session.label, children }: SessionPageProps) {
   const router = useRouter()
+  const openAttempt = useOpenAttemptDialog()
+  const signIn = openAttempt && ((shown: SessionRecord) => openAttempt(signInAttemptOf(shown), document.activeElement))
   const pane = useMemo<SessionPane>(
     () => ({ onNewSessionFromSource: ({ id }) => void router.navigate({ to: '/dashboard', search: { from: id } }) }),
     [router],
@@ -47,6 +50,8 @@ export function SessionPage({ session, title = session.label, children }: Sessio
         <SessionViewHost
           {...noSignInOrTask}
           session={session}
+          onAuthRequired={signIn}
+          onAuthRecoveryRequired={signIn}
           active
           onOpenSession={({ id, taskId }) => void showSession(router, { sessionId: id, taskId })}
         />

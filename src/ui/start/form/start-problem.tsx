@@ -6,6 +6,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { NoticeCard, type NoticeCardProps } from '#ui/components/surfaces/notice-card.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 
 /** Of a request that was refused, or of a start that failed after its request was answered. */
 export interface StartError {
@@ -22,15 +23,24 @@ interface StartProblemProps {
 }
 
 /** Why no session came of a start, and what to do. */
-export function StartProblem({ error: { code, message, data }, name, onRetry }: StartProblemProps) {
+export function StartProblem({ error, name, onRetry }: StartProblemProps) {
+  const { code, message, data } = error
   const t = useTranslation()
   const { app } = useBackendClient()
-  const { agentMessage, locations } = recordOf(data) ?? {}
+  const openSignIn = useOpenAttemptDialog()
+  const { adapterId, agentMessage, locations } = recordOf(data) ?? {}
   const trust = useMutation({
     mutationFn: () => app.trustLocations(locations as UntrustedLocation[]),
     onSuccess: onRetry,
   })
   const isUntrusted = code === 'REPO_UNTRUSTED' && Array.isArray(locations)
+  const signIn = (opener: Element) => {
+    const prompt = { adapterId: String(adapterId), adapterName: name, authMethods: [] }
+    // A launch that was answered waits for the sign-in, and goes on by itself.
+    const goesOn = !(error instanceof Error)
+    openSignIn?.({ prompt, ...(!goesOn && { onSignedIn: onRetry }) }, opener)
+  }
+  const canSignIn = code === 'auth_failed' && openSignIn !== undefined && typeof adapterId === 'string'
 
   function describe(): Pick<NoticeCardProps, 'tone' | 'icon' | 'title'> & { lines: (string | undefined)[] } {
     if (isUntrusted) {
@@ -54,9 +64,16 @@ export function StartProblem({ error: { code, message, data }, name, onRetry }: 
       <NoticeCard
         {...card}
         actions={
-          <Button size="sm" loading={trust.isPending} onClick={isUntrusted ? () => trust.mutate() : onRetry}>
-            {t(isUntrusted ? 'start.trust.action' : 'agent.error.tryAgain')}
-          </Button>
+          <>
+            {canSignIn && (
+              <Button variant="primary" size="sm" onClick={({ currentTarget }) => signIn(currentTarget)}>
+                {t('agent.error.authenticate')}
+              </Button>
+            )}
+            <Button size="sm" loading={trust.isPending} onClick={isUntrusted ? () => trust.mutate() : onRetry}>
+              {t(isUntrusted ? 'start.trust.action' : 'agent.error.tryAgain')}
+            </Button>
+          </>
         }
       >
         {lines.map((line) => line && <p key={line}>{line}</p>)}

@@ -62,9 +62,13 @@ export function createSignInMethods({
       const own = ownCommandOf(method)
       return own && !method.type ? { ...method, type: 'terminal', args: own.args } : method
     })
-    return prepareAuthMethods(methods, adapter).map((method) =>
-      method.type === 'env_var' && adapter.signInForm ? { editable: true, ...method } : method,
-    )
+    return prepareAuthMethods(methods, adapter).map((method) => {
+      const specs = adapter.signInSpecs ?? {}
+      // The program runs unseen, so the page shows what it says.
+      const flow = Object.hasOwn(specs, method.id) && { flow: specs[method.id]!.kind }
+      const editable = method.type === 'env_var' && adapter.signInForm && { editable: true }
+      return { ...flow, ...editable, ...method }
+    })
   }
 
   return {

@@ -44,7 +44,7 @@ export const start = {
   'start.sessionMenu': 'Session actions',
   'start.sessions': 'Sessions',
   'start.showMore': 'Show more',
-  'start.signIn.body': 'Run {name} in a terminal and sign in there. Your message stays here until then.',
+  'start.signIn.body': '{name} works here once you are signed in. Your message stays here until then.',
   'start.signIn.title': '{name} needs you to sign in',
   'start.start': 'Start',
   'start.stopAgent': 'Stop the agent',

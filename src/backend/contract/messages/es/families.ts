@@ -1,6 +1,7 @@
 export { about } from './about.ts'
 export { actions } from './actions.ts'
 export { agentRequests } from './agent-requests.ts'
+export { agentSignIn } from './agent-sign-in.ts'
 export { agent } from './agent.ts'
 export { aiElements } from './ai-elements.ts'
 export { appMenu } from './app-menu.ts'

@@ -45,7 +45,7 @@ export const start: TranslationOf<typeof english> = {
   'start.sessionMenu': 'Acciones de la sesión',
   'start.sessions': 'Sesiones',
   'start.showMore': 'Mostrar más',
-  'start.signIn.body': 'Ejecuta {name} en un terminal e inicia sesión ahí. Tu mensaje se queda aquí mientras tanto.',
+  'start.signIn.body': '{name} funciona aquí en cuanto inicies sesión. Tu mensaje se queda aquí hasta entonces.',
   'start.signIn.title': '{name} necesita que inicies sesión',
   'start.start': 'Iniciar',
   'start.stopAgent': 'Detener el agente',

@@ -1,0 +1,48 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+export const agentSignIn = {
+  'agentSignIn.account': 'Account: {account}',
+  'agentSignIn.callback.hint':
+    'Does your browser say that it can’t reach the page after you signed in? Paste that page’s address here.',
+  'agentSignIn.callback.label': 'Address of the page',
+  'agentSignIn.callback.rejected': 'This is not the address that {name} waits for. Copy the whole address of the page.',
+  'agentSignIn.callback.send': 'Send address',
+  'agentSignIn.callback.unreachable': '{name} no longer waits for this address. Start the sign-in again.',
+  'agentSignIn.checking': 'Checking the sign-in…',
+  'agentSignIn.choose': 'How do you want to sign in?',
+  'agentSignIn.code.copied': 'Code copied',
+  'agentSignIn.code.copy': 'Copy code',
+  'agentSignIn.code.enter': 'Enter this code on the page',
+  'agentSignIn.code.label': 'Code from the page',
+  'agentSignIn.code.send': 'Continue',
+  'agentSignIn.failed': 'Unable to sign in to {name}',
+  'agentSignIn.form.link': 'Where to find this',
+  'agentSignIn.form.stored': 'Stored. Leave it empty to keep it.',
+  'agentSignIn.form.unreadable': 'What you entered before could not be read. Enter it again.',
+  'agentSignIn.none.body': 'Run {name} in a terminal and sign in there. Then check again.',
+  'agentSignIn.none.check': 'Check again',
+  'agentSignIn.none.still': '{name} is still signed out.',
+  'agentSignIn.openPage': 'Open sign-in page',
+  'agentSignIn.ownerOnly':
+    'Agents are signed in on the computer that runs Orvane. Open Orvane there to sign in to {name}.',
+  'agentSignIn.submit': 'Sign in',
+  'agentSignIn.terminal': 'Sign-in program',
+  'agentSignIn.terminalHint': 'Follow the steps in the terminal. This dialog closes when you are signed in.',
+  'agentSignIn.title': 'Sign in to {name}',
+  'agentSignIn.waiting': 'Waiting for the sign-in to {name}…',
+  'agentSignIn.waitingHint': 'Finish it in your browser, then come back.',
+  'settings.agents.authLoading': 'Loading the sign-in details…',
+  'settings.agents.authMethodBack': 'Back',
+  'settings.agents.authMethodsFailed': 'Unable to load the ways to sign in to {name}',
+  'settings.agents.remoteCodeAuthCleanupFailed':
+    'The sign-in program of {name} could not be ended. Restart Orvane and try again.',
+  'settings.agents.remoteCodeAuthExited': 'The sign-in program of {name} ended before you were signed in.',
+  'settings.agents.remoteCodeAuthExitedCode':
+    'The sign-in program of {name} ended with code {code} before you were signed in.',
+  'settings.agents.remoteCodeAuthInvalidCode': 'This code is not valid. Copy the whole code and try again.',
+  'settings.agents.remoteCodeAuthPasteFailed': 'The code could not be handed to the sign-in program. Paste it again.',
+  'settings.agents.remoteCodeAuthSignedIn': 'You are signed in to {name}',
+  'settings.agents.remoteCodeAuthSignedOut': '{name} is still signed out. Try again.',
+  'settings.agents.remoteCodeAuthTimeout': 'The sign-in took too long. Start it again.',
+  'settings.agents.signInLinkLabel': 'Sign-in link',
+} as const satisfies MessageCatalog

@@ -1,0 +1,46 @@
+import { Suspense, useState } from 'react'
+import type { AuthMethodDescriptor } from '#common/agents/auth-methods.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+
+export interface AdapterAuthModalProps {
+  open: boolean
+  adapterId: string
+  adapterName: string
+  /** Null: the program's own login. */
+  accountId: string | null
+  /** What the sign-in is for, such as a session's id. For something else it begins anew. */
+  attemptScope: string
+  /** Where the agent's own list can't be read. */
+  methods?: readonly AuthMethodDescriptor[] | undefined
+  /** Why the agent wants a sign-in, in its words. */
+  agentMessage?: string | undefined
+  onClose: () => void
+  onAuthenticated: () => void
+}
+
+const SignInDialog = trackLazyResidency(() => import('./sign-in-dialog.tsx'), 'SignInDialog')
+
+/** Signs an account of an agent in. Whatever a sign-in has started ends when the dialog closes. */
+export function AdapterAuthModal(props: AdapterAuthModalProps) {
+  const [wasOpen, setWasOpen] = useState(props.open)
+  if (props.open && !wasOpen) setWasOpen(true)
+  if (!wasOpen) return null
+  return (
+    <Suspense fallback={null}>
+      <AdapterAuthModalKeyed {...props} />
+    </Suspense>
+  )
+}
+
+function AdapterAuthModalKeyed(props: AdapterAuthModalProps) {
+  const { open, adapterId, accountId, attemptScope } = props
+  const client = useBackendClient()
+  const [attempt, setAttempt] = useState({ attemptScope, client, revision: 0 })
+  if (attempt.attemptScope !== attemptScope || attempt.client !== client) {
+    setAttempt({ attemptScope, client, revision: attempt.revision + 1 })
+  }
+  const identity = [open, adapterId, accountId, getHostBridge()?.bindingKind ?? null, attempt.revision]
+  return <SignInDialog {...props} identity={JSON.stringify(identity)} />
+}

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { startBrowser } from './kit/browser.ts'
+import { isProcessAlive, waitUntil } from './kit/processes.ts'
+import { createRepository } from './kit/repositories.ts'
+import { scriptedAgent } from './kit/scripted-agent.ts'
+import { startServer } from './kit/server.ts'
+import { addAgent, startSession } from './kit/start-screen.ts'
+
+test('an agent is signed in from the page, the session goes on, and a sign-in that is given up leaves no process', async () => {
+  using repository = await createRepository({ 'README.md': '# Shop\n' })
+  using closed = scriptedAgent({ needsSignIn: true })
+  using waiting = scriptedAgent({ needsSignIn: true, answers: { authenticate: 'never' } })
+  await using server = await startServer()
+  await using browser = await startBrowser()
+  const page = await browser.signIn(server)
+  page.setDefaultTimeout(30_000)
+  const main = page.getByRole('main')
+  const dialog = page.getByRole('dialog')
+
+  await addAgent(page, { name: 'Waiting', ...waiting })
+  await startSession(page, { folder: repository.path, prompt: 'Hello' })
+  await main.getByRole('button', { name: 'Sign in' }).click()
+  const { pid } = await waitUntil(() => waiting.received('authenticate')[0], { what: 'the sign-in to begin' })
+  await page.keyboard.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+  await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the end of the sign-in program' })
+
+  await page.goto(server.origin)
+  await addAgent(page, { name: 'Closed', ...closed })
+  await startSession(page, { folder: repository.path, prompt: 'Hello again' })
+  await main.getByRole('button', { name: 'Sign in' }).click()
+  await page.getByText('You are signed in to Closed').waitFor()
+  await main.getByRole('heading', { name: 'Hello again' }).waitFor()
+  expect(await dialog.count()).toBe(0)
+}, 300_000)
