@@ -11,6 +11,7 @@ import { readRelease } from '#platform/updater/release.ts'
 import { pagesFolder } from '#server/built-files.ts'
 import packageJson from '../../package.json' with { type: 'json' }
 import { runGpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
+import { receiveCommands } from './start/receive-commands.ts'
 import { isPerfCategoryOn, startupMarks } from './start/start-marks.ts'
 
 /**
@@ -38,14 +39,18 @@ const shell = createChromiumShell({
     serveStaticUi(pagesFolder, pathname, { headers: {} }, response, { compress: false }),
 })
 
-let onSecondStart = () => {}
-if (!(await shell.app.claimInstance(() => onSecondStart()))) {
+/** Other starts hand over what they are asked for. Those that come early wait until this one can do it. */
+const commands = receiveCommands({ logger, dataDir })
+if (!(await shell.app.claimInstance((argv) => commands.take(argv)))) {
   console.log('Orvane is already running; its window comes to the front.')
   process.exit()
 }
+const first = commands.read(process.argv)
+// What was to end runs no longer.
+if (first.command?.kind === 'quit') process.exit()
 const { app, gpu, onWindowCreated } = shell
 const gpuGuard = runGpuLaunchGuard({ app, gpu, onWindowCreated, userDataDir: dataDir, hiddenDriver: false })
-const background = false
+const { background, resume } = first
 const shellStart = shell.start({ background })
 // Whoever opens the first window hears of a failure.
 shellStart.catch(() => {})
@@ -54,7 +59,7 @@ await new Promise((resolve) => setImmediate(resolve))
 marks.mark('browser starting')
 
 const { runDesktop } = await import('./run-desktop.ts')
-const { windows } = await runDesktop({
+const desktop = await runDesktop({
   version,
   release,
   channel,
@@ -64,6 +69,7 @@ const { windows } = await runDesktop({
   shell,
   shellStart,
   background,
+  resume,
   gpuGuard,
 })
-onSecondStart = () => void windows.showMain()
+commands.start(desktop, first)

@@ -11,8 +11,7 @@ import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
 import type { Shell } from '#platform/shell.ts'
 import { versionsFolderName, type Release } from '#platform/updater/release.ts'
 import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server/built-files.ts'
-import type { DesktopContext } from './desktop-context.ts'
-import { createDesktop } from './desktop.ts'
+import { createDesktop, type Desktop } from './desktop.ts'
 import type { GpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
 import { watchEventLoopDelay, watchStartupEventLoop } from './start/event-loop-watch.ts'
 import { watchFirstPaint } from './start/first-paint.ts'
@@ -35,6 +34,8 @@ export interface RunDesktopOptions {
   shellStart: Promise<void>
   /** No window opens until somebody asks for one. */
   background: boolean
+  /** The windows of the last run come back, whatever the settings say. */
+  resume: boolean
   gpuGuard: GpuLaunchGuard
 }
 
@@ -43,8 +44,8 @@ const maxCrashes = 3
 const crashPeriodMs = 60_000
 
 /** Opens the back end and its windows, and sees to it that they end together. */
-export async function runDesktop(options: RunDesktopOptions): Promise<DesktopContext> {
-  const { version, release, channel, dataDir, logger, marks, shell, shellStart, background, gpuGuard } = options
+export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
+  const { version, release, channel, dataDir, logger, marks, shell, shellStart, background, resume, gpuGuard } = options
   const { mark } = marks
   const flushMarks = async () => {
     marks.flush(logger)
@@ -148,7 +149,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<DesktopCon
     mark('browser open')
     planLaunchWindows({
       background,
-      restoreWindowsOnLaunch: root.db.getSettingParsed(settings['general.restore-windows'].key) !== false,
+      restoreWindowsOnLaunch: resume || root.db.getSettingParsed(settings['general.restore-windows'].key) !== false,
       stored,
       registry,
       connections: noConnections,

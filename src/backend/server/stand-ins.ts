@@ -31,6 +31,9 @@ export const noConnections = {
   onBlockedDisconnectedNavigation() {},
 }
 
+/** Profiles have no servers on other machines: pages are offered nothing that would need one. */
+export const noHostServers = null
+
 /** No engine syncs branches: a batch update can detect nothing, and skips every item with `error`. */
 export const noBranchSync = (): BranchSyncEngine => ({
   status: async () => ({ locked: false, state: 'idle', hasResolved: false }),

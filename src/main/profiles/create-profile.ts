@@ -12,10 +12,10 @@ import { chooseProfileRoots } from './profile-roots.ts'
 import type { ServiceOptions } from './profile-service.ts'
 import { claimProfileTaskFolder, listTakenFolderNames, removeProfileFolders } from './task-folder.ts'
 
-/** What a profile that exists on another machine begins with here. */
+/** How a profile that exists on another machine begins here. */
 export interface ForeignBeginning {
   serverId: string
-  seed: Pick<ProfileSeed, 'connections' | 'reopenConnectionId'>
+  connect(dataFolder: string): Promise<Pick<ProfileSeed, 'connections' | 'reopenConnectionId'>>
 }
 
 /** Nobody sees the profile before its folder holds all that it begins with. */
@@ -40,6 +40,7 @@ export async function createProfile(
         : { version: 1, settings: {}, repos: [], deviceId }
     await mkdir(windowListFolder(dataFolder), { recursive: true, mode: 0o700 })
     if (from.kind === 'copy') await copyThemes(sourceFolder, dataFolder)
+    const connected = await foreign?.connect(dataFolder)
 
     const { profiles: written } = await profiles.update((state) => {
       if (isNameTaken(state, name, undefined, defaultName())) throw new ProfileNameTakenError()
@@ -62,7 +63,7 @@ export async function createProfile(
       const roots = readProfileDatabase(databaseOf(sourceFolder), (db) =>
         chooseProfileRoots((key) => readProfileSetting(db, key), { folderName, taskFolder }),
       )
-      const complete = { ...seed, ...foreign?.seed, settings: { ...seed.settings, ...roots } }
+      const complete = { ...seed, ...connected, settings: { ...seed.settings, ...roots } }
       writeFileSync(join(dataFolder, profileSeedFileName), JSON.stringify(complete), { mode: 0o600 })
       return { ...state, profiles: [...state.profiles, created] }
     })

@@ -1,4 +1,4 @@
-import { recordOf } from '#common/json/read.ts'
+import { recordOf, textOf } from '#common/json/read.ts'
 import { isProfileId } from '#common/settings/profile-id.ts'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
 import type { NewProfile, ProfileLook } from '#contract/desktop-channels/profiles.ts'
@@ -53,4 +53,11 @@ export function parseAnchor(value: unknown): OrderAnchor {
   const { before, after } = recordOf(value) ?? {}
   if ((before === undefined) === (after === undefined)) throw new Error('Invalid profile position')
   return after === undefined ? { before: requireProfileId(before) } : { after: requireProfileId(after) }
+}
+
+/** Of a machine, or of what is to be done on one. */
+export function requireHostId(value: unknown): string {
+  const id = textOf(value)
+  if (id === undefined) throw new Error('Invalid machine id')
+  return id
 }

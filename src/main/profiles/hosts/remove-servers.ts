@@ -1,0 +1,78 @@
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import type { CleanupAnswer, HostServers, SavedHost } from './host-servers.ts'
+
+/** A profile's server that is to go from another machine, with its folder. */
+export interface ServerRemovalJob {
+  key: string
+  config: SavedHost
+  dirName: string
+  password: string | undefined
+}
+
+/** `unforced` leaves a server that somebody uses. */
+export type RemovalMode = 'forced' | 'unforced'
+
+export type RemovalOutcome =
+  | { status: 'removed' }
+  | { status: 'in-use'; usage: NonNullable<CleanupAnswer['usage']>['value'] }
+  | { status: 'failed'; message: string }
+
+export interface RemovalPorts extends Pick<HostServers, 'stop' | 'runCleanup'> {
+  log: Pick<ScopedLogger, 'warn'>
+}
+
+export async function removeProfileServer(
+  { key, config, dirName, password }: ServerRemovalJob,
+  mode: RemovalMode,
+  { stop, runCleanup, log }: RemovalPorts,
+): Promise<RemovalOutcome> {
+  const isForced = mode === 'forced'
+  if (isForced) {
+    await stop(config, dirName, password).catch((err: unknown) =>
+      log.warn('unable to stop a profile server', { key, err }),
+    )
+  }
+  const options = { uninstall: true, forceUninstall: isForced, authorizedKeys: false }
+  const { uninstall, usage, transportWarning } = await runCleanup(config, options, password, dirName)
+  const status = uninstall?.status
+  if (status === 'ok' || status === 'not-found') return { status: 'removed' }
+  if (status === 'skipped' && !isForced) return { status: 'in-use', usage: usage?.value ?? null }
+  const message = uninstall?.warning ?? transportWarning ?? 'The server folder was not removed.'
+  log.warn('unable to remove a profile server folder', { key, status, message })
+  return { status: 'failed', message }
+}
+
+export interface RemovalBudget {
+  /** How long the caller waits; a job that takes longer goes on without it. */
+  budgetMs: number
+  onSettled: (key: string, removed: boolean) => void
+}
+
+/** Removes several at once, and answers which are gone when the time is over. */
+export async function removeProfileServers(
+  jobs: readonly ServerRemovalJob[],
+  mode: RemovalMode,
+  { budgetMs, onSettled, ...ports }: RemovalPorts & RemovalBudget,
+): Promise<{ removed: string[]; left: string[] }> {
+  const gone = new Set<string>()
+  const all = Promise.all(
+    jobs.map(async (job) => {
+      const { key } = job
+      const isRemoved = await removeProfileServer(job, mode, ports).then(
+        ({ status }) => status === 'removed',
+        (err: unknown) => {
+          ports.log.warn('unable to remove a profile server folder', { key, err })
+          return false
+        },
+      )
+      if (isRemoved) gone.add(key)
+      onSettled(key, isRemoved)
+    }),
+  )
+  const { promise: isOver, resolve } = Promise.withResolvers<void>()
+  const timer = setTimeout(resolve, budgetMs)
+  await Promise.race([all, isOver])
+  clearTimeout(timer)
+  const keys = jobs.map(({ key }) => key)
+  return { removed: keys.filter((key) => gone.has(key)), left: keys.filter((key) => !gone.has(key)) }
+}

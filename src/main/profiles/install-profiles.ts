@@ -1,0 +1,70 @@
+import { homedir } from 'node:os'
+import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
+import type { ShellWindow } from '#platform/window.ts'
+import type { DesktopContext } from '../desktop-context.ts'
+import { showsRemotePage } from '../windows/outside-addresses.ts'
+import { createHostProfileService } from './hosts/host-profiles.ts'
+import type { HostServers } from './hosts/host-servers.ts'
+import { reachInstance } from './instances.ts'
+import { buildLauncherArgs } from './launcher-command.ts'
+import { createHostProfileChannels, createProfileChannels } from './profile-channels.ts'
+import { profileDataFolder } from './profile-folders.ts'
+import { createProfileService, type ServiceOptions } from './profile-service.ts'
+import { createCommandRunner, type CommandRunner } from './run-command.ts'
+import { signOutQmSession } from './qm-session.ts'
+import { publishWindows } from './shown-windows.ts'
+
+/** Offers the profiles of this computer to pages, and answers how to carry out what other instances ask of this one. */
+export function installProfiles(desktop: DesktopContext, servers: HostServers | null): CommandRunner {
+  const { shell, windows, profiles, quitting, translate, offer, afterFirstPaint } = desktop
+  const { root, current } = profiles
+  const logger = desktop.logger.child('profiles')
+
+  const options: ServiceOptions = {
+    profiles,
+    showMain: () => windows.showMain(),
+    sendToCoordinator: (command) =>
+      reachInstance(
+        profileDataFolder(root, null),
+        buildLauncherArgs(command, command.kind === 'open' ? command.profileId : null),
+      ),
+    signOutQm: (profileId) => signOutQmSession(profileId, logger),
+    defaultName: () => translate()('profiles.defaultName'),
+    home: homedir(),
+    version: shell.app.version,
+    now: Date.now,
+    logger,
+  }
+  const service = createProfileService(options)
+  const hosts = servers && createHostProfileService(options, service, servers)
+  offer(createProfileChannels({ service, showsRemotePage, confirmRemoteDelete }))
+  if (hosts) offer(createHostProfileChannels(hosts))
+  publishWindows(desktop, () => 'Orvane')
+
+  async function confirmRemoteDelete(window: ShellWindow, profileId: string, deleteFolders: boolean): Promise<boolean> {
+    const t = translate()
+    const name = profiles.snapshot().entries.find(({ id }) => id === profileId)?.name ?? profileId
+    const detail = [t('profiles.remoteDelete.detail'), ...(deleteFolders ? [t('profiles.remoteDelete.folders')] : [])]
+    const answer = await shell.dialog.message(window, {
+      type: 'warning',
+      title: 'Orvane',
+      message: t('profiles.remoteDelete.message', { name }),
+      detail: detail.join(' '),
+      buttons: [t('profiles.remoteDelete.confirm'), t('common.cancel')],
+      defaultId: 1,
+      cancelId: 1,
+    })
+    return answer === 0
+  }
+
+  profiles.onChanged((snapshot) => {
+    for (const { page } of shell.windows()) page.send(windowEvents.profilesChanged, snapshot)
+    quitting.keepAliveChanged()
+  })
+  // Whoever ended the last other profile wants to find this one where it was.
+  quitting.keepAlive(() => profiles.isDefaultProfile && profiles.snapshot().running.some((id) => id !== current))
+  // Starts to watch.
+  void afterFirstPaint.then(() => profiles.snapshot())
+  shell.app.onExit(async () => profiles.dispose())
+  return createCommandRunner(desktop, { service, hosts })
+}

@@ -1,0 +1,135 @@
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import type { ProfileRecord, ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { localOrigin } from '#platform/shell.ts'
+import { isInstanceRunning } from '#platform/single-instance.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
+import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { readProfilesState } from './state/profiles-state.ts'
+
+const checkout = fileURLToPath(new URL('../../../', import.meta.url))
+/** The first start after a change of the sources builds them. */
+const buildMs = 120_000
+
+describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, () => {
+  const home = temporaryFolder()
+  const dataDir = join(home.path, 'data')
+  const root = join(dataDir, 'profiles')
+  const browserFile = join(home.path, 'browser')
+  let closeScreen = () => {}
+
+  beforeAll(async () => {
+    closeScreen = await openTestScreen()
+    writeFileSync(browserFile, `#!/bin/sh\nexec ${findBrowser()} --remote-debugging-port=0 "$@"\n`)
+    chmodSync(browserFile, 0o755)
+  })
+  afterAll(() => {
+    endProcessesNaming(home.path)
+    home.remove()
+    closeScreen()
+  })
+
+  const start = (...args: string[]) =>
+    startProgram({
+      command: process.execPath,
+      args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`, ...args],
+      cwd: checkout,
+      env: { HOME: home.path, ORVANE_BROWSER: browserFile },
+    })
+  /** The first page of the instance that uses the folder. */
+  const findPage = async (folder: string): Promise<Page> => {
+    const port = await waitUntil(
+      () =>
+        Promise.try(() => readFileSync(join(folder, 'browser/DevToolsActivePort'), 'utf8').split('\n')[0]).catch(
+          () => null,
+        ),
+      { what: 'a browser', timeoutMs: buildMs },
+    )
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    const page = await waitUntil(
+      () =>
+        browser
+          .contexts()[0]
+          ?.pages()
+          .find((each) => each.url().startsWith(`${localOrigin}/index.html`)),
+      { what: 'a page' },
+    )
+    await page.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
+    return page
+  }
+  const call = <Answer>(page: Page, member: string, ...args: unknown[]) =>
+    page.evaluate(`__native.profiles.${member}(...${JSON.stringify(args)})`) as Promise<Answer>
+
+  test('a copy opens in an instance of its own, and takes its agents along when it is deleted', async () => {
+    await using program = await start()
+    const page = await findPage(dataDir)
+    const repo = join(home.path, 'repo')
+    mkdirSync(join(repo, '.git'), { recursive: true })
+    await page.evaluate(
+      `Promise.all([
+        __ipc.invoke('app.setSetting', 'themeMode', 'dark'),
+        __ipc.invoke('app.setSetting', '${customAgentsKey}', '[{"env":{"KEY":"secret"}}]'),
+        __ipc.invoke('app.addRepo', { path: '${repo}', customName: 'Mine' }),
+      ])`,
+    )
+    const from = { kind: 'copy', profileId: null }
+    const work = await call<ProfileRecord>(page, 'create', { name: 'Work', color: 'blue', from })
+    await expect(call(page, 'create', { name: 'work ', color: null, from })).rejects.toThrow('Another profile has')
+    await expect(call(page, 'create', { name: 'Default', color: null, from })).rejects.toThrow('Another profile has')
+    expect(new Set(readdirSync(root))).toEqual(new Set(['profiles.json', work.id]))
+
+    const folder = join(root, work.id)
+    await call(page, 'open', work.id)
+    const second = await findPage(folder)
+    expect(await call<ProfilesSnapshot>(second, 'state')).toMatchObject({ current: work.id, running: [work.id] })
+    const settings = (await second.evaluate(`__ipc.invoke('app.getSettings')`)) as { key: string; value: string }[]
+    expect(Object.fromEntries(settings.map(({ key, value }) => [key, value]))).toMatchObject({
+      themeMode: 'dark',
+      'tasks.defaultRoot': JSON.stringify(join(home.path, 'orvane-work/tasks')),
+    })
+    expect(JSON.stringify(settings)).not.toContain('secret')
+    await expect
+      .poll(() => second.evaluate(`__ipc.invoke('app.getRepos')`))
+      .toMatchObject([{ path: repo, customName: 'Mine' }])
+    await expect.poll(() => existsSync(join(folder, 'profile-seed.json'))).toBe(false)
+
+    using agent = scriptedAgent({ prompts: { Work: [{ do: 'hang' }] } })
+    const { command, args } = agent
+    const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
+    const session = { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'Work' }
+    await second.evaluate(`__ipc.invoke('app.setSetting', '${customAgentsKey}', ${JSON.stringify(JSON.stringify(agents))})
+      .then(() => __ipc.invoke('agent.startSession', ${JSON.stringify(session)}))`)
+    const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
+
+    // Another start asks the profile to go, and its person wants to stay.
+    const declined = expect(call(page, 'delete', work.id, { deleteFolders: true })).rejects.toThrow('still running')
+    await second.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+    await declined
+    expect([isInstanceRunning(folder), await isProcessAlive(pid)]).toEqual([true, true])
+
+    // Agents outlive their profile's instance, and would outlive its data.
+    const context = second.context()
+    await second.close()
+    const isQuestion = (each: Page) => each.url().includes('//message-')
+    const question = await waitUntil(() => context.pages().find(isQuestion), { what: 'the question' })
+    await question
+      .getByRole('button', { name: 'Quit Orvane' })
+      .evaluate((it: HTMLElement) => void setTimeout(() => it.click(), 50))
+    await waitUntil(() => !isInstanceRunning(folder), { what: 'the second instance to end' })
+    expect(await isProcessAlive(pid)).toBe(true)
+    await expect.poll(() => call<ProfilesSnapshot>(page, 'state')).toMatchObject({ running: [] })
+
+    await call(page, 'delete', work.id, { deleteFolders: true })
+    await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the agent to end' })
+    expect([readdirSync(root), existsSync(join(home.path, 'orvane-work'))]).toEqual([['profiles.json'], false])
+    expect(readProfilesState(root).profiles).toEqual([])
+    await program.kill()
+  })
+})

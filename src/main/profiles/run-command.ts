@@ -1,0 +1,59 @@
+import type { DesktopContext } from '../desktop-context.ts'
+import type { HostProfileService } from './hosts/host-profiles.ts'
+import type { LauncherCommand } from './launcher-command.ts'
+import type { ProfileService } from './profile-service.ts'
+
+export type CommandRunner = (command: LauncherCommand | null) => Promise<void>
+
+/**
+ * Does what another start asks of this instance. Settles when that is done; for a quit it only does when the person has
+ * decided to stay. Without a command the person wants to see a window.
+ */
+export function createCommandRunner(
+  {
+    shell,
+    windows,
+    quitting,
+    profiles,
+    showLauncher,
+    openLink,
+  }: Pick<DesktopContext, 'shell' | 'windows' | 'quitting' | 'profiles' | 'showLauncher' | 'openLink'>,
+  { service, hosts }: { service: ProfileService; hosts: HostProfileService | null },
+): CommandRunner {
+  const { current, coordinator } = profiles
+
+  return async (command) => {
+    switch (command?.kind) {
+      case undefined:
+        windows.showMain()
+        return
+      case 'quit':
+        await quitting.quit({ mode: command.mode })
+        return
+      case 'open-launcher':
+        showLauncher()
+        return
+      case 'focus-window': {
+        const window = shell.windows().find(({ id }) => id === command.windowId)
+        if (window) windows.bringToFront(window)
+        else windows.showMain()
+        return
+      }
+      case 'new-window':
+        windows.open()
+        return
+      case 'delete':
+        return service.delete(command.profileId, command)
+      case 'use-host-profile':
+        if (!hosts) throw new Error('This Orvane knows no other machines')
+        return hosts.switchServer(command.profileId, command.serverId)
+      case 'open': {
+        const { profileId, url, routed } = command
+        if (url === undefined) return service.open(profileId)
+        const isElsewhere = profileId !== null && profileId !== current && !routed
+        if (isElsewhere && coordinator) await coordinator.open(profileId, { url })
+        else openLink(url)
+      }
+    }
+  }
+}
