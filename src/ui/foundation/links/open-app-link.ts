@@ -23,6 +23,7 @@ export const openShareImport = (initialUrl?: string): void =>
 export function followAppLinkHere(url: string): void {
   const link = classifyAppUrl(url)
   if (link.kind === 'task-share') openShareImport(link.url)
+  if (link.kind === 'ignore') pageLog('deep-link', 'unusable link ignored', { length: url.length }, 'warn')
   if (link.kind !== 'deep-link') return
   const { intent, dropped } = link
   if (dropped.length > 0) pageLog('deep-link', 'parameters dropped', { target: intent.target, dropped }, 'warn')

@@ -6,6 +6,8 @@ import { openAppLink } from '#ui/foundation/links/open-app-link.ts'
 import { keepToasts } from '../testing/lasting-toasts.ts'
 import { openTestWindow } from '../testing/test-window.tsx'
 import deepLinks from './deep-links.host.tsx'
+import desktopLinks from './desktop-links.host.tsx'
+import importSharedTask from './import-shared-task.host.tsx'
 
 beforeEach(() => {
   keepToasts()
@@ -85,4 +87,19 @@ test('a second link to a conversation waits for its import, and imports nothing'
   await expect.poll(() => answers).toEqual([])
   expect(router.latestLocation.href).toBe('/task-detail/t?session=s')
   expect(orvaneizeStoredSession).toHaveBeenCalledOnce()
+})
+
+test('a shared task that the desktop hands over is refused in one sentence where sharing is not set up', async () => {
+  const { screen } = await openTestWindow({
+    hosts: [desktopLinks, importSharedTask],
+    native: {
+      protocol: {
+        declareDeepLinks: async () => [
+          `orvane://task/import?draftId=a&changesetId=b&patchId=c&sha256=${'0'.repeat(64)}&access=public`,
+        ],
+        onOpenLink: () => () => {},
+      },
+    },
+  })
+  await expect.element(screen.getByText('Sharing tasks is not set up in this Orvane.')).toBeVisible()
 })

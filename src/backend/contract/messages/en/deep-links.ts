@@ -2,6 +2,7 @@ import type { MessageCatalog } from '../catalog.ts'
 
 /** What a window says about the `orvane:` links that it follows. */
 export const deepLinks = {
+  'deepLink.sharingNotSetUp': 'Sharing tasks is not set up in this Orvane.',
   'deepLink.failed': 'The link could not be opened',
   'deepLink.importFailed': 'The session could not be imported',
   'deepLink.newSession.confirm': 'A link asks to start this session',

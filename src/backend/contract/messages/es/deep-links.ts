@@ -2,6 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { deepLinks as english } from '../en/deep-links.ts'
 
 export const deepLinks: TranslationOf<typeof english> = {
+  'deepLink.sharingNotSetUp': 'Compartir tareas no está configurado en este Orvane.',
   'deepLink.failed': 'No se pudo abrir el enlace',
   'deepLink.importFailed': 'No se pudo importar la sesión',
   'deepLink.newSession.confirm': 'Un enlace pide iniciar esta sesión',
