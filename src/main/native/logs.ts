@@ -21,15 +21,21 @@ export interface LogChannelOptions {
   bundles?: LogBundles | undefined
 }
 
+/** Opens the log in the program that the desktop has for it. */
+export async function showLocalLog({
+  shell,
+  logger,
+}: Pick<LogChannelOptions, 'logger'> & { shell: Pick<Shell, 'open'> }) {
+  await logger.flush()
+  const failure = await shell.open.path(logger.getLogPath())
+  if (failure) throw new Error(failure)
+}
+
 export function createLogChannels({ shell, logger, bundles }: LogChannelOptions): NativeChannels {
-  const { app, open } = shell
+  const { app } = shell
   const { save } = shell.dialog
   return {
-    'native:logs:show-local': async () => {
-      await logger.flush()
-      const failure = await open.path(logger.getLogPath())
-      if (failure) throw new Error(failure)
-    },
+    'native:logs:show-local': () => showLocalLog({ shell, logger }),
 
     'native:logs:save-bundle':
       bundles && save
