@@ -6,6 +6,7 @@ import type { DesktopContext } from './desktop-context.ts'
 import { installGlobalKey } from './global-key/install-global-key.ts'
 import { installLauncher } from './launcher/launcher.ts'
 import { createLinkRouter } from './links/link-router.ts'
+import { installApplicationMenu } from './menu/install-menu.ts'
 import type { NativeChannels } from './native/channels.ts'
 import { createFileChoices } from './native/chosen-files.ts'
 import { createFileSaves } from './native/file-saves.ts'
@@ -87,6 +88,7 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   installGlobalKey(desktop)
   installScheme(desktop)
   installLauncher(desktop)
+  installApplicationMenu(desktop)
   installUpdates(desktop)
   const themeBoot = followSettings({ shell, root, state, logger })
   preset(windowPresets.themeBoot, () => themeBoot.current())
