@@ -94,6 +94,7 @@ const waiting = [
   'src/platform/headless/headless-shell.ts',
   // For connections to other machines, and for voice input.
   'src/main/windows/remote/{connect-progress,recovery-log,splash-windows}.ts',
+  'src/main/profiles/hosts/{merge-host-record,remove-several-servers}.ts',
   'src/main/resources/voice-files.ts',
   'src/platform/shell.ts',
   // General helpers.

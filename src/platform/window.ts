@@ -41,6 +41,7 @@ export interface WindowEvents {
   closed: []
   focus: []
   blur: []
+  titled: []
   show: []
   resize: []
   move: []
@@ -69,6 +70,8 @@ export interface ShellWindow {
   /** Where the window is, or was before it filled the screen. */
   normalBounds(): Rectangle
   setBounds(bounds: Partial<Rectangle>): void
+  /** What was set last; '' for a window that was given no title. */
+  readonly title: string
   setTitle(title: string): void
   show(): void
   hide(): void

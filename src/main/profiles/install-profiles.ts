@@ -39,7 +39,7 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers | 
   const hosts = servers && createHostProfileService(options, service, servers)
   offer(createProfileChannels({ service, showsRemotePage, confirmRemoteDelete }))
   if (hosts) offer(createHostProfileChannels(hosts))
-  publishWindows(desktop, () => 'Orvane')
+  publishWindows(desktop)
 
   async function confirmRemoteDelete(window: ShellWindow, profileId: string, deleteFolders: boolean): Promise<boolean> {
     const t = translate()

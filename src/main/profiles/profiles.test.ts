@@ -109,9 +109,10 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
 
     // Another start asks the profile to go, and its person wants to stay.
-    const declined = expect(call(page, 'delete', work.id, { deleteFolders: true })).rejects.toThrow('still running')
-    await second.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
-    await declined
+    await Promise.all([
+      expect(call(page, 'delete', work.id, { deleteFolders: true })).rejects.toThrow('still running'),
+      second.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click(),
+    ])
     expect([isInstanceRunning(folder), await isProcessAlive(pid)]).toEqual([true, true])
 
     // Agents outlive their profile's instance, and would outlive its data.

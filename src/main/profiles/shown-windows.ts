@@ -1,4 +1,3 @@
-import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { removeWindowList, writeWindowList } from './window-list.ts'
 
@@ -6,10 +5,12 @@ import { removeWindowList, writeWindowList } from './window-list.ts'
 const settleMs = 100
 
 /** Tells the other instances which windows this one has, for as long as it runs. */
-export function publishWindows(
-  { shell, windows, tracker, logger }: Pick<DesktopContext, 'shell' | 'windows' | 'tracker' | 'logger'>,
-  titleOf: (window: ShellWindow) => string,
-): void {
+export function publishWindows({
+  shell,
+  windows,
+  tracker,
+  logger,
+}: Pick<DesktopContext, 'shell' | 'windows' | 'tracker' | 'logger'>): void {
   const dataFolder = shell.app.path('userData')
   let timer: NodeJS.Timeout | undefined
   let lastFocused: number | null = null
@@ -17,7 +18,7 @@ export function publishWindows(
 
   const write = () => {
     timer = undefined
-    const list = windows.list('main').map((window) => ({ id: window.id, label: titleOf(window) }))
+    const list = windows.list('main').map((window) => ({ id: window.id, label: window.title || 'Orvane' }))
     try {
       writeWindowList(dataFolder, { windows: list, lastFocused, focusedAt })
     } catch (err) {
@@ -32,7 +33,7 @@ export function publishWindows(
       focusedAt = Date.now()
       writeSoon()
     })
-    window.page.on('committed', writeSoon)
+    window.on('titled', writeSoon)
     writeSoon()
   })
   tracker.afterClosed(writeSoon)

@@ -39,6 +39,7 @@ export class ChromiumWindow implements ShellWindow {
   #destroyed = false
   #isChecking = false
   #isSettling = false
+  #title = ''
 
   constructor(options: ChromiumWindowOptions) {
     const { id, ipc, logger, opening, bounds = {}, show = true, title, zoomFactor } = options
@@ -95,7 +96,13 @@ export class ChromiumWindow implements ShellWindow {
     })
   }
 
+  get title(): string {
+    return this.#title
+  }
+
   setTitle(title: string): void {
+    this.#title = title
+    this.#events.emit('titled')
     void this.#run(({ session }) =>
       session.send('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(title)}` }),
     )

@@ -35,6 +35,7 @@ export function createTestWindow(given: Partial<Omit<TestWindow, 'page'>> & { pa
   const window = {
     id,
     destroyed: false,
+    title: '',
     focused: false,
     visible: true,
     minimized: false,
