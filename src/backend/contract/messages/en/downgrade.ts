@@ -1,6 +1,8 @@
 import type { MessageCatalog } from '../catalog.ts'
 
 export const downgrade = {
+  'downgrade.title': 'This version of Orvane is too old for your data',
+  'downgrade.openNewer': 'Open the newer version',
   'downgrade.detail': "A newer version of Orvane has used your data, and this version can't read it.",
   'downgrade.newerCopy': 'The newer version is on this computer: {newerPath}. Open that one instead.',
   'downgrade.newerCopyMissing': 'Install version {recordedVersion} or newer. It is no longer on this Mac.',

@@ -2,6 +2,8 @@ import type { TranslationOf } from '../catalog.ts'
 import type { downgrade as english } from '../en/downgrade.ts'
 
 export const downgrade: TranslationOf<typeof english> = {
+  'downgrade.title': 'Esta versión de Orvane es demasiado antigua para tus datos',
+  'downgrade.openNewer': 'Abrir la versión más reciente',
   'downgrade.detail': 'Una versión más reciente de Orvane ha usado tus datos y esta versión no puede leerlos.',
   'downgrade.newerCopy': 'La versión más reciente está en este equipo: {newerPath}. Abre esa.',
   'downgrade.newerCopyMissing': 'Instala la versión {recordedVersion} o una posterior. Ya no está en este Mac.',
