@@ -1,8 +1,8 @@
 import type { ApprovalKind, PendingApproval } from '#common/approvals/approval.ts'
 import { severityOf } from '#common/approvals/rules.ts'
 import type { ExposedAttention } from '#common/session/attention.ts'
+import { isShownWhole } from '#common/text/notice-text.ts'
 import type { AnswerOffer } from './notice-schedule.ts'
-import { isShownWhole } from './notice-text.ts'
 
 /** The buttons for a permission request, with the text that says what they allow. They never allow more than once. */
 export function permissionOffer(

@@ -1,10 +1,10 @@
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import { cleanNoticeText } from '#common/text/notice-text.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { NotificationKind } from '#contract/settings/notifications.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
-import { cleanNoticeText } from './notice-text.ts'
 
 /** Words notices in the person's language. */
 export interface NoticeWords {

@@ -1,10 +1,10 @@
+import { descriptors, type NoticeDescriptor } from '#common/attention/notice-rule.ts'
 import type { ProgramState, ProgramStatus, ProgramStatusSummary } from '#common/terminal/program-status.ts'
 import type { TerminalRecord } from '#common/terminal/records.ts'
+import { cleanNoticeText } from '#common/text/notice-text.ts'
 import { taskDeepLink } from './deep-links.ts'
 import type { NoticeSchedule } from './notice-schedule.ts'
-import { cleanNoticeText } from './notice-text.ts'
 import type { WordsFor } from './notice-words.ts'
-import { descriptors, type NoticeDescriptor } from './session-rule.ts'
 
 interface ProgramNoticeOptions {
   schedule: NoticeSchedule

@@ -1,12 +1,4 @@
 import { hash } from 'node:crypto'
-import type { SessionRecord } from '#common/session/record.ts'
-import type { Translator } from '#contract/messages/translator.ts'
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { permissionOffer } from './answer-offers.ts'
-import { taskDeepLink } from './deep-links.ts'
-import type { NoticeSchedule } from './notice-schedule.ts'
-import { cleanNoticeText } from './notice-text.ts'
-import type { WordsFor } from './notice-words.ts'
 import {
   decideOnChange,
   descriptors,
@@ -14,7 +6,15 @@ import {
   type DescriptorKind,
   type SessionSnapshot,
   type WaitingRequest,
-} from './session-rule.ts'
+} from '#common/attention/notice-rule.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { cleanNoticeText } from '#common/text/notice-text.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
+import { permissionOffer } from './answer-offers.ts'
+import { taskDeepLink } from './deep-links.ts'
+import type { NoticeSchedule } from './notice-schedule.ts'
+import type { WordsFor } from './notice-words.ts'
 
 interface SessionNoticeOptions {
   schedule: NoticeSchedule
