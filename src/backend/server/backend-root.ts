@@ -8,6 +8,7 @@ import {
   BackendDatabaseOwnedError,
   openAppDatabase,
 } from '#backend/storage/app-database.ts'
+import { claimData } from '#backend/storage/data-stamp.ts'
 import { insightsFileName } from '#backend/storage/insights/database/insights-database.ts'
 import { transcriptIndexFileName } from '#backend/storage/search/index/index-database.ts'
 import { DataFolderError, explainOpenFailure } from '#backend/storage/storage-failures.ts'
@@ -74,6 +75,7 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
   }
 
   try {
+    claimData(dataDir, { version: options.telemetry.appInfo.version, exePath: process.execPath })
     const db = openAppDatabase(databasePath, {
       linkRules: providerLinkRules,
       warn: (message) => logger.child('database').warn(message),
