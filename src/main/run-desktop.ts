@@ -8,6 +8,7 @@ import { startBackendServer, type BackendServer } from '#backend/server/http/htt
 import { buildServerRuntimeOptions, type ServerRuntimeOptions } from '#backend/server/lifecycle/runtime-options.ts'
 import { noConnections, noDesktopPorts } from '#backend/server/stand-ins.ts'
 import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
+import { NewerDataError } from '#backend/storage/data-stamp.ts'
 import type { Shell } from '#platform/shell.ts'
 import { versionsFolderName, type Release } from '#platform/updater/release.ts'
 import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server/built-files.ts'
@@ -18,6 +19,7 @@ import { watchFirstPaint } from './start/first-paint.ts'
 import { killOrphanAgentProcesses } from './start/orphan-agents.ts'
 import { isPerfCategoryOn, logStartupNavigation, type StartMarks } from './start/start-marks.ts'
 import { createTokenEncryptor } from './start/token-encryptor.ts'
+import { refuseNewerData } from './updates/downgrade-recovery.ts'
 import { planLaunchWindows } from './windows/launch-plan.ts'
 import { createShellState } from './windows/shell-state.ts'
 
@@ -167,10 +169,11 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   return desktop
 }
 
-async function openOrExit({ shell }: RunDesktopOptions, runtime: ServerRuntimeOptions) {
+async function openOrExit({ shell, version, logger }: RunDesktopOptions, runtime: ServerRuntimeOptions) {
   try {
     return openBackendRoot(runtime)
   } catch (err) {
+    if (err instanceof NewerDataError) await refuseNewerData(err.stamp, { shell, version, logger })
     if (!isStartRefusal(err)) throw err
     console.error(err.message)
     await shell.app.exit(1)
