@@ -1,0 +1,38 @@
+import type { BranchChoice } from '#ui/foundation/links/launch-strategy.ts'
+import type { LaunchLink } from '#common/tasks/launch.ts'
+
+/** An issue or a pull request whose address was pasted into a composer. */
+export interface Paste {
+  kind: 'issue' | 'pr'
+  link: LaunchLink
+  /** The repository that the address names. */
+  repo?: { url?: string; repoName?: string }
+  /** Finds the pull request at its provider. */
+  lookup?: { url: string; providerId?: string | null; identifier?: string | null }
+}
+
+/** What a record has put among the composer's resources. */
+export type PasteOwnership =
+  | { kind: 'resolving' }
+  | { kind: 'repo'; chipId: string }
+  | { kind: 'clone'; cloneUrl: string }
+
+/** A pasted link from its paste until the place that it needs is settled, at the latest when the task is launched. */
+export interface PasteRecord {
+  id: string
+  /** The link's repository: records of the same one compete for one place. */
+  key: string
+  order: number
+  paste: Paste
+  /** Of issues: the branch choice that the person had made for the repository. */
+  strategy?: BranchChoice
+  state: 'reading' | 'ready'
+  /** Of a ready record. */
+  location?: PasteTarget
+  owns?: PasteOwnership
+}
+
+/** Where a task works for a pasted link. */
+export type PasteTarget =
+  | { kind: 'repo'; repoId: string; repoPath: string; strategy: BranchChoice }
+  | { kind: 'clone'; cloneUrl: string; name: string; strategy: BranchChoice }

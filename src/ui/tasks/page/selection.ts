@@ -1,0 +1,30 @@
+/** What a tab of a task shows. Two selections are the same tab when their keys are equal. */
+export type TaskSelection =
+  | { kind: 'session'; sessionId: string }
+  /** A draft, an archived session or a conversation that was found on the disk. */
+  | { kind: 'session-preview'; previewId: string }
+  | { kind: 'resource'; resourceId: string }
+  | { kind: 'terminal'; terminalId: string }
+  /** A pull request that was found by a worktree's branch. */
+  | { kind: 'branch-pr'; url: string }
+
+export const taskSlots = ['chat', 'worktree', 'terminal', 'resource'] as const
+export type TaskSlot = (typeof taskSlots)[number]
+
+/** `preview` takes the place of the tab that the last preview opened. */
+export type OpenMode = 'preview' | 'permanent' | 'split'
+
+export function selectionKey(selection: TaskSelection): string {
+  switch (selection.kind) {
+    case 'session':
+      return `session:${selection.sessionId}`
+    case 'session-preview':
+      return `preview:${selection.previewId}`
+    case 'resource':
+      return `resource:${selection.resourceId}`
+    case 'terminal':
+      return `terminal:${selection.terminalId}`
+    case 'branch-pr':
+      return `branch-pr:${selection.url}`
+  }
+}
