@@ -27,7 +27,7 @@ export function CodeBlock({ code, language, title = language, actions, className
   return (
     <CodeBlockContext value={state}>
       <figure {...props} data-slot="code-block" className={mergeClassNames(styles.block, className)}>
-        <figcaption className={styles.bar}>
+        <figcaption data-chat-search-skip className={styles.bar}>
           <CodeBlockTitle>{title}</CodeBlockTitle>
           {actions}
           <CodeBlockWrapToggle />

@@ -61,7 +61,7 @@ export const chat = {
   'chat.search.moreLater': '{count} more later',
   'chat.search.next': 'Next result (Enter)',
   'chat.search.noResults': 'No results',
-  'chat.search.placeholder': 'Find in conversation',
+  'chat.search.placeholder': 'Find in conversation…',
   'chat.search.previous': 'Previous result (Shift+Enter)',
   'chat.sharedContext.added': 'Task context added',
   'chat.sharedContext.itemCount': { one: '{count} item', other: '{count} items' },

@@ -63,7 +63,7 @@ export const chat: TranslationOf<typeof english> = {
   'chat.search.moreLater': '{count} más después',
   'chat.search.next': 'Resultado siguiente (Intro)',
   'chat.search.noResults': 'Sin resultados',
-  'chat.search.placeholder': 'Buscar en la conversación',
+  'chat.search.placeholder': 'Buscar en la conversación…',
   'chat.search.previous': 'Resultado anterior (Mayús+Intro)',
   'chat.sharedContext.added': 'Contexto de la tarea añadido',
   'chat.sharedContext.itemCount': { one: '{count} elemento', other: '{count} elementos' },

@@ -1,4 +1,4 @@
-import { useCallback, useSyncExternalStore } from 'react'
+import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 
 /** Remembers which sections are open, by a key of the section's own, such as the id of its tool call. */
 export interface OpenStates {
@@ -28,9 +28,52 @@ export function createOpenStates(): OpenStates {
   }
 }
 
-/** `const [isOpen, setOpen] = useOpenState(openStates, entry.id)` */
-export function useOpenState(states: OpenStates, key: string, defaultOpen = false): [boolean, (open: boolean) => void] {
-  const subscribe = useCallback((listener: () => void) => states.subscribe(key, listener), [states, key])
-  const isOpen = useSyncExternalStore(subscribe, () => states.isOpen(key)) ?? defaultOpen
-  return [isOpen, useCallback((open: boolean) => states.set(key, open), [states, key])]
+/** The sections that have to be open, since somebody looks for what is in them. */
+export interface SectionTargets {
+  /** What the search has come to. */
+  matchOpenId: string | null
+  /** Folded, as `foldText` does. */
+  needle: string
+  /** The quote that the person wants to see in its place. */
+  quoteOpenId: string | null
+}
+
+const noTargets: SectionTargets = { matchOpenId: null, needle: '', quoteOpenId: null }
+
+/** Parts of a section have its id, a colon and a name of their own: they are found inside of it. */
+const isInside = (openId: string | null, sectionId: string) =>
+  openId !== null && (openId === sectionId || openId.startsWith(`${sectionId}:`))
+
+/** Which sections were opened for what is in them. They stay open when the search has moved on. */
+export class TargetedSections {
+  #targets = noTargets
+  readonly #opened = new Set<string>()
+  readonly #listeners = new ListenerSet<void>()
+
+  readonly subscribe = this.#listeners.add
+
+  set(targets: SectionTargets): void {
+    this.#targets = targets
+    this.#listeners.call()
+  }
+
+  isTarget(sectionIds: readonly string[]): boolean {
+    const { matchOpenId, quoteOpenId } = this.#targets
+    return sectionIds.some((id) => isInside(matchOpenId, id) || isInside(quoteOpenId, id))
+  }
+
+  /** Whether a text that is only shown in part has to be shown whole. */
+  needs(sectionId: string, hidden: () => string): boolean {
+    const { matchOpenId, needle, quoteOpenId } = this.#targets
+    return isInside(quoteOpenId, sectionId) || (isInside(matchOpenId, sectionId) && hidden().includes(needle))
+  }
+
+  isOpened = (key: string): boolean => this.#opened.has(key)
+
+  markOpened(key: string, isOpened: boolean): void {
+    if (this.#opened.has(key) === isOpened) return
+    if (isOpened) this.#opened.add(key)
+    else this.#opened.delete(key)
+    this.#listeners.call()
+  }
 }

@@ -9,8 +9,8 @@ export interface ScrollControls {
   holdFirstVisibleRow: () => () => void
   /** To give the transcript the focus: `getScrollNode()?.focus({ preventScroll: true })`. */
   getScrollNode: () => HTMLElement | null
-  /** By the row's place in `TranscriptRows.entries`. */
-  scrollToIndex: (index: number) => void
+  /** By the row's place in `TranscriptRows.entries`; `viewOffset` pixels below the top of the view. */
+  scrollToIndex: (index: number, viewOffset?: number) => void
   /** Also follows the agent's output again. */
   scrollToBottom: () => void
   isAtEnd: () => boolean

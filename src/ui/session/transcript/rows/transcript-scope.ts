@@ -2,7 +2,7 @@ import { createContext, use } from 'react'
 import type { PermissionBookkeeping } from '../requests/permissions/bookkeeping.ts'
 import type { AssistantEntry, TranscriptEntry, UserEntry } from '../stream/entries.ts'
 import type { TurnMarkers } from '../stream/turn-markers.ts'
-import type { OpenStates } from './open-states.ts'
+import type { OnQuote } from '../quotes/quote-locations.ts'
 
 /** What the rows of one transcript share. It stays the same object while a reply is being written. */
 export interface TranscriptScope {
@@ -16,12 +16,12 @@ export interface TranscriptScope {
   subagentChildren: ReadonlyMap<string, readonly TranscriptEntry[]>
   /** Which requests show inside the rows of their tool calls. */
   permissions: PermissionBookkeeping
-  /** Which sections are open. Rows leave the page when they are scrolled away, and come back as they were. */
-  openStates: OpenStates
   /** Absent where prompts can't be edited. */
   editOfferOf?: (entry: UserEntry) => EditOffer | null
   /** Quotes a reply in the prompt that the person writes. Absent where nobody can answer. */
   onReply?: (entry: AssistantEntry) => void
+  /** Takes a passage that the person has selected into the prompt. */
+  onQuote?: OnQuote
   /** The text that "Copy" takes for a message; null for the message's own text. */
   copyTextOf?: (messageId: string) => string | null
 }

@@ -1,15 +1,16 @@
 import { useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import type { TranscriptViewModel } from '../stream/stream-state.ts'
 import { useSessionPages, type EarlierPagesSource } from '../stream/use-history-pages.ts'
-import { LiveEarlierPagesControl } from './earlier-pages.tsx'
+import { AnchoredLaterControl, LiveEarlierPagesControl } from '../pages/page-controls.tsx'
 import { ScrollToBottomButton } from './elements/message.tsx'
 import { RowComponentsContext } from './entry-row.tsx'
 import { ListEdgesContext } from './list/list-edges.tsx'
 import { createScrollControls, ScrollTargetContext } from './list/scroll-target.ts'
 import { TranscriptList, type TranscriptListProps } from './list/transcript-list.tsx'
-import { createOpenStates } from './open-states.ts'
+import type { OpenStates } from './open-states.ts'
 import { rowComponents } from './row-components.ts'
 import { ScrollControlsContext } from './scroll-controls.ts'
+import { OpenStateScope, type OpenStateScopeProps } from './section-open-state.tsx'
 import { createPreviewStore, PreviewStoreContext } from './streaming-preview.ts'
 import type { TranscriptRows } from './transcript-rows.ts'
 import styles from './transcript.module.css'
@@ -32,7 +33,7 @@ export interface TranscriptProps
       TranscriptListProps,
       'anchorKey' | 'positionMemory' | 'start' | 'onStartApplied' | 'onVisibleRangeChange' | 'onNearEndChange'
     >,
-    Pick<TranscriptScope, 'onReply' | 'editOfferOf' | 'copyTextOf'> {
+    Pick<TranscriptScope, 'onReply' | 'onQuote' | 'editOfferOf' | 'copyTextOf'> {
   sessionId: string
   transcript: TranscriptViewModel
   rows: TranscriptRows
@@ -42,6 +43,14 @@ export interface TranscriptProps
   emptyState?: ReactNode
   /** Where earlier rows come from, when these are not the session's own. */
   pages?: EarlierPagesSource
+  /** What leads to earlier and later rows, when the transcript is no part of the session's log. */
+  pageControls?: { earlier: ReactNode; later: ReactNode } | undefined
+  /** Remembers which sections are open, when somebody keeps that beyond the view. */
+  openStates?: OpenStates | undefined
+  /** What the person looks for. */
+  targets?: Pick<OpenStateScopeProps, 'matchOpenId' | 'query' | 'quoteOpenId'>
+  /** Another value for another stretch of the history, which is another list. */
+  listKey?: string | number | undefined
   /** They scroll with the rows, above the first and below the last one. */
   header?: ReactNode
   footer?: ReactNode
@@ -64,17 +73,21 @@ export function Transcript({
   rows: { entries, subagentChildren, permissions },
   transcript: { messages, streamingPreview, anchored, baseSeq },
   pages,
+  pageControls,
+  openStates,
+  targets,
+  listKey = anchored?.anchorRowId ?? 'live',
   turnActive,
   emptyState,
   anchorKey = sessionId,
   onReply,
+  onQuote,
   editOfferOf,
   copyTextOf,
   header,
   footer,
   ...list
 }: TranscriptProps) {
-  const [openStates] = useState(createOpenStates)
   const [previews] = useState(createPreviewStore)
   useLayoutEffect(() => previews.set(streamingPreview), [previews, streamingPreview])
   const markers = useTurnMarkers(messages, turnActive, turnActive)
@@ -87,8 +100,8 @@ export function Transcript({
       turnReplyIds,
       subagentChildren,
       permissions,
-      openStates,
       onReply,
+      onQuote,
       editOfferOf,
       copyTextOf,
     }),
@@ -99,22 +112,24 @@ export function Transcript({
       turnReplyIds,
       subagentChildren,
       permissions,
-      openStates,
       onReply,
+      onQuote,
       editOfferOf,
       copyTextOf,
     ],
   )
   const sessionPages = useSessionPages(sessionId, baseSeq)
+  const isLive = anchored === null && !pageControls
   const edges = useMemo(() => {
     const above = (
       <>
-        <LiveEarlierPagesControl pages={pages ?? sessionPages} />
+        {pageControls ? pageControls.earlier : <LiveEarlierPagesControl pages={pages ?? sessionPages} />}
         {header}
       </>
     )
-    return { header: above, footer }
-  }, [pages, sessionPages, header, footer])
+    const below = isLive ? footer : (pageControls?.later ?? <AnchoredLaterControl sessionId={sessionId} />)
+    return { header: above, footer: below }
+  }, [pages, sessionPages, pageControls, header, footer, isLive, sessionId])
   if (entries.length === 0 && emptyState) {
     return (
       <div className={styles.empty}>
@@ -130,14 +145,9 @@ export function Transcript({
         <PreviewStoreContext value={previews}>
           <ListEdgesContext value={edges}>
             <div className={styles.transcript}>
-              <TranscriptList
-                // Another stretch of the history is another list.
-                key={anchored?.anchorRowId ?? 'live'}
-                {...list}
-                entries={entries}
-                followsEnd={anchored === null}
-                anchorKey={anchorKey}
-              />
+              <OpenStateScope {...targets} store={openStates}>
+                <TranscriptList key={listKey} {...list} entries={entries} followsEnd={isLive} anchorKey={anchorKey} />
+              </OpenStateScope>
               <ScrollToBottomButton />
             </div>
           </ListEdgesContext>

@@ -1,4 +1,5 @@
-import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
+import { useEffect, useEffectEvent } from 'react'
+import { createRequestChannel } from '#ui/foundation/request-channel.ts'
 import type { HistoryTarget } from './history/anchored-view.ts'
 
 /** A place in an agent program's own transcript file. */
@@ -14,5 +15,20 @@ export interface JumpRequest {
   query: string
 }
 
-/** Each transcript takes the requests for its own session. */
-export const jumpRequests = new ListenerSet<{ sessionId: string; request: JumpRequest }>()
+export const isFileAnchor = (anchor: JumpRequest['anchor']): anchor is TranscriptFileAnchor => 'fileId' in anchor
+
+/** By session. A request waits a moment for a transcript that is still on its way to the screen. */
+export const jumpRequests = createRequestChannel<JumpRequest>({ retain: { ttlMs: 10_000 } })
+
+export function useJumpRequests(sessionId: string, handler: (request: JumpRequest) => void): void {
+  const handle = useEffectEvent(handler)
+  useEffect(
+    () =>
+      jumpRequests.answer((key, request) => {
+        if (key !== sessionId) return false
+        handle(request)
+        return true
+      }),
+    [sessionId],
+  )
+}

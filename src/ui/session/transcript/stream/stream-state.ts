@@ -173,4 +173,24 @@ export interface TranscriptViewModel {
   anchored: AnchoredTranscriptView | null
   /** The row that is to be brought into sight. */
   anchorSeq: number | null
+  /** Of the rows that are shown. */
+  epoch: string | null
+  /** The agent's own record of the conversation was too large to be read whole. */
+  transcriptTruncated: boolean
+}
+
+export const emptyTranscript: TranscriptViewModel = {
+  messages: [],
+  streamingPreview: null,
+  deferredToolCalls: [],
+  transcriptToolCalls: [],
+  droppedPromptReasons: new Map(),
+  codexSubagentThreads: new Map(),
+  baseSeq: 0,
+  turnsBefore: 0,
+  subagentSteps: undefined,
+  anchored: null,
+  anchorSeq: null,
+  epoch: null,
+  transcriptTruncated: false,
 }

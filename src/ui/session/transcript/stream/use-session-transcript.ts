@@ -57,5 +57,7 @@ export function useSessionTranscript(sessionId: string, options?: SessionStreamO
     subagentSteps: state.subagentSteps,
     anchored,
     anchorSeq: anchored?.anchorSeq ?? pendingAnchor,
+    epoch: state.epoch,
+    transcriptTruncated: live.transcriptTruncated ?? false,
   }
 }

@@ -34,6 +34,7 @@ interface ChatFootProps {
   firstPromptId: string | undefined
   composerLead: ReactNode
   openSubagent: (toolCallId: string) => void
+  onQuoteClick: (index: number) => void
   onOpenSession?: ((session: SessionRecord) => void) | undefined
   onAuthRecoveryRequired?: ((session: SessionRecord) => void) | undefined
 }
@@ -52,6 +53,7 @@ export const ChatFoot = memo(function ChatFoot({
   firstPromptId,
   composerLead,
   openSubagent,
+  onQuoteClick,
   onOpenSession,
   onAuthRecoveryRequired,
 }: ChatFootProps) {
@@ -77,6 +79,7 @@ export const ChatFoot = memo(function ChatFoot({
             active={active}
             turnActive={turnActive}
             shownPromptId={firstPromptId}
+            onQuoteClick={onQuoteClick}
             actions={turnActive && <StopTurnButton sessionId={id} focusNext={() => composer.current?.focus()} />}
           />
         </>

@@ -4,8 +4,10 @@ import { hasOpenDialog } from '#ui/components/primitives/hotkeys/hotkeys-provide
 import { OpenSubagentContext } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
 import { useHeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
 import { TranscriptEmptyState } from '#ui/session/transcript/rows/messages/transcript-empty-state.tsx'
+import { Conversation, type ConversationHandle } from '#ui/session/transcript/conversation.tsx'
+import { useChatJumpTargets } from '#ui/session/transcript/jumps/jump-targets.ts'
 import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
-import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
+import { TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
 import type { AssistantEntry } from '#ui/session/transcript/stream/entries.ts'
 import { useSessionStream, useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { useSessionSeenEffect } from '../actions/seen.ts'
@@ -20,7 +22,7 @@ import { useOpenSubagentPane, useSubagentPane } from '../subagents/open-pane.ts'
 import { SubagentPane } from '../subagents/subagent-pane.tsx'
 import { ChatFoot, type ComposerHandle } from './chat-foot.tsx'
 import { useFirstPrompt } from './first-prompt.ts'
-import { quoteReply } from './quote-reply.ts'
+import { quotePassage, quoteReply } from './quote-reply.ts'
 import { useEditOffers } from './use-edit-offers.ts'
 import { useViewSending } from './use-view-sending.ts'
 import { WorkStatus } from './work-status.tsx'
@@ -88,6 +90,16 @@ function ChatView({
     },
     [draft],
   )
+  const onQuote = useCallback(
+    (passage: string) => {
+      draft.setText(quotePassage(passage, draft.read().text))
+      composer.current?.focus()
+    },
+    [draft],
+  )
+  const conversation = useRef<ConversationHandle>(null)
+  const onQuoteClick = useCallback((index: number) => conversation.current?.showQuote(index), [])
+  const jumps = useChatJumpTargets(id, { anchorSeq: transcript.anchorSeq, entries: rows.entries })
   const editOfferOf = useEditOffers(session, queued.length > 0, sending)
   // The transcript draws what it is given only when that is something else.
   const isWriting = streamingPreview !== null
@@ -115,13 +127,16 @@ function ChatView({
             firstPromptId={firstPromptId}
             composerLead={composerLead}
             openSubagent={paneApi.open}
+            onQuoteClick={onQuoteClick}
             onOpenSession={onOpenSession}
             onAuthRecoveryRequired={onAuthRecoveryRequired}
           />
         }
       >
-        <Transcript
-          sessionId={id}
+        <Conversation
+          ref={conversation}
+          session={session}
+          active={active}
           transcript={transcript}
           rows={rows}
           turnActive={isTurnActive(session)}
@@ -129,6 +144,9 @@ function ChatView({
           emptyState={isNew && <TranscriptEmptyState>{origin}</TranscriptEmptyState>}
           footer={status}
           onReply={onReply}
+          onQuote={onQuote}
+          draft={draft}
+          {...jumps}
           {...(editOfferOf && { editOfferOf })}
           onVisibleRangeChange={onVisibleRangeChange}
         />

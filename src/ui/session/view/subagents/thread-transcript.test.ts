@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { buildTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import type { PermissionRequestEntry, ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
-import { emptyTranscript, openRequestsOf, threadTranscript } from './thread-transcript.ts'
+import { emptyTranscript } from '#ui/session/transcript/stream/stream-state.ts'
+import { openRequestsOf, threadTranscript } from './thread-transcript.ts'
 
 const sessionId = 's'
 

@@ -3,7 +3,7 @@ import {
   buildPermissionBookkeeping,
 } from '#ui/session/transcript/requests/permissions/bookkeeping.ts'
 import type { PermissionRequestEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
-import type { TranscriptViewModel } from '#ui/session/transcript/stream/stream-state.ts'
+import { emptyTranscript, type TranscriptViewModel } from '#ui/session/transcript/stream/stream-state.ts'
 
 /** The conversation of one subagent as a transcript of its own, in which nothing of it is folded away. */
 export function threadTranscript(
@@ -41,18 +41,4 @@ export function openRequestsOf(
   return messages.filter(
     (entry) => entry.type === 'permission_request' && inside.has(entry.requestId),
   ) as PermissionRequestEntry[]
-}
-
-export const emptyTranscript: TranscriptViewModel = {
-  messages: [],
-  streamingPreview: null,
-  deferredToolCalls: [],
-  transcriptToolCalls: [],
-  droppedPromptReasons: new Map(),
-  codexSubagentThreads: new Map(),
-  baseSeq: 0,
-  turnsBefore: 0,
-  subagentSteps: undefined,
-  anchored: null,
-  anchorSeq: null,
 }

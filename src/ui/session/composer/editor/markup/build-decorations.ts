@@ -4,6 +4,7 @@ import { findAppLinks, type AppLinkKind } from '#common/prompts/app-links.ts'
 import { appObjectKey } from './app-links.ts'
 import { findFenceAt, scanCodeRanges, type CodeRange } from './code-ranges.ts'
 import styles from './markup.module.css'
+import { joinQuoteLines, quotedText } from './quote-blocks.ts'
 import { isInside, linesOf, type TextRange } from './text-range.ts'
 import { disambiguatePathLabels, pathOfToken, scanTokenRanges, type TokenRange } from './tokens.ts'
 import { AppLinkChipWidget, PathChipWidget, QuoteBlockWidget, type QuoteLabels } from './widgets.ts'
@@ -69,7 +70,7 @@ export function buildComposerDecorations(text: string, caret: number, inputs: Ma
   const quoteBlocks: QuoteBlock[] = []
   const hidden: TextRange[] = []
   for (const run of quoteRuns) {
-    const quoted = text.slice(run.from, run.to).replace(/^> ?/gm, '')
+    const quoted = quotedText(text, run)
     const index = quoteBlocks.length
     const isReal = quoted.trim() !== ''
     if (isReal) quoteBlocks.push({ ...run, index })
@@ -156,16 +157,6 @@ function decorateFence(text: string, code: CodeRange, isEdited: boolean, { marks
       if (marker && marker.to > marker.from) marks.push(muted.range(marker.from, marker.to))
     }
   }
-}
-
-function joinQuoteLines(lines: readonly TextRange[]): TextRange[] {
-  const runs: TextRange[] = []
-  for (const { from, to } of lines) {
-    const last = runs.at(-1)
-    if (last && last.to + 1 === from) last.to = to
-    else runs.push({ from, to })
-  }
-  return runs
 }
 
 const isEmptyLine = (text: string, start: number) =>

@@ -6,16 +6,12 @@ import { CheckIcon } from '#ui/components/primitives/icons/glyphs.tsx'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { spinning } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { SegmentAttributes } from '#ui/session/transcript/rows/section-open-state.tsx'
 import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { isRunning } from '#ui/session/transcript/stream/tool-call-index.ts'
 import styles from './artifact-rows.module.css'
 import { artifactRejectionText, artifactRowText, publishedName } from './artifact-text.ts'
-
-/** By which the search in the conversation finds a row. */
-export interface SegmentAttributes {
-  'data-chat-search-segment'?: string
-}
 
 /** A call that publishes, deletes or reads a page. */
 export function ArtifactToolRow({ call }: { call: ToolCallEntry }) {

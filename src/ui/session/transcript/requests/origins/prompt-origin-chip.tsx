@@ -51,7 +51,7 @@ const reasonKeys = {
 export function OrvaneOriginChip({ origin, showFrom }: { origin: OriginOf<'orvane'>; showFrom: boolean }) {
   const t = useTranslation()
   return (
-    <span className={styles.chip}>
+    <span data-chat-search-skip className={styles.chip}>
       {showFrom && <From />}
       <span>{t('chat.promptOrigin.orvane')}</span>
       {showFrom && <CutText className={styles.quiet}>{t(reasonKeys[origin.reason])}</CutText>}
@@ -64,7 +64,7 @@ export function AutomationOriginChip({ item, showFrom }: { item: string; showFro
   return (
     <Tooltip>
       <TooltipTrigger asChild>
-        <span className={styles.chip}>
+        <span data-chat-search-skip className={styles.chip}>
           {showFrom && <From />}
           <span>{t('chat.promptOrigin.automation')}</span>
           <VisuallyHidden>{item}</VisuallyHidden>
@@ -87,7 +87,7 @@ export function SessionOriginChip({
   const sender = useSessionRecord(sessionId)
   const label = sender?.label || shortSessionId(sessionId)
   return (
-    <span className={styles.chip}>
+    <span data-chat-search-skip className={styles.chip}>
       {showFrom && <From />}
       {showFrom && sender && <InlineTag>{sender.adapterName}</InlineTag>}
       <CutText onPress={sender?.taskId && onOpenSender ? () => onOpenSender(sender) : undefined}>{label}</CutText>
@@ -103,7 +103,7 @@ export function SubagentOriginChip({ origin: { action, name, toolCallId } }: { o
   const openSubagent = use(OpenSubagentContext)
   const key = action === 'stop' ? 'chat.promptOrigin.subagentStop' : 'chat.promptOrigin.subagentTo'
   return (
-    <span className={styles.chip}>
+    <span data-chat-search-skip className={styles.chip}>
       <CutText onPress={openSubagent ? () => openSubagent(toolCallId) : undefined}>{t(key, { name })}</CutText>
     </span>
   )

@@ -11,6 +11,7 @@ import {
   createEmptySessionStream,
   type SessionStreamState,
   type TranscriptViewModel,
+  emptyTranscript,
 } from '#ui/session/transcript/stream/stream-state.ts'
 import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 
@@ -71,14 +72,11 @@ export function TestTranscript({ entries, agent, stream: more }: TestTranscriptP
   )
   const stream = { ...createEmptySessionStream(), messages: entries, planToolCallIds, ...more }
   const transcript: TranscriptViewModel = {
-    ...stream,
-    transcriptToolCalls: [],
-    droppedPromptReasons: new Map(),
-    baseSeq: 0,
-    turnsBefore: 0,
-    subagentSteps: undefined,
-    anchored: null,
-    anchorSeq: null,
+    ...emptyTranscript,
+    messages: entries,
+    deferredToolCalls: stream.deferredToolCalls,
+    codexSubagentThreads: stream.codexSubagentThreads,
+    streamingPreview: stream.streamingPreview,
   }
   return (
     <TestPage agent={agent} stream={stream}>

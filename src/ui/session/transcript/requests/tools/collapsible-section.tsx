@@ -13,6 +13,8 @@ interface CollapsibleSectionProps {
   defaultOpen?: boolean
   /** Opens the section when it turns true; it stays open when it turns false. */
   forceOpen?: boolean
+  /** By which the search finds it. */
+  segmentId?: string
   children: ReactNode
 }
 
@@ -20,6 +22,7 @@ export function CollapsibleSection({
   label,
   defaultOpen = true,
   forceOpen = false,
+  segmentId,
   children,
 }: CollapsibleSectionProps) {
   const [isOpen, setOpen] = useState(defaultOpen || forceOpen)
@@ -30,12 +33,14 @@ export function CollapsibleSection({
   }
   return (
     <Collapsible open={isOpen} onOpenChange={setOpen}>
-      <CollapsibleTrigger className={styles.trigger}>
+      <CollapsibleTrigger data-chat-search-skip className={styles.trigger}>
         <ChevronRight aria-hidden className={iconClass('sm', styles.chevron)} />
         {label}
       </CollapsibleTrigger>
       <CollapsibleContent>
-        <div className={styles.content}>{children}</div>
+        <div data-chat-search-segment={segmentId} className={styles.content}>
+          {children}
+        </div>
       </CollapsibleContent>
     </Collapsible>
   )

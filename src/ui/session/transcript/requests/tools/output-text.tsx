@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useHiddenTarget } from '#ui/session/transcript/rows/section-open-state.tsx'
 import { cutLines } from './call-output.ts'
 import styles from './output-text.module.css'
 
@@ -11,13 +12,18 @@ interface OutputTextProps {
   text: string
   /** What matters in the output of a command stands mostly at its end. */
   keep: 'start' | 'end'
+  /** The section that it stands in: what is looked for in there unfolds it. */
+  sectionId: string
 }
 
 /** What a tool has printed. A reader at its end stays there while more arrives. */
-export function OutputText({ text, keep }: OutputTextProps) {
+export function OutputText({ text, keep, sectionId }: OutputTextProps) {
   const t = useTranslation()
   const [isWhole, setWhole] = useState(false)
   const { shown, hidden } = cutLines(text, isWhole ? Infinity : firstLines, keep)
+  const hiddenText = () => (keep === 'end' ? text.slice(0, -shown.length) : text.slice(shown.length))
+  const isLookedFor = useHiddenTarget(sectionId, hiddenText)
+  if (hidden > 0 && isLookedFor) setWhole(true)
   const ref = useRef<HTMLPreElement>(null)
   const followsEnd = useRef(keep === 'end')
   useLayoutEffect(() => {

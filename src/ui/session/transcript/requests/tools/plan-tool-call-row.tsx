@@ -5,6 +5,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
 import { Task, TaskContent, TaskTrigger } from '#ui/session/transcript/rows/elements/task.tsx'
+import { useSectionOpenState } from '#ui/session/transcript/rows/section-open-state.tsx'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
@@ -16,10 +17,11 @@ import styles from './plan-tool-call-row.module.css'
 export function PlanToolCallRow({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
   const plan = planTextOfToolCall(call)
+  const [isOpen, setOpen, segment] = useSectionOpenState(call.id, { defaultOpen: true })
   return (
-    <Task>
+    <Task open={isOpen} onOpenChange={setOpen}>
       <TaskTrigger title={t('chat.plan')} />
-      <TaskContent>
+      <TaskContent {...segment}>
         {plan ? <MessageMarkdown source={plan} /> : <em className={styles.missing}>{t('chat.plan.noPlanProvided')}</em>}
         <PlanReviewActions call={call} />
       </TaskContent>

@@ -1,29 +1,30 @@
 import { Bot } from 'lucide-react'
-import { recordOf, textOf } from '#common/json/read.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Tool, ToolContent, ToolTrigger } from '#ui/session/transcript/rows/elements/tool.tsx'
-import { subagentPrompt, subagentStatus } from '#ui/session/transcript/rows/entries/subagent-threads.ts'
+import { subagentPrompt, subagentStatus, subagentType } from '#ui/session/transcript/rows/entries/subagent-threads.ts'
 import { EntryRow } from '#ui/session/transcript/rows/entry-row.tsx'
-import { useOpenState } from '#ui/session/transcript/rows/open-states.ts'
+import { useSectionOpenState } from '#ui/session/transcript/rows/section-open-state.tsx'
 import { useTranscriptScope, type TranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
+import { titleSegment } from '#ui/session/transcript/search/segment-ids.ts'
 import type { PermissionRequestEntry, ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { PermissionCard } from '../permissions/permission-card.tsx'
 import { CollapsibleSection } from './collapsible-section.tsx'
 import { SubagentDetails } from './subagent-details.tsx'
 import styles from './subagent-row.module.css'
+import rowStyles from './tool-call-row.module.css'
 import { ToolTitle } from './tool-title.tsx'
 
 /** A subagent: one line while it works, with its whole conversation behind it. What it asks for is always in sight. */
 export function SubagentRow({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
   const scope = useTranscriptScope()
-  const [isOpen, setOpen] = useOpenState(scope.openStates, call.id)
+  const [isOpen, setOpen] = useSectionOpenState(call.id)
   const status = subagentStatus(call)
   const steps = (scope.subagentChildren.get(call.toolCallId) ?? []).filter(({ type }) => type !== 'permission_request')
   const requests = openRequestsInside(scope, call.toolCallId)
-  const type = textOf(recordOf(call.rawInput)?.subagent_type)
+  const type = subagentType(call)
 
   return (
     <div className={styles.subagent}>
@@ -34,14 +35,22 @@ export function SubagentRow({ call }: { call: ToolCallEntry }) {
           ) : (
             <Bot aria-hidden className={iconClass(undefined, styles.icon)} />
           )}
-          <span className={styles.title}>
-            <ToolTitle title={call.title} />
+          <span data-chat-search-segment={titleSegment(call.id)} className={rowStyles.words}>
+            <span className={styles.title}>
+              <ToolTitle title={call.title} />
+            </span>
+            {type && type !== call.title && <span className={styles.quiet}>{type}</span>}
           </span>
-          {type && type !== call.title && <span className={styles.quiet}>{type}</span>}
           {steps.length > 0 && (
-            <span className={styles.count}>{t('chat.subagent.stepCount', { count: steps.length })}</span>
+            <span data-chat-search-skip className={styles.count}>
+              {t('chat.subagent.stepCount', { count: steps.length })}
+            </span>
           )}
-          {status === 'failed' && <span className={styles.failed}>{t('aiElements.tool.status.failed')}</span>}
+          {status === 'failed' && (
+            <span data-chat-search-skip className={styles.failed}>
+              {t('aiElements.tool.status.failed')}
+            </span>
+          )}
         </ToolTrigger>
         <ToolContent>
           <SubagentDetails call={call} status={status} prompt={subagentPrompt(call)} hasSteps={steps.length > 0}>

@@ -1,4 +1,3 @@
-import { isRecord } from '#common/json/read.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { byteSize } from '#ui/session/byte-size.ts'
 import { ToolOutputImages } from '#ui/session/transcript/rows/content/images/message-images.tsx'
@@ -10,6 +9,7 @@ import { outputBlocksOf, outputOf } from './call-output.ts'
 import { listChanges } from './diff/file-change.ts'
 import { FileDiff } from './diff/file-diff.tsx'
 import { OutputText } from './output-text.tsx'
+import { inputToShow } from './shown-input.ts'
 
 /** What a tool was given and what it answered. For changes of files, the changes say both. */
 export function ToolCallDetails({ call }: { call: ToolCallEntry }) {
@@ -24,7 +24,7 @@ export function ToolCallDetails({ call }: { call: ToolCallEntry }) {
   return (
     <>
       {changes.map((change, index) => (
-        <FileDiff key={index} change={change} path={shortPath(change.path)} />
+        <FileDiff key={index} change={change} path={shortPath(change.path)} sectionId={call.id} />
       ))}
       {changes.length === 0 && <ToolInput input={inputToShow(call)} />}
       {call.outputTooLargeBytes !== undefined && (
@@ -35,20 +35,10 @@ export function ToolCallDetails({ call }: { call: ToolCallEntry }) {
         <ToolOutput errorText={output} />
       ) : (
         (changes.length === 0 || hasFailed) &&
-        output && <ToolOutput output={<OutputText text={output} keep={isCommand ? 'end' : 'start'} />} />
+        output && (
+          <ToolOutput output={<OutputText text={output} keep={isCommand ? 'end' : 'start'} sectionId={call.id} />} />
+        )
       )}
     </>
   )
 }
-
-/** Without what the line above says already. */
-function inputToShow({ title, rawInput }: ToolCallEntry): unknown {
-  const command = commandOf(rawInput)
-  if (!isRecord(rawInput) || command === undefined) return rawInput
-  const { command: _command, cmd: _cmd, description: _purpose, ...rest } = rawInput
-  const isInTitle = command.length <= maxTitleLength && title.replaceAll('`', '').trim() === command
-  return isInTitle ? rest : { command, ...rest }
-}
-
-/** Longer titles may be cut off. */
-const maxTitleLength = 60

@@ -10,8 +10,9 @@ import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useFileOpener } from '#ui/session/transcript/rows/content/files/open-file.ts'
 import { Tool, ToolContent, ToolTrigger } from '#ui/session/transcript/rows/elements/tool.tsx'
-import { useOpenState } from '#ui/session/transcript/rows/open-states.ts'
+import { useSectionOpenState } from '#ui/session/transcript/rows/section-open-state.tsx'
 import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
+import { titleSegment } from '#ui/session/transcript/search/segment-ids.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { isRunning } from '#ui/session/transcript/stream/tool-call-index.ts'
 import type { PermissionBookkeeping } from '../permissions/bookkeeping.ts'
@@ -33,8 +34,8 @@ interface ToolCallRowProps {
 /** One quiet line for what an agent did; it opens on what the tool was given and what it answered. */
 export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
   const t = useTranslation()
-  const { openStates, permissions } = useTranscriptScope()
-  const [isOpen, setOpen] = useOpenState(openStates, call.id)
+  const { permissions } = useTranscriptScope()
+  const [isOpen, setOpen, segment] = useSectionOpenState(call.id)
   const folder = useSessionFacts(call.sessionId, ({ worktreePath }) => worktreePath)
   const openFile = useFileOpener()
   const { title, detail } = headlineOf(call, folder)
@@ -57,23 +58,26 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
         ) : (
           <ToolIcon kind={call.kind} className={styles.icon} />
         )}
-        <span className={styles.title}>
-          <ToolTitle title={title} />
+        <span data-chat-search-segment={titleSegment(call.id)} className={styles.words}>
+          <span className={styles.title}>
+            <ToolTitle title={title} />
+          </span>
+          {detail && <span className={styles.detail}>{detail}</span>}
         </span>
-        {detail && <span className={styles.detail}>{detail}</span>}
         {changes.length > 0 && <DiffStats added={sum('added')} removed={sum('removed')} />}
         <CallOutcome call={call} state={state} />
       </ToolTrigger>
       {change && others.length === 0 && state !== 'failed' ? (
-        <CollapsibleContent>
+        <CollapsibleContent {...segment}>
           <FileDiff
             framed
+            sectionId={call.id}
             change={change}
             path={namesFile(title, change.path) ? undefined : shortenPath(change.path, folder)}
           />
         </CollapsibleContent>
       ) : (
-        <ToolContent>
+        <ToolContent {...segment}>
           <ToolCallDetails call={call} />
         </ToolContent>
       )}
@@ -122,10 +126,12 @@ const stateTexts: Record<CallState, PlainMessageKey> = {
 /** What went well needs no words on screen. */
 function CallOutcome({ call: { exitCode }, state }: { call: ToolCallEntry; state: CallState }): ReactNode {
   const t = useTranslation()
-  if (state === 'running' || state === 'completed') return <VisuallyHidden>{t(stateTexts[state])}</VisuallyHidden>
+  if (state === 'running' || state === 'completed') {
+    return <VisuallyHidden data-chat-search-skip>{t(stateTexts[state])}</VisuallyHidden>
+  }
   const hasCode = state === 'failed' && exitCode !== undefined && exitCode !== 0
   return (
-    <span className={styles.outcome}>
+    <span data-chat-search-skip className={styles.outcome}>
       {hasCode ? t('chat.tool.exitCode', { code: exitCode }) : t(stateTexts[state])}
     </span>
   )

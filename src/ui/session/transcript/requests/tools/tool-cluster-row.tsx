@@ -7,14 +7,14 @@ import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Tool, ToolContent, ToolTrigger } from '#ui/session/transcript/rows/elements/tool.tsx'
 import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
-import { useOpenState } from '#ui/session/transcript/rows/open-states.ts'
+import { useSectionOpenState } from '#ui/session/transcript/rows/section-open-state.tsx'
 import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { isRunning } from '#ui/session/transcript/stream/tool-call-index.ts'
 import type { PermissionBookkeeping } from '../permissions/bookkeeping.ts'
 import { PermissionCard } from '../permissions/permission-card.tsx'
+import { ClusterCallList } from './cluster-call-list.tsx'
 import rowStyles from './tool-call-row.module.css'
-import { ToolCallRow } from './tool-call-row.tsx'
 import styles from './tool-cluster-row.module.css'
 import { ToolTitle } from './tool-title.tsx'
 
@@ -22,8 +22,8 @@ import { ToolTitle } from './tool-title.tsx'
 export function ToolClusterRow({ entry: { id, calls } }: RowProps<'tool_cluster'>) {
   const t = useTranslation()
   const badgeId = useId()
-  const { openStates, permissions } = useTranscriptScope()
-  const [isOpen, setOpen] = useOpenState(openStates, id)
+  const { permissions, onQuote } = useTranscriptScope()
+  const [isOpen, setOpen] = useSectionOpenState(id, { inner: calls.map((call) => call.id) })
   const waiting = calls.filter(({ toolCallId }) => permissions.pendingByToolCallId.has(toolCallId))
   const others = calls.filter((call) => !waiting.includes(call))
   const current = others.findLast(({ status }) => isRunning(status))
@@ -38,17 +38,13 @@ export function ToolClusterRow({ entry: { id, calls } }: RowProps<'tool_cluster'
             ) : (
               <Layers aria-hidden className={iconClass(undefined, rowStyles.icon)} />
             )}
-            <span className={rowStyles.title}>
+            <span data-chat-search-skip className={rowStyles.title}>
               {current ? <ToolTitle title={current.title} /> : summarize(t, others, permissions)}
             </span>
             {waiting.length > 0 && <ClusterApprovalBadge id={badgeId} count={waiting.length} />}
           </ToolTrigger>
           <ToolContent>
-            <div className={styles.calls}>
-              {others.map((call) => (
-                <ToolCallRow key={call.id} call={call} nested />
-              ))}
-            </div>
+            <ClusterCallList calls={calls} shown={new Set(others.map((call) => call.id))} framed onQuote={onQuote} />
           </ToolContent>
         </Tool>
       )}
@@ -62,7 +58,7 @@ export function ToolClusterRow({ entry: { id, calls } }: RowProps<'tool_cluster'
 export function ClusterApprovalBadge({ count, id }: { count: number; id: string }) {
   const t = useTranslation()
   return (
-    <span id={id} className={styles.badge}>
+    <span id={id} data-chat-search-skip className={styles.badge}>
       <ShieldAlert aria-hidden className={iconClass('sm')} />
       {t('chat.toolCluster.needsApproval', { count })}
     </span>

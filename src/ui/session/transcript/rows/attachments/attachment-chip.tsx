@@ -90,7 +90,7 @@ export function AttachmentInfo({ className, ...props }: ComponentProps<'div'>) {
   return (
     <div data-slot="attachment-info" {...props} className={mergeClassNames(styles.info, className)}>
       <span>{name}</span>
-      <small>{mimeType}</small>
+      <small data-chat-search-skip>{mimeType}</small>
     </div>
   )
 }

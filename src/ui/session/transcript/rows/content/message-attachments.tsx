@@ -3,6 +3,7 @@ import { useState, type KeyboardEvent, type ReactNode } from 'react'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { attachmentsSegment } from '#ui/session/transcript/search/segment-ids.ts'
 import type { MessageAttachment as Attachment } from '#ui/session/transcript/stream/entries.ts'
 import {
   AttachmentChip,
@@ -30,7 +31,7 @@ export function MessageAttachments({ messageId, attachments }: MessageAttachment
   const [shown, setShown] = useState<ViewerImage | null>(null)
   return (
     <>
-      <AttachmentList className={styles.list}>
+      <AttachmentList data-chat-search-segment={attachmentsSegment(messageId)} className={styles.list}>
         {attachments.map((attachment, index) => (
           <MessageAttachment key={index} id={`${messageId}:${index}`} attachment={attachment} onPreview={setShown} />
         ))}

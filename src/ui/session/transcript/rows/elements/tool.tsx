@@ -1,6 +1,5 @@
 import { ChevronRight } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
-import { isRecord } from '#common/json/read.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import {
   Collapsible,
@@ -10,6 +9,7 @@ import {
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { CodeBlock } from '#ui/components/code-blocks/code-block.tsx'
+import { printToolInput } from './tool-input.ts'
 import styles from './tool.module.css'
 
 /**
@@ -38,7 +38,7 @@ export const ToolContent = ({ children, ...props }: ComponentProps<typeof Collap
 
 const ToolSection = ({ label, children }: { label: ReactNode; children: ReactNode }) => (
   <div className={styles.section}>
-    <h4>{label}</h4>
+    <h4 data-chat-search-skip>{label}</h4>
     {children}
   </div>
 )
@@ -51,29 +51,14 @@ export const ToolCodeSection = ({ label, ...code }: { label: ReactNode; code: st
 
 export function ToolInput({ input, className, ...props }: ComponentProps<'div'> & { input: unknown }) {
   const t = useTranslation()
-  const { command, rest } = splitToolInput(input)
+  const { command, rest } = printToolInput(input)
   if (command === undefined && rest === undefined) return null
   return (
     <div data-slot="tool-input" {...props} className={mergeClassNames(styles.sections, className)}>
       {command !== undefined && <ToolCodeSection label={t('aiElements.tool.command')} code={command} language="bash" />}
-      {rest !== undefined && (
-        <ToolCodeSection
-          label={t('aiElements.tool.input')}
-          code={JSON.stringify(rest, undefined, 2) ?? ''}
-          language="json"
-        />
-      )}
+      {rest !== undefined && <ToolCodeSection label={t('aiElements.tool.input')} code={rest} language="json" />}
     </div>
   )
-}
-
-/** Some agents give a command as its words. */
-function splitToolInput(input: unknown): { command?: string; rest?: unknown } {
-  if (!isRecord(input)) return input === undefined || input === null || input === '' ? {} : { rest: input }
-  const { command, ...others } = input
-  const text = Array.isArray(command) ? command.join(' ') : command
-  if (typeof text !== 'string' || text === '') return Object.keys(input).length === 0 ? {} : { rest: input }
-  return Object.keys(others).length === 0 ? { command: text } : { command: text, rest: others }
 }
 
 interface ToolOutputProps extends ComponentProps<'div'> {

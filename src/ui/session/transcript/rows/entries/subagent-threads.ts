@@ -52,6 +52,9 @@ export const subagentStatus = ({ status }: ToolCallEntry): SubagentThread['statu
 /** What the agent has asked of its subagent. */
 export const subagentPrompt = ({ rawInput }: ToolCallEntry): string | undefined => textOf(recordOf(rawInput)?.prompt)
 
+export const subagentType = ({ rawInput }: ToolCallEntry): string | undefined =>
+  textOf(recordOf(rawInput)?.subagent_type)
+
 /** What the subagent has answered in the end, or why it failed. */
 export function subagentResult({ content, rawOutput, subagentFailure }: ToolCallEntry): string | undefined {
   const texts = (content ?? []).map((block) =>

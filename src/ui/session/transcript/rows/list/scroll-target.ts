@@ -30,7 +30,7 @@ export function createScrollControls(): ScrollControls & ScrollTarget {
     },
     holdFirstVisibleRow: () => scroller?.holdFirstVisibleRow() ?? (() => {}),
     getScrollNode: () => scroller?.getScrollNode() ?? null,
-    scrollToIndex: (index) => scroller?.scrollToIndex(index),
+    scrollToIndex: (index, viewOffset) => scroller?.scrollToIndex(index, viewOffset),
     scrollToBottom: () => scroller?.scrollToBottom(),
     isAtEnd: () => scroller?.isAtEnd() ?? true,
     onAtEndChanged: listeners.add,

@@ -68,3 +68,14 @@ export function findFirstVisibleRow({ element, list }: ScrollView): RowPosition 
   }
   return null
 }
+
+/** Of the rows that are drawn, the first that reaches into sight. */
+export function firstVisibleRowId(element: Element | null): string | undefined {
+  const top = element?.getBoundingClientRect().top ?? 0
+  const rows = [...(element?.querySelectorAll(`[${rowAttribute}]`) ?? [])]
+  const visible = rows
+    .map((row) => ({ row, bounds: row.getBoundingClientRect() }))
+    .filter(({ bounds }) => bounds.height > 0 && bounds.bottom > top)
+    .toSorted((one, other) => one.bounds.top - other.bounds.top)
+  return visible[0]?.row.getAttribute(rowAttribute) ?? undefined
+}

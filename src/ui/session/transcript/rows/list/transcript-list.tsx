@@ -2,8 +2,10 @@ import { LegendList, type LegendListRef, type LegendListRenderItemProps } from '
 import { memo, useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { QuotableMessage } from '#ui/session/transcript/quotes/quotable-message.tsx'
 import { EntryRow } from '../entry-row.tsx'
 import type { ListEntry } from '../entries/list-entries.ts'
+import { useTranscriptScope } from '../transcript-scope.ts'
 import { ListFooter, ListHeader } from './list-edges.tsx'
 import { readerAnchors } from './reader-anchors.ts'
 import { ScrollTargetContext } from './scroll-target.ts'
@@ -118,7 +120,7 @@ function MountedList({
   const renderRow = useCallback(
     ({ item }: LegendListRenderItemProps<ListEntry>) => (
       <TranscriptRow entry={item} knownHeight={knownHeight}>
-        <EntryRow entry={item} />
+        <QuotableRow entry={item} />
       </TranscriptRow>
     ),
     [knownHeight],
@@ -146,8 +148,17 @@ function MountedList({
   )
 }
 
+function QuotableRow({ entry }: { entry: ListEntry }) {
+  const { onQuote } = useTranscriptScope()
+  return (
+    <QuotableMessage messageId={entry.id} onQuote={onQuote}>
+      <EntryRow entry={entry} />
+    </QuotableMessage>
+  )
+}
+
 /** The row that an update went into: the last one that had begun by then. */
-function findRowOfUpdate(entries: readonly ListEntry[], seq: number | null): string | undefined {
+export function findRowOfUpdate(entries: readonly ListEntry[], seq: number | null): string | undefined {
   if (seq === null) return undefined
   return entries.findLast((entry) => (beginOf(entry) ?? Infinity) <= seq)?.id
 }

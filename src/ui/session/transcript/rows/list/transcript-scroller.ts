@@ -169,9 +169,9 @@ export function createTranscriptScroller(
       return () => current.release()
     },
     getScrollNode: () => element,
-    scrollToIndex(index) {
+    scrollToIndex(index, viewOffset = 0) {
       const row = (list.getState().data as readonly { id: string }[])[index]
-      if (row) restore({ rowId: row.id, viewOffset: 0 })
+      if (row) restore({ rowId: row.id, viewOffset })
     },
     scrollToBottom() {
       cancelMoves()

@@ -6,8 +6,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { MessageMarkdown } from '../content/message-markdown.tsx'
 import { Tool, ToolContent, ToolTrigger } from '../elements/tool.tsx'
 import type { RowProps } from '../entry-row.tsx'
-import { useOpenState } from '../open-states.ts'
-import { useTranscriptScope } from '../transcript-scope.ts'
+import { useSectionOpenState } from '../section-open-state.tsx'
 
 const titles: Readonly<Record<string, PlainMessageKey>> = {
   in_progress: 'chat.compaction.running',
@@ -18,7 +17,7 @@ const titles: Readonly<Record<string, PlainMessageKey>> = {
 /** Here the agent has put a summary in the place of what came before. */
 export function CompactionRow({ entry: { id, status, summary, error } }: RowProps<'compaction'>) {
   const t = useTranslation()
-  const [isOpen, setOpen] = useOpenState(useTranscriptScope().openStates, id)
+  const [isOpen, setOpen, segment] = useSectionOpenState(id)
   const details = error ?? summary
   return (
     <Tool open={isOpen && details !== ''} onOpenChange={setOpen}>
@@ -26,7 +25,7 @@ export function CompactionRow({ entry: { id, status, summary, error } }: RowProp
         {status === 'in_progress' ? <Spinner /> : <ListCollapse aria-hidden className={iconClass()} />}
         {t(titles[status] ?? 'chat.compaction.completed')}
       </ToolTrigger>
-      <ToolContent>
+      <ToolContent {...segment}>
         <MessageMarkdown source={details} />
       </ToolContent>
     </Tool>

@@ -2,18 +2,20 @@ import { useState } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Task, TaskContent, TaskItem, TaskTrigger } from '../elements/task.tsx'
 import type { RowProps } from '../entry-row.tsx'
+import { useSectionOpenState } from '../section-open-state.tsx'
 import { useTranscriptScope } from '../transcript-scope.ts'
 
 /** What the agent is going to do, and how far it is. A plan that is done shows its steps only on demand. */
 export function PlanRow({ entry: { id, entries } }: RowProps<'plan'>) {
   const t = useTranslation()
-  const { openStates, turnActive } = useTranscriptScope()
+  const { turnActive } = useTranscriptScope()
   const done = entries.filter(({ status }) => status === 'completed').length
-  const [startsOpen] = useState(() => openStates.isOpen(id) ?? done < entries.length)
+  const [startsOpen] = useState(done < entries.length)
+  const [isOpen, setOpen, segment] = useSectionOpenState(id, { defaultOpen: startsOpen })
   return (
-    <Task defaultOpen={startsOpen} onOpenChange={(open) => openStates.set(id, open)}>
+    <Task open={isOpen} onOpenChange={setOpen}>
       <TaskTrigger title={t('chat.planEntries.progress', { done, count: entries.length })} />
-      <TaskContent>
+      <TaskContent {...segment}>
         {entries.map(({ content, status }, index) => (
           <TaskItem key={index} status={status} animate={turnActive}>
             {content}

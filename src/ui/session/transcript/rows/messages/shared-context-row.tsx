@@ -3,14 +3,13 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Tool, ToolContent, ToolTrigger } from '../elements/tool.tsx'
 import type { RowProps } from '../entry-row.tsx'
-import { useOpenState } from '../open-states.ts'
-import { useTranscriptScope } from '../transcript-scope.ts'
+import { useSectionOpenState } from '../section-open-state.tsx'
 import styles from './shared-context-row.module.css'
 
 /** What the task has told the agent beside the conversation. */
 export function SharedContextRow({ entry: { id, items, removedIds } }: RowProps<'shared_context'>) {
   const t = useTranslation()
-  const [isOpen, setOpen] = useOpenState(useTranscriptScope().openStates, id)
+  const [isOpen, setOpen, segment] = useSectionOpenState(id)
   const removed = removedIds.length
   const counts = [
     items.length > 0 && t('chat.sharedContext.itemCount', { count: items.length }),
@@ -23,7 +22,7 @@ export function SharedContextRow({ entry: { id, items, removedIds } }: RowProps<
         {t(removed > 0 ? 'chat.sharedContext.updated' : 'chat.sharedContext.added')}
         <span className={styles.counts}>{counts.filter(Boolean).join(' · ')}</span>
       </ToolTrigger>
-      <ToolContent>
+      <ToolContent {...segment}>
         {items.length === 0 ? (
           t('chat.sharedContext.noItems')
         ) : (

@@ -2,13 +2,12 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { MessageMarkdown } from '../content/message-markdown.tsx'
 import { Reasoning, ReasoningContent, ReasoningTrigger } from '../elements/reasoning.tsx'
 import type { RowProps } from '../entry-row.tsx'
-import { useOpenState } from '../open-states.ts'
-import { useTranscriptScope } from '../transcript-scope.ts'
+import { useSectionOpenState } from '../section-open-state.tsx'
 import { thoughtDisplayText } from './thought-text.ts'
 
 export function ThoughtRow({ entry }: RowProps<'thought'>) {
   const t = useTranslation()
-  const [isOpen, setOpen] = useOpenState(useTranscriptScope().openStates, entry.id)
+  const [isOpen, setOpen] = useSectionOpenState(entry.id)
   const text = thoughtDisplayText(entry.text)
   if (!text) return null
   return (

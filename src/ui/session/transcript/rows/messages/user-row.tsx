@@ -21,7 +21,7 @@ export function UserRow({ entry, nested }: RowProps<'user'>) {
           {entry.origin && <PromptOriginChip origin={entry.origin} onOpenSender={noSenderPage} />}
           {attachments.length > 0 && <MessageAttachments messageId={entry.id} attachments={attachments} />}
           {content && (
-            <MessageContent className={styles.bubble}>
+            <MessageContent data-chat-search-segment={entry.id} className={styles.bubble}>
               <MessageMarkdown source={content} className={styles.words} />
             </MessageContent>
           )}

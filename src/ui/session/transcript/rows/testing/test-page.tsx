@@ -6,7 +6,7 @@ import { BackendClientProvider, type BackendClient } from '#ui/foundation/client
 import { OutsideAppsContext, type OutsideApps } from '#ui/foundation/outside-apps.ts'
 import '#ui/shell/theme/base.css'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
-import type { TranscriptViewModel } from '#ui/session/transcript/stream/stream-state.ts'
+import { emptyTranscript, type TranscriptViewModel } from '#ui/session/transcript/stream/stream-state.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { useScrollControls, type ScrollControls } from '../scroll-controls.ts'
 import { useTranscriptRows } from '../transcript-rows.ts'
@@ -17,20 +17,7 @@ import { Transcript, TranscriptView, type TranscriptProps } from '../transcript.
 export const viewOf = (
   messages: readonly TranscriptEntry[],
   view: Partial<TranscriptViewModel> = {},
-): TranscriptViewModel => ({
-  messages,
-  streamingPreview: null,
-  deferredToolCalls: [],
-  transcriptToolCalls: [],
-  droppedPromptReasons: new Map(),
-  codexSubagentThreads: new Map(),
-  baseSeq: 0,
-  turnsBefore: 0,
-  subagentSteps: undefined,
-  anchored: null,
-  anchorSeq: null,
-  ...view,
-})
+): TranscriptViewModel => ({ ...emptyTranscript, messages, ...view })
 
 interface PageProps extends Partial<Omit<TranscriptProps, 'transcript' | 'rows'>> {
   transcript: TranscriptViewModel

@@ -96,7 +96,13 @@ export async function openSessionHistoryAround(
 const hasEpoch = (page: SessionHistoryPage): page is SessionHistoryPage & { epoch: string } => page.epoch !== null
 
 /** An epoch is named after its log, with more behind it when the reader has closed an open end. */
-const isOfLog = (live: SessionStreamState | undefined, logId: string) => live?.epoch?.split('~')[0] === logId
+const isOfLog = (live: SessionStreamState | undefined, logId: string) => isEpochOfLog(live?.epoch, logId)
+
+const isEpochOfLog = (epoch: string | null | undefined, logId: string) => epoch?.split('~')[0] === logId
+
+/** Where a stored row stands in a stream; null when it belongs to another one. */
+export const seqInEpoch = ({ seq, logId }: HistoryTarget, epoch: string | null): number | null =>
+  seq !== undefined && logId !== null && isEpochOfLog(epoch, logId) ? seq : null
 
 const holdsSeq = (live: SessionStreamState | undefined, seq: number) =>
   live !== undefined && seq > (live.baseSeq ?? 0) && seq <= live.lastSeq

@@ -7,6 +7,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { HighlightedLine } from '#ui/components/code-blocks/highlighted-code.tsx'
 import { useHighlightedCode } from '#ui/components/code-blocks/use-highlighted-code.ts'
 import type { CodeLine } from '#ui/components/code-blocks/highlight-code.ts'
+import { useHiddenTarget } from '#ui/session/transcript/rows/section-open-state.tsx'
 import type { DiffHunk, DiffLine, FileChange } from './file-change.ts'
 import styles from './file-diff.module.css'
 import { markTokens } from './mark-tokens.ts'
@@ -20,23 +21,31 @@ interface FileDiffProps {
   path?: string | undefined
   /** It fills a frame that somebody else has drawn. */
   framed?: boolean
+  /** The section that it stands in: what is looked for in there unfolds it. */
+  sectionId?: string
 }
 
 /** What changes in one file, line by line, with the words that differ. */
-export function FileDiff({ change, path, framed = false }: FileDiffProps) {
+export function FileDiff({ change, path, framed = false, sectionId = '' }: FileDiffProps) {
   const t = useTranslation()
   const [isWhole, setWhole] = useState(false)
   const language = languageOf(change.path)
   const oldLines = useHighlightedCode(change.oldText, language)
   const newLines = useHighlightedCode(change.newText, language)
   const { shown, hidden } = isWhole ? { shown: change.hunks, hidden: 0 } : cutHunks(change.hunks, firstLines)
+  const isLookedFor = useHiddenTarget(sectionId, () => linesBehindCut(change.hunks, firstLines))
+  if (hidden > 0 && isLookedFor) setWhole(true)
 
   return (
     <figure data-slot="file-diff" className={mergeClassNames(styles.diff, framed && styles.framed)}>
       {path && (
         <figcaption className={styles.head}>
           <PathLabel path={path} emphasizeBasename className={styles.path} />
-          {change.isNew && <Badge size="compact">{t('chat.diff.newFile')}</Badge>}
+          {change.isNew && (
+            <Badge data-chat-search-skip size="compact">
+              {t('chat.diff.newFile')}
+            </Badge>
+          )}
           <DiffStats {...change} />
         </figcaption>
       )}
@@ -63,7 +72,7 @@ export function FileDiff({ change, path, framed = false }: FileDiffProps) {
 /** "+12 −3" */
 export function DiffStats({ added, removed }: Pick<FileChange, 'added' | 'removed'>) {
   return (
-    <span className={styles.stats}>
+    <span data-chat-search-skip className={styles.stats}>
       {added > 0 && <span className={styles.plus}>+{added}</span>}
       {removed > 0 && <span className={styles.minus}>−{removed}</span>}
     </span>
@@ -73,7 +82,7 @@ export function DiffStats({ added, removed }: Pick<FileChange, 'added' | 'remove
 function UnchangedLines({ count }: { count: number }) {
   const t = useTranslation()
   return (
-    <span className={styles.gap}>
+    <span data-chat-search-skip className={styles.gap}>
       {t('chat.diff.unchangedLines', { count, countText: count.toLocaleString(t.locale) })}
     </span>
   )
@@ -107,6 +116,13 @@ const Line = memo(function Line({
 
 /** Its ending, or the whole name of files such as `Dockerfile`. */
 const languageOf = (path: string) => /[^./\\]+$/.exec(path)?.[0]
+
+const linesBehindCut = (hunks: readonly DiffHunk[], limit: number) =>
+  hunks
+    .flatMap(({ lines }) => lines)
+    .slice(limit)
+    .map(({ text }) => text)
+    .join('\n')
 
 function cutHunks(hunks: readonly DiffHunk[], limit: number): { shown: readonly DiffHunk[]; hidden: number } {
   const total = hunks.reduce((sum, { lines }) => sum + lines.length, 0)

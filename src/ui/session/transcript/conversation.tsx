@@ -1,0 +1,161 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useCallback, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState, type Ref } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
+import { useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
+import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
+import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
+import { useTranscriptFindRequest } from '#ui/tasks/search/transcript-find.ts'
+import styles from './conversation.module.css'
+import { useFindMarks } from './find/find-marks.ts'
+import { TranscriptSearch } from './find/transcript-search.tsx'
+import { useFind } from './find/use-find.ts'
+import { useStoredScrollPosition, useStoredToolCallExpansion } from './jumps/stored-view.ts'
+import { AnchoredViewBanner, TranscriptTruncatedBanner } from './pages/banners.tsx'
+import { FileWindowEarlierControl, FileWindowLaterControl } from './pages/page-controls.tsx'
+import type { OnQuote } from './quotes/quote-locations.ts'
+import { QuoteSelection } from './quotes/quote-selection.tsx'
+import { useQuoteMarks } from './quotes/quote-marks.ts'
+import { findRowOfUpdate, type TranscriptStart } from './rows/list/transcript-list.tsx'
+import { firstVisibleRowId } from './rows/list/scroll-view.ts'
+import { useScrollControls } from './rows/scroll-controls.ts'
+import { Transcript, type TranscriptProps } from './rows/transcript.tsx'
+import type { OpenTranscriptFile } from './stream/file-window.ts'
+import { dropAnchoredView, type HistoryTarget } from './stream/history/anchored-view.ts'
+
+export interface ConversationHandle {
+  /** By its number in the prompt. */
+  showQuote: (index: number) => void
+}
+
+interface ConversationProps extends Omit<
+  TranscriptProps,
+  'sessionId' | 'onQuote' | 'targets' | 'openStates' | 'positionMemory' | 'pageControls' | 'listKey'
+> {
+  session: SessionRecord
+  ref?: Ref<ConversationHandle>
+  /** The view is the one that the person works in. */
+  active: boolean
+  start: TranscriptStart | null
+  onStartApplied: () => void
+  /** Shows the history around a row. Missing where there is only what was read. */
+  openAt?: (anchor: HistoryTarget, query: string) => Promise<void>
+  /** A part of the agent program's own file, shown in place of the conversation. */
+  file?: OpenTranscriptFile | null
+  /** What the person writes. Passages are quoted in there. */
+  draft?: PromptDraft
+  onQuote?: (quote: string) => void
+}
+
+/** A session's transcript with all that leads through it: search, quotes, older history, and the place that was left. */
+export function Conversation({
+  session,
+  ref,
+  active,
+  openAt,
+  file = null,
+  draft,
+  onQuote,
+  ...transcriptProps
+}: ConversationProps) {
+  const { id: sessionId, worktreePath: folder } = session
+  const { transcript, rows, start, onStartApplied } = transcriptProps
+  const { entries } = rows
+  const queryClient = useQueryClient()
+  const controls = useScrollControls()
+  const root = useRef<HTMLDivElement>(null)
+
+  const readVisibleRow = useCallback(() => firstVisibleRowId(controls.getScrollNode()), [controls])
+  const find = useFind({ entries, folder, readVisibleRow })
+  const [openings, setOpenings] = useState(0)
+  const opener = useRef<Element | null>(null)
+  const openFind = (query?: string) => {
+    if (!find.isOpen) opener.current = document.activeElement
+    find.open(query)
+    setOpenings((count) => count + 1)
+  }
+  const zone = useKeyboardZone('chat')
+  useZoneCommand(useCommandBus(), 'chat-search', () => openFind(), {
+    zone,
+    fallbackWhenNoZone: true,
+    innermostOnly: true,
+    enabled: active,
+  })
+  useTranscriptFindRequest(sessionId, ({ query }) => openFind(query))
+  useFindMarks(root, find)
+
+  const { startFrom } = find
+  useLayoutEffect(() => {
+    const row = start?.query ? findRowOfUpdate(entries, start.anchorSeq) : undefined
+    if (start && row !== undefined) startFrom(row, start.query)
+    // oxlint-disable-next-line react/exhaustive-deps -- a start counts once, with the rows that came with it
+  }, [start, startFrom])
+
+  const quotes = useQuoteMarks(root, { entries, draft })
+  const { remember, showQuote } = quotes
+  useImperativeHandle(ref, () => ({ showQuote }), [showQuote])
+  const takeQuote = useMemo<OnQuote | undefined>(
+    () =>
+      onQuote &&
+      ((quote, location) => {
+        remember(quote, location)
+        onQuote(quote)
+      }),
+    [onQuote, remember],
+  )
+
+  const targets = { matchOpenId: find.current?.openId, query: find.query, quoteOpenId: quotes.openId }
+  const pageControls = useMemo(
+    () =>
+      file
+        ? { earlier: <FileWindowEarlierControl {...file} />, later: <FileWindowLaterControl {...file} /> }
+        : undefined,
+    [file],
+  )
+  const leave = () => {
+    if (file) file.leave()
+    else dropAnchoredView({ queryClient, sessionId })
+    // The live conversation is another list, which is not there yet.
+    requestAnimationFrame(controls.scrollToBottom)
+  }
+  return (
+    <div ref={root} className={styles.conversation}>
+      {transcript.transcriptTruncated && <TranscriptTruncatedBanner />}
+      {(file || transcript.anchored) && <AnchoredViewBanner onLeave={leave} />}
+      <div className={styles.transcript}>
+        <Transcript
+          {...transcriptProps}
+          sessionId={sessionId}
+          onStartApplied={onStartApplied}
+          onQuote={takeQuote}
+          targets={targets}
+          openStates={useStoredToolCallExpansion(sessionId)}
+          positionMemory={useStoredScrollPosition(sessionId)}
+          pageControls={pageControls}
+          listKey={file?.openedAs}
+        />
+        {find.isOpen && (
+          <TranscriptSearch
+            sessionId={sessionId}
+            transcript={transcript}
+            openAt={openAt}
+            query={find.query}
+            onQueryChange={find.setQuery}
+            index={find.index}
+            count={find.matches.length}
+            truncated={find.truncated}
+            onStep={find.step}
+            openings={openings}
+            onClose={() => {
+              find.close()
+              const { current: before } = opener
+              const target = before instanceof HTMLElement && before.isConnected ? before : controls.getScrollNode()
+              target?.focus({ preventScroll: true })
+            }}
+          />
+        )}
+      </div>
+      {takeQuote && <QuoteSelection root={root} />}
+    </div>
+  )
+}

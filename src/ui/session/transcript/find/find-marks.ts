@@ -1,0 +1,37 @@
+import { useCallback, useLayoutEffect, useRef, type RefObject } from 'react'
+import { useScrollControls } from '../rows/scroll-controls.ts'
+import { highlightChatSearch } from '../search/highlight-search.ts'
+import { useRowPaint } from '../search/use-row-paint.ts'
+import { revealInTranscript } from './reveal.ts'
+import type { TranscriptFind } from './use-find.ts'
+
+/** Paints what is found, and brings the match into sight that the search has come to. */
+export function useFindMarks(
+  root: RefObject<HTMLElement | null>,
+  { isOpen, query, current, steps }: Pick<TranscriptFind, 'isOpen' | 'query' | 'current' | 'steps'>,
+): void {
+  const controls = useScrollControls()
+  const active = useRef<Range | null>(null)
+  const { itemId, openId, occurrence } = current ?? {}
+  const paint = useCallback(
+    (element: HTMLElement) => {
+      const match = itemId === undefined ? null : { itemId, openId: openId!, occurrence: occurrence! }
+      active.current = highlightChatSearch(element, query, match)
+    },
+    [query, itemId, openId, occurrence],
+  )
+  useRowPaint(root, isOpen ? paint : null)
+  useLayoutEffect(() => {
+    const element = root.current
+    return isOpen && element ? () => void highlightChatSearch(element, '', null) : undefined
+  }, [root, isOpen])
+
+  const itemIndex = useRef(-1)
+  useLayoutEffect(() => {
+    itemIndex.current = current?.itemIndex ?? -1
+  })
+  useLayoutEffect(() => {
+    if (itemId === undefined) return
+    return revealInTranscript(controls, { readIndex: () => itemIndex.current, find: () => active.current })
+  }, [controls, query, itemId, openId, occurrence, steps])
+}

@@ -1,0 +1,83 @@
+import { useCallback, useState } from 'react'
+import type { ListEntry } from '../rows/entries/list-entries.ts'
+import { searchSegments } from '../search/entry-text.ts'
+
+/** Where a quote was taken from. */
+export interface QuoteLocation {
+  /** The row, or the tool call inside of one. */
+  messageId: string
+  /** In characters of the row that are no space; -1 when nobody knows. */
+  start: number
+  end: number
+}
+
+export type OnQuote = (quote: string, location: QuoteLocation) => void
+
+/** Quotes lose their line breaks and indents on the way through a prompt. */
+export const quoteKey = (quote: string): string => quote.replace(/\s+/g, '').replaceAll('İ', 'i').toLowerCase()
+
+export type QuoteRecords = ReadonlyMap<string, QuoteLocation>
+
+const noRecords: QuoteRecords = new Map()
+
+/** Remembers where the quotes of a prompt come from, as long as they stand in it. */
+export function useQuoteLocations() {
+  const [records, setRecords] = useState(noRecords)
+  return {
+    records,
+    remember: useCallback((quote: string, location: QuoteLocation) => {
+      const key = quoteKey(quote)
+      if (key !== '') setRecords((known) => new Map(known).set(key, location))
+    }, []),
+    prune: useCallback((keys: readonly string[]) => {
+      const kept = new Set(keys)
+      setRecords((known) => {
+        const left = [...known].filter(([key]) => kept.has(key))
+        return left.length === known.size ? known : new Map(left)
+      })
+    }, []),
+  }
+}
+
+export interface TranscriptQuote extends Pick<QuoteLocation, 'start' | 'end'> {
+  /** The row that holds it. */
+  itemId: string
+  quote: string
+}
+
+export interface LocatedQuote extends TranscriptQuote {
+  itemIndex: number
+  /** The section that has to be open. */
+  openId: string
+}
+
+/** Finds the rows of quotes, by where they were taken from or by their words. Null for one that stands nowhere. */
+export function locateQuotes(
+  quotes: readonly string[],
+  records: QuoteRecords,
+  items: readonly ListEntry[],
+): (LocatedQuote | null)[] {
+  let pieces: { itemIndex: number; openId: string; key: string }[] | undefined
+  const findByWords = (key: string) => {
+    pieces ??= items.flatMap((item, itemIndex) =>
+      searchSegments(item).map(({ openId, text }) => ({ itemIndex, openId, key: quoteKey(text) })),
+    )
+    return key === '' ? undefined : pieces.find((piece) => piece.key.includes(key))
+  }
+  return quotes.map((quote) => {
+    const key = quoteKey(quote)
+    const record = records.get(key)
+    const known = record ? items.findIndex((item) => holdsMessage(item, record.messageId)) : -1
+    if (record && known !== -1) {
+      const { messageId: openId, start, end } = record
+      return { itemId: items[known]!.id, itemIndex: known, openId, quote, start, end }
+    }
+    const found = findByWords(key)
+    if (!found) return null
+    const { itemIndex, openId } = found
+    return { itemId: items[itemIndex]!.id, itemIndex, openId, quote, start: -1, end: -1 }
+  })
+}
+
+const holdsMessage = (item: ListEntry, messageId: string) =>
+  item.id === messageId || (item.type === 'tool_cluster' && item.calls.some(({ id }) => id === messageId))

@@ -1,0 +1,149 @@
+import { planTextOfToolCall } from '#common/agents/tool-input.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { byteSize } from '#ui/session/byte-size.ts'
+import { artifactRowText } from '../requests/artifacts/artifact-text.ts'
+import { shortenPath } from '../requests/session-record.ts'
+import { headlineOf } from '../requests/tools/call-headline.ts'
+import { outputBlocksOf, outputOf } from '../requests/tools/call-output.ts'
+import { listChanges, namesFile, type DiffContent } from '../requests/tools/diff/file-change.ts'
+import { inputToShow } from '../requests/tools/shown-input.ts'
+import { isTextBlock, mergeAssistantContent } from '../rows/content/assistant-content.ts'
+import { printToolInput } from '../rows/elements/tool-input.ts'
+import type { ListEntry } from '../rows/entries/list-entries.ts'
+import { toolCallPresentationKind } from '../rows/entries/presentation-kind.ts'
+import { subagentPrompt, subagentResult, subagentStatus, subagentType } from '../rows/entries/subagent-threads.ts'
+import type { ToolCallEntry } from '../stream/entries.ts'
+import { foldText } from './fold-text.ts'
+import { markdownText } from './markdown-text.ts'
+import { attachmentsSegment, promptSegment, resultSegment, titleSegment } from './segment-ids.ts'
+
+/**
+ * One searchable piece of a row, in the order in which the row shows its pieces. They hold what is on screen once the
+ * piece's section is open, and nothing else: else the search would lead to a place without a match.
+ */
+export interface SearchSegment {
+  /** The section that has to be open, or the row. The element that shows the piece carries it. */
+  openId: string
+  /** Folded. With `exact` it holds more than the row shows, and only tells quickly what can't be in there. */
+  text: string
+  exact?: () => string
+}
+
+const apart = '\n\n'
+const join = (parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(apart)
+
+/** What can be found in an entry. Paths begin in the session's folder, as they do on screen. */
+export const entrySearchText = (entry: ListEntry, folder?: string): string => textOf(searchSegments(entry, folder))
+export const toolCallSearchText = (call: ToolCallEntry, folder?: string): string => textOf(callSegments(call, folder))
+
+const textOf = (segments: readonly SearchSegment[]) => join(segments.map(({ text, exact }) => exact?.() ?? text))
+
+const known = new WeakMap<ListEntry, { folder: string | undefined; segments: readonly SearchSegment[] }>()
+
+export function searchSegments(entry: ListEntry, folder?: string): readonly SearchSegment[] {
+  const before = known.get(entry)
+  if (before && before.folder === folder) return before.segments
+  const segments = readSegments(entry, folder).filter(({ text }) => text !== '')
+  known.set(entry, { folder, segments })
+  return segments
+}
+
+const segment = (openId: string, text: string | undefined): SearchSegment => ({ openId, text: foldText(text ?? '') })
+
+function readSegments(entry: ListEntry, folder: string | undefined): SearchSegment[] {
+  const { id } = entry
+  switch (entry.type) {
+    case 'user':
+      return [
+        segment(attachmentsSegment(id), join((entry.attachments ?? []).map(({ name }) => name))),
+        segment(id, markdownText(entry.content)),
+      ]
+    case 'assistant':
+      return [
+        segment(
+          id,
+          join(
+            mergeAssistantContent(entry.content)
+              .filter(isTextBlock)
+              .map(({ text }) => markdownText(text)),
+          ),
+        ),
+      ]
+    case 'tool_call':
+      return callSegments(entry, folder)
+    case 'tool_cluster':
+      return entry.calls.flatMap((call) => searchSegments(call, folder))
+    case 'plan':
+      return [segment(id, join(entry.entries.map(({ content }) => content)))]
+    case 'system': {
+      const { notice, content } = entry
+      return [segment(id, notice?.kind === 'agent' ? join([content, notice.description]) : content)]
+    }
+    case 'compaction':
+      return [segment(id, markdownText(entry.error ?? entry.summary))]
+    case 'shared_context':
+      return [segment(id, join(entry.items.map(({ title }) => title)))]
+    case 'permission_request':
+      return [segment(id, join([entry.toolCall.title ?? '', ...inputTexts(entry.toolCall.rawInput)]))]
+    case 'elicitation_request':
+      return [segment(id, join([entry.message, ...entry.questions.map(({ question }) => question)]))]
+    case 'thought':
+    case 'loading':
+      return []
+  }
+}
+
+function inputTexts(input: unknown): (string | undefined)[] {
+  const { command, rest } = printToolInput(input)
+  return [command, rest]
+}
+
+function callSegments(call: ToolCallEntry, folder: string | undefined): SearchSegment[] {
+  const { id } = call
+  const plainTitle = (title: string) => title.replaceAll('`', '')
+  if (call.artifact) {
+    const { action } = call.artifact.input
+    // The row says that it failed, and not with what.
+    const hasNoText = call.status === 'failed' && (action === 'publish' || action === 'delete')
+    return hasNoText ? [] : [segment(id, join(Object.values(artifactRowText(translate, call))))]
+  }
+  switch (toolCallPresentationKind(call)) {
+    case 'plan':
+      return [segment(id, markdownText(planTextOfToolCall(call) ?? ''))]
+    case 'subagent':
+      return [
+        segment(titleSegment(id), join([plainTitle(call.title), subagentType(call)])),
+        segment(promptSegment(id), markdownText(subagentPrompt(call) ?? '')),
+        segment(resultSegment(id), subagentStatus(call) === 'running' ? '' : markdownText(subagentResult(call) ?? '')),
+      ]
+    default: {
+      const { title, detail } = headlineOf(call, folder)
+      return [segment(titleSegment(id), join([plainTitle(title), detail])), bodySegment(call, title, folder)]
+    }
+  }
+}
+
+/** Changes of files take the place of what the call was given and has answered. */
+function bodySegment(call: ToolCallEntry, title: string, folder: string | undefined): SearchSegment {
+  const { id, content = [], outputTooLargeBytes: bytes } = call
+  const hasFailed = call.status === 'failed'
+  const notice = bytes === undefined ? '' : translate('agent.tool.outputTooLarge', { size: byteSize(translate, bytes) })
+  const hasPictures = outputBlocksOf(call).some(({ type }) => type === 'image')
+  const output = () => (hasPictures ? '' : outputOf(call))
+  const diffs = content.filter((part): part is DiffContent => part.type === 'diff')
+  if (diffs.length === 0) return segment(id, join([...inputTexts(inputToShow(call)), notice, output()]))
+
+  const failure = hasFailed ? output() : ''
+  const isAlone = diffs.length === 1 && !hasFailed
+  const exact = () =>
+    listChanges(content).flatMap(({ path, hunks }) => [
+      isAlone && namesFile(title, path) ? '' : shortenPath(path, folder),
+      ...hunks.map(({ lines }) => lines.map(({ text }) => text).join('\n')),
+    ])
+  const all = diffs.flatMap(({ path, oldText, newText }) => [path, oldText ?? '', newText ?? ''])
+  return {
+    ...segment(id, join([...all, notice, failure])),
+    // Comparing thousands of files takes seconds, and most of them don't hold the word.
+    exact: () => foldText(join([...exact(), isAlone ? '' : notice, failure])),
+  }
+}

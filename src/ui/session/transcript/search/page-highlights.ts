@@ -1,0 +1,43 @@
+/** Names of the page's text highlights. */
+export const highlightNames = { match: 'chat-search', active: 'chat-search-active', quote: 'chat-quote' } as const
+
+let sheet: CSSStyleSheet | undefined
+
+/** Texts in a shadow root need the styles in there. */
+export function adoptHighlightStyles(root: DocumentOrShadowRoot): void {
+  if (!sheet) {
+    sheet = new CSSStyleSheet()
+    sheet.replaceSync(`
+      ::highlight(${highlightNames.quote}) { background: color-mix(in oklab, oklch(var(--brand)) 22%, transparent); }
+      ::highlight(${highlightNames.match}) { background: var(--syntax-editor-match); }
+      ::highlight(${highlightNames.active}) {
+        background: oklch(var(--status-warning));
+        color: oklch(var(--content-on-accent));
+      }
+    `)
+  }
+  if (!root.adoptedStyleSheets.includes(sheet)) root.adoptedStyleSheets.push(sheet)
+}
+
+export const canHighlight = (): boolean => 'highlights' in CSS
+
+type HighlightName = (typeof highlightNames)[keyof typeof highlightNames]
+
+/** Several transcripts on the page share its highlights. */
+const rangesByName = new Map<HighlightName, Map<Element, readonly AbstractRange[]>>()
+
+/** Paints these texts of one part of the page, and none of those that were painted there before. */
+export function paintHighlight(name: HighlightName, root: Element, ranges: readonly AbstractRange[]): void {
+  const byRoot = rangesByName.getOrInsertComputed(name, () => new Map())
+  if (ranges.length === 0 && !byRoot.has(root)) return
+  if (ranges.length === 0) byRoot.delete(root)
+  else byRoot.set(root, ranges)
+  if (byRoot.size === 0) {
+    CSS.highlights.delete(name)
+    return
+  }
+  adoptHighlightStyles(document)
+  const highlight = new Highlight()
+  for (const each of byRoot.values()) for (const range of each) highlight.add(range)
+  CSS.highlights.set(name, highlight)
+}
