@@ -12,6 +12,8 @@ const addressVariables = {
   crashReports: 'ORVANE_CRASH_REPORTS_URL',
   themeGallery: 'ORVANE_THEME_GALLERY_URL',
   fileHost: 'ORVANE_FILE_HOST_URL',
+  /** Of the `qm` tool; with the placeholders `{env}`, `{platform}` and `{arch}`. */
+  qmReleases: 'ORVANE_QM_RELEASES_URL',
   /** A path on this machine. */
   qm: 'QM_BINARY',
 } as const
