@@ -38,6 +38,7 @@ function ShownTerminal(props: TerminalSessionViewProps) {
       focus: (isAsked) => mounted?.focusWhenAllowed(isAsked),
       type: (text) => mounted?.type(text),
       selection: () => mounted?.selection() ?? '',
+      terminal: () => mounted?.state.read().widget?.terminal ?? null,
     }),
     [mounted],
   )

@@ -1,3 +1,4 @@
+import type { Terminal } from '@xterm/xterm'
 import type { ReactNode, Ref } from 'react'
 import type { TerminalPasteHandlers } from './widget/paste.ts'
 
@@ -39,4 +40,6 @@ export interface TerminalViewHandle {
   /** Types text as if the person did. */
   type(text: string): void
   selection(): string
+  /** The widget itself, for what reads its lines. */
+  terminal(): Terminal | null
 }

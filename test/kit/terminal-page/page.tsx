@@ -1,0 +1,83 @@
+import { QueryClientProvider } from '@tanstack/react-query'
+import { createRoot } from 'react-dom/client'
+import { HotkeysProvider } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
+import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
+import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
+import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
+import { createHttpTransport } from '#ui/foundation/client/http-transport.ts'
+import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+import { parkedTerminals } from '#ui/session/terminal/parking/adopt.ts'
+import { TerminalSessionView } from '#ui/session/terminal/terminal-session-view.tsx'
+import type { TerminalViewHandle } from '#ui/session/terminal/terminal-view-props.ts'
+import { countWebglContexts } from '#ui/session/terminal/widget/webgl-renderer.ts'
+import '#ui/shell/theme/base.css'
+
+// Terminals of a real back end, as the address names them: `?token=…&terminal=ID`.
+
+const parameters = new URLSearchParams(location.search)
+const client = createHttpTransport({ token: parameters.get('token') ?? '' })
+const queryClient = createPageQueryClient()
+const views = new Map<string, TerminalViewHandle>()
+const shownTerminals = createPageValue(parameters.getAll('terminal'))
+
+function Page() {
+  const shown = usePageValue(shownTerminals)
+  return shown.map((terminalId) => (
+    <div key={terminalId} style={{ height: `${100 / shown.length}vh`, display: 'flex' }}>
+      <TerminalSessionView
+        terminalId={terminalId}
+        exited={false}
+        active
+        autoFocus
+        cwd={undefined}
+        repoId={undefined}
+        handle={(handle) => {
+          if (handle) views.set(terminalId, handle)
+          return () => void views.delete(terminalId)
+        }}
+      />
+    </div>
+  ))
+}
+
+const terminalOf = (terminalId: string) => {
+  const terminal = views.get(terminalId)?.terminal()
+  if (!terminal) throw new Error(`No view shows ${terminalId}`)
+  return terminal
+}
+
+export const terminalPage = {
+  /** What the page keeps of terminals, shown and parked. */
+  held: () => ({ parked: parkedTerminals.size, contexts: countWebglContexts() }),
+  show: (terminalIds: string[]) => shownTerminals.set(terminalIds),
+  type: (terminalId: string, text: string) => views.get(terminalId)?.type(text),
+  size(terminalId: string) {
+    const { cols, rows } = terminalOf(terminalId)
+    return { cols, rows }
+  },
+  /** All that the widget holds, with lines that were wrapped in one piece. */
+  lines(terminalId: string): string[] {
+    const { active } = terminalOf(terminalId).buffer
+    const lines: string[] = []
+    for (let row = 0; row < active.length; row++) {
+      const line = active.getLine(row)!
+      const text = line.translateToString(true)
+      if (line.isWrapped && lines.length > 0) lines[lines.length - 1] += text
+      else lines.push(text)
+    }
+    return lines
+  },
+}
+Object.assign(window, { terminalPage })
+
+createRoot(document.querySelector('#root')!).render(
+  <QueryClientProvider client={queryClient}>
+    <BackendClientProvider value={client}>
+      <HotkeysProvider>
+        <TooltipProvider>
+          <Page />
+        </TooltipProvider>
+      </HotkeysProvider>
+    </BackendClientProvider>
+  </QueryClientProvider>,
+)

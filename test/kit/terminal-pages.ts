@@ -1,0 +1,117 @@
+import { once } from 'node:events'
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
+import { fileURLToPath } from 'node:url'
+import react from '@vitejs/plugin-react'
+import { chromium, type Page } from 'playwright-core'
+import { build } from 'vite'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import type { BackendRoot } from '#backend/server/backend-root.ts'
+import { startBackendServer } from '#backend/server/http/http-server.ts'
+import { issueRemoteSessionToken } from '#backend/server/http/remote-session-token.ts'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
+import { openScratchBackend } from './backend.ts'
+import { temporaryFolder } from './folders.ts'
+import { endProcessesNaming } from './processes.ts'
+import type { terminalPage } from './terminal-page/page.tsx'
+
+const pageFolder = fileURLToPath(new URL('terminal-page', import.meta.url))
+
+export interface TerminalPages extends AsyncDisposable {
+  readonly root: BackendRoot
+  /** A window that shows these terminals. */
+  open(terminalIds: string[], size?: { width: number; height: number }): Promise<TerminalPage>
+}
+
+export interface TerminalPage {
+  readonly page: Page
+  /** Breaks the window's connections in the middle of whatever they carry. The next ones work. */
+  cutConnections(): void
+  call<Name extends keyof typeof terminalPage>(
+    name: Name,
+    ...args: Parameters<(typeof terminalPage)[Name]>
+  ): Promise<ReturnType<(typeof terminalPage)[Name]>>
+}
+
+/** A back end in this process, with real terminals, and browser windows that show them as pages do. */
+export async function openTerminalPages(): Promise<TerminalPages> {
+  const executablePath = findBrowser()
+  if (!executablePath) throw new Error('This needs a browser.')
+  const folder = temporaryFolder({ 'pages/index.html': '' })
+  const outDir = `${folder.path}/pages`
+  await build({
+    root: pageFolder,
+    configFile: false,
+    logLevel: 'error',
+    plugins: [react()],
+    build: { outDir, emptyOutDir: true, target: 'esnext', chunkSizeWarningLimit: 10_000 },
+  })
+  const root = openScratchBackend(folder.path, createRecordingLogger().logger)
+  const server = await startBackendServer({ root, pagesFolder: outDir, port: 0, version: {} })
+  const browser = await chromium.launch({ executablePath })
+  const roads: Awaited<ReturnType<typeof openRoad>>[] = []
+  const { token } = issueRemoteSessionToken(root.db, { role: 'owner' })
+
+  return {
+    root,
+    async open(terminalIds, viewport = { width: 900, height: 600 }) {
+      const road = await openRoad(server.port)
+      roads.push(road)
+      const page = await browser.newPage({ viewport })
+      const query = new URLSearchParams([['token', token], ...terminalIds.map((id) => ['terminal', id])])
+      await page.goto(`http://127.0.0.1:${road.port}/?${query}`)
+      return {
+        page,
+        cutConnections: road.cut,
+        call: (name, ...args) =>
+          page.evaluate(
+            ([method, given]) => {
+              const { terminalPage: calls } = window as unknown as { terminalPage: typeof terminalPage }
+              return (calls[method] as (...values: unknown[]) => never)(...given)
+            },
+            [name, args] as const,
+          ),
+      }
+    },
+    async [Symbol.asyncDispose]() {
+      await browser.close()
+      for (const road of roads) road.close()
+      await server.close()
+      await root.shutdown({ endSessions: true })
+      endProcessesNaming(folder.path)
+      folder.remove()
+    },
+  }
+}
+
+/** Carries the bytes of one window, until they are cut off. */
+async function openRoad(port: number) {
+  const sockets = new Set<Socket>()
+  const cut = () => {
+    for (const socket of sockets) socket.resetAndDestroy()
+  }
+  const road = createServer((near) => {
+    const far = connect(port, '127.0.0.1')
+    for (const [from, to] of [
+      [near, far],
+      [far, near],
+    ] as const) {
+      sockets.add(from)
+      from.setNoDelay(true)
+      from.pipe(to)
+      from.on('error', () => to.destroy())
+      from.on('close', () => {
+        sockets.delete(from)
+        to.destroy()
+      })
+    }
+  })
+  await once(road.listen(0, '127.0.0.1'), 'listening')
+  return {
+    port: (road.address() as AddressInfo).port,
+    cut,
+    close() {
+      road.close()
+      cut()
+    },
+  }
+}
