@@ -1,0 +1,107 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { parseProfileSeed } from '#common/settings/profile-seed.ts'
+import { createTestProfiles, testProfile } from './testing/test-profiles.ts'
+import { claimProfileTaskFolder } from './task-folder.ts'
+
+const [a, b, c] = ['aaaaaaaaaa', 'bbbbbbbbbb', 'cccccccccc']
+const three = { profiles: [testProfile(a, 'Ada'), testProfile(b, 'Bo'), testProfile(c, 'Cy')] }
+
+test('a change of name or colour is stamped, and no two profiles get the same name', async () => {
+  using rig = createTestProfiles(three)
+  const { service } = rig
+  const entry = () => service.state().entries[0]!
+  await service.update(a, { name: 'Ada', tint: true })
+  expect(entry()).toEqual({ ...three.profiles[0], tint: true })
+  await service.update(a, { color: 'red' })
+  expect(entry()).toMatchObject({ color: 'red', updatedAt: 1_000 })
+
+  for (const name of ['bo', 'Default']) await expect(service.update(a, { name })).rejects.toThrow('has this name')
+  await service.update(null, { name: 'Home', color: 'blue' })
+  await service.update(null, { color: null })
+  expect(service.state().defaultProfile).toEqual({ name: 'Home', color: 'blue', tint: false })
+  await service.update(a, { name: 'Default' })
+  await expect(service.update('dddddddddd', { tint: true })).rejects.toThrow('no longer exists')
+})
+
+test.each([
+  ['behind the last', a, { after: c }, [b, c, a]],
+  ['before the first', c, { before: a }, [c, a, b]],
+  ['to one that is gone', a, { after: 'dddddddddd' }, [a, b, c]],
+])('a profile moves %s', async (_name, id, anchor, order) => {
+  using rig = createTestProfiles(three)
+  await rig.service.reorder(id, anchor).catch(() => {})
+  expect(rig.service.state().entries.map((each) => each.id)).toEqual(order)
+})
+
+test('a copy begins with what may be copied, and never with a secret or a folder of its source', async () => {
+  using rig = createTestProfiles()
+  const { db, service, dataDir, home } = rig
+  const stored = {
+    locale: 'es',
+    'agents.modelEndpoint': '"https://key@example.test"',
+    'agent.customServers': '[{"env":{"KEY":"s"}}]',
+    'tasks.defaultRoot': JSON.stringify('/disk/tasks'),
+    'onboarding.guided': '{"enteredAt":5,"start":{"outcome":"done","at":6}}',
+  }
+  for (const [key, value] of Object.entries(stored)) db.setSetting(key, value)
+  db.addRepo({ path: '/code/repo', name: 'repo', description: 'Tools' })
+  mkdirSync(join(dataDir, 'themes/.trash'), { recursive: true })
+  writeFileSync(join(dataDir, 'themes/harbor.json'), '{}')
+  // Somebody has a folder of that name already.
+  mkdirSync(join(home, 'orvane-work'))
+
+  const profile = await service.create({ name: 'Wörk', color: null, from: { kind: 'copy', profileId: null } })
+  expect(profile).toMatchObject({ name: 'Wörk', folderName: 'work-2', copiedFrom: null })
+  const folder = join(dataDir, 'profiles', profile.id)
+  const { settings, ...seed } = parseProfileSeed(JSON.parse(readFileSync(join(folder, 'profile-seed.json'), 'utf8')))!
+  expect(settings).toEqual({
+    locale: 'es',
+    'tasks.defaultRoot': '"/disk/tasks/work-2"',
+    'worktrees.defaultRoot': JSON.stringify(join(home, 'orvane-work-2/worktrees/<REPOSITORY_NAME>')),
+    'onboarding.guided': '{"enteredAt":5,"appVersion":"","start":{"outcome":"done","at":6}}',
+    'onboarding.welcomedAt': '1000',
+    'onboarding.seenGuides': expect.stringContaining('"todo":{"status":"seen"'),
+  })
+  expect(seed).toMatchObject({
+    repos: [{ path: '/code/repo', customName: null, description: 'Tools' }],
+    deviceId: expect.stringMatching(/^\w+$/),
+  })
+  expect(readdirSync(join(folder, 'themes'))).toEqual(['harbor.json'])
+})
+
+test('a profile that could not be made leaves nothing behind', async () => {
+  using rig = createTestProfiles(three)
+  const { service, dataDir, home } = rig
+  const from = { kind: 'empty' } as const
+  await expect(service.create({ name: 'Bo', color: null, from })).rejects.toThrow('has this name')
+  const copy = { kind: 'copy', profileId: a } as const
+  await expect(service.create({ name: 'New', color: null, from: copy })).rejects.toThrow('no longer exists')
+  expect([readdirSync(join(dataDir, 'profiles')), readdirSync(home)]).toEqual([['profiles.json'], ['data']])
+})
+
+test('what is deleted is a profile that has ended, with the folders that it has marked', async () => {
+  using rig = createTestProfiles({ ...three, relaunchAfterUpdate: [a, b] })
+  const { service, staying, dataDir, home, options, asked } = rig
+  const folderOf = (id: string) => join(dataDir, 'profiles', id)
+  for (const id of [a, b]) mkdirSync(folderOf(id))
+  claimProfileTaskFolder(home, three.profiles[0]!, options.logger)
+  // Another installation has a profile of that name, too.
+  claimProfileTaskFolder(home, { id: 'foreignfor', folderName: 'bo' }, options.logger)
+
+  staying.add(a)
+  await expect(service.delete(a, { deleteFolders: true })).rejects.toThrow('still running')
+  expect([service.state().entries.length, existsSync(folderOf(a))]).toEqual([3, true])
+  staying.clear()
+  await service.delete(a, { deleteFolders: true })
+  await service.delete(b, { deleteFolders: true })
+  expect(service.state().entries).toMatchObject([{ id: c }])
+  expect([readdirSync(join(dataDir, 'profiles')), readdirSync(home)]).toEqual([
+    ['profiles.json'],
+    ['data', 'orvane-bo'],
+  ])
+  expect(asked).toContainEqual(['sign out', a])
+  await expect(service.delete(null)).rejects.toThrow('The default profile cannot be deleted')
+  await expect(service.delete('../aaaaaaa')).rejects.toThrow('Invalid profile id')
+})
