@@ -86,8 +86,14 @@ function SignInBody({ adapterId, adapterName, accountId, methods: given, onAuthe
   return (
     <div role="group" aria-label={t('agentSignIn.choose')} className={styles.methods}>
       <p className={styles.quiet}>{t('agentSignIn.choose')}</p>
-      {methods.map((offered) => (
-        <button key={offered.id} type="button" className={styles.method} onClick={() => setChosen(offered)}>
+      {methods.map((offered, index) => (
+        <button
+          key={offered.id}
+          type="button"
+          autoFocus={index === 0}
+          className={styles.method}
+          onClick={() => setChosen(offered)}
+        >
           {offered.name}
           {offered.description && <small>{offered.description}</small>}
           <ChevronRight aria-hidden className={iconClass()} />

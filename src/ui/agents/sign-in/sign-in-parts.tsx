@@ -1,5 +1,6 @@
 import { CircleAlert, ExternalLink } from 'lucide-react'
 import { useEffect, useId, useRef } from 'react'
+import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
 import { DialogFooter } from '#ui/components/primitives/dialog/dialog.tsx'
@@ -17,22 +18,21 @@ export function SignInLinkRow({ url, openLabel }: { url: string; openLabel: stri
   return (
     <div className={styles.group}>
       {link && (
-        <Button size="sm" onClick={() => window.open(link, '_blank', 'noopener')}>
+        <Button size="sm" autoFocus onClick={() => window.open(link, '_blank', 'noopener')}>
           <ExternalLink aria-hidden />
           {openLabel}
         </Button>
       )}
-      <label htmlFor={id} className={styles.label}>
-        {t('settings.agents.signInLinkLabel')}
-      </label>
-      <Input
-        key={url}
-        id={id}
-        readOnly
-        value={url}
-        className={styles.code}
-        onFocus={({ currentTarget }) => currentTarget.select()}
-      />
+      <Field label={t('settings.agents.signInLinkLabel')} htmlFor={id}>
+        <Input
+          key={url}
+          id={id}
+          readOnly
+          value={url}
+          className={styles.code}
+          onFocus={({ currentTarget }) => currentTarget.select()}
+        />
+      </Field>
     </div>
   )
 }
