@@ -14,6 +14,7 @@ import { versionsFolderName, type Release } from '#platform/updater/release.ts'
 import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server/built-files.ts'
 import { createDesktop, type Desktop } from './desktop.ts'
 import type { GpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
+import { openDesktopQm } from './qm/desktop-qm.ts'
 import { watchEventLoopDelay, watchStartupEventLoop } from './start/event-loop-watch.ts'
 import { watchFirstPaint } from './start/first-paint.ts'
 import { killOrphanAgentProcesses } from './start/orphan-agents.ts'
@@ -58,6 +59,8 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   const firstPaint = watchFirstPaint(shell)
   const state = createShellState()
 
+  const qm = openDesktopQm(logger)
+  void firstPaint.done.then(() => qm.prepare())
   const { tokenEncryptor } = await createTokenEncryptor({ safeStorage: shell.secrets, mark, flushMarks })
   const root = await openOrExit(
     options,
@@ -70,6 +73,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
       dataDir,
       channel,
       packaged: release !== null,
+      ...(qm.path && { qmBinaryPath: qm.path }),
       ...(release && { installRoot: join(release.root, versionsFolderName) }),
       getLocalServerPort: async () => (await startServer()).port,
       logger,
