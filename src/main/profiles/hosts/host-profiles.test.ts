@@ -1,0 +1,164 @@
+import { readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { parseProfileSeed } from '#common/settings/profile-seed.ts'
+import { parseProfilesState, type HostProfileRecord, type ProfilesState } from '../state/profiles-state.ts'
+import { hostIdOf } from '../state/snapshot.ts'
+import { createTestProfiles, testProfile } from '../testing/test-profiles.ts'
+import { createHostProfileService } from './host-profiles.ts'
+import type { CleanupAnswer, HostServers } from './host-servers.ts'
+import { mergeHostProfileRecord } from './merge-host-record.ts'
+import { removeProfileServers } from './remove-several-servers.ts'
+
+const [a, b, far, taken, going] = ['aaaaaaaaaa', 'bbbbbbbbbb', 'farfarfarf', 'takentaken', 'goinggoing']
+const target = { type: 'ssh', sshHost: 'Box', sshUser: 'me' } as const
+const record = { name: 'Far', color: 'red', updatedAt: 50, lastConnectedAt: 40, account: { id: 'u1', email: 'm@x.y' } }
+const host: HostProfileRecord = {
+  key: 'ssh:box|me|22',
+  target,
+  machine: 'Box',
+  seenAt: 7,
+  profiles: [
+    { id: far, record },
+    { id: taken, record: null },
+    { id: going, record: null },
+  ],
+}
+const hostId = hostIdOf(host)
+const state: Partial<ProfilesState> = {
+  profiles: [testProfile(a, 'Ada'), { ...testProfile(b, 'Bo'), serverId: taken }],
+  hostProfiles: [host],
+  serverCleanups: [{ id: 'x', machine: 'Box', target, remoteDirName: `.orvane-server-profiles/${going}` }],
+}
+
+function createTestHosts(answer: CleanupAnswer = {}, current: string | null = a) {
+  const rig = createTestProfiles(state)
+  const done: unknown[] = []
+  const servers: HostServers = {
+    findConnection: (id) => (id === 'c1' ? { id, name: 'Box', ...target } : undefined),
+    passwordOf: () => 'secret',
+    stop: async (_config, dirName) => void done.push(['stop', dirName]),
+    async runCleanup(_config, options, password, dirName) {
+      done.push([options, password, dirName])
+      return answer
+    },
+  }
+  const options = { ...rig.options, profiles: { ...rig.profiles, current } }
+  return { ...rig, done, hosts: createHostProfileService(options, rig.service, servers) }
+}
+
+test('a machine offers the profiles that nobody here uses and that are to stay', () => {
+  using rig = createTestHosts()
+  const offered = { id: far, name: 'Far', color: 'red', lastConnectedAt: 40, serverAccountEmail: 'm@x.y' }
+  expect(rig.hosts.hostChoice('c1')).toEqual({ hostId, machine: 'Box', profiles: [offered] })
+  expect(rig.hosts.hostChoice('c2')).toBeNull()
+  expect(rig.service.state().hostProfiles).toEqual([{ id: hostId, machine: 'Box', seenAt: 7, profiles: [offered] }])
+})
+
+test.each([
+  ['the default profile', null],
+  ['a profile that uses a server there', b],
+])('%s has no choice', (_name, current) => {
+  using rig = createTestHosts({}, current)
+  expect(rig.hosts.hostChoice('c1')).toBeNull()
+})
+
+test('a profile ends, takes another server and comes back', async () => {
+  using rig = createTestHosts()
+  const { hosts, service, asked } = rig
+  await expect(hosts.useHostProfile(null, hostId, far)).rejects.toThrow('The default profile cannot use another')
+  await expect(hosts.useHostProfile(a, hostId, b)).rejects.toThrow('No machine lists that profile')
+  await expect(hosts.useHostProfile(a, hostId, taken)).rejects.toThrow('Another profile of this computer uses')
+  await hosts.useHostProfile(a, hostId, far)
+  expect(service.state().entries[0]).toMatchObject({ id: a, serverId: far })
+  expect(asked).toEqual([['quit', [a], 'update']])
+})
+
+test('a profile of another machine gets one here, whose first window is there', async () => {
+  using rig = createTestHosts()
+  const { hosts, service, dataDir, home, asked } = rig
+  await hosts.openHostProfile(hostId, far)
+  const created = service.state().entries.at(-1)!
+  expect(created).toMatchObject({ name: 'Far', color: 'red', serverId: far })
+  const file = join(dataDir, 'profiles', created.id, 'profile-seed.json')
+  const { connections, reopenConnectionId } = parseProfileSeed(JSON.parse(readFileSync(file, 'utf8')))!
+  expect(connections).toEqual([
+    { id: reopenConnectionId, name: 'Box', ...target, knownHostsPath: join(home, '.ssh/known_hosts') },
+  ])
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+  expect(asked).toEqual([['open', created.id]])
+})
+
+const usage = { value: { agentSessions: [1, 2], connectedClients: [3] } }
+test.each<[string, CleanupAnswer, boolean, unknown]>([
+  ['goes', { uninstall: { status: 'ok' } }, false, { status: 'removed' }],
+  [
+    'is in use',
+    { uninstall: { status: 'skipped' }, usage },
+    false,
+    { status: 'in-use', sessions: 2, clients: 1, localProfile: null },
+  ],
+  [
+    'stays in spite of force',
+    { uninstall: { status: 'skipped' } },
+    true,
+    { status: 'failed', message: 'The server folder was not removed.' },
+  ],
+  ['is out of reach', { transportWarning: 'no route' }, false, { status: 'failed', message: 'no route' }],
+])('a server that %s', async (_name, answer, force, expected) => {
+  using rig = createTestHosts(answer)
+  expect(await rig.hosts.removeFromHost(hostId, far, { force })).toEqual(expected)
+  const dirName = `.orvane-server-profiles/${far}`
+  const options = { uninstall: true, forceUninstall: force, authorizedKeys: false }
+  expect(rig.done).toEqual([...(force ? [['stop', dirName]] : []), [options, 'secret', dirName]])
+})
+
+test('a server that a profile here uses is removed only by force', async () => {
+  using rig = createTestHosts({ uninstall: { status: 'not-found' } })
+  const { hosts } = rig
+  const inUse = { status: 'in-use', sessions: 0, clients: 0, localProfile: 'Bo' }
+  expect(await hosts.removeFromHost(hostId, taken)).toEqual(inUse)
+  expect(await hosts.removeFromHost(hostId, taken, { force: true })).toEqual({ status: 'removed' })
+  await hosts.retryServerCleanup('x')
+  expect(rig.service.state().serverCleanups).toEqual([])
+})
+
+test('accounts are listed once, with the profiles that are signed in with them', () => {
+  using rig = createTestHosts()
+  const user = { id: 'u1', email: 'm@x.y', name: 'M' }
+  rig.db.setSetting('provider.whoami.cache', JSON.stringify({ user, organization: null, otherOrganizations: [] }))
+  expect(rig.hosts.localAccounts(hostId, far)).toEqual([
+    { accountId: 'u1', email: 'm@x.y', profiles: ['Default'], sourceProfileId: null, onServer: true },
+  ])
+})
+
+test('whoever removes several servers waits no longer than the budget', async () => {
+  using rig = createTestHosts()
+  const settled: unknown[] = []
+  const { promise: later, resolve: finish } = Promise.withResolvers<CleanupAnswer>()
+  const config = { id: 'c', name: 'Box', ...target }
+  const jobs = ['quick', 'broken', 'slow'].map((key) => ({ key, config, dirName: key, password: undefined }))
+  const outcome = await removeProfileServers(jobs, 'unforced', {
+    stop: async () => {},
+    runCleanup(_config, _options, _password, dirName) {
+      if (dirName === 'broken') return Promise.reject(new Error('no'))
+      return dirName === 'slow' ? later : Promise.resolve({ uninstall: { status: 'ok' } })
+    },
+    log: rig.options.logger,
+    budgetMs: 50,
+    onSettled: (key, removed) => settled.push([key, removed]),
+  })
+  expect(outcome).toEqual({ removed: ['quick'], left: ['broken', 'slow'] })
+  finish({ uninstall: { status: 'ok' } })
+  await expect.poll(() => settled).toContainEqual(['slow', true])
+})
+
+test.each([
+  ['older', { updatedAt: 1 }, { entry: null, nameKept: false }],
+  ['newer', { name: ' New ' }, { entry: { name: 'New', color: 'red', updatedAt: 50 }, nameKept: false }],
+  ['taken by another profile', { name: 'bo' }, { entry: { name: 'Ada', color: 'red' }, nameKept: true }],
+  ['taken, in the same colour', { name: 'bo', color: null }, { entry: null, nameKept: true }],
+])('a name from another machine that is %s', (_name, change, expected) => {
+  const seen = { localId: a, record: { ...record, ...change } }
+  expect(mergeHostProfileRecord(parseProfilesState(state), seen, 'Default')).toMatchObject(expected)
+})
