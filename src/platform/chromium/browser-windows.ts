@@ -13,7 +13,8 @@ export interface OpenedWindow {
 }
 
 export interface BrowserWindowsOptions {
-  onClosed: (targetId: string) => void
+  /** `isLast`: the browser has no other window of ours, not even one that is just opening. */
+  onClosed: (targetId: string, isLast: boolean) => void
   /** A page found a road to a window of its own, which is closed again. */
   onStray: (url: string, openerId: string | undefined) => void
   sendOn: (doorAddress: string, url: string) => void
@@ -50,7 +51,7 @@ export function watchBrowserWindows(browser: Browser, { onClosed, onStray, sendO
   session.on<{ targetInfo: TargetInfo }>('Target.targetCreated', ({ targetInfo }) => meet(targetInfo))
   session.on<{ targetInfo: TargetInfo }>('Target.targetInfoChanged', ({ targetInfo }) => meet(targetInfo))
   session.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => {
-    if (ours.delete(targetId)) onClosed(targetId)
+    if (ours.delete(targetId)) onClosed(targetId, ours.size === 0)
   })
   session.send('Target.setDiscoverTargets', { discover: true }).catch(() => {})
 

@@ -26,7 +26,10 @@ export interface BrowserOptions {
   path: string
   profileFolder: string
   switches: string[]
-  /** Opens in an application window of its own while the browser starts. Without it no window opens. */
+  /**
+   * Opens in an application window of its own while the browser starts, which then ends with its last window. Without it no
+   * window opens, and the browser outlives all that do.
+   */
   firstPage?: string | undefined
   env?: NodeJS.ProcessEnv
 }
@@ -71,7 +74,11 @@ async function tryStart(options: BrowserOptions): Promise<Attempt> {
   child.stderr?.on('data', (chunk: Buffer) => (complaint = `${complaint}${chunk.toString()}`.slice(-2000)))
   const ended = new Promise<string>((resolve) => {
     child.once('error', (err) => resolve(err.message))
-    child.once('exit', (code, signal) => resolve(signal ? `ended by ${signal}` : `ended with code ${code}`))
+    child.once('exit', async (code, signal) => {
+      // What it told before may arrive after the news of its end: that its last window was closed, for one.
+      if (code === 0) await Promise.race([once(child.stdio[4]!, 'close'), wait(lastWordsMs, undefined, { ref: false })])
+      resolve(signal ? `ended by ${signal}` : `ended with code ${code}`)
+    })
   })
   const end = () => killProcessTree(child, 'SIGKILL')
 
@@ -149,16 +156,15 @@ const unwantedFeatures = [
   'WebUIOmniboxPopup',
 ]
 
-/** A browser that outlives its windows, without updates, questions or news. It ends when the connection to us does. */
+/** Without updates, questions or news. It ends when the connection to us does. */
 const steadySwitches = [
   '--remote-debugging-pipe',
-  '--keep-alive-for-test',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-sync',
-  // Trial features take time before the first page. Extensions must stay on: else it ends with its last window.
+  // Trial features take time before the first page.
   '--disable-field-trial-config',
   '--disable-search-engine-choice-screen',
   `--disable-features=${unwantedFeatures.join()}`,

@@ -39,7 +39,12 @@ export interface ChromiumShellOptions {
 interface Running {
   browser: Browser
   openWindow(): Promise<OpenedWindow>
+  /** It ends now that its last window has closed. What it could not open, the next one does. */
+  isRetired: () => boolean
 }
+
+/** Where nobody opens a window soon after the last one, a browser is started for the next. */
+const restMs = 1_000
 
 /** A shell whose windows are application windows of the machine's browser. */
 export function createChromiumShell(options: ChromiumShellOptions): Shell {
@@ -58,6 +63,8 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const switches: string[] = []
   const firstStart = Promise.withResolvers<Running>()
   let running: Promise<Running> | null = null
+  /** A browser that goes with its last window keeps the profile until it has ended. */
+  let retiring: Promise<void> | null = null
   /** The empty window that `start` opened, until somebody wants one. */
   let spare: { targetId?: string; opening: Promise<OpenedWindow> } | null = null
   let isStopping = false
@@ -68,7 +75,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
   const stop = async () => {
     isStopping = true
     const started = await running?.catch(() => null)
-    await joining
+    await Promise.all([retiring, joining])
     await Promise.all([started?.browser.close(), guests?.close(), services?.close()])
     server.close()
   }
@@ -95,6 +102,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
         'Orvane shows its windows with a browser and found none. Install Chromium, Chrome, Edge or Brave.',
       )
     }
+    await retiring
     const port = await server.listen()
     const browser = await startBrowser({
       path: browserPath,
@@ -102,7 +110,20 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       switches: [...switches, `--host-resolver-rules=${resolverRules(port)}`],
       firstPage: firstDoor,
     })
+    let isRetired = false
+    /**
+     * Only a browser that starts without a window outlives its windows, and the first one starts with its window: that is
+     * faster. So the next one takes its place.
+     */
+    const retire = () => {
+      if (!firstDoor || isStopping) return
+      isRetired = true
+      running = null
+      retiring = browser.close().then(() => void (retiring = null))
+      setTimeout(() => void (isStopping || start().catch(() => {})), restMs).unref()
+    }
     void browser.ended.then((reason) => {
+      if (isRetired) return
       running = null
       spare = null
       for (const window of allWindows()) window.markClosed()
@@ -111,9 +132,10 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       events.emit('crashed', reason)
     })
     const browserWindows = watchBrowserWindows(browser, {
-      onClosed(targetId) {
+      onClosed(targetId, isLast) {
         findWindow(targetId)?.markClosed()
         if (spare?.targetId === targetId) spare = null
+        if (isLast) retire()
       },
       onStray: (url, openerId) => findWindow(openerId)?.page.reportOpened(url),
       sendOn: server.sendOn,
@@ -126,15 +148,22 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
         first = null
         return opening
       },
+      isRetired: () => isRetired,
     }
     firstStart.resolve(started)
     return started
   }
 
-  const openWindow = async () => {
-    const opened = await (await start()).openWindow()
-    await screens.read(opened.session)
-    return opened
+  const openWindow = async (): Promise<OpenedWindow> => {
+    const started = await start()
+    try {
+      const opened = await started.openWindow()
+      await screens.read(opened.session)
+      return opened
+    } catch (err) {
+      if (started.isRetired()) return openWindow()
+      throw err
+    }
   }
 
   const takeWindow = (given: WindowOptions) => {
