@@ -62,7 +62,7 @@ export function snapshotOf(record: SessionRecord): SessionSnapshot {
 
 const isResting = (state: SessionState) => state === 'idle' || state === 'unread'
 
-function kindOfRequest({ kind, reason }: WaitingRequest): DescriptorKind {
+export function kindOfRequest({ kind, reason }: WaitingRequest): DescriptorKind {
   if (kind !== 'program' && kind !== 'bare') return kind
   return reason === 'permission' || reason === 'question' || reason === 'auth' ? reason : 'waiting'
 }

@@ -7,7 +7,7 @@ export type ToastEffect = 'in-place' | 'leaves'
 
 export interface ToastAction {
   label: string
-  emphasis?: 'primary'
+  emphasis?: 'primary' | 'danger'
   effect?: ToastEffect
   /** The toast stays when the answer is false. */
   onClick: () => unknown

@@ -50,6 +50,8 @@ export function ToastView({ variant, title, message, quote, command, context, di
   )
 }
 
+const variantOf = { primary: 'primary', danger: 'destructive-outline', none: 'secondary' } as const
+
 function ActionButton({ action, dismiss }: { action: ToastAction; dismiss: () => void }) {
   const [isRunning, setRunning] = useState(false)
   const run = async () => {
@@ -61,12 +63,7 @@ function ActionButton({ action, dismiss }: { action: ToastAction; dismiss: () =>
     }
   }
   return (
-    <Button
-      size="xs"
-      variant={action.emphasis === 'primary' ? 'primary' : 'secondary'}
-      loading={isRunning}
-      onClick={() => void run()}
-    >
+    <Button size="xs" variant={variantOf[action.emphasis ?? 'none']} loading={isRunning} onClick={() => void run()}>
       {action.label}
     </Button>
   )

@@ -1,0 +1,31 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { pageNotices as english } from '../en/page-notices.ts'
+
+export const pageNotices: TranslationOf<typeof english> = {
+  'notification.limit.reachedWeekly': '{account} ha alcanzado su límite semanal',
+  'notification.limit.reachedFiveHour': '{account} ha alcanzado su límite de cinco horas',
+  'notification.limit.reachedUsage': '{account} ha alcanzado su límite de uso',
+  'notification.limit.ask': 'Elige cómo continúa la sesión.',
+  'notification.limit.askAt': 'Elige cómo continúa la sesión. El límite se restablece: {when}.',
+  'notification.limit.noOtherAccount':
+    '{agent} no tiene otra cuenta, así que la sesión espera a que se restablezca el límite.',
+  'notification.limit.noOtherAccountAt':
+    '{agent} no tiene otra cuenta, así que la sesión espera a que se restablezca el límite: {when}.',
+  'notification.limit.waiting': 'La sesión continúa cuando se restablezca el límite.',
+  'notification.limit.waitingAt': 'La sesión continúa cuando se restablezca el límite: {when}.',
+  'notification.limit.moved': 'La sesión continúa con {account}.',
+  'notification.limit.deferred': 'La sesión pasa a {account} cuando termine el trabajo en curso.',
+  'notification.limit.noRoom': 'A ninguna cuenta le queda uso. La sesión espera a que se restablezca un límite.',
+  'notification.limit.noRoomAt': 'A ninguna cuenta le queda uso hasta el próximo restablecimiento: {when}.',
+  'notification.limit.failed': 'La sesión no ha podido pasar a {account}.',
+  'notification.limit.failedAt': 'La sesión no ha podido pasar a {account}. El límite se restablece: {when}.',
+  'notification.turnRetry.status': 'Sigue fallando',
+  'notification.program.approveIn': 'Apruébalo o deniégalo en {terminal}',
+  'notification.program.answerIn': 'Responde en {terminal}',
+  'notification.program.signInFrom': 'Inicia sesión desde {terminal}',
+  'notification.program.checkIn': 'Mira qué necesita en {terminal}',
+  'notification.program.finishedIn': 'Ha terminado en {terminal}',
+  'notification.program.failedIn': 'Ha fallado en {terminal}',
+  'notification.intro.title': 'Orvane te avisa cuando un agente te necesita',
+  'notification.intro.body': 'Haz clic aquí para elegir de qué quieres saber.',
+}

@@ -1,0 +1,32 @@
+import type { AttentionNotice } from '#ui/session/view/status/attention.ts'
+import type { ToastAction } from '#ui/components/toasts/toast-options.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+
+interface AnswerableRequest {
+  requestId: string
+  /** The option behind each kind of answer that the agent offers. */
+  answer?: AttentionNotice['answer']
+}
+
+/** Answers a permission request from its notice. */
+export function permissionAnswerActions(
+  { agent }: Pick<BackendClient, 'agent'>,
+  sessionId: string,
+  { requestId, answer = {} }: AnswerableRequest,
+  onView?: () => void,
+): ToastAction[] {
+  const answers = (['allow', 'reject'] as const).flatMap((kind): ToastAction[] => {
+    const optionId = answer[kind]
+    if (optionId === undefined) return []
+    return [
+      {
+        label: translate(`permission.${kind}`),
+        emphasis: kind === 'allow' ? 'primary' : 'danger',
+        effect: 'in-place',
+        onClick: () => agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId }),
+      },
+    ]
+  })
+  return onView ? [...answers, { label: translate('common.view'), effect: 'leaves', onClick: onView }] : answers
+}

@@ -1,0 +1,181 @@
+import {
+  decideOnChange,
+  descriptors,
+  kindOfRequest,
+  snapshotOf,
+  type SessionSnapshot,
+} from '#common/attention/notice-rule.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { cleanNoticeText, isShownWhole } from '#common/text/notice-text.ts'
+import type { NotificationKind } from '#contract/settings/notifications.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { showSession } from '#ui/foundation/routes/show-task.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { turnRetryBodyLines, turnRetryState } from '#ui/session/transcript/stream/turn-retry/card.ts'
+import { approvalLabel, attentionNotice } from '#ui/session/view/status/attention.ts'
+import { showNotification, withdrawNotification } from '#ui/shell/notifications/show-notification.ts'
+import { attentionToastMs, isToldOf, isWatched, noticeTitle, type NoticeContext } from './notice-context.ts'
+import { permissionAnswerActions } from './permission-actions.ts'
+import { pendingRequestOf, sessionAttentionChanges, turnRetryNoticeState } from './session-attention.ts'
+
+type Sessions = readonly SessionRecord[]
+
+/** Whatever it says now, Orvane is about to change it. */
+const isInTransition = ({ stopping, archiving, recoveryPhase, turnRetry, limitOutcome }: SessionRecord) =>
+  Boolean(stopping ?? archiving ?? recoveryPhase ?? turnRetry) || limitOutcome?.kind === 'deciding'
+
+const requestKey = (sessionId: string) => `session:${sessionId}`
+const retryKey = (sessionId: string) => `retry:${sessionId}`
+
+/** Notifies the person of what single sessions want and do. What was so before the page opened is no news. */
+export function createSessionNotices(readContext: () => NoticeContext) {
+  const claims = new Map<string, string>()
+  const seen = new Map<string, string>()
+  const retries = new Map<string, boolean>()
+  let snapshots = new Map<string, SessionSnapshot>()
+  let previousRoster: Sessions | undefined
+
+  function followRequests(roster: Sessions) {
+    for (const change of sessionAttentionChanges({ roster, claims, seen, previousRoster: previousRoster ?? [] })) {
+      switch (change.kind) {
+        case 'raise': {
+          const { session } = change
+          const { requestId } = pendingRequestOf(session)!
+          if (!previousRoster || isWatched(readContext(), session)) break
+          claims.set(session.id, requestId)
+          raiseRequest(readContext(), session, () => claims.get(session.id) === requestId)
+          break
+        }
+        case 'retract':
+          if (claims.delete(change.sessionId)) withdrawNotification(requestKey(change.sessionId))
+          break
+        case 'remember':
+          if (change.requestId === undefined) seen.delete(change.sessionId)
+          else seen.set(change.sessionId, change.requestId)
+          break
+        case 'forget':
+          seen.delete(change.sessionId)
+      }
+    }
+  }
+
+  function followTurns(roster: Sessions) {
+    const before = snapshots
+    snapshots = new Map()
+    for (const session of roster) {
+      const known = before.get(session.id)
+      if (isInTransition(session)) {
+        if (known) snapshots.set(session.id, known)
+        continue
+      }
+      const after = snapshotOf(session)
+      snapshots.set(session.id, after)
+      const { lastStopReason, quietLanding: isQuietLanding, limitOutcome, turnRetryEnded } = session
+      const { raise } = decideOnChange({ before: known, after, lastStopReason, isQuietLanding })
+      const isSetAside = raise === 'error' && (limitOutcome || turnRetryEnded?.reason === 'stopped')
+      const isOfTurn = raise === 'reply' || raise === 'error'
+      if (isOfTurn && !isSetAside && !isWatched(readContext(), session)) raiseTurnEnd(readContext(), session, raise)
+    }
+  }
+
+  function followRetries(roster: Sessions) {
+    for (const session of roster) {
+      const { raised, raise, withdraw } = turnRetryNoticeState(retries.get(session.id), session)
+      if (raised !== undefined) retries.set(session.id, raised)
+      else if (previousRoster) retries.set(session.id, false)
+      if (withdraw) withdrawNotification(retryKey(session.id))
+      if (raise && !isWatched(readContext(), session)) raiseRetry(readContext(), session)
+    }
+  }
+
+  return function follow(sessions: Sessions) {
+    const roster = sessions.filter(({ archived, external }) => !archived && !external)
+    followRequests(roster)
+    followTurns(roster)
+    followRetries(roster)
+    previousRoster = roster
+  }
+}
+
+const show =
+  (context: NoticeContext, { id: sessionId, taskId }: SessionRecord, requestId?: string) =>
+  () =>
+    logFailure('showing a session', showSession(context.router, { sessionId, taskId, ...(requestId && { requestId }) }))
+
+/** What all notices of a session have in common. */
+function noticeOf(context: NoticeContext, session: SessionRecord, kind: NotificationKind, status: string) {
+  const { queryClient, preferences } = context
+  const { title, context: place } = noticeTitle(queryClient, session, status)
+  const request = {
+    title,
+    channels: preferences[kind],
+    silent: !preferences.sound,
+    onClick: show(context, session),
+    target: { sessionId: session.id, ...(session.taskId && { taskId: session.taskId }) },
+  }
+  return { request, place }
+}
+
+function raiseRequest(context: NoticeContext, session: SessionRecord, stillWanted: () => boolean): void {
+  const pending = pendingRequestOf(session)
+  if (!pending) return
+  const { category, status } =
+    pending.kind === 'approval'
+      ? ({ category: 'approvals', status: approvalLabel(session.awaitingApproval ?? '') } as const)
+      : descriptors[kindOfRequest(pending)]
+  if (!isToldOf(context, category)) return
+
+  const exposed = 'pending' in pending ? pending.pending : undefined
+  const notice = exposed && attentionNotice(exposed, translate)
+  const text = notice?.body || session.blockedOn?.message || `${session.adapterName} · ${session.label}`
+  const answer = exposed?.answerInTerminal ? undefined : notice?.answer
+  const view = show(context, session, exposed?.requestId)
+  const answerable = { requestId: pending.requestId, ...(answer && { answer }) }
+  const actions = permissionAnswerActions(context.client, session.id, answerable, view)
+  const { request, place } = noticeOf(context, session, category, translate(status))
+  void showNotification({
+    ...request,
+    body: cleanNoticeText(text),
+    groupKey: requestKey(session.id),
+    eventKey: `${requestKey(session.id)}:${pending.requestId}`,
+    onClick: view,
+    target: { ...request.target, ...(exposed && { requestId: exposed.requestId }) },
+    stillWanted,
+    toast: { variant: 'warning', context: place, message: text, actions, duration: attentionToastMs },
+    // What is cut off in the notice can't be agreed to from there.
+    osActions: isShownWhole(text)
+      ? actions.flatMap(({ label, effect, onClick }) =>
+          effect === 'in-place' ? [{ label, run: () => void onClick() }] : [],
+        )
+      : [],
+  })
+}
+
+function raiseTurnEnd(context: NoticeContext, session: SessionRecord, kind: 'reply' | 'error') {
+  const { category, status } = descriptors[kind]
+  if (!isToldOf(context, category)) return
+  const { request, place } = noticeOf(context, session, category, translate(status))
+  const text = (kind === 'error' && session.lastError?.message) || `${session.adapterName} · ${session.label}`
+  void showNotification({
+    ...request,
+    body: cleanNoticeText(text),
+    groupKey: `turn:${session.id}`,
+    eventKey: `turn:${session.id}:${session.lastStateChangeAt ?? session.lastActiveAt}`,
+    toast: { variant: kind === 'error' ? 'error' : 'info', context: place, message: text },
+  })
+}
+
+function raiseRetry(context: NoticeContext, session: SessionRecord): void {
+  if (!isToldOf(context, 'errors')) return
+  const { request, place } = noticeOf(context, session, 'errors', translate('notification.turnRetry.status'))
+  const now = Date.now()
+  const state = turnRetryState(session, now, true)
+  const text = state ? turnRetryBodyLines(translate, state, session.adapterName, now).join(' ') : session.label
+  void showNotification({
+    ...request,
+    body: cleanNoticeText(text),
+    groupKey: retryKey(session.id),
+    eventKey: retryKey(session.id),
+    toast: { variant: 'warning', context: place, message: text },
+  })
+}
