@@ -12,4 +12,8 @@ export const getHostHotkeys = (): HostHotkeys => (globalThis as { __hotkeys?: Ho
 export const reportedCommands: readonly string[] = [
   ...HotkeyCatalog.filter(({ menuAccelerator }) => menuAccelerator).map(({ id }) => id),
   'check-for-updates',
+  'show-release-notes',
+  'open-documentation',
+  'send-feedback',
+  'show-about',
 ]
