@@ -74,6 +74,7 @@ export const queryKeys = {
   pendingApprovals: family('pendingApprovals'),
   approvalGrants: family('approvalGrants'),
   terminals: family('terminals'),
+  activeCommandRuns: family('activeCommandRuns'),
   terminalProgramStatus: family<[terminalId: string]>('terminalProgramStatus'),
 
   // Search of transcripts

@@ -5,6 +5,7 @@ import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { createPageValue } from '#ui/foundation/page-value.ts'
 import type { ThemeOnScreen } from '#ui/shell/theme/apply/theme-provider.tsx'
 import { describeDroppedInput, reasonOf, type DroppedTerminalInput } from './channel/dropped-input.ts'
+import { installTerminalLinks, type TerminalLinkOptions } from './links/terminal-links.ts'
 import { publishDroppedInput } from './notices/dropped-input-notices.ts'
 import { adoptParkedTerminal, parkedTerminals, type AdoptedTerminal } from './parking/adopt.ts'
 import { consumeTerminalFocusIntent, decideTerminalFocusOnMount } from './parking/focus-intent.ts'
@@ -38,6 +39,7 @@ export interface TerminalPlace {
   sessionId: string | undefined
   appHotkeys: HotkeyManager | null
   paste: TerminalPasteHandlers
+  links: TerminalLinkOptions
   theme: ThemeOnScreen
   font: TerminalFont
   onPainted: () => void
@@ -206,6 +208,7 @@ export class MountedTerminal {
     own(guardTerminalQueries(terminal))
     own(translateWheelToLineSteps(terminal))
     own({ dispose: captureTouchPoint(terminal) })
+    own(installTerminalLinks(widget, () => this.#place.links))
     own(this.#listen())
     own({ dispose: pageVisibility.onVisible(() => session.shown()) })
 

@@ -14,6 +14,7 @@ import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
 import { useTheme } from '#ui/shell/theme/apply/theme-provider.tsx'
 import { PaneIdentityContext } from '#ui/session/view/pane-state.ts'
 import { TerminalKeyCaps } from './keys/terminal-key-caps.tsx'
+import { useTerminalLinkOptions } from './links/use-link-options.ts'
 import { MountedTerminal, notAttached } from './mounted-terminal.ts'
 import { TerminalNotices } from './notices/terminal-notices.tsx'
 import { useTerminalFont } from './settings/use-terminal-font.ts'
@@ -108,6 +109,7 @@ function useMountedTerminal(props: TerminalSessionViewProps) {
     sessionId,
     appHotkeys: useHotkeyManager(),
     paste,
+    links: useTerminalLinkOptions(props),
     theme: useTheme(),
     font: useTerminalFont(),
     onPainted: () => onPainted?.(),

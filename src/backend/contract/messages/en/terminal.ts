@@ -39,6 +39,8 @@ export const terminal = {
   'terminal.plainClickTip.turnOn': 'Turn on',
   'terminal.plainClickTip.showSetting': 'Show the setting',
 
+  'terminal.closeFailed': 'The terminal didn’t close',
+  'terminal.stopFailed': 'The command didn’t stop',
   'terminal.startFailed.title': 'The terminal didn’t start',
   'terminal.startFailed.commandTitle': 'The command didn’t start',
   'terminal.startFailed.diskFull': 'The disk is full. Free some space and try again.',

@@ -41,6 +41,8 @@ export const terminal: TranslationOf<typeof english> = {
   'terminal.plainClickTip.turnOn': 'Activar',
   'terminal.plainClickTip.showSetting': 'Mostrar el ajuste',
 
+  'terminal.closeFailed': 'La terminal no se cerró',
+  'terminal.stopFailed': 'El comando no se detuvo',
   'terminal.startFailed.title': 'La terminal no se inició',
   'terminal.startFailed.commandTitle': 'El comando no se inició',
   'terminal.startFailed.diskFull': 'El disco está lleno. Libera espacio y vuelve a intentarlo.',

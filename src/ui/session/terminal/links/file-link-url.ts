@@ -1,0 +1,43 @@
+export interface FileTarget {
+  path: string
+  line?: number
+  column?: number
+}
+
+/** Editors that open `SCHEME://file/PATH:LINE:COLUMN`. */
+export const editorLinkSchemes = [
+  'vscode',
+  'vscode-insiders',
+  'vscodium',
+  'cursor',
+  'windsurf',
+  'zed',
+  'idea',
+  'subl',
+] as const
+
+/** The file that a link names: one of an editor, or a plain `file:` address. Null for every other link. */
+export function parseFileLinkUrl(text: string): FileTarget | null {
+  // Programs put the name of their computer before the path.
+  const direct = /^file:\/\/[^/]*(\/.+)$/i.exec(text)?.[1]
+  if (direct !== undefined) {
+    const path = decodePath(direct)
+    return path ? { path } : null
+  }
+  const url = URL.parse(text)
+  const scheme = url?.protocol.slice(0, -1)
+  if (!url || url.host !== 'file' || !editorLinkSchemes.some((each) => each === scheme)) return null
+  const decoded = decodePath(url.pathname)
+  const [, path = '', line, column] = /^(.*?)(?::(\d+)(?::(\d+))?)?$/s.exec(decoded) ?? []
+  if (!path || path === '/') return null
+  return { path, ...(line && { line: Number(line) }), ...(column && { column: Number(column) }) }
+}
+
+/** Empty when the address is malformed. A drive letter needs no slash before it. */
+function decodePath(encoded: string): string {
+  try {
+    return decodeURIComponent(encoded).replace(/^\/(?=[a-z]:)/i, '')
+  } catch {
+    return ''
+  }
+}

@@ -1,0 +1,39 @@
+import styles from './hover-tip.module.css'
+
+let tip: HTMLElement | undefined
+
+/** How far the tip stands from the pointer, and from it when it has to go to the other side. */
+const offset = { right: 12, below: 16, flipped: 4 }
+
+export interface LinkTipTexts {
+  /** How to follow the link now. */
+  hint: string
+  /** Where it leads, when its text doesn't say so. */
+  address?: string
+}
+
+export function showLinkHoverTip({ clientX, clientY, buttons }: MouseEvent, { hint, address }: LinkTipTexts): void {
+  // Whoever selects text doesn't want to hear of links.
+  if (buttons !== 0) return
+  if (!tip) {
+    tip = document.createElement('div')
+    tip.role = 'tooltip'
+    tip.className = styles.tip!
+  }
+  const lines = [hint, address].flatMap((text) => {
+    if (!text) return []
+    const line = document.createElement('div')
+    line.textContent = text
+    return [line]
+  })
+  tip.replaceChildren(...lines)
+  document.body.append(tip)
+  const { width, height } = tip.getBoundingClientRect()
+  const fitsRight = clientX + offset.right + width <= innerWidth
+  const fitsBelow = clientY + offset.below + height <= innerHeight
+  const left = fitsRight ? clientX + offset.right : clientX - offset.flipped - width
+  const top = fitsBelow ? clientY + offset.below : clientY - offset.flipped - height
+  Object.assign(tip.style, { left: `${Math.max(0, left)}px`, top: `${Math.max(0, top)}px` })
+}
+
+export const hideLinkHoverTip = (): void => tip?.remove()

@@ -1,0 +1,89 @@
+import { useMutation, useMutationState, useQuery, useQueryClient, type UseMutationResult } from '@tanstack/react-query'
+import { useEffect } from 'react'
+import type { CommandRunRequest } from '#common/repositories/commands.ts'
+import type { PageTerminalStart } from '#common/terminal/calls.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
+import { showTerminalStartFailure } from '../notices/terminal-start-failure.ts'
+import { markTerminalFocusIntent } from '../parking/focus-intent.ts'
+
+/** Every terminal that there is. */
+export const useTerminals = () => useQuery(terminalsQuery(useBackendClient()))
+
+/** Opens a terminal. Its view takes the focus when it comes. */
+export function useStartTerminal(): UseMutationResult<{ terminalId: string }, Error, PageTerminalStart> {
+  const { terminal } = useBackendClient()
+  const queryClient = useQueryClient()
+  const mutation: ReturnType<typeof useStartTerminal> = useMutation({
+    mutationFn: (request: PageTerminalStart) => terminal.start(request),
+    onSuccess({ terminalId }) {
+      markTerminalFocusIntent(terminalId)
+      return queryClient.invalidateQueries({ queryKey: queryKeys.terminals() })
+    },
+    onError: (error, request) => showTerminalStartFailure(error, () => mutation.mutate(request)),
+  })
+  return mutation
+}
+
+/** Asks the terminal's program to end; with `force` it is not asked. */
+export function useCloseTerminal() {
+  const { terminal } = useBackendClient()
+  return useMutation({
+    mutationFn: ({ terminalId, force = false }: { terminalId: string; force?: boolean }) =>
+      terminal.close(terminalId, { force }),
+    onError(error, { terminalId }) {
+      if (isQuiet(error)) return
+      toast.error({
+        id: `terminal-close-failed:${terminalId}`,
+        title: translate('terminal.closeFailed'),
+        message: error.message,
+      })
+    },
+  })
+}
+
+const runCommandKey = ['runRepoCommand']
+
+/** Runs one of a repository's commands in a terminal of its own. Whoever calls tells of a failure. */
+export function useRunRepoCommand() {
+  const { app } = useBackendClient()
+  return useMutation({
+    mutationKey: runCommandKey,
+    mutationFn: (request: CommandRunRequest) => app.runRepoCommand(request),
+  })
+}
+
+/** Whether a run of this command in this worktree is being started, from wherever in the page. */
+export function useIsCommandStarting(): (request: Pick<CommandRunRequest, 'worktreePath' | 'commandId'>) => boolean {
+  const starting = useMutationState({
+    filters: { mutationKey: runCommandKey, status: 'pending' },
+    select: ({ state }) => state.variables as CommandRunRequest,
+  })
+  return ({ worktreePath, commandId }) =>
+    starting.some((request) => request.worktreePath === worktreePath && request.commandId === commandId)
+}
+
+/** The commands of repositories that run now. */
+export function useActiveCommandRuns() {
+  const { app, events } = useBackendClient()
+  const queryClient = useQueryClient()
+  const queryKey = queryKeys.activeCommandRuns()
+  useEffect(() => {
+    const readAgain = () => void queryClient.invalidateQueries({ queryKey: queryKeys.activeCommandRuns() })
+    const stops = [events.onCommandStarted(readAgain), events.onCommandsExecuted(readAgain)]
+    return () => stops.forEach((stop) => stop())
+  }, [events, queryClient])
+  return useQuery({ queryKey, queryFn: () => app.listActiveCommandRuns() })
+}
+
+export function useStopRepoCommand() {
+  const { app } = useBackendClient()
+  return useMutation({
+    mutationFn: (runId: string) => app.stopRepoCommand(runId),
+    onError: ({ message }) => toast.error({ title: translate('terminal.stopFailed'), message }),
+  })
+}

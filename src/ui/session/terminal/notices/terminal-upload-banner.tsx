@@ -1,0 +1,28 @@
+import { useEffect } from 'react'
+import { announceText } from '#ui/components/primitives/announce-text.ts'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from './terminal-notices.module.css'
+
+export interface UploadActivity {
+  count: number
+  /** Of a single file. */
+  name?: string
+}
+
+/** Says that files are on their way to a terminal's prompt. */
+export function TerminalUploadBanner({ count, name }: UploadActivity) {
+  const t = useTranslation()
+  const text =
+    count === 1 && name !== undefined ? t('terminal.upload.file', { name }) : t('terminal.upload.files', { count })
+  useEffect(() => {
+    announceText(text)
+    return () => announceText('')
+  }, [text])
+  return (
+    <p className={styles.notice}>
+      <Spinner size="sm" />
+      {text}
+    </p>
+  )
+}

@@ -1,0 +1,30 @@
+import { useEffect, useEffectEvent } from 'react'
+import { parseTerminalColours, terminalColoursKey } from '#common/terminal/colours.ts'
+import { useSetSetting, useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
+import type { HostSlot } from '#ui/foundation/slots/slots.ts'
+import { useTheme } from '#ui/shell/theme/apply/theme-provider.tsx'
+import { terminalTheme } from './terminal-theme.ts'
+
+/**
+ * Keeps in the settings which colours terminals have. Programs ask for them when they start, which is before a page shows
+ * their terminal; only the back end can answer then.
+ */
+function TerminalColours() {
+  const theme = useTheme()
+  const stored = useSettingWithLocal(terminalColoursKey)
+  const { mutate } = useSetSetting()
+  const keep = useEffectEvent(() => {
+    const { foreground, background } = terminalTheme(theme)
+    const colours = parseTerminalColours({ foreground, background })
+    const known = parseTerminalColours(stored.value)
+    if (!colours || (known?.foreground === colours.foreground && known.background === colours.background)) return
+    mutate({ key: terminalColoursKey, value: JSON.stringify(colours) })
+  })
+  // Not when the setting changes: two windows in two themes would write without end.
+  useEffect(() => {
+    if (stored.loaded) keep()
+  }, [theme, stored.loaded])
+  return null
+}
+
+export default { windows: ['main'], gates: 'inside', Component: TerminalColours } satisfies HostSlot
