@@ -86,7 +86,6 @@ const waiting = [
   'src/common/git/clean-branch-name.ts',
   'src/backend/server/handlers/git/sync-answers.ts',
   // For the desktop and its settings.
-  'src/backend/contract/hotkeys/terminal-routing.ts',
   'src/backend/contract/settings/agent-keys.ts',
   'src/backend/contract/voice-models/kokoro.ts',
   'src/common/terminal/program-status.ts',
@@ -201,12 +200,16 @@ const waiting = [
   'src/ui/shell/hooks/{focus-when-mounted,suppress-next-click,use-autocomplete-dismiss,use-autofocus-select}.ts',
   'src/ui/shell/hooks/{use-element-width,use-focus-return,use-found-once,use-profiles-available}.ts',
   'src/ui/shell/hooks/use-rotating-index.ts',
-  'src/ui/shell/theme/apply/{code-font,terminal-colors}.ts',
+  'src/ui/shell/theme/apply/code-font.ts',
   'src/common/themes/colors/contrast-checks.ts',
   'src/common/themes/{files/token-sets,syntax/slot-owners}.ts',
   'src/ui/shell/theme/syntax/{editor-color-keys,highlight-themes}.ts',
   'src/ui/shell/theme/settings/theme-blocks.tsx',
   'src/ui/shell/toasts/voice-suggestion-toast.tsx',
+  // Of terminals: for the task page's own ones, and for agents in terminals.
+  'src/ui/session/terminal/{links/link-preview,list/terminal-actions}.ts',
+  'src/ui/session/terminal/notices/terminal-upload-banner.tsx',
+  'src/ui/session/terminal/settings/terminal-rich-input-setting.ts',
   // Of the frame: for the dashboard's tabs and stages, the palette, pickers, onboarding and windows on other machines.
   'src/ui/shell/frame/tabs/{starter-tabs,strip-keys,strip-overflow,tab-commands,tab-selection}.ts',
   'src/ui/shell/frame/tabs/tab-name-editor.tsx',
