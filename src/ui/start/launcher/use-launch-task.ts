@@ -6,6 +6,7 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { maybeShowNotificationIntro } from '#ui/shell/notifications/notification-intro.ts'
 import type { StartValues } from '../form/start-form.tsx'
 
 /** The task works in the folder as it is. It is asked about first, if nobody has trusted it yet. */
@@ -39,6 +40,7 @@ export function useLaunchTask() {
     },
     async onSuccess({ errors }) {
       for (const { error } of errors) toast.error({ title: t('start.place.failed'), message: error })
+      void maybeShowNotificationIntro({ app }, queryClient)
       await queryClient.invalidateQueries({ queryKey: queryKeys.tasks(), exact: true })
     },
   })

@@ -25,5 +25,5 @@ export const pageNotices = {
   'notification.program.finishedIn': 'Finished in {terminal}',
   'notification.program.failedIn': 'Failed in {terminal}',
   'notification.intro.title': 'Orvane tells you when an agent needs you',
-  'notification.intro.body': 'Click here to choose what you hear about.',
+  'notification.intro.body': 'Until then you can work elsewhere.',
 } as const satisfies MessageCatalog

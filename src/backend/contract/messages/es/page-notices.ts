@@ -27,5 +27,5 @@ export const pageNotices: TranslationOf<typeof english> = {
   'notification.program.finishedIn': 'Ha terminado en {terminal}',
   'notification.program.failedIn': 'Ha fallado en {terminal}',
   'notification.intro.title': 'Orvane te avisa cuando un agente te necesita',
-  'notification.intro.body': 'Haz clic aquí para elegir de qué quieres saber.',
+  'notification.intro.body': 'Mientras tanto, puedes trabajar en otra cosa.',
 }
