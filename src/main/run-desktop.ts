@@ -6,7 +6,7 @@ import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { isStartRefusal, openBackendRoot } from '#backend/server/backend-root.ts'
 import { startBackendServer, type BackendServer } from '#backend/server/http/http-server.ts'
 import { buildServerRuntimeOptions, type ServerRuntimeOptions } from '#backend/server/lifecycle/runtime-options.ts'
-import { noConnections, noDesktopPorts } from '#backend/server/stand-ins.ts'
+import { noConnections } from '#backend/server/stand-ins.ts'
 import { createOutsideApps } from '#platform/outside-apps/outside-apps.ts'
 import { NewerDataError } from '#backend/storage/data-stamp.ts'
 import type { Shell } from '#platform/shell.ts'
@@ -14,6 +14,7 @@ import { versionsFolderName, type Release } from '#platform/updater/release.ts'
 import { hostScriptFile, pagesFolder, readBuildId, runtimeFolder } from '#server/built-files.ts'
 import { createDesktop, type Desktop } from './desktop.ts'
 import type { GpuLaunchGuard } from './gpu-guard/gpu-launch-guard.ts'
+import { createSystemNotifier } from './notifications/install-notifications.ts'
 import { openDesktopQm } from './qm/desktop-qm.ts'
 import { watchEventLoopDelay, watchStartupEventLoop } from './start/event-loop-watch.ts'
 import { watchFirstPaint } from './start/first-paint.ts'
@@ -65,7 +66,7 @@ export async function runDesktop(options: RunDesktopOptions): Promise<Desktop> {
   const root = await openOrExit(
     options,
     buildServerRuntimeOptions({
-      ...noDesktopPorts,
+      systemNotifier: createSystemNotifier(shell, state),
       hostOperations: createOutsideApps(shell.open),
       logPackageHost: { role: 'desktop app', getShellVersion: () => shell.app.runtimeVersion },
       trash: (path) => shell.open.trash(path),

@@ -4,11 +4,7 @@
  */
 import type { BranchSyncEngine } from '#backend/repos/batch/ports.ts'
 import type { GitEngines } from '#backend/tools/git/git-services.ts'
-import { withoutDesktop, type DesktopPorts } from './host/host-ports.ts'
 import type { Telemetry } from './services.ts'
-
-/** The desktop shows no notifications for the back end, and opens nothing in other programs: "not supported". */
-export const noDesktopPorts: DesktopPorts = withoutDesktop
 
 /** Nothing collects usage events. */
 export const noTelemetry: Telemetry = { track() {} }

@@ -7,7 +7,7 @@ const command = 'open-launcher'
 
 /** One key opens the launcher from any program, also while no window is open. */
 export function installGlobalKey(desktop: DesktopContext): void {
-  const { shell, root, profiles, showLauncher, afterFirstPaint } = desktop
+  const { shell, root, state, profiles, showLauncher, afterFirstPaint } = desktop
   if (!profiles.isDefaultProfile) return
 
   const readOptions = () => {
@@ -21,6 +21,8 @@ export function installGlobalKey(desktop: DesktopContext): void {
     const key = registerGlobalLauncherShortcut(shell.hotkeys, showLauncher, readOptions())
     const update = () => void key.update(readOptions())
     root.events.on('settings-changed', update)
+    // A page records a key: it is to hear this one too.
+    state.mainHotkeys?.onCapturingChange((isCapturing) => void (isCapturing ? key.suspend() : key.resume()))
     shell.app.onExit(async () => {
       root.events.off('settings-changed', update)
       await key.release()

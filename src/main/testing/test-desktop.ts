@@ -14,8 +14,8 @@ import { createShellState } from '../windows/shell-state.ts'
 
 export const patiently = { timeout: 60_000 }
 
-/** The real windows and pages on a back end of this process. Nothing that waits for the first paint starts. */
-export async function startTestDesktop(root: BackendRoot, folder: string) {
+/** The real windows and pages on a back end of this process. What waits for the first paint starts only when asked for. */
+export async function startTestDesktop(root: BackendRoot, folder: string, { isPainted = false } = {}) {
   const { logger, lines } = createRecordingLogger()
   const shell = createChromiumShell({
     version: '1.0.0',
@@ -30,7 +30,7 @@ export async function startTestDesktop(root: BackendRoot, folder: string) {
     state: createShellState(),
     logger,
     mark() {},
-    afterFirstPaint: new Promise(() => {}),
+    afterFirstPaint: isPainted ? Promise.resolve() : new Promise(() => {}),
     bridgeScript: readFileSync(hostScriptFile, 'utf8'),
   })
   await shell.start({ background: true })

@@ -6,6 +6,7 @@ import { settings } from '#contract/settings/values.ts'
 import { debounce } from '#backend/foundation/events/debounce.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
 import { Events } from '#platform/events.ts'
+import type { ShellWindow } from '#platform/window.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { localMachine } from '../windows/app-windows.ts'
 import { updateDockBadge } from './dock-badge.ts'
@@ -101,14 +102,16 @@ export function installTray(desktop: DesktopContext): void {
         tray?.refresh()
       },
     })
+    const followWindow = (window: ShellWindow) => {
+      badge.windowCreated(window)
+      window.on('focus', refresh)
+      window.on('titled', refresh)
+    }
+    windows.list('main').forEach(followWindow)
     const stops = [
       needsYou.subscribe(refresh),
       profiles.onChanged(refresh),
-      windows.onOpened(({ window }) => {
-        badge.windowCreated(window)
-        window.on('focus', refresh)
-        window.page.on('committed', refresh)
-      }),
+      windows.onOpened(({ window }) => followWindow(window)),
       listen(root.events, {
         'sessions-changed': refresh,
         'state-changed': refresh,
@@ -145,7 +148,7 @@ export function installTray(desktop: DesktopContext): void {
           needsYou: waiting.rows,
           windows: windows.list('main').map((window) => ({
             id: window.id,
-            label: 'Orvane',
+            label: window.title || 'Orvane',
             focused: window.focused,
             focus: () => windows.bringToFront(window),
           })),

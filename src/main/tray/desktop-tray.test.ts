@@ -1,0 +1,70 @@
+import { spawnSync } from 'node:child_process'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { openTestBackend } from '#backend/server/testing/test-backend.ts'
+import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { startTestPanel } from '#platform/linux/testing/test-panel.ts'
+import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { missingProgram } from '#test/kit/system-programs.ts'
+import { prepareDist } from '../../../scripts/build/prepare.ts'
+import { patiently, see, startTestDesktop } from '../testing/test-desktop.ts'
+
+const noDesktop = noWindows ?? missingProgram('dbus-daemon') ?? missingProgram('xdotool')
+
+describe.skipIf(noDesktop || process.platform !== 'linux')('tray, badge and key', { timeout: 300_000 }, () => {
+  let closeScreen = () => {}
+  beforeAll(async () => {
+    closeScreen = await openTestScreen()
+    await prepareDist()
+  }, 300_000)
+  afterAll(() => closeScreen())
+
+  test('a question shows in tray and badge with no window open, its row leads there, and the answer clears all', async () => {
+    using agent = scriptedAgent({ prompts: { Ask: [{ do: 'tool', call: { title: 'Delete it' }, permission: {} }] } })
+    const { root, folder } = openTestBackend()
+    const { command, args } = agent
+    const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
+    root.settingsWriter.set(customAgentsKey, JSON.stringify(agents))
+    const panel = await startTestPanel()
+    onTestFinished(() => panel.end())
+    const { windows } = await startTestDesktop(root, folder, { isPainted: true })
+    const head = async () => (await panel.readMenu())[0]?.label
+    await expect.poll(() => panel.registered, patiently).toHaveLength(1)
+    await expect.poll(head).toBe('Nothing needs you')
+
+    const { sessionId } = await root.handlers.agent.startSession({
+      adapterId: 'custom:a',
+      worktreePath: agent.folder,
+      initialPrompt: 'Ask',
+    })
+    await expect.poll(head, patiently).toBe('1 task needs you')
+    await expect.poll(() => panel.counts.at(-1)).toBe(1)
+    await expect.poll(async () => (await panel.readIcon()).toolTip).toBe('1 session waits for you')
+
+    const [, row] = await panel.readMenu()
+    expect(row).toMatchObject({ hasIcon: true })
+    await panel.chooseId(row!.id)
+    await expect.poll(() => windows.main()?.page.url, patiently).toContain(sessionId)
+    // From now on the window tells what waits.
+    await see(windows.main()!, `document.querySelector('header')?.textContent`).toContain('1')
+
+    await expect.poll(() => windows.main()?.title, patiently).not.toBe('')
+    const windowsItem = (await panel.readMenu()).find(({ label }) => label === 'Windows')
+    expect(windowsItem?.items.map(({ label }) => label)).toContain(windows.main()?.title)
+
+    const request = root.agent.listSessions()[0]!.pendingRequests![0]!
+    if (request.kind !== 'permission') throw new Error(`It asks for ${request.kind}`)
+    const { requestId, options } = request
+    await root.handlers.agent.answerRequest(sessionId, requestId, {
+      kind: 'permission',
+      optionId: options[0]!.optionId,
+    })
+    await expect.poll(() => panel.counts.at(-1), patiently).toBe(0)
+    await expect.poll(head).not.toContain('needs you')
+
+    spawnSync('xdotool', ['key', 'shift+alt+n'])
+    await expect.poll(() => windows.launcher() !== undefined, patiently).toBe(true)
+    // The browser that shows the windows has no icon of its own.
+    expect(panel.registered).toHaveLength(1)
+  })
+})
