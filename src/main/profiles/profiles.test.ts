@@ -43,27 +43,25 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
       cwd: checkout,
       env: { HOME: home.path, ORVANE_BROWSER: browserFile },
     })
-  /** The first page of the instance that uses the folder. */
-  const findPage = async (folder: string): Promise<Page> => {
-    const port = await waitUntil(
-      () =>
-        Promise.try(() => readFileSync(join(folder, 'browser/DevToolsActivePort'), 'utf8').split('\n')[0]).catch(
-          () => null,
-        ),
-      { what: 'a browser', timeoutMs: buildMs },
+  /** A page of the instance that uses the folder, whose browser ends with its last window and may be a new one by now. */
+  const findPage = (folder: string, part = `${localOrigin}/index.html`): Promise<Page> =>
+    waitUntil(
+      async () => {
+        try {
+          const [port] = readFileSync(join(folder, 'browser/DevToolsActivePort'), 'utf8').split('\n')
+          const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+          const page = browser
+            .contexts()[0]!
+            .pages()
+            .find((each) => each.url().includes(part))
+          await page?.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
+          return page
+        } catch {
+          return null
+        }
+      },
+      { what: part, timeoutMs: buildMs },
     )
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-    const page = await waitUntil(
-      () =>
-        browser
-          .contexts()[0]
-          ?.pages()
-          .find((each) => each.url().startsWith(`${localOrigin}/index.html`)),
-      { what: 'a page' },
-    )
-    await page.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
-    return page
-  }
   const call = <Answer>(page: Page, member: string, ...args: unknown[]) =>
     page.evaluate(`__native.profiles.${member}(...${JSON.stringify(args)})`) as Promise<Answer>
 
@@ -116,10 +114,8 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     expect([isInstanceRunning(folder), await isProcessAlive(pid)]).toEqual([true, true])
 
     // Agents outlive their profile's instance, and would outlive its data.
-    const context = second.context()
     await second.close()
-    const isQuestion = (each: Page) => each.url().includes('//message-')
-    const question = await waitUntil(() => context.pages().find(isQuestion), { what: 'the question' })
+    const question = await findPage(folder, '//message-')
     await question
       .getByRole('button', { name: 'Quit Orvane' })
       .evaluate((it: HTMLElement) => void setTimeout(() => it.click(), 50))
@@ -132,5 +128,30 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     expect([readdirSync(root), existsSync(join(home.path, 'orvane-work'))]).toEqual([['profiles.json'], false])
     expect(readProfilesState(root).profiles).toEqual([])
     await program.kill()
+  })
+
+  test('the default profile stays for the others, and ends after them', async () => {
+    await using program = await start()
+    const page = await findPage(dataDir)
+    const from = { kind: 'empty' }
+    const [side, gone] = await Promise.all(
+      ['Side', 'Gone'].map((name) => call<ProfileRecord>(page, 'create', { name, color: null, from })),
+    )
+    await call(page, 'open', side!.id)
+    const second = await findPage(join(root, side!.id))
+    await page.close()
+    await waitUntil(() => page.isClosed(), { what: 'the first window to close' })
+
+    // Without a window, it still does what only it may do.
+    await call(second, 'delete', gone!.id)
+    expect((await call<ProfilesSnapshot>(second, 'state')).entries).toMatchObject([{ id: side!.id }])
+    await call(second, 'open', null)
+    const back = await findPage(dataDir)
+    await back.waitForSelector('[data-app-shell]')
+    expect(program.output).not.toContain('rror')
+
+    await back.close()
+    await second.close()
+    expect(await program.exited).toMatchObject({ code: 0 })
   })
 })
