@@ -25,11 +25,12 @@ export function parseNeedsYouReport(value: unknown): NeedsYouReport | undefined 
 export function parseNeedsYouRow(value: unknown): NeedsYouRow | undefined {
   const row = recordOf(value)
   const [taskId, sessionId, terminalId] = [idOf(row?.taskId), idOf(row?.sessionId), idOf(row?.terminalId)]
-  const [title, word, detail] = [textOf(row?.title), textOf(row?.word), textOf(row?.detail)]
+  const [title, word, detail] = [row?.title, row?.word, row?.detail]
   const reason = reasonOf(row?.reason)
   // A session without a task stands for itself.
   const hasPlace = taskId !== undefined || (row?.taskId === null && sessionId !== undefined)
-  if (!hasPlace || !title || word === undefined || detail === undefined || !reason) return undefined
+  if (!hasPlace || !reason || typeof word !== 'string' || typeof detail !== 'string') return undefined
+  if (typeof title !== 'string' || title === '') return undefined
   return {
     taskId: taskId ?? null,
     title: cut(title, maxLengths.title),

@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
+import type { NotificationOptions } from '#platform/shell.ts'
+import { parseNotificationRequest } from './notification-request.ts'
+import { createDesktopNotifications } from './system-notifier.ts'
+
+test('a request is cut to what a desktop shows', () => {
+  const request = parseNotificationRequest({
+    id: '1',
+    title: 'x'.repeat(1000),
+    actions: ['a', 'b', 'c', 'd', 'e', 'f'],
+    target: { taskId: 't1', sessionId: 5 },
+  })
+  expect(request).toEqual({
+    id: '1',
+    title: 'x'.repeat(256),
+    force: false,
+    silent: false,
+    actions: ['a', 'b', 'c', 'd'],
+  })
+  expect(parseNotificationRequest({ id: '1', title: '', target: { taskId: 't1' } })?.target).toEqual({ taskId: 't1' })
+})
+
+test.each([{ silent: 'yes' }, { body: 5 }, { actions: 'Allow' }, { title: undefined }, { force: 1 }])(
+  'a request with %j is refused',
+  (wrong) => expect(parseNotificationRequest({ id: '1', title: 'T', ...wrong })).toBeUndefined(),
+)
+
+function openDesktop() {
+  const { logger, lines } = createRecordingLogger()
+  const desktop = { isWatched: false, fails: false, shown: [] as NotificationOptions[], closed: [] as string[] }
+  const notifications = createDesktopNotifications({
+    isWatched: () => desktop.isWatched,
+    async notify(options) {
+      if (desktop.fails) throw new Error('no server')
+      desktop.shown.push(options)
+      return { close: () => void desktop.closed.push(options.title) }
+    },
+    logger,
+  })
+  const show = (title: string, more: object = {}, machine = 'local') =>
+    notifications.show(machine, { id: title, title, ...more }, { onClick() {}, onAction() {} })
+  return { desktop, notifications, show, lines }
+}
+
+test('two windows that report one event raise one notification, and both hear that it was shown', async () => {
+  const { desktop, show } = openDesktop()
+  expect(await Promise.all([show('A', { eventKey: 'e' }), show('B', { eventKey: 'e' })])).toEqual([true, true])
+  expect(await show('C', { eventKey: 'e' }, 'far')).toBe(true)
+  expect(desktop.shown.map(({ title }) => title)).toEqual(['A', 'C'])
+})
+
+test('what nobody saw is not taken for shown', async () => {
+  const { desktop, show, lines } = openDesktop()
+  desktop.isWatched = true
+  expect(await show('A')).toBe(false)
+  expect(await show('B', { force: true })).toBe(true)
+  desktop.isWatched = false
+  desktop.fails = true
+  expect(await show('A')).toBe(false)
+  expect(lines).toMatchObject([
+    { level: 'warn', message: 'failed to show notification', fields: { err: 'Error: no server' } },
+  ])
+  desktop.fails = false
+  expect(await show('A')).toBe(true)
+})
+
+test('a group shows its last notification alone, until it is withdrawn', async () => {
+  const { desktop, notifications, show } = openDesktop()
+  await show('A', { groupKey: 'g' })
+  await show('B', { groupKey: 'g' })
+  await show('C', { groupKey: 'g' }, 'far')
+  notifications.withdraw('local', 'g')
+  expect(desktop.closed).toEqual(['A', 'B'])
+})
