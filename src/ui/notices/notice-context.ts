@@ -3,6 +3,7 @@ import type { AnyRouter } from '@tanstack/react-router'
 import type { SessionRecord } from '#common/session/record.ts'
 import { cleanNoticeText } from '#common/text/notice-text.ts'
 import type { NotificationKind } from '#contract/settings/notifications.ts'
+import type { ToastContext } from '#ui/components/toasts/toast-options.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { placeContext, type PlaceTarget } from '#ui/foundation/helpers/place-context.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -20,13 +21,20 @@ export interface NoticeContext {
 /** Nobody waits in front of a request for longer, and the top bar goes on telling of it. */
 export const attentionToastMs = 30_000
 
-/** What the name of a task is to a notice. */
-const maxTaskLength = 60
+const maxNameLength = 60
 
-export function noticeTitle(queryClient: QueryClient, place: PlaceTarget, status: string) {
-  const { context } = placeContext(queryClient, place)
-  const task = cleanNoticeText(context.task ?? '', maxTaskLength)
-  return { title: task ? translate('notification.titleWithTask', { task, status }) : status, context }
+/** `label`: names what belongs to no task. */
+export function noticeTitle(
+  queryClient: QueryClient,
+  place: PlaceTarget & { label: string },
+  status: string,
+): { title: string; context: ToastContext } {
+  const { task, repo, branch } = placeContext(queryClient, place).context
+  const name = cleanNoticeText(task || (place.taskId ? '' : place.label), maxNameLength)
+  return {
+    title: name ? translate('notification.titleWithTask', { task: name, status }) : status,
+    context: { repo, branch },
+  }
 }
 
 export const isToldOf = ({ preferences }: NoticeContext, kind: NotificationKind): boolean =>

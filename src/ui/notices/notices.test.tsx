@@ -168,4 +168,7 @@ test('a request reaches the desktop, is answered in the window, and its notice g
   follow([sessionOf('running')])
   follow([sessionOf('idle', { unseen: true })])
   await expect.element(page.getByText('Door: Done')).toBeInTheDocument()
+  follow([sessionOf('running', { taskId: undefined })])
+  follow([sessionOf('idle', { taskId: undefined, unseen: true })])
+  await expect.element(page.getByText('Chat: Done')).toBeInTheDocument()
 })

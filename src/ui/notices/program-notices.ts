@@ -42,8 +42,8 @@ export function programNotification(
   onClick: (() => void) | undefined,
 ): NotificationRequest {
   const { kind, terminal, record } = item
-  const { taskId, worktreeId, repoId } = terminal
-  const place = { ...(taskId && { taskId }), worktreeId, repoId }
+  const { taskId, worktreeId, repoId, label } = terminal
+  const place = { ...(taskId && { taskId }), worktreeId, repoId, label }
   const { title, context } = noticeTitle(queryClient, place, translate(programStatusLabelKey(record)))
   const body = [programNotificationLine(item), cleanNoticeText(record.msg || record.title || '')]
     .filter(Boolean)

@@ -1,0 +1,86 @@
+import { spawnSync } from 'node:child_process'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { openTestBackend } from '#backend/server/testing/test-backend.ts'
+import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { startTestPanel } from '#platform/linux/testing/test-panel.ts'
+import { startProgram } from '#test/kit/processes.ts'
+import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { missingProgram } from '#test/kit/system-programs.ts'
+import { prepareDist } from '../../../scripts/build/prepare.ts'
+import { interfaceOf, patiently, see, startTestDesktop } from '../testing/test-desktop.ts'
+
+const noDesktop = noWindows ?? (['dbus-daemon', 'dunst', 'xdotool'] as const).map(missingProgram).find(Boolean)
+
+const run = (program: string, ...args: string[]) => spawnSync(program, args, { encoding: 'utf8' }).stdout.trim()
+
+/** Gives the keyboard to the empty screen, as when the person works in another program. */
+function leaveWindows(): void {
+  run('xdotool', 'mousemove', '1279', '799')
+  const root = /window:(\d+)/.exec(run('xdotool', 'getmouselocation'))?.[1]
+  run('xdotool', 'windowfocus', root!)
+}
+
+describe.skipIf(noDesktop || process.platform !== 'linux')('a question of an agent', { timeout: 300_000 }, () => {
+  let closeScreen = () => {}
+  beforeAll(async () => {
+    closeScreen = await openTestScreen()
+    await prepareDist()
+  }, 300_000)
+  afterAll(() => closeScreen())
+
+  test('raises one notification from two windows; its click and F8 lead there, and the answer clears all', async () => {
+    await using dunst = await startProgram({ command: 'dunst', args: [] })
+    const displayed = () => run('dunstctl', 'count', 'displayed')
+    await expect.poll(displayed, patiently).toBe('0')
+    using agent = scriptedAgent({ prompts: { Ask: [{ do: 'tool', call: { title: 'Delete it' }, permission: {} }] } })
+    const { root, folder } = openTestBackend()
+    const { command, args } = agent
+    const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
+    root.settingsWriter.set(customAgentsKey, JSON.stringify(agents))
+    const panel = await startTestPanel()
+    onTestFinished(() => panel.end())
+    const { windows } = await startTestDesktop(root, folder, { isPainted: true })
+    const both = [windows.showMain(), windows.open()]
+    for (const window of both) {
+      window.setBounds({ x: 0, y: 0, width: 900, height: 600 })
+      await interfaceOf(window)
+      const effects = `performance.getEntriesByType('resource').some(({ name }) => name.includes('root-background'))`
+      await see(window, effects).toBe(true)
+    }
+    leaveWindows()
+    await expect.poll(() => both.some(({ focused }) => focused), patiently).toBe(false)
+
+    const { sessionId } = await root.handlers.agent.startSession({
+      adapterId: 'custom:a',
+      worktreePath: agent.folder,
+      initialPrompt: 'Ask',
+    })
+    const middle = `document.querySelector('[data-slot=command-center] [data-chip=attention]')?.textContent`
+    for (const window of both) await see(window, middle).toBe('1 needs you')
+    await expect.poll(() => panel.counts.at(-1), patiently).toBe(1)
+    await expect.poll(displayed, patiently).toBe('1')
+
+    run('dunstctl', 'action', '0')
+    const shown = () => both.filter((window) => windows.shows(window)?.sessionId === sessionId)
+    await expect.poll(() => shown().length, patiently).toBe(1)
+    const other = both.find((window) => !shown().includes(window))!
+    other.focus()
+    await expect.poll(() => other.focused, patiently).toBe(true)
+    run('xdotool', 'key', 'F8')
+    await expect.poll(() => shown().length, patiently).toBe(2)
+    expect(JSON.parse(run('dunstctl', 'history')).data[0]).toHaveLength(1)
+
+    const request = root.agent.listSessions()[0]!.pendingRequests![0]!
+    if (request.kind !== 'permission') throw new Error(`It asks for ${request.kind}`)
+    const { requestId, options } = request
+    await root.handlers.agent.answerRequest(sessionId, requestId, {
+      kind: 'permission',
+      optionId: options[0]!.optionId,
+    })
+    for (const window of both) await see(window, `${middle} ?? null`).toBeNull()
+    await expect.poll(() => panel.counts.at(-1), patiently).toBe(0)
+    expect(displayed()).toBe('0')
+    await dunst.kill()
+  })
+})
