@@ -6,6 +6,7 @@ import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
 import type { PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
 import type { ChatSending } from '#ui/session/composer/sending/use-chat-sending.ts'
 import { WaitingPrompts } from '#ui/session/composer/waiting-prompts.tsx'
+import { LoosePlanOffer } from '#ui/session/plan/open-plan-button.tsx'
 import { SessionApprovals } from '#ui/session/transcript/requests/approvals/session-approvals.tsx'
 import { AttachedComments } from '#ui/session/transcript/requests/reviews/attached-comments.tsx'
 import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
@@ -62,6 +63,7 @@ export const ChatFoot = memo(function ChatFoot({
   return (
     <ComposerArea>
       <WorkChipStrip chips={useWorkChips(session, rows, openSubagent)} />
+      <LoosePlanOffer />
       <ActivityUnconfirmedCard session={session} />
       <SessionApprovals sessionId={id} />
       <TurnRetryCard session={session} />

@@ -1,6 +1,8 @@
 import { useCallback, useEffect, useMemo, useRef, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { hasOpenDialog } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
+import { PlanOfferContext, useOpenPlan } from '#ui/session/plan/open-plan.ts'
+import { PlanPane } from '#ui/session/plan/plan-pane.tsx'
 import { OpenSubagentContext } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
 import { useHeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
 import { TranscriptEmptyState } from '#ui/session/transcript/rows/messages/transcript-empty-state.tsx'
@@ -82,6 +84,14 @@ function ChatView({
   const { paneApi, registerComposerFocus, ...pane } = useSubagentPane(id, openToolCallId, subagent !== undefined)
   useEffect(() => registerComposerFocus(() => composer.current?.focus()), [registerComposerFocus])
 
+  const {
+    offer: planOffer,
+    plan,
+    close: closePlan,
+  } = useOpenPlan(id, {
+    focusComposer: () => composer.current?.focus(),
+  })
+
   const { draft } = sending
   const onReply = useCallback(
     (entry: AssistantEntry) => {
@@ -114,43 +124,51 @@ function ChatView({
   const isNew = !isPending && session.state !== 'spawning' && takesPrompts(session)
   return (
     <OpenSubagentContext value={paneApi.open}>
-      <SessionViewFrame
-        aside={subagent && <SubagentPane {...pane} call={subagent} transcript={transcript} queuedPrompts={queued} />}
-        foot={
-          <ChatFoot
+      <PlanOfferContext value={planOffer}>
+        <SessionViewFrame
+          aside={
+            subagent ? (
+              <SubagentPane {...pane} call={subagent} transcript={transcript} queuedPrompts={queued} />
+            ) : (
+              plan !== null && <PlanPane session={session} plan={plan} onClose={closePlan} />
+            )
+          }
+          foot={
+            <ChatFoot
+              session={session}
+              rows={rows}
+              sending={sending}
+              comments={comments.items}
+              composer={composer}
+              active={active}
+              firstPromptId={firstPromptId}
+              composerLead={composerLead}
+              openSubagent={paneApi.open}
+              onQuoteClick={onQuoteClick}
+              onOpenSession={onOpenSession}
+              onAuthRecoveryRequired={onAuthRecoveryRequired}
+            />
+          }
+        >
+          <Conversation
+            ref={conversation}
             session={session}
-            rows={rows}
-            sending={sending}
-            comments={comments.items}
-            composer={composer}
             active={active}
-            firstPromptId={firstPromptId}
-            composerLead={composerLead}
-            openSubagent={paneApi.open}
-            onQuoteClick={onQuoteClick}
-            onOpenSession={onOpenSession}
-            onAuthRecoveryRequired={onAuthRecoveryRequired}
+            transcript={transcript}
+            rows={rows}
+            turnActive={isTurnActive(session)}
+            header={rows.entries.length > 0 && transcript.baseSeq === 0 && origin}
+            emptyState={isNew && <TranscriptEmptyState>{origin}</TranscriptEmptyState>}
+            footer={status}
+            onReply={onReply}
+            onQuote={onQuote}
+            draft={draft}
+            {...jumps}
+            {...(editOfferOf && { editOfferOf })}
+            onVisibleRangeChange={onVisibleRangeChange}
           />
-        }
-      >
-        <Conversation
-          ref={conversation}
-          session={session}
-          active={active}
-          transcript={transcript}
-          rows={rows}
-          turnActive={isTurnActive(session)}
-          header={rows.entries.length > 0 && transcript.baseSeq === 0 && origin}
-          emptyState={isNew && <TranscriptEmptyState>{origin}</TranscriptEmptyState>}
-          footer={status}
-          onReply={onReply}
-          onQuote={onQuote}
-          draft={draft}
-          {...jumps}
-          {...(editOfferOf && { editOfferOf })}
-          onVisibleRangeChange={onVisibleRangeChange}
-        />
-      </SessionViewFrame>
+        </SessionViewFrame>
+      </PlanOfferContext>
     </OpenSubagentContext>
   )
 }

@@ -1,8 +1,9 @@
-import { ClipboardList } from 'lucide-react'
+import { use } from 'react'
 import type { PermissionChoice } from '#common/agents/permission-choices.ts'
 import { planTextOfToolCall } from '#common/agents/tool-input.ts'
-import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { OpenPlanButton } from '#ui/session/plan/open-plan-button.tsx'
+import { PlanOfferContext } from '#ui/session/plan/open-plan.ts'
 import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
 import { Task, TaskContent, TaskTrigger } from '#ui/session/transcript/rows/elements/task.tsx'
 import { useSectionOpenState } from '#ui/session/transcript/rows/section-open-state.tsx'
@@ -16,6 +17,7 @@ import styles from './plan-tool-call-row.module.css'
 /** The plan that an agent proposes. While the agent waits for an answer to it, the answers stand below. */
 export function PlanToolCallRow({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
+  const offer = use(PlanOfferContext)
   const plan = planTextOfToolCall(call)
   const [isOpen, setOpen, segment] = useSectionOpenState(call.id, { defaultOpen: true })
   return (
@@ -23,6 +25,11 @@ export function PlanToolCallRow({ call }: { call: ToolCallEntry }) {
       <TaskTrigger title={t('chat.plan')} />
       <TaskContent {...segment}>
         {plan ? <MessageMarkdown source={plan} /> : <em className={styles.missing}>{t('chat.plan.noPlanProvided')}</em>}
+        {offer?.toolCallId === call.toolCallId && (
+          <div>
+            <OpenPlanButton onOpen={offer.open} />
+          </div>
+        )}
         <PlanReviewActions call={call} />
       </TaskContent>
     </Task>
@@ -62,14 +69,4 @@ function findHeldReview({ pendingPlanReview, messages }: SessionStreamState, too
   const { requestId } = pendingPlanReview
   const isPermission = messages.some((row) => row.type === 'permission_request' && row.requestId === requestId)
   return isPermission ? null : requestId
-}
-
-export function OpenPlanButton({ onOpen }: { onOpen: () => void }) {
-  const t = useTranslation()
-  return (
-    <Button variant="outline" size="xs" onClick={onOpen}>
-      <ClipboardList aria-hidden />
-      {t('chat.plan.open')}
-    </Button>
-  )
 }

@@ -1,0 +1,23 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { planReview as english } from '../en/plan-review.ts'
+
+export const planReview: TranslationOf<typeof english> = {
+  'planReview.comment.add': 'Comentar',
+  'planReview.comment.hint': 'Selecciona un fragmento para comentarlo.',
+  'planReview.comment.label': 'Tu comentario',
+  'planReview.comment.remove': 'Quitar comentario',
+  'planReview.comment.save': 'Guardar',
+  'planReview.comments': 'Comentarios sobre el plan',
+  'planReview.edit': 'Editar plan',
+  'planReview.editor': 'Plan en Markdown',
+  'planReview.newer': 'El agente ha cambiado su plan desde entonces.',
+  'planReview.newer.action': 'Mostrar el plan nuevo',
+  'planReview.newer.confirm': '¿Mostrar el plan nuevo?',
+  'planReview.newer.confirmBody': 'Se descartan tus cambios en el plan anterior. Tus comentarios se conservan.',
+  'planReview.preview': 'Ver plan',
+  'planReview.reset': 'Deshacer cambios',
+  'planReview.send': 'Pedir cambios',
+  'planReview.sendFailed': 'No se pudieron pedir los cambios',
+  'planReview.sent': 'Cambios pedidos',
+  'planReview.unavailable': 'El agente no acepta mensajes ahora. Tus cambios se quedan aquí.',
+}

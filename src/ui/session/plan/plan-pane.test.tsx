@@ -1,0 +1,89 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { SessionUpdate } from '#common/session/updates.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import '#ui/shell/theme/base.css'
+import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
+import { renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
+
+const plan = `# Count the cart
+
+The *total* ignores how often a thing
+is in the cart.
+
+1. Multiply the price by the count.
+2. Add a test for two things of a kind.
+
+\`\`\`ts
+const total = price * count
+\`\`\`
+`
+const log: SessionUpdate[] = [
+  { type: 'user_prompt', text: 'Plan it', promptId: 'p' },
+  {
+    type: 'session_update',
+    update: { sessionUpdate: 'tool_call', toolCallId: 'plan', title: 'Plan', kind: 'switch_mode', rawInput: { plan } },
+  },
+  { type: 'turn_complete', stopReason: 'end_turn' },
+]
+
+async function openPlan(sendPrompt: BackendClient['agent']['sendPrompt'] = async () => {}) {
+  const session = sessionOf()
+  const view = await renderView({
+    session,
+    log,
+    agent: { listAdapters: async () => [{ id: session.adapterId, planReview: {} } as AgentListEntry], sendPrompt },
+    draw: (shown) => (
+      <SessionViewHost
+        session={shown}
+        active
+        taskScope={undefined}
+        onAdopted={undefined}
+        onAuthRequired={undefined}
+        onAuthRecoveryRequired={undefined}
+      />
+    ),
+  })
+  await page.getByRole('button', { name: 'Open plan' }).click()
+  return view
+}
+const pane = page.getByRole('complementary', { name: 'Plan' })
+
+beforeEach(async () => {
+  localStorage.clear()
+  await page.viewport(1280, 800)
+})
+
+test('a mark in the plan leads back to its comment, and a refused request keeps everything', async () => {
+  const sendPrompt = vi.fn<BackendClient['agent']['sendPrompt']>().mockRejectedValueOnce(new Error('The disk is full'))
+  await openPlan(sendPrompt)
+  const send = pane.getByRole('button', { name: 'Request changes' })
+  await expect.element(send).toBeDisabled()
+  await userEvent.tripleClick(pane.getByText('ignores how often'))
+  await pane.getByLabelText('Your comment').fill('Which one?')
+  await pane.getByRole('button', { name: 'Comment', exact: true }).click()
+
+  getSelection()!.removeAllRanges()
+  await pane.getByRole('paragraph').click({ position: { x: 60, y: 6 } })
+  await expect.element(pane.getByLabelText('Your comment')).toHaveValue('Which one?')
+  await pane.getByLabelText('Your comment').fill('Which total?')
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+
+  await send.click()
+  await expect.element(page.getByText('The disk is full')).toBeVisible()
+  await expect.element(pane.getByRole('list', { name: 'Comments' })).toHaveTextContent('Which total?')
+  await send.click()
+  await expect.element(pane).not.toBeInTheDocument()
+  expect(sendPrompt.mock.calls[1]![1]).toBe(
+    [
+      "I've reviewed the plan and am requesting these changes.",
+      '1. On this passage:',
+      '> The total ignores how often a thing is in the cart.',
+      'Which total?',
+      'Update the plan accordingly and go on with it.',
+    ].join('\n\n'),
+  )
+  await page.getByRole('button', { name: 'Open plan' }).click()
+  await expect.element(send).toBeDisabled()
+})

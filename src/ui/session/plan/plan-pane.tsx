@@ -1,0 +1,173 @@
+import { useMutation } from '@tanstack/react-query'
+import { Eye, Pencil, Undo2, X } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { MessageMarkdown } from '#ui/session/transcript/rows/content/message-markdown.tsx'
+import { takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
+import { PlanCommentEditor, PlanCommentList } from './plan-comments.tsx'
+import { usePlanNotes, writePlanNotes, type PlanNote } from './plan-notes.ts'
+import styles from './plan-pane.module.css'
+import { formatPlanChangeRequest } from './plan-request.ts'
+import { usePlanComments } from './use-plan-comments.ts'
+import { useRequestPlanChanges } from './use-request-plan-changes.ts'
+
+interface PlanPaneProps {
+  session: SessionRecord
+  /** The newest that the agent has given. */
+  plan: string
+  onClose: () => void
+}
+
+/** The agent's plan as a document. The person edits it, comments on passages, and sends all that back as one prompt. */
+export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
+  const t = useTranslation()
+  const { id: sessionId } = session
+  const notes = usePlanNotes(sessionId) ?? { presented: plan, edited: null, comments: [] }
+  const { presented, edited, comments } = notes
+  const shown = edited ?? presented
+  const [isEditing, setEditing] = useState(false)
+  const [isAsking, setAsking] = useState(false)
+
+  const pane = useRef<HTMLElement>(null)
+  useEffect(() => pane.current?.focus({ preventScroll: true }), [])
+
+  const { awaitsReview, requestChanges } = useRequestPlanChanges(sessionId)
+  const request = formatPlanChangeRequest(presented, shown, comments, { awaitsReview })
+  const send = useMutation({
+    mutationFn: requestChanges,
+    onSuccess() {
+      writePlanNotes(sessionId, undefined)
+      toast.success({ title: t('planReview.sent') })
+      onClose()
+    },
+    onError: ({ message }) => toast.error({ title: t('planReview.sendFailed'), message }),
+  })
+  const locked = send.isPending
+  const canSend = takesPrompts(session)
+
+  const change = (next: Partial<typeof notes>) => {
+    const changed = { ...notes, ...next }
+    const isEmpty = changed.comments.length === 0 && (changed.edited ?? changed.presented) === changed.presented
+    writePlanNotes(sessionId, isEmpty ? undefined : changed)
+  }
+  const showNewPlan = () => {
+    setAsking(false)
+    setEditing(false)
+    change({ presented: plan, edited: null })
+  }
+
+  const document = useRef<HTMLDivElement>(null)
+  const { selection, closeComment, planSelectionToComment } = usePlanComments({
+    comments,
+    source: isEditing ? '' : shown,
+    enabled: !isEditing,
+    locked,
+    document,
+  })
+  const commented = comments.find(({ id }) => id === selection?.commentId)
+  const removeComment = (id: string) => {
+    closeComment()
+    change({ comments: comments.filter((comment) => comment.id !== id) })
+  }
+  const saveComment = (body: string) => {
+    if (!selection) return
+    const { quote } = selection
+    const saved: PlanNote = { id: commented?.id ?? crypto.randomUUID(), quote, body }
+    change({
+      comments: commented ? comments.map((comment) => (comment === commented ? saved : comment)) : [...comments, saved],
+    })
+    closeComment()
+  }
+
+  return (
+    <aside ref={pane} tabIndex={-1} aria-label={t('chat.plan')} className={styles.pane}>
+      <header className={styles.header}>
+        <h2>{t('chat.plan')}</h2>
+        {edited !== null && edited !== presented && !locked && (
+          <IconButton size="xs" label={t('planReview.reset')} onClick={() => change({ edited: null })}>
+            <Undo2 aria-hidden />
+          </IconButton>
+        )}
+        <Button variant="ghost" size="xs" disabled={locked} onClick={() => setEditing(!isEditing)}>
+          {isEditing ? <Eye aria-hidden /> : <Pencil aria-hidden />}
+          {t(isEditing ? 'planReview.preview' : 'planReview.edit')}
+        </Button>
+        <IconButton size="xs" label={t('common.close')} onClick={onClose}>
+          <X aria-hidden />
+        </IconButton>
+      </header>
+      {plan.trim() !== presented.trim() && (
+        <div role="status" className={styles.newer}>
+          {t('planReview.newer')}
+          <Button size="xs" disabled={locked} onClick={() => (edited === null ? showNewPlan() : setAsking(true))}>
+            {t('planReview.newer.action')}
+          </Button>
+        </div>
+      )}
+      {isEditing ? (
+        <TextArea
+          autoFocus
+          aria-label={t('planReview.editor')}
+          className={styles.editor}
+          readOnly={locked}
+          value={shown}
+          onChange={({ currentTarget }) => change({ edited: currentTarget.value })}
+        />
+      ) : (
+        // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- a selection is made with the pointer or the keys
+        <div
+          ref={document}
+          // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- a long document is scrolled with the keys
+          tabIndex={0}
+          className={styles.document}
+          onPointerUp={(event) => planSelectionToComment(event)}
+          onKeyDown={({ key, target, currentTarget }) => {
+            if (key === 'Enter' && target === currentTarget) planSelectionToComment()
+          }}
+        >
+          <MessageMarkdown source={shown} />
+          {selection && (
+            <PlanCommentEditor
+              key={`${selection.commentId} ${selection.quote}`}
+              selection={selection}
+              body={commented?.body ?? ''}
+              onSave={saveComment}
+              onRemove={commented && (() => removeComment(commented.id))}
+              onClose={closeComment}
+            />
+          )}
+        </div>
+      )}
+      <footer className={styles.footer}>
+        <PlanCommentList comments={comments} locked={locked} onRemove={removeComment} />
+        <div className={styles.actions}>
+          <span>{canSend ? !isEditing && t('planReview.comment.hint') : t('planReview.unavailable')}</span>
+          <Button
+            variant="primary"
+            size="sm"
+            loading={locked}
+            disabled={request === null || !canSend}
+            onClick={() => request !== null && send.mutate(request)}
+          >
+            {t('planReview.send')}
+          </Button>
+        </div>
+      </footer>
+      <ConfirmDialog
+        open={isAsking}
+        destructive
+        title={t('planReview.newer.confirm')}
+        description={t('planReview.newer.confirmBody')}
+        confirmLabel={t('planReview.newer.action')}
+        onConfirm={showNewPlan}
+        onClose={() => setAsking(false)}
+      />
+    </aside>
+  )
+}

@@ -1,0 +1,33 @@
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { PermissionRequestEntry } from '#ui/session/transcript/stream/entries.ts'
+import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
+import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
+import { useSendPrompt } from '#ui/session/view/actions/prompts.ts'
+
+/** What the agent asks for its latest plan: whether it may go on with it. */
+function findOpenReview({ messages, plans }: SessionStreamState): PermissionRequestEntry | null {
+  const sourceId = plans.at(-1)?.sourceId
+  const request = messages.findLast(
+    (entry): entry is PermissionRequestEntry =>
+      entry.type === 'permission_request' && !entry.resolved && entry.toolCall.toolCallId === sourceId,
+  )
+  return request ?? null
+}
+
+/** Sends the person's changes to a plan. An agent that waits for their word on it hears first that it may not begin. */
+export function useRequestPlanChanges(sessionId: string) {
+  const { agent } = useBackendClient()
+  const { data: review = null } = useSessionStream(sessionId, findOpenReview, { enabled: false })
+  const { mutateAsync: sendPrompt } = useSendPrompt()
+  return {
+    awaitsReview: review !== null,
+    requestChanges: async (prompt: string): Promise<void> => {
+      const rejection = review?.options.find(({ kind }) => kind.startsWith('reject'))
+      if (review && rejection) {
+        const { requestId } = review
+        await agent.answerRequest(sessionId, requestId, { kind: 'permission', optionId: rejection.optionId })
+      }
+      await sendPrompt({ sessionId, prompt, promptId: crypto.randomUUID() })
+    },
+  }
+}
