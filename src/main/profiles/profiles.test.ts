@@ -154,4 +154,15 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     await second.close()
     expect(await program.exited).toMatchObject({ code: 0 })
   })
+
+  test('a start that asks for one thing does that and no more', async () => {
+    await using early = await start('--quit=self')
+    expect(await early.exited).toMatchObject({ code: 0 })
+
+    await using program = await start('--open-launcher')
+    const launcher = await findPage(dataDir, '?mode=launcher')
+    expect(launcher.context().pages()).toHaveLength(1)
+    await using late = await start('--quit=self')
+    expect(await Promise.all([late.exited, program.exited])).toMatchObject([{ code: 0 }, { code: 0 }])
+  })
 })
