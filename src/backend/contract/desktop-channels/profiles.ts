@@ -86,7 +86,7 @@ export type HostRemoval =
 
 /** The member `profiles` of the host bridge. A profile id of null means the default profile. */
 export interface HostProfilesBridge {
-  state?(): Promise<ProfilesSnapshot>
+  state(): Promise<ProfilesSnapshot>
   onChanged?(listener: (state: ProfilesSnapshot) => void): () => void
   open?(profileId: string | null): Promise<void>
   create?(profile: NewProfile): Promise<ProfileRecord>

@@ -1,22 +1,19 @@
 import { useEffect, useState } from 'react'
+import type { ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 
-interface ProfilesHost {
-  profiles?: { state(): Promise<unknown>; onChanged?(listener: (state: unknown) => void): () => void }
-}
-
-const findProfiles = () => (getHostBridge() as ProfilesHost | undefined)?.profiles
+const findProfiles = () => getHostBridge()?.profiles
 
 /** The profiles of this computer; null until they are read, and in a browser. */
-export function useHostProfilesState(): unknown {
-  const [state, setState] = useState<unknown>(null)
+export function useHostProfilesState(): ProfilesSnapshot | null {
+  const [state, setState] = useState<ProfilesSnapshot | null>(null)
   useEffect(() => {
     const profiles = findProfiles()
     if (!profiles) return
     const read = async () => {
       const first = await profiles.state()
-      setState((changed: unknown) => changed ?? first)
+      setState((changed) => changed ?? first)
     }
     logFailure('reading profiles', read())
     return profiles.onChanged?.(setState)
