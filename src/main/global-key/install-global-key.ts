@@ -25,7 +25,7 @@ export function installGlobalKey(desktop: DesktopContext): void {
     state.mainHotkeys?.onCapturingChange((isCapturing) => void (isCapturing ? key.suspend() : key.resume()))
     shell.app.onExit(async () => {
       root.events.off('settings-changed', update)
-      await key.release()
+      void key.release()
     })
   }
   void afterFirstPaint.then(() => shell.joinDesktop()).then(follow)

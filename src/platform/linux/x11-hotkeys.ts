@@ -41,9 +41,11 @@ export async function createX11Hotkeys(
   })
   let keyboard = await readKeyboard()
 
-  /** Whether the server agreed. It refuses what another program has grabbed. */
+  const ended = new Promise<void>((resolve) => client.on('end', resolve))
+  /** Whether the server agreed. It refuses what another program has grabbed, and a display that is gone answers nothing. */
   const request = (send: (callback: (err: Error | null) => unknown) => void) =>
     new Promise<boolean>((resolve) => {
+      void ended.then(() => resolve(false))
       send((err) => {
         resolve(!err)
         // Else the library reports the error once more.

@@ -35,6 +35,8 @@ export interface HelperCommand {
 }
 
 export interface HelperLink {
+  /** Settles when there is no helper any more, nor will be. */
+  gone: Promise<void>
   send(order: HelperOrder): void
   close(): void
 }
@@ -54,6 +56,7 @@ export function startHelper(
   let restarts = 0
   let isClosed = false
   let child: ChildProcess
+  const gone = Promise.withResolvers<void>()
 
   const write = (order: HelperOrder) => void child.stdin?.write(`${JSON.stringify(order)}\n`)
   const start = () => {
@@ -66,17 +69,22 @@ export function startHelper(
     })
     let complaint = ''
     child.stderr!.on('data', (text: Buffer) => (complaint = `${complaint}${text.toString()}`.slice(-2000)))
-    child.once('error', (err) => logger.warn('the desktop helper could not be started', { err }))
+    child.once('error', (err) => {
+      logger.warn('the desktop helper could not be started', { err })
+      gone.resolve()
+    })
     child.once('exit', (code) => {
-      if (isClosed) return
+      if (isClosed) return gone.resolve()
       logger.warn('the desktop helper ended', { code, complaint })
       if (restarts++ < maxRestarts) start()
+      else gone.resolve()
     })
     orders.values().forEach(write)
   }
   start()
 
   return {
+    gone: gone.promise,
     send(order) {
       orders.set(order.part, order)
       write(order)

@@ -86,14 +86,12 @@ export function startScriptedServices(
     async register(accelerator, run) {
       const id = ++lastId
       keys.set(accelerator, { id, run })
-      const isHeld = new Promise<boolean>((resolve) => {
-        const stop = events.on('held', (ids) => {
-          stop()
-          resolve(ids.includes(id))
-        })
-      })
+      const answer = Promise.withResolvers<boolean>()
+      const stop = events.on('held', (ids) => answer.resolve(ids.includes(id)))
       sendKeys()
-      if (await isHeld) return true
+      const isHeld = await Promise.race([answer.promise, helper.gone.then(() => false)])
+      stop()
+      if (isHeld) return true
       keys.delete(accelerator)
       return false
     },
