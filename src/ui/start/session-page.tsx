@@ -13,6 +13,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ArchivedTerminalSession } from '#ui/session/resume/archived-session.tsx'
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
 import { useArchiveSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
@@ -47,14 +48,18 @@ export function SessionPage({ session, title = session.label, children }: Sessio
           <SessionHeader session={session} title={title} />
           {children}
         </div>
-        <SessionViewHost
-          {...noSignInOrTask}
-          session={session}
-          onAuthRequired={signIn}
-          onAuthRecoveryRequired={signIn}
-          active
-          onOpenSession={({ id, taskId }) => void showSession(router, { sessionId: id, taskId })}
-        />
+        {session.archived && session.strategy === 'terminal' ? (
+          <ArchivedTerminalSession session={session} />
+        ) : (
+          <SessionViewHost
+            {...noSignInOrTask}
+            session={session}
+            onAuthRequired={signIn}
+            onAuthRecoveryRequired={signIn}
+            active
+            onOpenSession={({ id, taskId }) => void showSession(router, { sessionId: id, taskId })}
+          />
+        )}
       </div>
     </SessionPaneContext>
   )
@@ -94,7 +99,7 @@ function SessionHeader({ session, title }: { session: SessionRecord; title: stri
             <Square aria-hidden />
             {t('start.stopAgent')}
           </DropdownMenuItem>
-          <DropdownMenuItem onSelect={() => archive.mutate({ sessionId })}>
+          <DropdownMenuItem disabled={session.archived} onSelect={() => archive.mutate({ sessionId })}>
             <Archive aria-hidden />
             {t('session.card.action.archive')}
           </DropdownMenuItem>

@@ -1,16 +1,20 @@
 import { skipToken, useQuery } from '@tanstack/react-query'
 import { useNavigate, useParams, useSearch } from '@tanstack/react-router'
 import { useEffect, useState } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSpawnFailedEvent } from '#common/tasks/launch.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { usePendingPaneRequest } from '#ui/foundation/routes/pane-requests.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { useArchivedSessionsForTask, useHasAgentSession } from '#ui/session/data/roster.ts'
+import { recordOfArchived } from '#ui/session/resume/archived-session.tsx'
 import { FormPage, StartForm } from './form/start-form.tsx'
 import { useLaunchTask } from './launcher/use-launch-task.ts'
 import styles from './session-page.module.css'
@@ -29,7 +33,8 @@ export default function TaskDetailPage() {
   const { data: allSessions, error } = useSessions()
   const task = tasks.data?.find(({ id }) => id === taskId)
   const sessions = allSessions?.filter((session) => session.taskId === taskId) ?? []
-  const session = sessions.find(({ id }) => id === search.session) ?? sessions[0]
+  const archived = useArchivedSession(taskId, allSessions && search.session)
+  const session = sessions.find(({ id }) => id === search.session) ?? archived ?? sessions[0]
 
   const select = (id: string) =>
     void navigate({ to: '/task-detail/$taskId', params: { taskId }, search: { session: id }, replace: true })
@@ -73,6 +78,16 @@ export default function TaskDetailPage() {
     )
   }
   return <StartLayout shownId={session?.id ?? taskId}>{renderContent()}</StartLayout>
+}
+
+/** The task's session of that id, if it was put away. It can be read, and brought back. */
+function useArchivedSession(taskId: string, sessionId: string | undefined): SessionRecord | undefined {
+  const isListed = useHasAgentSession(sessionId ?? '')
+  const enabled = sessionId !== undefined && !isListed
+  const { sessions } = useArchivedSessionsForTask(taskId, { enabled })
+  const { data: agents } = useQuery({ ...agentsQuery(useBackendClient()), enabled })
+  const archived = enabled ? sessions.find((session) => session.sessionId === sessionId) : undefined
+  return archived && recordOfArchived(archived, agents?.find(({ id }) => id === archived.adapterId)?.name ?? '')
 }
 
 function TaskStart({ task }: { task: TaskSummary }) {

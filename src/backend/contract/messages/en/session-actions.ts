@@ -49,4 +49,11 @@ export const sessionActions = {
   'session.turnRetry.stopFailed': 'Unable to stop retrying',
   'taskDetail.chat.archivedRestoreFailed': 'Something of it is still in use. Try again in a moment.',
   'taskDetail.chat.archivedRestoreFailedTitle': 'Unable to restore the session',
+  'taskDetail.chat.readOnlyEmpty.agent.description': 'It was archived before its agent said anything.',
+  'taskDetail.chat.readOnlyEmpty.agent.title': 'Nothing to read',
+  'taskDetail.chat.readOnlyEmpty.external.description':
+    'This conversation is held by an agent program outside of Orvane.',
+  'taskDetail.chat.readOnlyEmpty.external.title': 'Not in Orvane',
+  'taskDetail.chat.readOnlyEmpty.terminal.description': 'The terminal of this agent was closed with the session.',
+  'taskDetail.chat.readOnlyEmpty.terminal.title': 'No terminal',
 } as const satisfies MessageCatalog

@@ -44,6 +44,9 @@ export const sessionView = {
   'session.dormant.orbiterReconnectFailed':
     "Orvane was unable to reach this session's background process. Resume to pick up where it left off.",
 
+  'chat.resume.archived.since': 'Archived {when}',
+  'chat.resume.archived.sinceUnknown': 'Archived',
+  'chat.resume.placeholder': 'Resume the session to write to its agent again.',
   'chat.resume.asleep': 'Asleep',
   'chat.resume.asleepIdle': 'Asleep for {duration}',
   'chat.resume.external.from': 'Last active {when}',

@@ -49,4 +49,11 @@ export const sessionActions: TranslationOf<typeof english> = {
   'session.turnRetry.stopFailed': 'No se pudo dejar de reintentar',
   'taskDetail.chat.archivedRestoreFailed': 'Algo de ella sigue en uso. Inténtalo de nuevo en un momento.',
   'taskDetail.chat.archivedRestoreFailedTitle': 'No se pudo restaurar la sesión',
+  'taskDetail.chat.readOnlyEmpty.agent.description': 'Se archivó antes de que su agente dijera algo.',
+  'taskDetail.chat.readOnlyEmpty.agent.title': 'Nada que leer',
+  'taskDetail.chat.readOnlyEmpty.external.description':
+    'Esta conversación la mantiene un programa de agente fuera de Orvane.',
+  'taskDetail.chat.readOnlyEmpty.external.title': 'Fuera de Orvane',
+  'taskDetail.chat.readOnlyEmpty.terminal.description': 'El terminal de este agente se cerró con la sesión.',
+  'taskDetail.chat.readOnlyEmpty.terminal.title': 'Sin terminal',
 }

@@ -45,6 +45,9 @@ export const sessionView: TranslationOf<typeof english> = {
   'session.dormant.orbiterReconnectFailed':
     'Orvane no pudo llegar al proceso en segundo plano de esta sesión. Reanúdala para seguir donde quedó.',
 
+  'chat.resume.archived.since': 'Archivada {when}',
+  'chat.resume.archived.sinceUnknown': 'Archivada',
+  'chat.resume.placeholder': 'Reanuda la sesión para volver a escribir a su agente.',
   'chat.resume.asleep': 'En reposo',
   'chat.resume.asleepIdle': 'En reposo desde hace {duration}',
   'chat.resume.external.from': 'Última actividad: {when}',

@@ -3,6 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ArchivedSessionCard } from '#ui/session/resume/resume-card.tsx'
 import type { Translator } from '#contract/messages/translator.ts'
 import { sessionCardBadge, sessionCardSentence, type SessionCardFacts } from '../cards/card-facts.ts'
 import { sessionCardFacts, takesPrompts } from '../cards/facts-of-session.ts'
@@ -20,7 +21,10 @@ interface RestingSessionProps {
  * What stands above the composer, or in its place, while no agent runs: why, and how the session goes on. A session that
  * the next prompt wakes needs no more than a line.
  */
-export function RestingSession({ session, onAuthRecoveryRequired }: RestingSessionProps) {
+export const RestingSession = (props: RestingSessionProps) =>
+  props.session.archived ? <ArchivedSessionCard session={props.session} /> : <DormantSession {...props} />
+
+function DormantSession({ session, onAuthRecoveryRequired }: RestingSessionProps) {
   const t = useTranslation()
   const sentenceId = useId()
   const facts = sessionCardFacts(session, { canSignIn: onAuthRecoveryRequired !== undefined })

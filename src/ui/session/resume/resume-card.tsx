@@ -1,0 +1,133 @@
+import { useQuery } from '@tanstack/react-query'
+import { Play } from 'lucide-react'
+import { useId, type ReactNode } from 'react'
+import type { ArchivedSession } from '#common/session/archived-session.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
+import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAgentSessionById, useArchivedSessionsForTask } from '#ui/session/data/roster.ts'
+import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
+import { useReconnectSession, useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
+import { CardActionButton, SessionFooterCard } from '#ui/session/view/dormant/dormant-card.tsx'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import styles from './resume-card.module.css'
+import { setResumeState, useResumeState } from './resume-states.ts'
+import { useSessionResumeRestorer } from './use-session-resume.ts'
+
+/** When a session was put away. */
+export function ArchivedSinceLine({ archivedAt }: { archivedAt: string | undefined }) {
+  const t = useTranslation()
+  const now = useNow()
+  const when = archivedAt && messageAgeText(t, archivedAt, now)
+  if (!when) return t('chat.resume.archived.sinceUnknown')
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <time dateTime={archivedAt}>{t('chat.resume.archived.since', { when })}</time>
+      </TooltipTrigger>
+      <TooltipContent>
+        {new Date(archivedAt).toLocaleString(t.locale, { dateStyle: 'full', timeStyle: 'short' })}
+      </TooltipContent>
+    </Tooltip>
+  )
+}
+
+export interface ResumeModel {
+  status: ReactNode
+  primary: { label: string; pendingLabel: string; pending: boolean; run: () => void }
+  /** Whether the session goes on as a chat or in a terminal. */
+  modeSwitch?: ReactNode
+  /** The agent's options, with which it goes on. */
+  agentControls?: ReactNode
+}
+
+/** Stands where the composer would, for a session that somebody has to bring back first. */
+export function ResumePlaceholderCard({ model, sentenceId }: { model: ResumeModel; sentenceId: string }) {
+  const t = useTranslation()
+  const { status, primary, modeSwitch, agentControls } = model
+  const { run, ...action } = primary
+  const helpId = `${sentenceId}-help`
+  return (
+    <SessionFooterCard
+      status={<span id={sentenceId}>{status}</span>}
+      body={
+        <p id={helpId} className={styles.help}>
+          {t('chat.resume.placeholder')}
+        </p>
+      }
+      start={modeSwitch}
+      end={
+        <>
+          {agentControls}
+          <CardActionButton
+            {...action}
+            icon={Play}
+            variant="primary"
+            disabled={false}
+            describedBy={`${sentenceId} ${helpId}`}
+            onClick={run}
+          />
+        </>
+      }
+    />
+  )
+}
+
+const reconnect = ({ agent }: Pick<BackendClient, 'agent'>, sessionId: string) => agent.reconnectSession(sessionId)
+
+/** Brings an archived session back, as it was, and goes on with it. */
+export function ArchivedSessionCard({ session }: { session: SessionRecord }) {
+  const t = useTranslation()
+  const sentenceId = useId()
+  const { id: sessionId, adapterId, taskId } = session
+  const { sessions } = useArchivedSessionsForTask(taskId ?? '', { enabled: taskId !== undefined })
+  const archived = sessions.find((stored) => stored.sessionId === sessionId)
+  const resume = useSessionResumeRestorer()
+  const { mutateAsync: restore } = useRestoreArchivedSession()
+  const { mutateAsync: start } = useReconnectSession(reconnect)
+  const isPending = useResumeState(sessionId) !== undefined
+  const notice = usePreviousProcessRunningNotice(sessionId, adapterId, archived)
+
+  const goOn = () => {
+    const settings = archived && { overrides: archived.overrides, account: archived.accountId }
+    const forget = () => setResumeState(sessionId, undefined)
+    void resume(
+      sessionId,
+      () => restore({ sessionId }),
+      settings ?? null,
+      () => {
+        start({ sessionId }).then(forget, forget)
+      },
+    )
+  }
+  return (
+    <ResumePlaceholderCard
+      sentenceId={sentenceId}
+      model={{
+        status: notice ?? <ArchivedSinceLine archivedAt={archived?.archivedAt} />,
+        primary: {
+          label: t('session.card.action.resume'),
+          pendingLabel: t('session.resume.pending'),
+          pending: isPending,
+          run: goOn,
+        },
+      }}
+    />
+  )
+}
+
+/** Nothing unless the agent's program may still hold the conversation. */
+export function usePreviousProcessRunningNotice(
+  sessionId: string,
+  adapterId: string,
+  archived?: ArchivedSession,
+): string | undefined {
+  const t = useTranslation()
+  const { data: session } = useAgentSessionById(sessionId)
+  const { data: agents } = useQuery(agentsQuery(useBackendClient()))
+  const isRunning = archived?.stopUnconfirmed === true || session?.lastError?.code === 'previous_process_running'
+  const name = agents?.find(({ id }) => id === adapterId)?.name
+  return isRunning && name ? t('agent.error.previousProcessRunning', { name }) : undefined
+}
