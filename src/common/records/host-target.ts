@@ -13,7 +13,16 @@ export type HostTarget =
       knownHostsPath?: string
     }
 
+/** A connection to another machine, as the person saved it. */
+export type ConnectionConfig = HostTarget & { id: string; name: string }
+
 const defaultSshPort = 22
+
+export function parseConnectionConfig(value: unknown): ConnectionConfig | undefined {
+  const { id, name } = recordOf(value) ?? {}
+  const target = parseHostTarget(value)
+  return target && textOf(id) && textOf(name) ? { id: String(id), name: String(name), ...target } : undefined
+}
 
 export function parseHostTarget(value: unknown): HostTarget | undefined {
   const { type, ...fields } = recordOf(value) ?? {}

@@ -1,6 +1,6 @@
-import { isRecord, recordsOf, textOf, type JsonRecord } from '#common/json/read.ts'
+import { isRecord, recordsOf, textOf } from '#common/json/read.ts'
 import { isListOf, isOptional, isText, isTextOrNull } from '#common/json/checks.ts'
-import { parseHostTarget, type HostTarget } from '#common/records/host-target.ts'
+import { parseConnectionConfig, type ConnectionConfig } from '#common/records/host-target.ts'
 
 /** What a new profile finds in its data folder at its first start. */
 export interface ProfileSeed {
@@ -9,7 +9,7 @@ export interface ProfileSeed {
   settings: Readonly<Record<string, string>>
   repos: readonly SeededRepo[]
   deviceId?: string
-  connections?: readonly SeededConnection[]
+  connections?: readonly ConnectionConfig[]
   /** One of these connections, on which the first window opens. */
   reopenConnectionId?: string
 }
@@ -19,8 +19,6 @@ export interface SeededRepo {
   customName: string | null
   description: string | null
 }
-
-export type SeededConnection = HostTarget & { id: string; name: string }
 
 export const profileSeedFileName = 'profile-seed.json'
 
@@ -34,7 +32,7 @@ export function parseProfileSeed(value: unknown): ProfileSeed | null {
   const { settings, repos } = value
   if (!isRecord(settings) || !Object.values(settings).every(isText) || !isListOf(repos, isSeededRepo)) return null
   const deviceId = textOf(value.deviceId)
-  const connections = recordsOf(value.connections).flatMap((each) => parseConnection(each) ?? [])
+  const connections = recordsOf(value.connections).flatMap((each) => parseConnectionConfig(each) ?? [])
   const reopened = connections.find(({ id }) => id === value.reopenConnectionId)
   return {
     version: 1,
@@ -54,8 +52,3 @@ const isSeededRepo = (value: unknown) =>
   isRecord(value) &&
   textOf(value.path) !== undefined &&
   [value.customName, value.description].every((each) => isOptional(each, isTextOrNull))
-
-function parseConnection(stored: JsonRecord): SeededConnection | undefined {
-  const [id, name, target] = [textOf(stored.id), textOf(stored.name), parseHostTarget(stored)]
-  return id && name && target ? { id, name, ...target } : undefined
-}

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { chmod, copyFile, mkdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { serverKey, type HostTarget } from '#common/records/host-target.ts'
+import { serverKey, type ConnectionConfig, type HostTarget } from '#common/records/host-target.ts'
 import type { HostChoice, HostRemoval, LocalAccount } from '#contract/desktop-channels/profiles.ts'
 import { parseWhoami, whoamiCacheKey } from '#backend/server/accounts/active-organisation.ts'
 import { createProfile } from '../create-profile.ts'
@@ -13,7 +13,7 @@ import { isNameTaken } from '../profile-names.ts'
 import type { ProfileService, ServiceOptions } from '../profile-service.ts'
 import { readProfilesState, type HostProfileRecord, type ProfilesState } from '../state/profiles-state.ts'
 import { hostIdOf, listOfferableHostProfiles, serverOf } from '../state/snapshot.ts'
-import type { HostServers, SavedHost } from './host-servers.ts'
+import type { HostServers } from './host-servers.ts'
 import { removeProfileServer, type RemovalMode } from './remove-servers.ts'
 import { remoteDirNameForServer } from './server-folders.ts'
 
@@ -64,7 +64,7 @@ export function createHostProfileService(
     if (isOwn || listOfferableHostProfiles(state, host).some(({ id }) => id === serverId)) return
     throw new Error('Another profile of this computer uses that one, or it is being removed')
   }
-  const remove = (config: SavedHost, dirName: string, mode: RemovalMode) =>
+  const remove = (config: ConnectionConfig, dirName: string, mode: RemovalMode) =>
     removeProfileServer({ key: dirName, config, dirName, password: servers.passwordOf(config) }, mode, {
       stop: (...args) => servers.stop(...args),
       runCleanup: (...args) => servers.runCleanup(...args),
@@ -234,7 +234,7 @@ function chooseFreeName(state: ProfilesState, wanted: string, machine: string, d
 export async function buildHostConnection(
   { machine, target }: { machine: string; target: HostTarget },
   { home, dataFolder }: { home: string; dataFolder: string },
-): Promise<SavedHost> {
+): Promise<ConnectionConfig> {
   const id = randomUUID()
   if (target.type === 'wsl') return { id, name: machine, ...target }
   const standard = join(home, '.ssh', 'known_hosts')

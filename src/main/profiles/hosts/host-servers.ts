@@ -1,7 +1,4 @@
-import type { HostTarget } from '#common/records/host-target.ts'
-
-/** A connection to another machine, as the person saved it. */
-export type SavedHost = HostTarget & { id: string; name: string }
+import type { ConnectionConfig, HostTarget } from '#common/records/host-target.ts'
 
 export interface CleanupAnswer {
   uninstall?: { status: string; warning?: string }
@@ -13,12 +10,12 @@ export interface CleanupAnswer {
 /** What profiles need of the servers on other machines. */
 export interface HostServers {
   /** Undefined for one that is not saved, or is no machine of that kind. */
-  findConnection(connectionId: string): SavedHost | undefined
+  findConnection(connectionId: string): ConnectionConfig | undefined
   /** Held only while this program runs. */
   passwordOf(target: HostTarget): string | undefined
-  stop(config: SavedHost, dirName: string, password: string | undefined): Promise<void>
+  stop(config: ConnectionConfig, dirName: string, password: string | undefined): Promise<void>
   runCleanup(
-    config: SavedHost,
+    config: ConnectionConfig,
     options: { uninstall: boolean; forceUninstall: boolean; authorizedKeys: boolean },
     password: string | undefined,
     dirName: string,

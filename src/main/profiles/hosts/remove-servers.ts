@@ -1,10 +1,11 @@
+import type { ConnectionConfig } from '#common/records/host-target.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import type { CleanupAnswer, HostServers, SavedHost } from './host-servers.ts'
+import type { CleanupAnswer, HostServers } from './host-servers.ts'
 
 /** A profile's server that is to go from another machine, with its folder. */
 export interface ServerRemovalJob {
   key: string
-  config: SavedHost
+  config: ConnectionConfig
   dirName: string
   password: string | undefined
 }
