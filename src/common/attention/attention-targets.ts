@@ -47,24 +47,36 @@ const compare = (one: string, other: string) => Number(one > other) - Number(one
 function listWaitingPlaces(model: AttentionModel): WaitingPlace[] {
   const terminals = Map.groupBy(model.blockedTerminals, ({ taskId }) => taskId)
   const context = { blockedTerminalTaskIds: new Set(terminals.keys()) }
-  const ofTasks = trayTaskRows(model, model.now, context).flatMap(({ id, task, sessions, bucket, sortStamp }) => {
-    if (bucket !== 'needs-attention' && bucket !== 'unread') return []
-    const { attention, unread } = targetsOfSessions(id, sessions)
-    if (bucket === 'unread') return [{ id, sortStamp, attention: [], unread }]
-    const blocked = (terminals.get(id) ?? []).map(
-      (terminal) => ({ taskId: id, reason: 'answer', terminalId: terminal.id }) satisfies AttentionTarget,
-    )
-    const asking = [...attention, ...blocked]
-    const cause = asking.length === 0 ? taskAttention({ task, sessions }) : null
-    if (cause) asking.push({ taskId: id, reason: reasonOfAttention(cause, task) })
-    return [{ id, sortStamp, attention: asking, unread }]
-  })
+  // Most tasks rest, and a page comes by here whenever one session changes.
+  const tasks = model.tasks.filter(
+    ({ id, ciFailing, notices }) =>
+      ciFailing || notices || terminals.has(id) || model.sessionsByTaskId.get(id)?.some(mayWait),
+  )
+  const ofTasks = trayTaskRows({ ...model, tasks }, model.now, context).flatMap(
+    ({ id, task, sessions, bucket, sortStamp }) => {
+      if (bucket !== 'needs-attention' && bucket !== 'unread') return []
+      const { attention, unread } = targetsOfSessions(id, sessions)
+      if (bucket === 'unread') return [{ id, sortStamp, attention: [], unread }]
+      const blocked = (terminals.get(id) ?? []).map(
+        (terminal) => ({ taskId: id, reason: 'answer', terminalId: terminal.id }) satisfies AttentionTarget,
+      )
+      const asking = [...attention, ...blocked]
+      const cause = asking.length === 0 ? taskAttention({ task, sessions }) : null
+      if (cause) asking.push({ taskId: id, reason: reasonOfAttention(cause, task) })
+      return [{ id, sortStamp, attention: asking, unread }]
+    },
+  )
   const ofSessions = model.looseSessions.flatMap((session) => {
     const targets = targetsOfSessions(null, [session])
     const waits = targets.attention.length + targets.unread.length > 0
     return waits ? [{ id: session.id, sortStamp: session.lastActiveAt, ...targets }] : []
   })
   return [...ofTasks, ...ofSessions]
+}
+
+function mayWait(session: SessionRecord): boolean {
+  const bucket = sessionBucket(session)
+  return bucket !== undefined && bucket !== 'working'
 }
 
 const reasonOfBucket = { blocked: 'answer', failed: 'failed', unread: 'unread' } as const

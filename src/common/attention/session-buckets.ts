@@ -10,7 +10,7 @@ export function attentionKindOf(record: SessionRecord): AttentionKind | undefine
   const state = agentStateWord(record)
   if (state === 'waiting') return sessionWaitingKind(record)?.kind ?? 'input'
   if (record.awaitingApproval) return 'approval'
-  if (isSessionWorking(record)) return undefined
+  if (state === 'running' || state === 'starting' || isRetryPending(record)) return undefined
   if (state === 'errored') return 'errored'
   return isUnread(record) ? 'unread' : undefined
 }

@@ -16,7 +16,7 @@ export function createLimitNotices(readContext: () => NoticeContext) {
 
   return function follow(sessions: readonly SessionRecord[]) {
     const limited = new Map(
-      sessions.flatMap((session) => (session.limitOutcome ? [[keyOf(session), session] as const] : [])),
+      sessions.filter(({ limitOutcome }) => limitOutcome).map((session) => [keyOf(session), session]),
     )
     for (const [key, session] of limited) {
       if (known && !known.has(key)) logFailure('telling of a usage limit', raise(readContext(), session, key))

@@ -32,16 +32,17 @@ export function createSessionNotices(readContext: () => NoticeContext) {
   const claims = new Map<string, string>()
   const seen = new Map<string, string>()
   const retries = new Map<string, boolean>()
-  let snapshots = new Map<string, SessionSnapshot>()
-  let previousRoster: Sessions | undefined
+  const snapshots = new Map<string, SessionSnapshot>()
+  let known = new Map<string, SessionRecord>()
+  let hasStarted = false
 
-  function followRequests(roster: Sessions) {
-    for (const change of sessionAttentionChanges({ roster, claims, seen, previousRoster: previousRoster ?? [] })) {
+  function followRequests(roster: Sessions, previousRoster: Sessions) {
+    for (const change of sessionAttentionChanges({ roster, claims, seen, previousRoster })) {
       switch (change.kind) {
         case 'raise': {
           const { session } = change
           const { requestId } = pendingRequestOf(session)!
-          if (!previousRoster || isWatched(readContext(), session)) break
+          if (!hasStarted || isWatched(readContext(), session)) break
           claims.set(session.id, requestId)
           raiseRequest(readContext(), session, () => claims.get(session.id) === requestId)
           break
@@ -60,18 +61,13 @@ export function createSessionNotices(readContext: () => NoticeContext) {
   }
 
   function followTurns(roster: Sessions) {
-    const before = snapshots
-    snapshots = new Map()
     for (const session of roster) {
-      const known = before.get(session.id)
-      if (isInTransition(session)) {
-        if (known) snapshots.set(session.id, known)
-        continue
-      }
+      if (isInTransition(session)) continue
+      const before = snapshots.get(session.id)
       const after = snapshotOf(session)
       snapshots.set(session.id, after)
       const { lastStopReason, quietLanding: isQuietLanding, limitOutcome, turnRetryEnded } = session
-      const { raise } = decideOnChange({ before: known, after, lastStopReason, isQuietLanding })
+      const { raise } = decideOnChange({ before, after, lastStopReason, isQuietLanding })
       const isSetAside = raise === 'error' && (limitOutcome || turnRetryEnded?.reason === 'stopped')
       const isOfTurn = raise === 'reply' || raise === 'error'
       if (isOfTurn && !isSetAside && !isWatched(readContext(), session)) raiseTurnEnd(readContext(), session, raise)
@@ -82,7 +78,7 @@ export function createSessionNotices(readContext: () => NoticeContext) {
     for (const session of roster) {
       const { raised, raise, withdraw } = turnRetryNoticeState(retries.get(session.id), session)
       if (raised !== undefined) retries.set(session.id, raised)
-      else if (previousRoster) retries.set(session.id, false)
+      else if (hasStarted) retries.set(session.id, false)
       if (withdraw) withdrawNotification(retryKey(session.id))
       if (raise && !isWatched(readContext(), session)) raiseRetry(readContext(), session)
     }
@@ -90,10 +86,18 @@ export function createSessionNotices(readContext: () => NoticeContext) {
 
   return function follow(sessions: Sessions) {
     const roster = sessions.filter(({ archived, external }) => !archived && !external)
-    followRequests(roster)
-    followTurns(roster)
-    followRetries(roster)
-    previousRoster = roster
+    const changed = roster.filter((session) => known.get(session.id) !== session)
+    const before = known
+    known = new Map(roster.map((session) => [session.id, session]))
+    const gone = [...before.values()].filter(({ id }) => !known.has(id))
+    followRequests(changed, gone)
+    followTurns(changed)
+    followRetries(changed)
+    for (const { id } of gone) {
+      snapshots.delete(id)
+      retries.delete(id)
+    }
+    hasStarted = true
   }
 }
 
