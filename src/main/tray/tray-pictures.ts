@@ -10,7 +10,8 @@ type Drawing = (x: number, y: number) => Colour | null
 const traySizes = [16, 22, 24, 32, 48]
 const menuIconSize = 16
 
-const ink = { onDark: [236, 244, 243], onLight: [38, 54, 56] } as const
+/** Light desktops often have a dark panel all the same, and the darker colour is seen on both. */
+const ink = { onDark: [236, 244, 243], onLight: [22, 142, 124] } as const
 const levelColours: Record<Exclude<TrayLevel, 'none'>, Colour> = {
   working: [79, 143, 247],
   unread: [32, 178, 154],

@@ -15,7 +15,7 @@ export async function claimLinuxScheme(scheme: string, program: ProgramStart, en
   const iconFile = join(folder, 'icons/hicolor/scalable/apps', `${programId}${extname(program.icon)}`)
   await replaceWhenDifferent(iconFile, await readFile(program.icon, 'utf8'))
   const entryFile = join(folder, 'applications', `${programId}.desktop`)
-  await replaceWhenDifferent(entryFile, writeDesktopEntry(scheme, program))
+  const isNew = await replaceWhenDifferent(entryFile, writeDesktopEntry(scheme, program))
 
   const type = `x-scheme-handler/${scheme}`
   const xdgMime = async (...args: string[]) => {
@@ -24,11 +24,14 @@ export async function claimLinuxScheme(scheme: string, program: ProgramStart, en
     return outcome.result.stdout.trim()
   }
   const entryName = `${programId}.desktop`
-  if ((await xdgMime('query', 'default', type)) !== entryName) await xdgMime('default', entryName, type)
+  // The query may find an entry that nobody has chosen yet, and most desktops ask for the choice.
+  if (isNew || (await xdgMime('query', 'default', type)) !== entryName) await xdgMime('default', entryName, type)
 }
 
-async function replaceWhenDifferent(file: string, content: string): Promise<void> {
-  if ((await readFile(file, 'utf8').catch(() => null)) !== content) await replaceFile(file, content)
+async function replaceWhenDifferent(file: string, content: string): Promise<boolean> {
+  const isDifferent = (await readFile(file, 'utf8').catch(() => null)) !== content
+  if (isDifferent) await replaceFile(file, content)
+  return isDifferent
 }
 
 export function writeDesktopEntry(scheme: string, { path, args }: Pick<ProgramStart, 'path' | 'args'>): string {
