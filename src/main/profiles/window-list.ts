@@ -24,17 +24,18 @@ export function readWindowList(dataFolder: string): WindowList {
   const { windows, lastFocused, focusedAt } = recordOf(parseJson(text)) ?? {}
   return {
     windows: recordsOf(windows).flatMap(({ id, label }) => {
-      const [windowId, text] = [finiteNumberOf(id), textOf(label)]
-      return windowId === undefined || text === undefined ? [] : [{ id: windowId, label: text }]
+      const [windowId, title] = [finiteNumberOf(id), textOf(label)]
+      return windowId === undefined || title === undefined ? [] : [{ id: windowId, label: title }]
     }),
     lastFocused: finiteNumberOf(lastFocused) ?? null,
     focusedAt: finiteNumberOf(focusedAt) ?? 0,
   }
 }
 
+/** Fails once the data folder is gone, and never brings it back. */
 export function writeWindowList(dataFolder: string, list: WindowList): void {
   const file = fileOf(dataFolder)
-  mkdirSync(windowListFolder(dataFolder), { recursive: true, mode: 0o700 })
+  if (existsSync(dataFolder)) mkdirSync(windowListFolder(dataFolder), { recursive: true, mode: 0o700 })
   writeFileSync(`${file}.tmp`, JSON.stringify(list), { mode: 0o600 })
   renameSync(`${file}.tmp`, file)
 }

@@ -1,0 +1,48 @@
+import { isInstanceRunning, sendToInstance } from '#platform/single-instance.ts'
+import { pollUntil, resumeSwitch, startInstance } from './instances.ts'
+import { buildLauncherArgs } from './launcher-command.ts'
+import { profileDataFolder } from './profile-folders.ts'
+import type { ProfileCoordinator } from './profiles.ts'
+import { isWindowListWritten, removeWindowList } from './window-list.ts'
+
+const startLimitMs = 30_000
+/** A profile may ask its person whether to quit. */
+const quitLimitMs = 60_000
+/** Its back end has that long from its last word to its end. */
+const endLimitMs = 5_000
+
+/** Starts and ends the instances of all profiles but the default one. */
+export function createProfileCoordinator({ root }: { root: string }): ProfileCoordinator {
+  const quit = async (profileId: string, args: readonly string[]) => {
+    const dataFolder = profileDataFolder(root, profileId)
+    const isOver = () => !isInstanceRunning(dataFolder)
+    const giveUp = AbortSignal.timeout(quitLimitMs)
+    while (!isOver() && !giveUp.aborted) {
+      // Whoever answers has decided to stay; the others end over the question, or can't be asked yet.
+      if (await sendToInstance(dataFolder, args, { outcome: giveUp })) return false
+      await pollUntil(isOver, endLimitMs)
+    }
+    return isOver()
+  }
+
+  return {
+    async open(profileId, { resume = false, url } = {}) {
+      const dataFolder = profileDataFolder(root, profileId)
+      const isRunning = () => isInstanceRunning(dataFolder)
+      const link = url === undefined ? [] : buildLauncherArgs({ kind: 'open', profileId, url, routed: true }, profileId)
+      const args = [...(resume ? [resumeSwitch] : []), ...link]
+      if (isRunning() && (await sendToInstance(dataFolder, args))) return true
+      // A crash may have left one, and its appearance says that the new instance has opened its data.
+      removeWindowList(dataFolder)
+      const { hasFailed } = startInstance(dataFolder, args)
+      const isUp = () => isWindowListWritten(dataFolder) && isRunning()
+      await pollUntil(() => isUp() || hasFailed(), startLimitMs)
+      return isUp()
+    },
+    async quit(profileIds, mode) {
+      const args = buildLauncherArgs({ kind: 'quit', mode }, null)
+      const ended = await Promise.all(profileIds.map(async (id) => ({ id, isOver: await quit(id, args) })))
+      return ended.filter(({ isOver }) => !isOver).map(({ id }) => id)
+    },
+  }
+}
