@@ -3,6 +3,7 @@ import { pollUntil, resumeSwitch, startInstance } from './instances.ts'
 import { buildLauncherArgs } from './launcher-command.ts'
 import { profileDataFolder } from './profile-folders.ts'
 import type { ProfileCoordinator } from './profiles.ts'
+import { readProfilesState } from './state/profiles-state.ts'
 import { isWindowListWritten, removeWindowList } from './window-list.ts'
 
 const startLimitMs = 30_000
@@ -27,6 +28,8 @@ export function createProfileCoordinator({ root }: { root: string }): ProfileCoo
 
   return {
     async open(profileId, { resume = false, url } = {}) {
+      // An instance would make itself at home in the folder of a profile that is gone.
+      if (!readProfilesState(root).profiles.some(({ id }) => id === profileId)) return false
       const dataFolder = profileDataFolder(root, profileId)
       const isRunning = () => isInstanceRunning(dataFolder)
       const link = url === undefined ? [] : buildLauncherArgs({ kind: 'open', profileId, url, routed: true }, profileId)

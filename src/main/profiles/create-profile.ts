@@ -1,10 +1,17 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { cp, mkdir, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { profileSeedFileName, type ProfileSeed } from '#common/settings/profile-seed.ts'
+import { textOf } from '#common/json/read.ts'
+import { deviceIdKey, profileSeedFileName, type ProfileSeed } from '#common/settings/profile-seed.ts'
 import type { NewProfile, ProfileRecord } from '#contract/desktop-channels/profiles.ts'
 import { installIdOf } from '#backend/terminals/runtimes/runtime-settings.ts'
-import { buildProfileSeed, databaseOf, readDeviceId, readProfileDatabase, readProfileSetting } from './profile-data.ts'
+import {
+  buildProfileSeed,
+  databaseOf,
+  readProfileContents,
+  readProfileDatabase,
+  readProfileSetting,
+} from './profile-data.ts'
 import { ProfileNameTakenError, ProfileNotFoundError } from './profile-errors.ts'
 import { profileDataFolder, windowListFolder } from './profile-folders.ts'
 import { chooseFolderName, createProfileId, isNameTaken } from './profile-names.ts'
@@ -29,7 +36,8 @@ export async function createProfile(
   const dataFolder = profileDataFolder(root, id)
   const copiedFrom = from.kind === 'copy' ? from.profileId : null
   const sourceFolder = profileDataFolder(root, copiedFrom)
-  if (!existsSync(databaseOf(sourceFolder))) throw new ProfileNotFoundError(copiedFrom)
+  if (!existsSync(sourceFolder)) throw new ProfileNotFoundError(copiedFrom)
+  const source = readProfileContents(databaseOf(sourceFolder))
   let created: ProfileRecord | undefined
 
   try {
@@ -60,9 +68,7 @@ export async function createProfile(
         ...(foreign && { serverId: foreign.serverId }),
       }
       const taskFolder = claimProfileTaskFolder(home, created, logger)
-      const roots = readProfileDatabase(databaseOf(sourceFolder), (db) =>
-        chooseProfileRoots((key) => readProfileSetting(db, key), { folderName, taskFolder }),
-      )
+      const roots = chooseProfileRoots(source.settings, { folderName, taskFolder })
       const complete = { ...seed, ...connected, settings: { ...seed.settings, ...roots } }
       writeFileSync(join(dataFolder, profileSeedFileName), JSON.stringify(complete), { mode: 0o600 })
       return { ...state, profiles: [...state.profiles, created] }
@@ -81,9 +87,8 @@ export async function createProfile(
 
 /** All profiles of a computer are one device. */
 function findDeviceId(defaultFolder: string): string {
-  const database = databaseOf(defaultFolder)
-  const stored = existsSync(database) ? readProfileDatabase(database, readDeviceId) : undefined
-  return stored ?? installIdOf(defaultFolder)
+  const stored = readProfileDatabase(databaseOf(defaultFolder), (db) => readProfileSetting(db, deviceIdKey))
+  return textOf(stored) ?? installIdOf(defaultFolder)
 }
 
 async function copyThemes(from: string, to: string): Promise<void> {

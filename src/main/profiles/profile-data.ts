@@ -1,7 +1,13 @@
-import { join } from 'node:path'
-import { isRecord, parseJson, recordOf, textOf } from '#common/json/read.ts'
+import { existsSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { isRecord, parseJson, recordOf } from '#common/json/read.ts'
 import { guidedOnboardingKey, parseGuidedOnboarding } from '#common/settings/guided-onboarding.ts'
-import { deviceIdKey, type ProfileSeed, type SeededRepo } from '#common/settings/profile-seed.ts'
+import {
+  parseProfileSeed,
+  profileSeedFileName,
+  type ProfileSeed,
+  type SeededRepo,
+} from '#common/settings/profile-seed.ts'
 import { seenGuidesKey, todoGuideId, welcomedAtKey } from '#common/settings/welcome-state.ts'
 import { isCopiedSetting } from '#contract/settings/copied-settings.ts'
 import { openSqliteConnection, type SqliteConnection } from '#backend/storage/sqlite.ts'
@@ -23,20 +29,29 @@ export function readProfileSetting(db: SqliteConnection, key: string): unknown {
   return row && parseJson(row.value)
 }
 
-export const readDeviceId = (db: SqliteConnection): string | undefined => textOf(readProfileSetting(db, deviceIdKey))
+type ProfileContents = Pick<ProfileSeed, 'settings' | 'repos'>
+
+/** A profile that was never opened has nothing but its seed. */
+export function readProfileContents(path: string): ProfileContents {
+  if (!existsSync(path)) {
+    const seed = parseProfileSeed(parseJson(readFileSync(join(dirname(path), profileSeedFileName), 'utf8')))
+    return seed ?? { settings: {}, repos: [] }
+  }
+  return readProfileDatabase(path, (db) => {
+    const rows = db.prepare<{ key: string; value: string }>('SELECT key, value FROM settings').all()
+    const columns = 'path, custom_name AS customName, description'
+    const repos = db.prepare<SeededRepo>(`SELECT ${columns} FROM repos ORDER BY added_at, id`).all()
+    return { settings: Object.fromEntries(rows.map(({ key, value }) => [key, value])), repos }
+  })
+}
 
 /** What a copy of a profile begins with: settings that hold no secret, its repositories, and no introduction. */
 export function buildProfileSeed(
   path: string,
   { now, appVersion, deviceId }: { now: number; appVersion: string; deviceId?: string },
 ): ProfileSeed {
-  const { stored, repos } = readProfileDatabase(path, (db) => ({
-    stored: db.prepare<{ key: string; value: string }>('SELECT key, value FROM settings').all(),
-    repos: db
-      .prepare<SeededRepo>('SELECT path, custom_name AS customName, description FROM repos ORDER BY added_at, id')
-      .all(),
-  }))
-  const valueOf = (key: string) => parseJson(stored.find((row) => row.key === key)?.value ?? '')
+  const { settings: stored, repos } = readProfileContents(path)
+  const valueOf = (key: string) => parseJson(stored[key] ?? '')
 
   const guided = parseGuidedOnboarding(valueOf(guidedOnboardingKey))
   const skipped = { enteredAt: now, appVersion, existingUser: true, start: { outcome: 'skipped', at: now } }
@@ -45,7 +60,7 @@ export function buildProfileSeed(
   return {
     version: 1,
     settings: {
-      ...Object.fromEntries(stored.filter(({ key }) => isCopiedSetting(key)).map(({ key, value }) => [key, value])),
+      ...Object.fromEntries(Object.entries(stored).filter(([key]) => isCopiedSetting(key))),
       [guidedOnboardingKey]: JSON.stringify(guided?.start ? guided : skipped),
       [welcomedAtKey]: JSON.stringify(valueOf(welcomedAtKey) ?? now),
       [seenGuidesKey]: JSON.stringify({

@@ -1,6 +1,8 @@
-import { join } from 'node:path'
-import { textOf } from '#common/json/read.ts'
+import { dirname, join } from 'node:path'
+import { parseJson, textOf } from '#common/json/read.ts'
 import { settings } from '#contract/settings/values.ts'
+import { expandHome } from '#backend/repos/catalog/default-roots.ts'
+import { isInTaskFolder } from './task-folder.ts'
 
 const tasksKey = settings['defaults.tasks-root'].key
 const worktreesKey = settings['defaults.worktrees-root'].key
@@ -10,10 +12,14 @@ const worktreesKey = settings['defaults.worktrees-root'].key
  * disk perhaps, the new profile gets a folder there.
  */
 export function chooseProfileRoots(
-  readSetting: (key: string) => unknown,
+  source: Readonly<Record<string, string>>,
   { folderName, taskFolder }: { folderName: string; taskFolder: string },
 ): Record<string, string> {
-  const [tasks, worktrees] = [tasksKey, worktreesKey].map((key) => textOf(readSetting(key))?.trim())
+  const [tasks, worktrees] = [tasksKey, worktreesKey].map((key) => {
+    const root = textOf(parseJson(source[key] ?? ''))?.trim()
+    // What lies in a profile's own folder goes with that profile.
+    return root && !isInTaskFolder(dirname(taskFolder), expandHome(root)) ? root : undefined
+  })
   return {
     [tasksKey]: JSON.stringify(tasks ? join(tasks, folderName) : join(taskFolder, 'tasks')),
     [worktreesKey]: JSON.stringify(

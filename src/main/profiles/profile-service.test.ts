@@ -71,6 +71,20 @@ test('a copy begins with what may be copied, and never with a secret or a folder
   expect(readdirSync(join(folder, 'themes'))).toEqual(['harbor.json'])
 })
 
+test('a copy of a profile shares no folder with it, opened or not', async () => {
+  using rig = createTestProfiles()
+  const { service, dataDir, home, db } = rig
+  db.setSetting('locale', 'es')
+  const first = await service.create({ name: 'One', color: null, from: { kind: 'copy', profileId: null } })
+  const second = await service.create({ name: 'Two', color: null, from: { kind: 'copy', profileId: first.id } })
+  const seed = readFileSync(join(dataDir, 'profiles', second.id, 'profile-seed.json'), 'utf8')
+  expect(parseProfileSeed(JSON.parse(seed))?.settings).toMatchObject({
+    locale: 'es',
+    'tasks.defaultRoot': JSON.stringify(join(home, 'orvane-two/tasks')),
+    'worktrees.defaultRoot': JSON.stringify(join(home, 'orvane-two/worktrees/<REPOSITORY_NAME>')),
+  })
+})
+
 test('a profile that could not be made leaves nothing behind', async () => {
   using rig = createTestProfiles(three)
   const { service, dataDir, home } = rig

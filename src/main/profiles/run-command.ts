@@ -51,8 +51,8 @@ export function createCommandRunner(
         const { profileId, url, routed } = command
         if (url === undefined) return service.open(profileId)
         const isElsewhere = profileId !== null && profileId !== current && !routed
-        if (isElsewhere && coordinator) await coordinator.open(profileId, { url })
-        else openLink(url)
+        if (!isElsewhere || !coordinator) return openLink(url)
+        if (!(await coordinator.open(profileId, { url }))) throw new Error('Unable to open the profile')
       }
     }
   }

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { parseJson, recordOf } from '#common/json/read.ts'
 import type { ProfileRecord } from '#contract/desktop-channels/profiles.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
@@ -38,6 +38,9 @@ export function claimProfileTaskFolder(
   }
   return path
 }
+
+/** Whether a path lies in the folder of any profile. */
+export const isInTaskFolder = (base: string, path: string): boolean => relative(base, path).startsWith(folderPrefix)
 
 /** Names under which a person or another installation has something already. */
 export function listTakenFolderNames(home: string): string[] {
