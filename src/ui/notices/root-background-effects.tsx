@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
+import { useApprovalAnnouncements } from '#ui/session/transcript/requests/approvals/use-approval-announcements.ts'
 import { useNotificationPreferences } from '#ui/shell/notifications/notification-preferences.ts'
 import { createLimitNotices } from './limit-notices.ts'
 import type { NoticeContext } from './notice-context.ts'
@@ -27,6 +28,7 @@ export function RootBackgroundEffects() {
   const queryClient = useQueryClient()
   const router = useRouter()
   const preferences = useNotificationPreferences()
+  useApprovalAnnouncements()
   const isReady = !preferences.pending
   const [notices] = useState(createNotices)
   useEffect(

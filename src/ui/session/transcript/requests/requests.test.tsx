@@ -7,6 +7,7 @@ import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import '#ui/shell/theme/base.css'
 import type { ElicitationRequestEntry, TranscriptEntry } from '../stream/entries.ts'
+import { useApprovalAnnouncements } from './approvals/use-approval-announcements.ts'
 import { SessionApprovals } from './approvals/session-approvals.tsx'
 import { callOf, requestOf, sessionId, TestPage, TestTranscript } from './testing/test-transcript.tsx'
 import { CollapsibleSection } from './tools/collapsible-section.tsx'
@@ -170,6 +171,11 @@ test('a question that nobody waits for is answered in the next prompt', async ()
   await expect.element(button('Answer in chat')).toBeVisible()
 })
 
+const Announcements = () => {
+  useApprovalAnnouncements()
+  return null
+}
+
 test('an approval that could not be carried out in the end is told', async () => {
   const approval: PendingApproval = {
     id: 'a',
@@ -191,6 +197,7 @@ test('an approval that could not be carried out in the end is told', async () =>
   await render(
     <TestPage agent={agent} events={events}>
       <SessionApprovals sessionId={sessionId} />
+      <Announcements />
     </TestPage>,
   )
   await expect.element(button('Approve')).not.toHaveAttribute('aria-disabled')

@@ -14,11 +14,15 @@ export function approvalsArrivedAnnouncement(t: Translator, approvals: readonly 
   return t('approvals.announce.arrived', { summary: approvalFactsText(t, first.facts).summary })
 }
 
-export function approvalOutcomeAnnouncement(t: Translator, settled: SettledApproval): string {
+export const approvalRunningAnnouncement = (t: Translator, { facts }: PendingApproval): string =>
+  t('approvals.announce.running', { summary: approvalFactsText(t, facts).summary })
+
+export function approvalOutcomeAnnouncement(t: Translator, settled: SettledApproval & { byRule?: true }): string {
   const summary = { summary: approvalFactsText(t, settled.approval.facts).summary }
   const isHere = settled.where === 'here'
   switch (settled.outcome) {
     case 'approved':
+      if (settled.byRule) return t('approvals.announce.byRule', summary)
       return isHere || settled.grant
         ? t('approvals.announce.done', summary)
         : t('approvals.announce.approvedElsewhere', summary)

@@ -6,6 +6,7 @@ import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { approvalOutcomeAnnouncement, approvalsArrivedAnnouncement, askedByLine } from './announcements.ts'
 import { noDecisions, partitionSessionApprovals, type ApprovalDecisionState } from './decision-state.ts'
 import { approvalFactsText } from './facts-text.ts'
+import { approvalAnnouncements, type ToldApprovals } from './use-approval-announcements.ts'
 import { approvalChoices, approvalGrantScopes, resolveApprovalFlow } from './use-session-approvals.ts'
 
 const approvalOf = (id: string, more: Partial<PendingApproval> = {}): PendingApproval => ({
@@ -190,4 +191,23 @@ test('arrivals and outcomes are announced with what they are about', () => {
   const settled = { approval, outcome: 'approved', where: 'elsewhere' } as const
   expect(approvalOutcomeAnnouncement(t, settled)).toBe(`Approved elsewhere: ${summary}`)
   expect(approvalOutcomeAnnouncement(t, { ...settled, grant: 'always' })).toBe(`Done: ${summary}`)
+})
+
+test('what a person has heard of an approval is not said again', () => {
+  const pending = [{ id: 'a', status: 'pending' }] as PendingApproval[]
+  const none = { listed: new Set<string>(), progress: new Map<string, string>() }
+  const read = (seen: ToldApprovals, outcomes: Partial<ApprovalDecisionState>, firstRead = false) => {
+    const news = approvalAnnouncements({ seen, pending, outcomes: { ...noDecisions, ...outcomes }, firstRead })
+    return { seen: news.seen, told: [news.arrived, news.running, news.settled].map(({ length }) => length), news }
+  }
+  expect(read(none, {}, true).told).toEqual([0, 0, 0])
+  const first = read(none, {})
+  expect([first.told, read(first.seen, {}).told]).toEqual([
+    [1, 0, 0],
+    [0, 0, 0],
+  ])
+  const running = read(first.seen, { running: new Map([['a', { approval: pending[0]! }]]) })
+  const settled = [{ approval: pending[0]!, outcome: 'approved', where: 'here', grant: 'always' }] as const
+  expect([running.told, read(running.seen, { settled }).news.settled]).toEqual([[0, 1, 0], settled])
+  expect(read(first.seen, { settled }).news.settled).toEqual([{ ...settled[0], byRule: true }])
 })

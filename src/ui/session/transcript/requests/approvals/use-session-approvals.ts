@@ -19,7 +19,6 @@ import {
   type ApprovalDecisionState,
   type SessionApprovals,
 } from './decision-state.ts'
-import { useAnnounceApprovals } from './use-announce-approvals.ts'
 
 const decisionsKey = ['approvalDecisions'] as const
 
@@ -69,13 +68,9 @@ export function useApprovalResolveDeps(): ResolveDeps {
   )
 }
 
-export function useSessionApprovals(sessionId: string): SessionApprovals & {
-  loaded: boolean
-  decide: DecideApproval
-  dismiss: (approvalId: string) => void
-} {
-  const { agent, events } = useBackendClient()
-  const deps = useApprovalResolveDeps()
+/** What the whole page knows of approvals. `pending` is missing until it was read. */
+export function useApprovals(): { pending: PendingApproval[] | undefined; decisions: ApprovalDecisionState } {
+  const { agent } = useBackendClient()
   const { data: pending } = useQuery({
     queryKey: queryKeys.pendingApprovals(),
     queryFn: () => agent.listPendingApprovals(),
@@ -87,7 +82,13 @@ export function useSessionApprovals(sessionId: string): SessionApprovals & {
     staleTime: Infinity,
     gcTime: Infinity,
   })
-  const { queryClient } = deps
+  return { pending, decisions }
+}
+
+/** Takes up how approvals end. Stands once in a page. */
+export function useFollowedApprovals(): void {
+  const { events } = useBackendClient()
+  const queryClient = useQueryClient()
   useEffect(
     () =>
       events.onApprovalsChanged(({ changes }) => {
@@ -98,12 +99,17 @@ export function useSessionApprovals(sessionId: string): SessionApprovals & {
       }),
     [events, queryClient],
   )
+}
+
+export function useSessionApprovals(sessionId: string): SessionApprovals & {
+  loaded: boolean
+  decide: DecideApproval
+  dismiss: (approvalId: string) => void
+} {
+  const deps = useApprovalResolveDeps()
+  const { queryClient } = deps
+  const { pending, decisions } = useApprovals()
   const parts = useMemo(() => partitionSessionApprovals(pending, decisions, sessionId), [pending, decisions, sessionId])
-  const settled = useMemo(
-    () => decisions.settled.filter(({ approval }) => approval.requesterSessionId === sessionId),
-    [decisions, sessionId],
-  )
-  useAnnounceApprovals(pending && parts.requests, settled)
   return {
     ...parts,
     loaded: pending !== undefined,
