@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent, useRef, useSyncExternalStore } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import { useWindowAttended } from '#ui/foundation/page-attention.ts'
 import { hasUnreadReply } from '../status/session-facts.ts'
 import { useSessionAction } from './session-action.ts'
 
@@ -17,18 +18,6 @@ function registerView(sessionId: string): () => void {
     else viewed.delete(sessionId)
   }
 }
-
-const subscribeToAttention = (listener: () => void) => {
-  const listeners = new AbortController()
-  const { signal } = listeners
-  for (const event of ['focus', 'blur']) window.addEventListener(event, listener, { signal })
-  document.addEventListener('visibilitychange', listener, { signal })
-  return () => listeners.abort()
-}
-
-/** Whether the person works in this window. */
-export const useWindowAttended = (): boolean =>
-  useSyncExternalStore(subscribeToAttention, () => !document.hidden && document.hasFocus())
 
 export const useMarkSessionRead = () =>
   useSessionAction((agent, { sessionId }: { sessionId: string }) => agent.markSessionRead(sessionId))

@@ -1,0 +1,63 @@
+export interface AttendedGateOptions {
+  now?: () => number
+  isAttended: () => boolean
+  subscribeAttended: (listener: () => void) => () => void
+  setTimer: (callback: () => void, ms: number) => unknown
+  clearTimer: (timer: never) => void
+  /** So long, a window may be left before it counts as unattended. */
+  graceMs: number
+}
+
+export interface AttendedGate {
+  isActive: () => boolean
+  /** Null while it is not. */
+  activeSince: () => number | null
+  subscribe: (listener: () => void) => () => void
+}
+
+/** Tells whether the person looks at the window, or has only just left it. It holds nothing while nobody listens. */
+export function createAttendedGate(options: AttendedGateOptions): AttendedGate {
+  const { now = Date.now, isAttended, subscribeAttended, setTimer, clearTimer, graceMs } = options
+  const listeners = new Set<() => void>()
+  let activeSince: number | null = now()
+  let timer: unknown
+  let unsubscribe: (() => void) | undefined
+
+  const stopTimer = () => {
+    if (timer !== undefined) clearTimer(timer as never)
+    timer = undefined
+  }
+  const become = (since: number | null) => {
+    activeSince = since
+    // One may leave while the others are called.
+    ;[...listeners].forEach((listener) => listener())
+  }
+  const evaluate = () => {
+    if (isAttended()) {
+      stopTimer()
+      if (activeSince === null) become(now())
+    } else if (activeSince !== null && timer === undefined) {
+      timer = setTimer(() => {
+        timer = undefined
+        if (!isAttended() && activeSince !== null) become(null)
+      }, graceMs)
+    }
+  }
+  return {
+    isActive: () => activeSince !== null,
+    activeSince: () => activeSince,
+    subscribe(listener) {
+      listeners.add(listener)
+      if (listeners.size === 1) {
+        activeSince = now()
+        unsubscribe = subscribeAttended(evaluate)
+        evaluate()
+      }
+      return () => {
+        if (!listeners.delete(listener) || listeners.size > 0) return
+        unsubscribe?.()
+        stopTimer()
+      }
+    },
+  }
+}

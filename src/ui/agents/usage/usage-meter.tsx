@@ -1,0 +1,131 @@
+import type { UsageResult, UsageSnapshot } from '#common/agents/usage.ts'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { HoverCard, HoverCardAnchor, HoverCardPanel } from '#ui/components/primitives/hover-cards/hover-card.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { floatingSurface } from '#ui/components/primitives/layers/anchored-layer.tsx'
+import { normalizePercent, ProgressBar, UsageBars } from '#ui/components/surfaces/meters.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { usageFreshness } from './freshness.ts'
+import { assessUsagePace } from './pace.ts'
+import {
+  ExtraUsageBlock,
+  PlanBalanceBlock,
+  TurnOnUsageChecksButton,
+  UsageErrorButton,
+  UsageRefreshButton,
+  UsageUnavailableBadge,
+} from './usage-parts.tsx'
+import { formatPaceValue, formatPercent, usageErrorMessage, windowLabel } from './usage-text.ts'
+import { useAgentUsage, useUsageRefresh, useUsageSupport } from './use-agent-usage.ts'
+import styles from './usage.module.css'
+
+interface AccountUsageMeterProps {
+  adapterId: string
+  accountId: string | null
+  /** As the person knows it. */
+  accountName: string
+  onSignIn?: (() => void) | undefined
+}
+
+/** How much of an account's plan is used, kept current while it is shown. Nothing for agents that don't tell. */
+export function AccountUsageMeter({ adapterId, accountId, accountName, onSignIn }: AccountUsageMeterProps) {
+  const t = useTranslation()
+  const now = useNow()
+  const { supportsUsage, usageEnabled } = useUsageSupport([adapterId])
+  const isShown = supportsUsage(adapterId)
+  const { data } = useAgentUsage(adapterId, accountId, isShown && usageEnabled)
+  const { refresh, refreshing } = useUsageRefresh(adapterId, accountId)
+  if (!isShown || !data) return null
+
+  const { snapshot, error } = data
+  const message = error && usageErrorMessage(t, error, accountName)
+  if (!snapshot) {
+    return message ? <UsageErrorButton {...{ message, onSignIn, refreshing }} onRefresh={refresh} /> : null
+  }
+  const bars = shownWindows(snapshot, now).map(({ usedPct }) => usedPct)
+  return (
+    <HoverCard openDelay={120} pinOnClick>
+      <HoverCardAnchor>
+        <Button
+          variant="ghost"
+          size="sm"
+          iconOnly
+          aria-label={t('chat.usage.label', { account: accountName })}
+          className={mergeClassNames(usageFreshness(snapshot, now) === 'stale' && styles.ghosted)}
+        >
+          <UsageBars bars={bars.length > 0 ? bars : [0]} ariaLabel="" decorative />
+        </Button>
+      </HoverCardAnchor>
+      <HoverCardPanel align="end" sideOffset={6} className={mergeClassNames(floatingSurface, styles.card)}>
+        <header className={styles.head}>
+          <h3>{accountName}</h3>
+          <UsageRefreshButton onRefresh={refresh} refreshing={refreshing} />
+        </header>
+        <UsageDetails result={{ ...data, snapshot }} now={now} />
+        {message && <p className={styles.quiet}>{message}</p>}
+      </HoverCardPanel>
+    </HoverCard>
+  )
+}
+
+/** Whatever has begun anew since the reading says nothing any more. */
+const shownWindows = ({ windows }: UsageSnapshot, now: number) =>
+  windows.filter(({ resetAt }) => resetAt === null || resetAt > now)
+
+function UsageDetails({ result, now }: { result: UsageResult & { snapshot: UsageSnapshot }; now: number }) {
+  const t = useTranslation()
+  const { snapshot } = result
+  const { extraUsage, fetchedAt, planBalance } = snapshot
+  const age = fetchedAt > 0 && messageAgeText(t, new Date(fetchedAt).toISOString(), now)
+  return (
+    <>
+      {shownWindows(snapshot, now).map((window) => {
+        const { resetAt, usedPct } = window
+        const percent = formatPercent(t, normalizePercent(usedPct))
+        const value = formatPaceValue(t, { usedPct, resetAt, pace: assessUsagePace(window, fetchedAt, now), now })
+        const label = windowLabel(t, window)
+        return (
+          <section key={label} className={styles.block}>
+            <h4>{label}</h4>
+            <ProgressBar percent={usedPct} tone={usedPct >= 100 ? 'danger' : 'brand'} label={`${label}, ${percent}`} />
+            <p className={styles.quiet}>{value ?? t('chat.usage.used', { percent })}</p>
+          </section>
+        )
+      })}
+      {extraUsage && <ExtraUsageBlock extraUsage={extraUsage} />}
+      {planBalance && <PlanBalanceBlock balance={planBalance} />}
+      {age && <small className={styles.quiet}>{t('chat.usage.stale', { when: age })}</small>}
+    </>
+  )
+}
+
+interface UsageCellProps {
+  adapterId: string
+  accountId: string | null
+  /** The agent tells how much is used. */
+  shown: boolean
+  /** Usage is read at all. */
+  usageEnabled: boolean
+}
+
+/** How much an account of a list has used, in one glance. */
+export function AccountUsageSlot({ adapterId, accountId, shown, usageEnabled }: UsageCellProps) {
+  const t = useTranslation()
+  const now = useNow()
+  const { data, isPending } = useAgentUsage(adapterId, accountId, shown && usageEnabled, 'cached')
+  const { refreshing } = useUsageRefresh(adapterId, accountId)
+  if (!shown) return <UsageUnavailableBadge />
+  if (!usageEnabled) return <TurnOnUsageChecksButton />
+  if (isPending || refreshing) return <span aria-hidden className={styles.skeleton} />
+  const windows = data?.snapshot ? shownWindows(data.snapshot, now) : []
+  if (windows.length === 0) return null
+  const highest = formatPercent(t, Math.max(...windows.map(({ usedPct }) => normalizePercent(usedPct))))
+  return (
+    <span className={styles.cell}>
+      <UsageBars bars={windows.map(({ usedPct }) => usedPct)} ariaLabel="" decorative />
+      {t('chat.usage.used', { percent: highest })}
+    </span>
+  )
+}
