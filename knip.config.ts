@@ -88,7 +88,6 @@ const waiting = [
   // For the desktop and its settings.
   'src/backend/contract/settings/agent-keys.ts',
   'src/backend/contract/voice-models/kokoro.ts',
-  'src/common/terminal/program-status.ts',
   'src/main/native/{element-box,ssh-prompt-reply,wsl-path}.ts',
   'src/platform/headless/headless-shell.ts',
   // For connections to other machines, and for voice input.
@@ -119,6 +118,8 @@ const waiting = [
   'src/ui/components/resize/overlay-resize-handles.tsx',
   'src/ui/shell/marks/{file-icons/file-glyph.tsx,use-file-opened-tracker.ts}',
   'src/ui/shell/theme/diffs/{diff-render-provider.tsx,render-caches.ts}',
+  // For the dashboard's card that turns notifications of a phone on.
+  'src/ui/shell/notifications/web-push.ts',
   // For the dashboard's rows.
   'src/ui/shell/marks/{brand-marks.tsx,task-resources.ts}',
   'src/ui/components/chips/drop-bar.tsx',
@@ -133,7 +134,7 @@ const waiting = [
   'src/ui/components/surfaces/outline-card.tsx',
   // For the task page and its composers.
   'src/ui/foundation/drafts/draft-tabs.ts',
-  'src/ui/foundation/helpers/{discovered-sessions,place-context,scroll-anchor,use-task-opened}.ts',
+  'src/ui/foundation/helpers/{discovered-sessions,scroll-anchor,use-task-opened}.ts',
   // For the dashboard, its strips and lists.
   'src/ui/foundation/helpers/{dashboard-view-ids,row-order,scrolling,strip-reveal,track-quietly,use-tab-state}.ts',
   'src/ui/components/primitives/{hotkeys/modifier-key-label,text/overline}.ts',
@@ -143,8 +144,8 @@ const waiting = [
   // For the guided onboarding.
   'src/ui/foundation/helpers/onboarding.ts',
   // For the settings pages, references in texts, and the links that the desktop hands to a window.
-  'src/ui/foundation/settings/{notification-values,settings-entries}.ts',
   'src/ui/shell/routes/settings-routes.tsx',
+  'src/ui/foundation/settings/settings-entries.ts',
   'src/ui/foundation/links/links-in-text.ts',
   // For screens.
   'src/ui/components/inputs/{align-overlay,header-icon-slot}.ts',
