@@ -16,15 +16,15 @@ async function startShell(): Promise<string> {
   return terminalId
 }
 
-const shows = (window: TerminalPage, terminalId: string, text: string) =>
-  expect.poll(async () => (await window.call('lines', terminalId)).join('\n')).toContain(text)
+const shows = (tab: TerminalPage, terminalId: string, text: string) =>
+  expect.poll(async () => (await tab.call('lines', terminalId)).join('\n')).toContain(text)
 
 test('the window in which somebody works sets the size, and the others follow', async () => {
   const terminalId = await startShell()
-  const wide = await pages.open([terminalId], { width: 1000, height: 700 })
+  await using wide = await pages.open([terminalId], { width: 1000, height: 700 })
   await shows(wide, terminalId, '$')
-  const narrow = await pages.open([terminalId], { width: 500, height: 400 })
-  const sizes = () => Promise.all([wide, narrow].map((window) => window.call('size', terminalId)))
+  await using narrow = await pages.open([terminalId], { width: 500, height: 400 })
+  const sizes = () => Promise.all([wide, narrow].map((tab) => tab.call('size', terminalId)))
   await expect.poll(async () => (await sizes()).map(({ cols }) => cols < 80)).toEqual([true, true])
   const { cols, rows } = await narrow.call('size', terminalId)
   await narrow.page.keyboard.type('stty size\n')
@@ -32,11 +32,8 @@ test('the window in which somebody works sets the size, and the others follow', 
   await narrow.page.keyboard.type('vim -u NONE -c "set nocp" /dev/null\n')
   await shows(wide, terminalId, '"/dev/null"')
   await wide.page.bringToFront()
-  await wide.page.screenshot({ path: '/tmp/t11c/passive.png' })
   await wide.page.getByRole('button', { name: 'Use it here' }).click()
   await expect.poll(async () => (await narrow.call('size', terminalId)).cols).toBeGreaterThan(cols)
-  await wide.page.screenshot({ path: '/tmp/t11c/vim-wide.png' })
-  await narrow.page.screenshot({ path: '/tmp/t11c/vim-narrow.png' })
   const screen = await wide.call('lines', terminalId)
   expect(await narrow.call('lines', terminalId)).toEqual(screen)
   expect(screen.length).toBeGreaterThan(rows)
@@ -47,17 +44,19 @@ test('the window in which somebody works sets the size, and the others follow', 
 
 test('a broken connection loses no line of output and doubles none', async () => {
   const terminalId = await startShell()
-  const windows = [await pages.open([terminalId]), await pages.open([terminalId])]
-  for (const window of windows) await shows(window, terminalId, '$')
+  await using one = await pages.open([terminalId])
+  await using other = await pages.open([terminalId])
+  const windows = [one, other]
+  for (const tab of windows) await shows(tab, terminalId, '$')
   await windows[1]!.page.keyboard.type('for i in $(seq 1 100000); do echo "line $i"; done; echo the" "end\n')
-  for (const window of [...windows, ...windows]) {
-    await window.page.waitForTimeout(150)
-    window.cutConnections()
+  for (const tab of [...windows, ...windows]) {
+    await tab.page.waitForTimeout(150)
+    tab.cutConnections()
   }
-  for (const window of windows) {
-    await shows(window, terminalId, 'the end')
+  for (const tab of windows) {
+    await shows(tab, terminalId, 'the end')
     const numbers = async () =>
-      (await window.call('lines', terminalId)).flatMap((line) =>
+      (await tab.call('lines', terminalId)).flatMap((line) =>
         /^line (\d+)$/.exec(line) ? [Number(line.slice(5))] : [],
       )
     await expect.poll(async () => (await numbers()).length).toBeGreaterThan(4900)
@@ -70,18 +69,117 @@ test('a broken connection loses no line of output and doubles none', async () =>
 test('what is typed over a bad connection arrives once and in order', async () => {
   using folder = temporaryFolder()
   const terminalId = await startShell()
-  const window = await pages.open([terminalId])
-  await shows(window, terminalId, '$')
+  await using tab = await pages.open([terminalId])
+  await shows(tab, terminalId, '$')
   const file = join(folder.path, 'typed')
-  await window.page.keyboard.type(`stty -echo; cat > ${file}\n`)
+  await tab.page.keyboard.type(`stty -echo; cat > ${file}\n`)
   await expect.poll(() => existsSync(file)).toBe(true)
   for (let from = 0; from < 10_000; from += 100) {
-    if (from % 3000 === 2000) window.cutConnections()
+    if (from % 3000 === 2000) tab.cutConnections()
     for (let line = from; line < from + 100; line += 10) {
       const text = Array.from({ length: 10 }, (_, index) => `${line + index}\r`).join('')
-      await window.call('type', terminalId, text)
+      await tab.call('type', terminalId, text)
     }
   }
   await expect.poll(() => readFileSync(file, 'utf8').split('\n').length).toBe(10_001)
   expect(readFileSync(file, 'utf8')).toBe(Array.from({ length: 10_000 }, (_, line) => `${line}\n`).join(''))
+})
+
+test('the shell gets its own keys, and a selection can be copied', async () => {
+  const terminalId = await startShell()
+  await using tab = await pages.open([terminalId])
+  const { keyboard, mouse } = tab.page
+  await tab.page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await shows(tab, terminalId, '$')
+  await keyboard.type('echo one two three')
+  await keyboard.press('Control+w')
+  await keyboard.press('Control+a')
+  await keyboard.type('printf "<%s>" ')
+  await keyboard.press('Enter')
+  await shows(tab, terminalId, '<echo><one><two>')
+  await mouse.dblclick(45, 18)
+  await keyboard.press('Control+Shift+C')
+  await expect.poll(() => tab.page.evaluate(() => navigator.clipboard.readText())).toBe('printf')
+  await keyboard.type(' "<%s>" ')
+  await keyboard.press('Control+Shift+V')
+  await keyboard.press('Enter')
+  await shows(tab, terminalId, '$  "<%s>" printf')
+})
+
+test('what a program asks its terminal is answered once, however many windows show it', async () => {
+  using folder = temporaryFolder()
+  const terminalId = await startShell()
+  await using one = await pages.open([terminalId])
+  await using other = await pages.open([terminalId])
+  const windows = [one, other]
+  for (const tab of windows) await shows(tab, terminalId, '$')
+  const answers = join(folder.path, 'answers')
+  const ask = String.raw`stty raw -echo min 0 time 20; printf '\e[c\e[6n\e[?u\e]11;?\a\e]10;?\a\e[?2026$p'; cat > ${answers}; stty sane`
+  await windows[0]!.page.keyboard.type(`${ask}; echo "done" ok\n`)
+  await shows(windows[0]!, terminalId, 'done ok')
+  const kinds = readFileSync(answers, 'utf8').matchAll(/\x1b(?:\[[\d;?]*\$?[a-zA-Z]|\](\d+))/g)
+  const names = [...kinds].map(([text, colour]) => colour ?? text.at(-1)!)
+  expect(names.toSorted()).toEqual(['10', '11', 'R', 'c', 'u', 'y'])
+
+  await windows[1]!.page.reload()
+  await shows(windows[1]!, terminalId, 'done ok')
+  await windows[1]!.page.keyboard.type('echo and "nothing" else\n')
+  await shows(windows[1]!, terminalId, '$ echo and "nothing" else\nand nothing else')
+})
+
+test('a program that prints without end neither fills the page nor keeps it from being stopped', async () => {
+  const terminalId = await startShell()
+  await using tab = await pages.open([terminalId])
+  await shows(tab, terminalId, '$')
+  await tab.page.keyboard.type('yes "$(seq -s, 1 200)"\n')
+  await shows(tab, terminalId, '199,200\n')
+  await tab.page.waitForTimeout(3000)
+  await tab.page.keyboard.press('Control+c')
+  await tab.page.keyboard.type('echo "all" over\n')
+  await shows(tab, terminalId, 'all over')
+  const heap = await tab.page.evaluate(
+    () => (performance as unknown as { memory: { usedJSHeapSize: number } }).memory.usedJSHeapSize,
+  )
+  expect(heap).toBeLessThan(200 * 1024 * 1024)
+})
+
+test('terminals that were left give back most of what they held', async () => {
+  const terminalIds = await Promise.all(Array.from({ length: 12 }, startShell))
+  await using tab = await pages.open([])
+  for (const terminalId of terminalIds) {
+    await tab.call('show', [terminalId])
+    await shows(tab, terminalId, '$')
+  }
+  await tab.call('show', [])
+  await expect.poll(() => tab.call('held')).toEqual({ parked: 8, contexts: 3 })
+  const last = terminalIds.at(-1)!
+  await tab.call('show', [last])
+  await tab.page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' })
+  await tab.page.keyboard.type('echo still "here"\n')
+  await shows(tab, last, 'still here')
+})
+
+test('an address opens in a tab of its own, and one that could start a program does not', async () => {
+  const terminalId = await startShell()
+  await using tab = await pages.open([terminalId])
+  await shows(tab, terminalId, '$')
+  const link = (url: string, text: string) => String.raw`\e]8;;${url}\e\\${text}\e]8;;\e\\\n`
+  await tab.page.keyboard.type(
+    `clear; printf '${link('vnc://example.com', 'dangerous')}${link('https://example.com/real', 'harmless')}see http://127.0.0.1:9/page.\\n'\n`,
+  )
+  await shows(tab, terminalId, 'harmless\nsee')
+  await tab.page.evaluate(() => {
+    const opened: string[] = []
+    Object.assign(globalThis, { opened, open: (address: string) => void opened.push(address) })
+  })
+  const click = async (row: number) => {
+    await tab.page.mouse.move(30, 18 + row * 20, { steps: 3 })
+    await tab.page.waitForTimeout(100)
+    await tab.page.mouse.click(50, 18 + row * 20)
+  }
+  await tab.page.keyboard.down('Control')
+  for (const row of [0, 1, 2]) await click(row)
+  await tab.page.keyboard.up('Control')
+  const opened = await tab.page.evaluate(() => (globalThis as { opened?: string[] }).opened)
+  expect(opened).toEqual(['https://example.com/real', 'http://127.0.0.1:9/page'])
 })

@@ -18,18 +18,18 @@ const pageFolder = fileURLToPath(new URL('terminal-page', import.meta.url))
 
 export interface TerminalPages extends AsyncDisposable {
   readonly root: BackendRoot
-  /** A window that shows these terminals. */
+  /** A window that shows these terminals; it closes with the scope that holds it. */
   open(terminalIds: string[], size?: { width: number; height: number }): Promise<TerminalPage>
 }
 
-export interface TerminalPage {
+export interface TerminalPage extends AsyncDisposable {
   readonly page: Page
   /** Breaks the window's connections in the middle of whatever they carry. The next ones work. */
   cutConnections(): void
   call<Name extends keyof typeof terminalPage>(
     name: Name,
     ...args: Parameters<(typeof terminalPage)[Name]>
-  ): Promise<ReturnType<(typeof terminalPage)[Name]>>
+  ): Promise<Awaited<ReturnType<(typeof terminalPage)[Name]>>>
 }
 
 /** A back end in this process, with real terminals, and browser windows that show them as pages do. */
@@ -61,6 +61,7 @@ export async function openTerminalPages(): Promise<TerminalPages> {
       await page.goto(`http://127.0.0.1:${road.port}/?${query}`)
       return {
         page,
+        [Symbol.asyncDispose]: () => page.close(),
         cutConnections: road.cut,
         call: (name, ...args) =>
           page.evaluate(

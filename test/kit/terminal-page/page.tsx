@@ -1,4 +1,6 @@
 import { QueryClientProvider } from '@tanstack/react-query'
+import { WebglAddon } from '@xterm/addon-webgl'
+import { Terminal } from '@xterm/xterm'
 import { createRoot } from 'react-dom/client'
 import { HotkeysProvider } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
@@ -51,6 +53,45 @@ export const terminalPage = {
   held: () => ({ parked: parkedTerminals.size, contexts: countWebglContexts() }),
   show: (terminalIds: string[]) => shownTerminals.set(terminalIds),
   type: (terminalId: string, text: string) => views.get(terminalId)?.type(text),
+  /** Without a proof that it arrives. */
+  sendInput: (terminalId: string, text: string) => client.terminal.sendInput(terminalId, text),
+  /** From a command to the last line that it prints, in milliseconds. */
+  async timeOutput(terminalId: string, command: string, lastLine: string): Promise<number> {
+    const terminal = terminalOf(terminalId)
+    const started = performance.now()
+    terminal.input(command, true)
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const parsed = terminal.onWriteParsed(() => {
+      const { active } = terminal.buffer
+      const lines = [0, 1, 2].map((above) =>
+        active.getLine(active.baseY + active.cursorY - above)?.translateToString(true),
+      )
+      if (lines.includes(lastLine)) resolve()
+    })
+    await promise
+    parsed.dispose()
+    return performance.now() - started
+  },
+  /** The same text again and again into a widget that does nothing else, in milliseconds. */
+  async timeBareWidget(line: string, length: number): Promise<number> {
+    const place = document.createElement('div')
+    place.style.height = '100vh'
+    document.body.prepend(place)
+    const terminal = new Terminal({ cols: 120, rows: 28, scrollback: 5000, allowProposedApi: true })
+    terminal.open(place)
+    terminal.loadAddon(new WebglAddon())
+    const chunk = line.repeat(Math.ceil(65_536 / line.length))
+    const started = performance.now()
+    await new Promise<void>((resolve) => {
+      for (let written = 0; written < length; written += chunk.length) {
+        terminal.write(chunk, written + chunk.length >= length ? resolve : undefined)
+      }
+    })
+    const took = performance.now() - started
+    terminal.dispose()
+    place.remove()
+    return took
+  },
   size(terminalId: string) {
     const { cols, rows } = terminalOf(terminalId)
     return { cols, rows }

@@ -96,7 +96,7 @@ export class MountedTerminal {
     const before = this.#attached && this.#place
     this.#place = place
     if (!this.#attached) {
-      if (place.attachDeferred) return
+      if (place.attachDeferred || !place.font.isLoaded) return
       this.#wasActive = place.active
       this.#attach()
     }

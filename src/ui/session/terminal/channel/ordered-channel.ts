@@ -13,6 +13,8 @@ const maxInFlight = 32
 const maxActionUnits = 64 * 1024
 /** Of what is typed while nothing can be sent. */
 const maxHeldUnits = 4 * 1024 * 1024
+/** Whoever types a line to its end without looking up shall not have its second half run. */
+const pauseMs = 250
 const askAgainMs = { first: 50, most: 2000 }
 
 interface SentAction extends Pick<QueuedAction, 'typedChars'> {
@@ -40,6 +42,7 @@ export class OrderedTerminalChannel implements TerminalChannel {
   #isAsking = false
   #askTimer: ReturnType<typeof setTimeout> | undefined
   #askDelayMs = askAgainMs.first
+  #lastTypedAt = -Infinity
   #status: ChannelStatus = 'open'
   #whenOpen: (() => void)[] = []
   #whenDrained: (() => void)[] = []
@@ -57,6 +60,7 @@ export class OrderedTerminalChannel implements TerminalChannel {
   writeInput(text: string, typed = true): void {
     // What the terminal answers by itself is for the moment in which it was asked.
     if (this.#isDisposed || text === '' || (this.#held && !typed)) return
+    if (typed) this.#lastTypedAt = performance.now()
     this.#queue.write(text, typed)
     if (this.#held && this.#queue.typedChars > maxHeldUnits) {
       this.#options.onInputDropped({ origin: 'held', cause: 'overflow', chars: this.discard() })
@@ -126,7 +130,7 @@ export class OrderedTerminalChannel implements TerminalChannel {
   }
 
   get #isDrained(): boolean {
-    return this.#isDisposed || (this.#queue.isEmpty && this.#sent.size === 0)
+    return this.#isDisposed || (this.#queue.isEmpty && this.#sent.size === 0 && this.#refusal === null)
   }
 
   #pump() {
@@ -191,6 +195,8 @@ export class OrderedTerminalChannel implements TerminalChannel {
   async #reopen() {
     const { producerId } = this.#binding
     if (this.#isAsking || this.#held === 'offline') return
+    const pauseLeftMs = this.#lastTypedAt + pauseMs - performance.now()
+    if (pauseLeftMs > 0) return this.#askLater(pauseLeftMs)
     const isOpen = await this.#askOnce(async () => {
       await this.#client.terminal.resumeProducer(this.#binding, this.#nextSeq)
       return true
@@ -216,9 +222,9 @@ export class OrderedTerminalChannel implements TerminalChannel {
     }
   }
 
-  #askLater() {
+  #askLater(delayMs = this.#askDelayMs) {
     clearTimeout(this.#askTimer)
-    this.#askTimer = setTimeout(() => this.#settleDoubts(), this.#askDelayMs)
+    this.#askTimer = setTimeout(() => this.#settleDoubts(), delayMs)
     this.#askDelayMs = Math.min(this.#askDelayMs * 2, askAgainMs.most)
   }
 

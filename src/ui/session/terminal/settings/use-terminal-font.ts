@@ -7,29 +7,33 @@ export interface TerminalFont {
   /** In pixels. */
   size: number
   lineHeight: number
+  /** Until then nobody knows how many characters fit. */
+  isLoaded: boolean
 }
 
 const defaultSize = 13
 const defaultLineHeight = 1.2
 
-/** The font of terminals. It is another object once the font has been loaded, since widgets measure it only then. */
+/** The font of terminals. */
 export function useTerminalFont(): TerminalFont {
   const ownFamily = useSettingWithLocal(settings['terminal.font-family'].key).value
   const size = numberOr(useSettingWithLocal(settings['terminal.font-size'].key).value, defaultSize)
   const lineHeight = numberOr(useSettingWithLocal(settings['terminal.line-height'].key).value, defaultLineHeight)
-  const [loads, setLoads] = useState(0)
-  const font = useMemo(
-    () => ({ family: familyStack(ownFamily), size, lineHeight, loads }),
-    [ownFamily, size, lineHeight, loads],
-  )
+  const family = useMemo(() => familyStack(ownFamily), [ownFamily])
+  const text = `${size}px ${family}`
+  const [loaded, setLoaded] = useState<string>()
+  const isLoaded = loaded === text || document.fonts.check(text)
   useEffect(() => {
-    const text = `${font.size}px ${font.family}`
-    if (document.fonts.check(text)) return
+    if (isLoaded) return
     let isCurrent = true
-    void document.fonts.load(text).then(() => isCurrent && setLoads((count) => count + 1))
+    // One that can't be loaded gives way to the next in line.
+    void document.fonts
+      .load(text)
+      .catch(() => {})
+      .then(() => isCurrent && setLoaded(text))
     return () => void (isCurrent = false)
-  }, [font])
-  return font
+  }, [text, isLoaded])
+  return useMemo(() => ({ family, size, lineHeight, isLoaded }), [family, size, lineHeight, isLoaded])
 }
 
 const numberOr = (value: unknown, fallback: number) => (typeof value === 'number' ? value : fallback)

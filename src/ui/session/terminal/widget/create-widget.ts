@@ -61,7 +61,10 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
       })
     },
     showSize({ cols, rows }) {
-      if (terminal.cols !== cols || terminal.rows !== rows) terminal.resize(cols, rows)
+      // What was written before was drawn for the old size, and the widget reads it later.
+      terminal.write('', () => {
+        if (terminal.cols !== cols || terminal.rows !== rows) terminal.resize(cols, rows)
+      })
     },
     measure() {
       const place = terminal.element?.parentElement
