@@ -66,6 +66,7 @@ test('a line shows time, level, scope, text and fields, and stays one line', asy
   const { logger, read } = openLog()
   logger.info('started')
   logger.child('a').child('b').withFields({ repoId: 1, size: 10n }).warn('moved\nby hand', { repoId: 2 })
+  logger.info('update available', { version: '2' })
   logger.debug('below the level')
   await logger.flush()
   const lines = read().replaceAll(/^\[\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z\]/gm, '[time]')
@@ -73,6 +74,7 @@ test('a line shows time, level, scope, text and fields, and stays one line', asy
     [
       '[time] [info] started {"channel":"stable","version":"1.2.3"}\n',
       '[time] [warn] [a:b] moved\\nby hand {"repoId":2,"size":"10","channel":"stable","version":"1.2.3"}\n',
+      '[time] [info] update available {"version":"2","channel":"stable"}\n',
     ].join(''),
   )
 })

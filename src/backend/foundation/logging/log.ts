@@ -105,7 +105,9 @@ export function formatLogLine(
   { date, level, scope, variables }: Omit<LogMessage, 'data'>,
 ): string {
   const { channel, version } = variables
-  const all = { ...(isRecord(fields) && fields), ...(channel && { channel }), ...(version && { version }) }
+  const own = isRecord(fields) ? fields : {}
+  // What the line itself tells wins, such as the version of an update.
+  const all = { ...own, ...(channel && { channel }), ...(version && { version }), ...own }
   return [
     `[${date.toISOString()}]`,
     `[${level}]`,
