@@ -49,7 +49,7 @@ interface InstallRequest {
 }
 
 /** Longer than all that an orderly end waits for. */
-const defaultExitLimitMs = 90_000
+const defaultExitLimitMs = 45_000
 const idle: InstallProgress = { phase: 'idle', activeToolCalls: 0 }
 
 /** Installs the update that is ready, at most one at a time. */
