@@ -1,9 +1,20 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
+import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { evaluate } from '#platform/chromium/testing/test-shell.ts'
+import { openScratchBackend } from '#test/kit/backend.ts'
+import { temporaryFolder } from '#test/kit/folders.ts'
+import { endProcessesNaming, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { prepareDist } from '../../../scripts/build/prepare.ts'
 import { interfaceOf, patiently, see, startTestDesktop } from '../testing/test-desktop.ts'
+
+const projectFolder = fileURLToPath(new URL('../../../', import.meta.url))
 
 describe.skipIf(noWindows)('links from outside', { timeout: 300_000 }, () => {
   let closeScreen = () => {}
@@ -37,5 +48,39 @@ describe.skipIf(noWindows)('links from outside', { timeout: 300_000 }, () => {
     openLink('https://example.com/?token=secret')
     expect(JSON.stringify(lines)).toContain('what was to be opened is no link')
     expect(JSON.stringify(lines)).not.toContain('secret')
+  })
+
+  test('start Orvane, and reach the one that runs', async () => {
+    using home = temporaryFolder()
+    const dataDir = join(home.path, 'data')
+    const root = openScratchBackend(home.path, createRecordingLogger().logger)
+    const { id } = await root.handlers.app.createTask('Linked', '')
+    await root.shutdown({ endSessions: true })
+    const browserFile = join(home.path, 'browser')
+    writeFileSync(browserFile, `#!/bin/sh\nexec ${findBrowser()} --remote-debugging-port=0 "$@"\n`, { mode: 0o755 })
+    const start = (address: string) =>
+      startProgram({
+        command: process.execPath,
+        args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`, '--', address],
+        cwd: projectFolder,
+        env: { HOME: home.path, ORVANE_BROWSER: browserFile },
+      })
+
+    await using orvane = await start(`orvane://task/${id}`)
+    const portFile = join(dataDir, 'browser/DevToolsActivePort')
+    const port = await waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], {
+      what: 'a browser',
+      timeoutMs: 120_000,
+    })
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    const addresses = () => browser.contexts().flatMap((context) => context.pages().map((page) => page.url()))
+    await expect.poll(addresses, patiently).toEqual([expect.stringContaining(`#/task-detail/${id}`)])
+
+    await using second = await start('orvane://settings/appearance.mode')
+    await second.waitForOutput(/already running/)
+    await expect.poll(addresses, patiently).toEqual([expect.stringContaining('#/settings/appearance')])
+    await browser.close()
+    await orvane.kill()
+    endProcessesNaming(home.path)
   })
 })
