@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
-import { chromium, type Page } from 'playwright-core'
+import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
@@ -56,21 +56,27 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       env: { HOME: folder.path, ORVANE_BROWSER: browserFile },
     })
   const portFile = join(dataDir, 'browser/DevToolsActivePort')
+  let browser: Browser | undefined
+  const forgetBrowser = () => {
+    rmSync(portFile, { force: true })
+    browser = undefined
+  }
+  /** A browser that ends with its last window makes room for another one, behind another port. */
+  const findWindow = (address: string): Promise<Page> =>
+    waitUntil(
+      async () => {
+        if (!browser?.isConnected()) {
+          const port = await Promise.try(() => readFileSync(portFile, 'utf8').split('\n')[0]).catch(() => null)
+          browser = port ? await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined) : undefined
+        }
+        const pages = browser?.contexts()[0]?.pages() ?? []
+        return pages.find((each) => each.url().includes(address))
+      },
+      { what: address, timeoutMs: buildMs },
+    )
   /** Answers the page of the one window, once the interface is there. */
   const findPage = async (): Promise<Page> => {
-    const port = await waitUntil(
-      () => Promise.try(() => readFileSync(portFile, 'utf8').split('\n')[0]).catch(() => null),
-      { what: 'a browser', timeoutMs: buildMs },
-    )
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-    const page = await waitUntil(
-      () =>
-        browser
-          .contexts()[0]
-          ?.pages()
-          .find((each) => each.url().startsWith(`${localOrigin}/index.html`)),
-      { what: 'a page' },
-    )
+    const page = await findWindow(`${localOrigin}/index.html`)
     await page.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
     return page
   }
@@ -99,12 +105,12 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       await page.context().browser()!.newBrowserCDPSession()
     ).send('SystemInfo.getProcessInfo')
     const browserPid = processInfo.find(({ type }) => type === 'browser')!.id
-    rmSync(portFile)
+    forgetBrowser()
     process.kill(browserPid, 'SIGKILL')
     const revived = await findPage()
     expect([await place(revived), new URL(revived.url()).hash]).toEqual(['40,50,800,600', '#/dashboard?session=none'])
 
-    rmSync(portFile)
+    forgetBrowser()
     await first.kill()
     await waitUntil(async () => !(await isProcessAlive(browserPid)), { what: 'the browser to end' })
     await using third = await start()
@@ -120,7 +126,7 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
     'closing the last window asks while an agent works, and the agent runs on',
     async () => {
       using agent = scriptedAgent({ prompts: { Work: [{ do: 'hang' }] } })
-      rmSync(portFile, { force: true })
+      forgetBrowser()
       await using program = await start()
       const page = await findPage()
       const invoke = (...args: unknown[]) => page.evaluate(`__ipc.invoke(...${JSON.stringify(args)})`)
@@ -130,15 +136,6 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       await invoke('agent.startSession', { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'Work' })
       const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
 
-      const findWindow = (part: string) =>
-        waitUntil(
-          () =>
-            page
-              .context()
-              .pages()
-              .find((each) => each.url().includes(part)),
-          { what: part },
-        )
       const closeAndAnswer = async (button: string) => {
         await (await findWindow('/index.html')).close()
         const question = await findWindow('//message-')
