@@ -121,6 +121,7 @@ const waiting = [
   // For the dashboard's card that turns notifications of a phone on.
   'src/ui/shell/notifications/web-push.ts',
   // For the dashboard's rows.
+  'src/ui/dashboard/model/*.ts',
   'src/ui/shell/marks/{brand-marks.tsx,task-resources.ts}',
   'src/ui/components/chips/drop-bar.tsx',
   'src/ui/components/fit/{fit-stage.tsx,measure-row.ts}',

@@ -63,4 +63,20 @@ export const attention = {
   'dashboard.wake.sentence.reviewed': '{link} was reviewed.',
   'dashboard.wake.sentence.task-done': 'The task that it waited for is done.',
   'dashboard.wake.sentence.time': 'Its time has come.',
+
+  // What a task on hold waits for
+  'dashboard.needs.holdUntil.ci': 'Until checks finish',
+  'dashboard.needs.holdUntil.ciFull': 'On hold until the checks of {pr} finish.',
+  'dashboard.needs.holdUntil.ciAnyFull': 'On hold until the checks of one of its pull requests finish.',
+  'dashboard.needs.holdUntil.review': 'Until a review',
+  'dashboard.needs.holdUntil.reviewFull': 'On hold until {pr} is reviewed.',
+  'dashboard.needs.holdUntil.reviewAnyFull': 'On hold until one of its pull requests is reviewed.',
+  'dashboard.needs.holdUntil.merge': 'Until merged or closed',
+  'dashboard.needs.holdUntil.mergeFull': 'On hold until {pr} is merged or closed.',
+  'dashboard.needs.holdUntil.mergeAnyFull': 'On hold until one of its pull requests is merged or closed.',
+  'dashboard.needs.holdUntil.task': 'Until {name} is done',
+  'dashboard.needs.holdUntil.taskFull': 'On hold until the task {name} is done.',
+  'dashboard.needs.holdUntil.taskFallback': 'another task',
+  'dashboard.needs.holdUntil.time': 'Until {when}',
+  'dashboard.needs.holdUntil.timeFull': 'On hold until {when}.',
 } as const satisfies MessageCatalog

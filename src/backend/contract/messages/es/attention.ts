@@ -63,4 +63,20 @@ export const attention: TranslationOf<typeof english> = {
   'dashboard.wake.sentence.reviewed': '{link} se ha revisado.',
   'dashboard.wake.sentence.task-done': 'La tarea que esperaba ha terminado.',
   'dashboard.wake.sentence.time': 'Ha llegado su hora.',
+
+  // What a task on hold waits for
+  'dashboard.needs.holdUntil.ci': 'Hasta que acaben las comprobaciones',
+  'dashboard.needs.holdUntil.ciFull': 'En pausa hasta que acaben las comprobaciones de {pr}.',
+  'dashboard.needs.holdUntil.ciAnyFull': 'En pausa hasta que acaben las comprobaciones de una de sus pull requests.',
+  'dashboard.needs.holdUntil.review': 'Hasta una revisión',
+  'dashboard.needs.holdUntil.reviewFull': 'En pausa hasta que se revise {pr}.',
+  'dashboard.needs.holdUntil.reviewAnyFull': 'En pausa hasta que se revise una de sus pull requests.',
+  'dashboard.needs.holdUntil.merge': 'Hasta que se fusione o cierre',
+  'dashboard.needs.holdUntil.mergeFull': 'En pausa hasta que {pr} se fusione o se cierre.',
+  'dashboard.needs.holdUntil.mergeAnyFull': 'En pausa hasta que una de sus pull requests se fusione o se cierre.',
+  'dashboard.needs.holdUntil.task': 'Hasta que {name} esté terminada',
+  'dashboard.needs.holdUntil.taskFull': 'En pausa hasta que la tarea {name} esté terminada.',
+  'dashboard.needs.holdUntil.taskFallback': 'otra tarea',
+  'dashboard.needs.holdUntil.time': 'Hasta {when}',
+  'dashboard.needs.holdUntil.timeFull': 'En pausa hasta {when}.',
 }

@@ -1,0 +1,57 @@
+import type { TaskBucket, TaskRow } from '#common/attention/task-rows.ts'
+
+export const taskSortModes = ['smart', 'updated', 'created', 'name', 'manual'] as const
+export type TaskSortMode = (typeof taskSortModes)[number]
+
+type Order = (one: TaskRow, other: TaskRow) => number
+
+/** What needs the person, and then what they may come back to. Buckets that are missing come last. */
+const smartClasses: readonly TaskBucket[] = [
+  'needs-attention',
+  'unread',
+  'running',
+  'important',
+  'not-started',
+  'recent',
+]
+
+const byText =
+  (read: (row: TaskRow) => string): Order =>
+  (one, other) =>
+    Number(read(one) > read(other)) - Number(read(one) < read(other))
+const byId = byText(({ id }) => id)
+const newestFirst =
+  (read: (row: TaskRow) => string): Order =>
+  (one, other) =>
+    byText(read)(other, one) || byId(one, other)
+const byActivity = newestFirst(({ sortStamp }) => sortStamp)
+const byCreation = newestFirst(({ task }) => task.createdAt)
+
+/** Tasks that nobody has put anywhere come behind those that have a place. */
+const byHand: Order = (one, other) => {
+  const [own, theirs] = [one.task.manualOrder, other.task.manualOrder]
+  if (own === undefined || theirs === undefined) {
+    return Number(own === undefined) - Number(theirs === undefined) || byId(one, other)
+  }
+  return byText(({ task }) => task.manualOrder!)(one, other) || byId(one, other)
+}
+
+export function taskRowComparator(mode: TaskSortMode): Order {
+  switch (mode) {
+    case 'smart': {
+      const classOf = ({ bucket }: TaskRow) => {
+        const index = smartClasses.indexOf(bucket)
+        return index < 0 ? smartClasses.length : index
+      }
+      return (one, other) => classOf(one) - classOf(other) || byActivity(one, other)
+    }
+    case 'updated':
+      return byActivity
+    case 'created':
+      return byCreation
+    case 'name':
+      return (one, other) => one.task.name.localeCompare(other.task.name) || byCreation(one, other)
+    case 'manual':
+      return byHand
+  }
+}
