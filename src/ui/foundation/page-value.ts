@@ -21,5 +21,5 @@ export function createPageValue<Value>(value: Value): PageValue<Value> {
   }
 }
 
-export const usePageValue = <Value>({ subscribe, read }: PageValue<Value>): Value =>
+export const usePageValue = <Value>({ subscribe, read }: Omit<PageValue<Value>, 'set'>): Value =>
   useSyncExternalStore(subscribe, read)

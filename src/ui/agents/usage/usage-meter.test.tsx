@@ -96,12 +96,10 @@ test('a meter follows what the back end announces, and a signed-out account lead
   emit('agent-usage-updated', { adapterId: 'one', accountId: null, result: usage(50, 2) })
   await expect.element(fiveHours).toHaveAttribute('aria-valuenow', '55')
   await vi.waitFor(() => expect(subscribe).toHaveBeenCalledWith('one', 'me', null))
-  await page.screenshot({ path: '../../../../.cache/screenshots/e-usage.png' })
 
   await page.getByRole('button', { name: 'Accounts' }).click()
   await page.getByRole('menuitem', { name: /ada/ }).click()
   expect(onSignIn).toHaveBeenCalledTimes(1)
-  await page.screenshot({ path: '../../../../.cache/screenshots/e-accounts.png' })
   await page.getByRole('menuitem', { name: /grace/ }).click()
   expect(onPick).toHaveBeenCalledTimes(1)
   await screen.unmount()

@@ -1,4 +1,4 @@
-import type { UsageResult, UsageSnapshot } from '#common/agents/usage.ts'
+import { isPlanWindow, type UsageResult, type UsageSnapshot, type UsageWindow } from '#common/agents/usage.ts'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { HoverCard, HoverCardAnchor, HoverCardPanel } from '#ui/components/primitives/hover-cards/hover-card.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -44,7 +44,7 @@ export function AccountUsageMeter({ adapterId, accountId, accountName, onSignIn 
   if (!snapshot) {
     return message ? <UsageErrorButton {...{ message, onSignIn, refreshing }} onRefresh={refresh} /> : null
   }
-  const bars = shownWindows(snapshot, now).map(({ usedPct }) => usedPct)
+  const bars = planWindows(snapshot, now).map(({ usedPct }) => usedPct)
   return (
     <HoverCard openDelay={120} pinOnClick>
       <HoverCardAnchor>
@@ -73,6 +73,13 @@ export function AccountUsageMeter({ adapterId, accountId, accountName, onSignIn 
 /** Whatever has begun anew since the reading says nothing any more. */
 const shownWindows = ({ windows }: UsageSnapshot, now: number) =>
   windows.filter(({ resetAt }) => resetAt === null || resetAt > now)
+
+/** What holds for the whole account, where the agent tells that: a used-up model leaves the others. */
+function planWindows(snapshot: UsageSnapshot, now: number): UsageWindow[] {
+  const windows = shownWindows(snapshot, now)
+  const ofPlan = windows.filter(isPlanWindow)
+  return ofPlan.length > 0 ? ofPlan : windows
+}
 
 function UsageDetails({ result, now }: { result: UsageResult & { snapshot: UsageSnapshot }; now: number }) {
   const t = useTranslation()
@@ -119,7 +126,7 @@ export function AccountUsageSlot({ adapterId, accountId, shown, usageEnabled }: 
   if (!shown) return <UsageUnavailableBadge />
   if (!usageEnabled) return <TurnOnUsageChecksButton />
   if (isPending || refreshing) return <span aria-hidden className={styles.skeleton} />
-  const windows = data?.snapshot ? shownWindows(data.snapshot, now) : []
+  const windows = data?.snapshot ? planWindows(data.snapshot, now) : []
   if (windows.length === 0) return null
   const highest = formatPercent(t, Math.max(...windows.map(({ usedPct }) => normalizePercent(usedPct))))
   return (

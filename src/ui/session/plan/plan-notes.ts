@@ -1,5 +1,6 @@
-import { isRecord, parseJson, recordOf } from '#common/json/read.ts'
-import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+import { isRecord, recordOf } from '#common/json/read.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import type { PlanComment } from './plan-request.ts'
 
 export interface PlanNote extends PlanComment {
@@ -15,11 +16,8 @@ export interface PlanNotes {
   comments: readonly PlanNote[]
 }
 
-const storageKey = 'orvane.planNotes'
 /** Sessions whose notes are kept; the oldest goes. */
 const maxSessions = 20
-
-type AllNotes = Readonly<Record<string, PlanNotes>>
 
 function parseNotes(value: unknown): PlanNotes | undefined {
   const { presented, edited, comments } = recordOf(value) ?? {}
@@ -29,26 +27,21 @@ function parseNotes(value: unknown): PlanNotes | undefined {
   return Array.isArray(comments) && comments.every(isNote) ? { presented, edited, comments } : undefined
 }
 
-function readAll(): AllNotes {
-  const stored = Object.entries(recordOf(parseJson(localStorage.getItem(storageKey) ?? '')) ?? {})
-  return Object.fromEntries(
-    stored.flatMap(([sessionId, value]) => {
+/** By session. They outlive the pane and the page. */
+const allNotes = createStoredValue('planNotes', (stored): Readonly<Record<string, PlanNotes>> =>
+  Object.fromEntries(
+    Object.entries(recordOf(stored) ?? {}).flatMap(([sessionId, value]) => {
       const notes = parseNotes(value)
       return notes ? [[sessionId, notes]] : []
     }),
-  )
-}
+  ),
+)
 
-const allNotes = createPageValue(readAll())
-
-/** By session. They outlive the pane and the page. `undefined` forgets them. */
-export function writePlanNotes(sessionId: string, notes: PlanNotes | undefined): void {
-  // Another window may have written in the meantime.
-  const { [sessionId]: _, ...others } = readAll()
-  const kept = Object.entries(others).slice(1 - maxSessions)
-  const next = Object.fromEntries([...kept, ...(notes ? [[sessionId, notes] as const] : [])])
-  allNotes.set(next)
-  localStorage.setItem(storageKey, JSON.stringify(next))
-}
+/** `undefined` forgets them. */
+export const writePlanNotes = (sessionId: string, notes: PlanNotes | undefined): void =>
+  allNotes.update(({ [sessionId]: _, ...others }) => {
+    const kept = Object.entries(others).slice(1 - maxSessions)
+    return Object.fromEntries([...kept, ...(notes ? [[sessionId, notes] as const] : [])])
+  })
 
 export const usePlanNotes = (sessionId: string): PlanNotes | undefined => usePageValue(allNotes)[sessionId]

@@ -11,6 +11,8 @@ import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload
 import { createAttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { PromptComposer, type PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
+import { overridesFromSelection } from '#ui/session/data/launch-choice.ts'
+import { rememberLaunchChoice, useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
 import { noTaskResources } from '#ui/stand-ins.ts'
 import { useRecentFolders, useSessions } from '../sessions.ts'
 import { AddAgentDialog } from './add-agent-dialog.tsx'
@@ -74,7 +76,8 @@ export function StartForm<Started>(props: StartFormProps<Started>) {
   const [problem, setProblem] = useState<string>()
   const [isAdding, setAdding] = useState(false)
   const folder = folderRule === 'given' ? '' : (chosenFolder ?? source?.worktreePath ?? recent[0] ?? '')
-  const wanted = chosenAgent ?? source?.adapterId ?? sessions?.[0]?.adapterId
+  const lastChoice = useStoredLaunchChoice()
+  const wanted = chosenAgent ?? source?.adapterId ?? lastChoice?.adapterIdOverride ?? sessions?.[0]?.adapterId
   const agent = agents?.find((entry) => entry.id === wanted) ?? agents?.find(isStartable)
 
   useEffect(() => {
@@ -107,6 +110,7 @@ export function StartForm<Started>(props: StartFormProps<Started>) {
       if (!uploaded) return
       await onStart({ ...launch, folder: path, prompt: text.trim(), attachments: uploaded.attachments }).then(
         async (started) => {
+          rememberLaunchChoice(overridesFromSelection(launch, lastChoice))
           if (draft.read().text === text) draft.clear()
           await draft.save()
           onStarted?.(started)

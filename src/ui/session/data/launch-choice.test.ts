@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import {
+  overridesFromSelection,
+  parseLaunchOverrides,
+  parseStoredLaunchChoice,
+  restoreLaunchOverrides,
+} from './launch-choice.ts'
+
+const whole = {
+  adapterIdOverride: 'one',
+  accountId: 'work',
+  modelId: 'large',
+  modeId: null,
+  configOverrides: { effort: 'high' },
+  launchConfigOverrides: {},
+  presetId: null,
+}
+
+test.each([
+  { name: 'whole', stored: whole, expected: whole },
+  { name: 'a number for a model', stored: { ...whole, modelId: 3 }, expected: null },
+  { name: 'a number for an option', stored: { ...whole, configOverrides: { effort: 3 } }, expected: null },
+  { name: 'details to drop', stored: { ...whole, presetEdited: 'true', mcpServers: {} }, expected: whole },
+])('a stored choice: $name', ({ stored, expected }) => expect(parseLaunchOverrides(stored)).toEqual(expected))
+
+test('a choice is restored without an account that is gone, and not at all without its agent', () => {
+  expect(restoreLaunchOverrides(whole, [{ id: 'one' }], [])).toEqual({ ...whole, accountId: null })
+  expect(restoreLaunchOverrides(whole, [{ id: 'two' }], [{ id: 'work' }])).toBeNull()
+})
+
+test('a session without picks of its own gets what was last used with its agent and account', () => {
+  const choice = parseStoredLaunchChoice(whole)
+  expect(overridesFromSelection({ adapterId: 'one', accountId: 'work' }, choice)).toEqual(whole)
+  expect(overridesFromSelection({ adapterId: 'one' }, choice)).toMatchObject({ modelId: null, presetId: null })
+  expect(overridesFromSelection({ adapterId: 'one', overrides: { modeId: 'plan' } }, choice).modeId).toBe('plan')
+})

@@ -1,0 +1,137 @@
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { isTextOrNull } from '#common/json/checks.ts'
+import { isRecord, recordOf, textOf } from '#common/json/read.ts'
+import type { LaunchOverrides } from '#common/session/start-request.ts'
+import { agentPickKey } from './capabilities/adapter-capabilities.ts'
+
+type OptionValues = NonNullable<LaunchOverrides['configOverrides']>
+
+/** What somebody picked for the sessions that they start. */
+export interface SessionLaunchOverrides {
+  /** Null: whichever agent is the default. */
+  adapterIdOverride: string | null
+  accountId: string | null
+  modelId: string | null
+  modeId: string | null
+  configOverrides: OptionValues
+  /** They apply when the agent starts, and can't be changed later. */
+  launchConfigOverrides: OptionValues
+  /** Where the picks came from. */
+  presetId: string | null
+  /** Something else was picked since. */
+  presetEdited?: true
+  mcpServers?: NonNullable<LaunchOverrides['mcpServers']>
+}
+
+export interface StoredLaunchChoice extends SessionLaunchOverrides {
+  /** By `agentPickKey`: what was last used with an agent and account. */
+  byAgent: Readonly<Record<string, SessionLaunchOverrides>>
+}
+
+export const noLaunchOverrides: SessionLaunchOverrides = {
+  adapterIdOverride: null,
+  accountId: null,
+  modelId: null,
+  modeId: null,
+  configOverrides: {},
+  launchConfigOverrides: {},
+  presetId: null,
+}
+
+function parseOptions(value: unknown): OptionValues | null {
+  if (!isRecord(value)) return null
+  const isWhole = Object.values(value).every((option) => typeof option === 'string' || typeof option === 'boolean')
+  return isWhole ? ({ ...value } as OptionValues) : null
+}
+
+/** Null for what another version wrote, or nobody did: half a choice would start something that nobody chose. */
+export function parseLaunchOverrides(value: unknown): SessionLaunchOverrides | null {
+  if (!isRecord(value)) return null
+  const { adapterIdOverride, accountId, modelId, modeId, presetId, presetEdited } = value
+  const configOverrides = parseOptions(value.configOverrides)
+  const launchConfigOverrides = parseOptions(value.launchConfigOverrides)
+  if (!isTextOrNull(adapterIdOverride) || !isTextOrNull(accountId) || !isTextOrNull(modelId) || !isTextOrNull(modeId)) {
+    return null
+  }
+  if (!configOverrides || !launchConfigOverrides) return null
+  const mcpServers = Object.fromEntries(
+    Object.entries(recordOf(value.mcpServers) ?? {}).filter(([, isOn]) => typeof isOn === 'boolean'),
+  ) as Record<string, boolean>
+  return {
+    adapterIdOverride,
+    accountId,
+    modelId,
+    modeId,
+    configOverrides,
+    launchConfigOverrides,
+    presetId: typeof presetId === 'string' ? presetId : null,
+    ...(presetEdited === true && { presetEdited }),
+    ...(Object.keys(mcpServers).length > 0 && { mcpServers }),
+  }
+}
+
+export function parseStoredLaunchChoice(value: unknown): StoredLaunchChoice | null {
+  const overrides = parseLaunchOverrides(value)
+  if (!overrides || !isRecord(value)) return null
+  const adapterIdOverride = textOf(overrides.adapterIdOverride) ?? null
+  const accountId = textOf(overrides.accountId) ?? null
+  const choice = { ...overrides, adapterIdOverride, accountId }
+  const byAgent = Object.fromEntries(
+    Object.entries(recordOf(value.byAgent) ?? {}).flatMap(([key, stored]) => {
+      const parsed = parseLaunchOverrides(stored)
+      return parsed ? [[key, parsed]] : []
+    }),
+  )
+  const key = adapterIdOverride && agentPickKey({ adapterId: adapterIdOverride, accountId })
+  return { ...choice, byAgent: key && !byAgent[key] ? { ...byAgent, [key]: choice } : byAgent }
+}
+
+/** What can be used of a choice now. Null when its agent is gone. */
+export function restoreLaunchOverrides(
+  stored: SessionLaunchOverrides | null | undefined,
+  agents: readonly Pick<AgentListEntry, 'id'>[],
+  accounts: readonly { id: string }[],
+): SessionLaunchOverrides | null {
+  if (!stored?.adapterIdOverride || !agents.some(({ id }) => id === stored.adapterIdOverride)) return null
+  const { adapterIdOverride, presetId, presetEdited, modelId, modeId, configOverrides, launchConfigOverrides } = stored
+  const accountId = accounts.some(({ id }) => id === stored.accountId) ? stored.accountId : null
+  return {
+    adapterIdOverride,
+    accountId,
+    modelId,
+    modeId,
+    configOverrides,
+    launchConfigOverrides,
+    presetId,
+    ...(presetEdited && { presetEdited }),
+  }
+}
+
+/** What a session runs with now. */
+interface SessionSelection {
+  adapterId: string
+  accountId?: string | null
+  overrides?: LaunchOverrides
+  preset?: { id: string; edited?: boolean }
+}
+
+/** The picks with which another session would run like this one. */
+export function overridesFromSelection(
+  { adapterId, accountId = null, overrides, preset }: SessionSelection,
+  choice: StoredLaunchChoice | null,
+): SessionLaunchOverrides {
+  const agent = { adapterIdOverride: adapterId, accountId }
+  if (!overrides) {
+    return { ...(choice?.byAgent[agentPickKey({ adapterId, accountId })] ?? noLaunchOverrides), ...agent }
+  }
+  const { modelId = null, modeId = null, configOverrides = {}, launchConfigOverrides = {} } = overrides
+  return {
+    ...agent,
+    modelId,
+    modeId,
+    configOverrides,
+    launchConfigOverrides,
+    presetId: preset?.id ?? null,
+    ...(preset?.edited && { presetEdited: true }),
+  }
+}

@@ -1,0 +1,30 @@
+import type { FetchQueryOptions, QueryClient, QueryFunction } from '@tanstack/react-query'
+
+/** Reads anew, whatever the cache holds. True only when the answer came, was accepted and is still wanted. */
+export async function fetchAndValidateQuery<Data>(
+  queryClient: QueryClient,
+  options: FetchQueryOptions<Data>,
+  validate: (data: Data) => boolean,
+): Promise<boolean> {
+  const { queryFn, queryKey } = options
+  if (typeof queryFn !== 'function') return false
+  await queryClient.cancelQueries({ queryKey, exact: true }, { revert: false })
+
+  let signal: AbortSignal | undefined
+  let isAccepted = false
+  const validated: QueryFunction<Data> = async (context) => {
+    ;({ signal } = context)
+    const data = await queryFn(context)
+    isAccepted = validate(data)
+    return data
+  }
+  try {
+    await queryClient.fetchQuery({ ...options, queryFn: validated, staleTime: 0, retry: false })
+  } catch {
+    isAccepted = false
+  }
+  // Later reads have nothing to do with this one.
+  const query = queryClient.getQueryCache().find<Data>({ queryKey, exact: true })
+  if (query?.options.queryFn === validated) query.setOptions({ ...query.options, queryFn })
+  return isAccepted && !signal?.aborted
+}

@@ -1,0 +1,145 @@
+import { notifyManager, type QueryClient, type QueryState } from '@tanstack/react-query'
+import { useMemo, useSyncExternalStore } from 'react'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { AdapterAuthStatus } from '#common/agents/sign-in.ts'
+import type { UsageResult } from '#common/agents/usage.ts'
+import { recordOf } from '#common/json/read.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { settings } from '#contract/settings/values.ts'
+import type { CacheKey } from '#ui/foundation/cache/key-family.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { findSettingText, parseSettingText, type StoredSetting } from '#ui/foundation/settings/app-settings.ts'
+import { resolveSessionVitals, type VitalsMode } from './resolve-vitals.ts'
+
+export interface VitalsParameters {
+  adapterId: string
+  accountId: string | null
+  source: { mode: Exclude<VitalsMode, 'live'> } | { mode: 'live'; sessionId: string; taskId?: string | undefined }
+}
+
+/** The reads on which the vitals of a session or an account depend, by what each of them tells. */
+function vitalsKeys({ adapterId, accountId, source }: VitalsParameters) {
+  return {
+    settings: queryKeys.settings(),
+    role: queryKeys.connectionRole(),
+    adapters: queryKeys.agentAdapters(),
+    capabilities: queryKeys.adapterCapabilities(adapterId),
+    accounts: queryKeys.claudeAccounts(),
+    auth: queryKeys.adapterAuthStatus(adapterId, accountId),
+    env: queryKeys.adapterAuthEnvNames(adapterId, accountId),
+    usage: queryKeys.agentUsage(adapterId, accountId),
+    ...(source.mode === 'live' && {
+      roster: queryKeys.agentSessions(),
+      task: queryKeys.taskSessions(source.taskId ?? ''),
+      vitals: queryKeys.sessionVitals(source.sessionId),
+    }),
+  }
+}
+
+type State<Data> = QueryState<Data> | undefined
+
+export function collectVitalsStates(queryClient: QueryClient, parameters: VitalsParameters) {
+  const { source } = parameters
+  const { roster, task, vitals, ...keys } = vitalsKeys(parameters)
+  const stateOf = <Data>(key: CacheKey) => queryClient.getQueryState<Data>(key)
+  const sessionIn = (key: CacheKey | undefined): State<SessionRecord> => {
+    const state = key && stateOf<SessionRecord[]>(key)
+    const data = source.mode === 'live' ? state?.data?.find(({ id }) => id === source.sessionId) : undefined
+    return state && ({ ...state, data } as QueryState<SessionRecord>)
+  }
+  return {
+    settings: stateOf<StoredSetting[]>(keys.settings),
+    role: stateOf(keys.role),
+    adapters: stateOf<AgentListEntry[]>(keys.adapters),
+    capabilities: stateOf(keys.capabilities),
+    accounts: stateOf(keys.accounts),
+    auth: stateOf<AdapterAuthStatus>(keys.auth),
+    env: stateOf(keys.env),
+    usage: stateOf<UsageResult>(keys.usage),
+    ...(source.mode === 'live' && {
+      roster: sessionIn(roster),
+      task: sessionIn(task),
+      sessionUsage: vitals && recordOf(queryClient.getQueryData(vitals))?.usage,
+    }),
+  }
+}
+export type VitalsStates = ReturnType<typeof collectVitalsStates>
+
+/** What has to be read before anything can be said. `capability` only where the list of agents leaves it open. */
+export function vitalsQueries(states: VitalsStates, parameters: VitalsParameters) {
+  const keys = vitalsKeys(parameters)
+  const read = (name: 'settings' | 'role' | 'adapters' | 'accounts' | 'capabilities') => ({
+    queryKey: keys[name],
+    state: states[name],
+  })
+  const agent = states.adapters?.data?.find(({ id }) => id === parameters.adapterId)
+  const isOpen = (agent as Partial<AgentListEntry> | undefined)?.supportsUsage === undefined
+  return {
+    base: [read('settings'), read('role'), read('adapters'), read('accounts')],
+    ...(isOpen && { capability: read('capabilities') }),
+  }
+}
+
+/** What a place that shows vitals has to say. */
+export type VitalsKind =
+  | 'offline'
+  | 'loading'
+  | 'unsupported'
+  | 'checks-off'
+  | 'signed-out'
+  | 'failed'
+  | 'ghosted'
+  | 'usage'
+
+interface VitalsGate {
+  /** The page reaches its back end. */
+  canRead: boolean
+}
+
+function vitalsKindOf(
+  states: VitalsStates,
+  { adapterId, source }: VitalsParameters,
+  { canRead }: VitalsGate,
+  nowMs: number,
+): VitalsKind {
+  const { adapters, auth, settings: stored, usage } = states
+  const agent = adapters?.data?.find(({ id }) => id === adapterId)
+  if (agent && !agent.supportsUsage) return 'unsupported'
+  const key = settings['agents.token-usage'].key
+  if (stored?.data && parseSettingText(key, findSettingText(stored.data, key)) === false) return 'checks-off'
+  if (auth?.data?.authenticated === false) return 'signed-out'
+  const { snapshot, error } = usage?.data ?? {}
+  if (snapshot) {
+    return resolveSessionVitals({ adapterId, snapshot, mode: source.mode, nowMs }).ghosted ? 'ghosted' : 'usage'
+  }
+  if (error ?? usage?.error) return 'failed'
+  return canRead ? 'loading' : 'offline'
+}
+
+/** Renders anew only when there is something else to say. */
+export function useVitalsKind(
+  queryClient: QueryClient,
+  parameters: VitalsParameters,
+  gate: VitalsGate,
+  readNow: () => number,
+): VitalsKind {
+  const text = JSON.stringify(vitalsKeys(parameters))
+  const subscribe = useMemo(() => {
+    const watched = new Set(
+      Object.values(JSON.parse(text) as Record<string, CacheKey>).map(
+        (queryKey) => queryClient.defaultQueryOptions({ queryKey }).queryHash,
+      ),
+    )
+    const kinds = new Set(['updated', 'added', 'removed'])
+    return (listener: () => void) => {
+      // A read may begin while another component renders.
+      const notify = notifyManager.batchCalls(listener)
+      return queryClient.getQueryCache().subscribe(({ type, query }) => {
+        if (kinds.has(type) && watched.has(query.queryHash)) notify()
+      })
+    }
+  }, [queryClient, text])
+  return useSyncExternalStore(subscribe, () =>
+    vitalsKindOf(collectVitalsStates(queryClient, parameters), parameters, gate, readNow()),
+  )
+}
