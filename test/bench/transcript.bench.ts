@@ -24,6 +24,8 @@ const transcript: Bench = async () => {
   // Frames come as fast as they are drawn, not as the screen shows them.
   const args = ['--disable-frame-rate-limit', '--disable-gpu-vsync']
   const browser = await chromium.launch({ executablePath, args })
+  // What a person waits for after a key is counted in frames of a screen.
+  const withScreenFrames = await chromium.launch({ executablePath })
   try {
     const address = server.resolvedUrls!.local[0]!
     const open = (rows: number) => openPage(browser, `${address}?rows=${rows}`)
@@ -32,6 +34,8 @@ const transcript: Bench = async () => {
     const line = await compare([long, 'receiveLine'], [empty, 'setText'])
     const writing = await compare([long, 'receiveLine'], [short, 'receiveLine'])
     const scrolling = await compare([long, 'scroll', -120], [short, 'scroll', -120])
+    const searched = await openPage(withScreenFrames, `${address}?rows=5000`)
+    const finding = await compare([searched, 'findKey'], [searched, 'scan'])
     return [
       {
         what: 'a line of the agent to its pixels, 5,000 rows above it, against the same text set in an empty page',
@@ -51,9 +55,16 @@ const transcript: Bench = async () => {
         unit: 'ms',
         wanted: { atMost: 1.5 },
       },
+      {
+        what: 'a key in the find bar to its painted match, 5,000 rows, against a scan of the same text and one frame',
+        ...finding,
+        unit: 'ms',
+        wanted: { atMost: 3 },
+      },
     ]
   } finally {
     await browser.close()
+    await withScreenFrames.close()
     await server.close()
   }
 }

@@ -1,14 +1,17 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { createRoot } from 'react-dom/client'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
+import { Conversation } from '#ui/session/transcript/conversation.tsx'
 import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
-import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
+import { TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
 import { receiveSessionStreamFrame } from '#ui/session/transcript/stream/receive-frame.ts'
 import { call, end, fold, numbered, prompt, say } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import { useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
+import { requestTranscriptFind } from '#ui/tasks/search/transcript-find.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import '#ui/shell/theme/base.css'
 
@@ -29,6 +32,7 @@ const queryClient = createPageQueryClient()
 let stream = { ...fold([...updates, prompt('And now?')]), epoch: 'log' }
 queryClient.setQueryData(queryKeys.sessionStream(sessionId), stream)
 
+const session = { id: sessionId, worktreePath: '/work' } as SessionRecord
 const client = fakeClient({
   app: { getSettings: async () => [] },
   agent: {},
@@ -39,7 +43,15 @@ function Session() {
   const rows = useTranscriptRows(transcript)
   return (
     <TranscriptView>
-      <Transcript sessionId={sessionId} transcript={transcript} rows={rows} turnActive />
+      <Conversation
+        session={session}
+        active
+        start={null}
+        onStartApplied={() => {}}
+        transcript={transcript}
+        rows={rows}
+        turnActive
+      />
     </TranscriptView>
   )
 }
@@ -64,6 +76,21 @@ async function timeUntilShown(text: string, show: () => void): Promise<number> {
   }
 }
 
+/** What stands only in the last prompt but one, as somebody types it: all rows are looked through for each letter. */
+const lookedFor = `${updates.length / 4 - 1}: why does the composer`
+let keys = 0
+const nextQuery = () => lookedFor.slice(0, 6 + (keys++ % (lookedFor.length - 6)))
+
+const findField = () => document.querySelector<HTMLInputElement>('search input')
+
+/** As a key does it. */
+function type(field: HTMLInputElement, text: string): void {
+  Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, text)
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }))
+}
+
+const lowerCased = updates.map((update) => JSON.stringify(update).toLowerCase())
+
 let lines = 0
 export const bench = {
   /** From a line of the agent to its pixels, in milliseconds. */
@@ -81,6 +108,31 @@ export const bench = {
     return timeUntilShown(text, () => {
       document.querySelector('p')!.append(text, document.createElement('br'))
     })
+  },
+  /** From a key in the find bar to its match on screen, in milliseconds. */
+  async findKey() {
+    if (!findField()) {
+      requestTranscriptFind(sessionId, { query: '' })
+      await painted()
+      await painted()
+    }
+    const query = nextQuery()
+    const started = performance.now()
+    type(findField()!, query)
+    for (;;) {
+      const now = await painted()
+      const [match] = CSS.highlights.get('chat-search-active') ?? []
+      const text = match?.startContainer.textContent?.slice(match.startOffset, match.endOffset)
+      if (text === query.trim()) return now - started
+    }
+  },
+  /** The bare search through the same text, and a frame. */
+  async scan() {
+    const query = nextQuery()
+    const started = performance.now()
+    const found = lowerCased.filter((text) => text.indexOf(query) !== -1)
+    document.body.dataset.found = `${found.length}`
+    return (await painted()) - started
   },
   /** How long a frame takes in which the person scrolls, in milliseconds. */
   async scroll(px: number) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { call, end, news, prompt, say } from './stream/testing/test-updates.ts'
-import { activeMatch, findField, isInSight, openConversation, turns } from './testing/open-conversation.tsx'
+import { activeMatch, findField, isInSight, openConversation, painted, turns } from './testing/open-conversation.tsx'
 
 async function find(query: string) {
   await userEvent.keyboard('{Control>}f{/Control}')
@@ -41,4 +41,77 @@ test.each([
   await expect.element(page.getByText('1 of 1')).toBeVisible()
   await expect.poll(() => isInSight(activeMatch())).toBe(true)
   expect(activeMatch()!.toString().toLowerCase()).toBe(query)
+})
+
+const press = (name: string | RegExp) => page.getByRole('button', { name }).click()
+const list = () => page.getByRole('region', { name: 'Conversation' }).element() as HTMLElement
+const distanceToEnd = () => {
+  const { scrollHeight, clientHeight, scrollTop } = list()
+  return scrollHeight - clientHeight - scrollTop
+}
+
+test('a word in history that is not loaded is shown where it was said, and the latest messages follow again', async () => {
+  const log = [...turns(100), prompt('Where is the zebra?'), say('There, by the tree.'), end(), ...turns(400)]
+  const rowId = log.findIndex((update) => update.type === 'user_prompt' && update.text.includes('zebra')) + 1
+  const { receive, searchSessionTranscript } = await openConversation(log, { pageRows: 300 })
+  const anchor = { kind: 'acp', logId: 'log', rowId, seq: rowId } as const
+  searchSessionTranscript.mockResolvedValue({ anchors: [anchor], truncated: false })
+
+  await find('zebra')
+  await expect.element(page.getByText('No results')).toBeVisible()
+  await press('1 more earlier')
+  await expect.poll(() => isInSight(activeMatch())).toBe(true)
+  await expect.element(page.getByText('1 of 1')).toBeVisible()
+
+  await press('Jump to latest')
+  await expect.poll(distanceToEnd).toBeLessThanOrEqual(2)
+  await userEvent.keyboard('{Escape}')
+  receive(prompt('One more thing'), say('And its answer. '.repeat(200)))
+  await expect.element(page.getByText('One more thing')).toBeInTheDocument()
+  await expect.poll(distanceToEnd).toBeLessThanOrEqual(2)
+})
+
+test('without an index, the search loads what came before', async () => {
+  await openConversation([prompt('Where is the zebra?'), say('By the tree.'), end(), ...turns(200)], { pageRows: 300 })
+  await find('zebra')
+  await press('Search earlier messages')
+  await expect.poll(() => isInSight(activeMatch())).toBe(true)
+  expect(page.getByText('Only loaded messages are searched').query()).toBeNull()
+})
+
+test('the keys lead from match to match and back to where the person wrote', async () => {
+  await openConversation([prompt('tea, Tea and more TEA'), say('No coffee?'), end()])
+  const composer = page.getByRole('textbox', { name: 'Prompt' })
+  await composer.click()
+  await find(' tea ')
+  const places: string[] = []
+  for (const key of ['', '{Enter}', '{Enter}', '{Enter}', '{Shift>}{Enter}{/Shift}']) {
+    if (key) await userEvent.keyboard(key)
+    await expect.poll(() => activeMatch()?.toString()).toBeDefined()
+    places.push(activeMatch()!.toString())
+  }
+  expect(places).toEqual(['tea', 'Tea', 'TEA', 'tea', 'TEA'])
+  await userEvent.keyboard('{Escape}')
+  await expect.element(composer).toHaveFocus()
+  expect(CSS.highlights.size).toBe(0)
+})
+
+test('a selected passage becomes a quote of the prompt, which leads back to it', async () => {
+  await openConversation([prompt('Hi'), say('First the **old** draft is read.\n\nThen it is read.'), end(), ...turns(300)])
+  await find('old draft')
+  await expect.poll(() => isInSight(activeMatch())).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  const words = page.getByText('Then it is read.').element().firstChild!
+  list().focus()
+  document.getSelection()!.setBaseAndExtent(words, 8, words, 15)
+  await userEvent.keyboard('{Tab}{Enter}')
+  const quote = page.getByText('is read', { exact: true })
+  await expect.element(quote).toBeVisible()
+  await expect.element(page.getByRole('textbox', { name: 'Prompt' })).toHaveFocus()
+  await expect.poll(() => painted('chat-quote').map((range) => range.startContainer)).toEqual([words])
+
+  await press('Scroll to bottom')
+  await expect.poll(distanceToEnd).toBeLessThanOrEqual(2)
+  await quote.click()
+  await expect.poll(() => isInSight(painted('chat-quote')[0])).toBe(true)
 })

@@ -5,6 +5,7 @@ import type { ScrollControls } from '../rows/scroll-controls.ts'
 /** Sections slide open and long outputs unfold before a place stands still. */
 const maxFrames = 90
 const stableFrames = 4
+const framesPerTry = 8
 /** What is found stands this far from the edges, so that the reader sees what is around it. */
 const marginPx = 64
 /** Where it comes to when the view has to move, as a share of the view's height. */
@@ -56,7 +57,8 @@ export function revealInTranscript(controls: ScrollControls, { readIndex, find }
     const range = find()
     const row = range?.startContainer.parentElement?.closest(`[${rowAttribute}]`)
     if (!range || !row) {
-      if (rowOffset === null) placeRow(marginPx)
+      // A list that has just got other rows takes some frames until it goes by their new places.
+      if (rowOffset === null || frames % framesPerTry === 0) placeRow(marginPx)
       return
     }
     scrollInside(range, row)

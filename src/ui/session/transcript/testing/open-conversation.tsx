@@ -6,6 +6,7 @@ import '#ui/shell/theme/base.css'
 import { noSignInOrTask } from '#ui/stand-ins.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
+import { receiveSessionStreamFrame } from '../stream/receive-frame.ts'
 import { createTestLog } from '../stream/testing/test-backend.ts'
 import { call, end, prompt, say } from '../stream/testing/test-updates.ts'
 
@@ -45,7 +46,13 @@ export async function openConversation(log: readonly SessionUpdate[], options: {
     },
     draw: (session) => <SessionViewHost {...noSignInOrTask} session={session} active />,
   })
-  return { ...view, backend, searchSessionTranscript }
+  return {
+    ...view,
+    searchSessionTranscript,
+    receive(...updates: SessionUpdate[]) {
+      for (const frame of backend.append(...updates)) receiveSessionStreamFrame(view.queryClient, frame)
+    },
+  }
 }
 
 export const findField = () => page.getByRole('textbox', { name: 'Find in conversation' })

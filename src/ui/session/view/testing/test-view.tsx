@@ -85,5 +85,5 @@ export async function renderView({ session, others = [], log = [], agent, app, d
       </BackendClientProvider>
     </QueryClientProvider>,
   )
-  return { screen, client, change: (more: Partial<SessionRecord>) => put({ ...session, ...more }) }
+  return { screen, client, queryClient, change: (more: Partial<SessionRecord>) => put({ ...session, ...more }) }
 }

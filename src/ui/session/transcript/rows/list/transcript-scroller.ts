@@ -171,7 +171,10 @@ export function createTranscriptScroller(
     getScrollNode: () => element,
     scrollToIndex(index, viewOffset = 0) {
       const row = (list.getState().data as readonly { id: string }[])[index]
-      if (row) restore({ rowId: row.id, viewOffset })
+      if (!row) return
+      // Whoever wants to see another row no longer reads the one that was held.
+      hold?.cancel()
+      restore({ rowId: row.id, viewOffset })
     },
     scrollToBottom() {
       cancelMoves()
