@@ -44,24 +44,18 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
       env: { HOME: home.path, ORVANE_BROWSER: browserFile },
     })
   /** A page of the instance that uses the folder, whose browser ends with its last window and may be a new one by now. */
-  const findPage = (folder: string, part = `${localOrigin}/index.html`): Promise<Page> =>
-    waitUntil(
-      async () => {
-        try {
-          const [port] = readFileSync(join(folder, 'browser/DevToolsActivePort'), 'utf8').split('\n')
-          const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-          const page = browser
-            .contexts()[0]!
-            .pages()
-            .find((each) => each.url().includes(part))
-          await page?.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
-          return page
-        } catch {
-          return null
-        }
-      },
-      { what: part, timeoutMs: buildMs },
-    )
+  const findPage = async (folder: string, part = `${localOrigin}/index.html`): Promise<Page> => {
+    const findBrowserOfPage = async () => {
+      const [port] = readFileSync(join(folder, 'browser/DevToolsActivePort'), 'utf8').split('\n')
+      const address = `http://127.0.0.1:${port}`
+      return (await (await fetch(`${address}/json`)).text()).includes(part) && address
+    }
+    const address = await waitUntil(() => findBrowserOfPage().catch(() => null), { what: part, timeoutMs: buildMs })
+    const [context] = (await chromium.connectOverCDP(address)).contexts()
+    const page = await waitUntil(() => context!.pages().find((each) => each.url().includes(part)), { what: part })
+    await page.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
+    return page
+  }
   const call = <Answer>(page: Page, member: string, ...args: unknown[]) =>
     page.evaluate(`__native.profiles.${member}(...${JSON.stringify(args)})`) as Promise<Answer>
 
@@ -164,5 +158,22 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
     expect(launcher.context().pages()).toHaveLength(1)
     await using late = await start('--quit=self')
     expect(await Promise.all([late.exited, program.exited])).toMatchObject([{ code: 0 }, { code: 0 }])
+  })
+
+  test('whoever quits the default profile is told that the others go with it', async () => {
+    await using program = await start()
+    const page = await findPage(dataDir)
+    const other = await call<ProfileRecord>(page, 'create', { name: 'Other', color: null, from: { kind: 'empty' } })
+    await call(page, 'open', other.id)
+    await findPage(join(root, other.id))
+
+    await using quit = await start('--quit=self')
+    const question = page.getByRole('alertdialog')
+    await question.getByText('This also quits the profile Other.').waitFor()
+    await question
+      .getByRole('button', { name: 'Quit all' })
+      .evaluate((it: HTMLElement) => void setTimeout(() => it.click(), 50))
+    expect(await Promise.all([quit.exited, program.exited])).toMatchObject([{ code: 0 }, { code: 0 }])
+    expect(isInstanceRunning(join(root, other.id))).toBe(false)
   })
 })
