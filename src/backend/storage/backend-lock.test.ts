@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { acquireBackendDatabaseLock, BackendDatabaseOwnedError } from './backend-lock.ts'
+import { acquireBackendDatabaseLock, BackendDatabaseOwnedError, isBackendDatabaseLocked } from './backend-lock.ts'
 
 let folder: string
 let owner: ChildProcess | undefined
@@ -43,9 +43,12 @@ test('one process owns a database, however its path is written, until it dies', 
     expect(take).toThrow(new BackendDatabaseOwnedError(join(data, 'app.db')))
   }
 
+  const isLocked = () => isBackendDatabaseLocked(join(data, 'app.db'))
+  expect(isLocked()).toBe(true)
   const gone = once(owner, 'exit')
   owner.kill('SIGKILL')
   await gone
+  expect(isLocked()).toBe(false)
   const lock = acquireBackendDatabaseLock(join(folder, 'linked.db'), { waitMs: 0 })
   expect(lock.held).toBe(true)
   lock.release()

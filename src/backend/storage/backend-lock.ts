@@ -56,19 +56,19 @@ export function acquireBackendDatabaseLock(
   }
 }
 
-/** Only looks, and holds up nobody who wants the lock. */
+/** Only looks, and holds up nobody who wants the lock. A folder that is just being deleted has no owner. */
 export function isBackendDatabaseLocked(databasePath: string): boolean {
   const lockPath = `${resolveDatabasePath(databasePath)}.backend-lock`
   if (!existsSync(lockPath)) return false
-  const connection = openSqliteConnection(lockPath, { busyTimeoutMs: 0, readOnly: true })
+  let connection: ReturnType<typeof openSqliteConnection> | undefined
   try {
+    connection = openSqliteConnection(lockPath, { busyTimeoutMs: 0, readOnly: true })
     connection.prepare('SELECT 1 FROM sqlite_schema').get()
     return false
   } catch (err) {
-    if (sqliteResultCode(err) === sqliteBusy) return true
-    throw err
+    return sqliteResultCode(err) === sqliteBusy
   } finally {
-    connection.close()
+    connection?.close()
   }
 }
 
