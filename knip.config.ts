@@ -195,6 +195,8 @@ const waiting = [
   'src/ui/session/transcript/stream/{file-window,reply-progress,use-history-pages}.ts',
   'src/ui/session/transcript/stream/history/anchored-view.ts',
   'src/ui/session/transcript/stream/reducer/reduce.ts',
+  // For the palette that searches all conversations.
+  'src/ui/session/transcript/hits/hit-groups.tsx',
   'src/ui/session/view/actions/{continuation,lifecycle,settings,turns}.ts',
   'src/ui/session/view/cards/{discard-import,limit-card-gate}.tsx',
   'src/ui/session/view/failures/{failure-texts,organisation}.ts',

@@ -31,4 +31,5 @@ export const transcript = {
   'fileLink.editorClickHint': 'and click to open in your editor',
   'fileLink.openFailed': 'Unable to open the file.',
   'fileLink.openNamed': 'Open {name}',
+  'goToTranscript.role.user': 'You',
 } as const satisfies MessageCatalog

@@ -32,4 +32,5 @@ export const transcript: TranslationOf<typeof english> = {
   'fileLink.editorClickHint': 'y clic para abrir en tu editor',
   'fileLink.openFailed': 'No se pudo abrir el archivo.',
   'fileLink.openNamed': 'Abrir {name}',
+  'goToTranscript.role.user': 'Tú',
 }
