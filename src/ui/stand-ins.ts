@@ -11,6 +11,9 @@ import type { ReadKeys } from './foundation/events/providers/issue-comments.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
 import type { VoiceActivity } from './shell/attention/voice-activity.ts'
 
+/** Orvane shows no files itself yet: each press on a file's name opens it outside. */
+export const noFileViewer = null
+
 /** There is no relay, and so no site that signs browsers in for it. */
 export const noConnectSite: ConnectSite | undefined = undefined
 

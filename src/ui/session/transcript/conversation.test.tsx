@@ -97,7 +97,12 @@ test('the keys lead from match to match and back to where the person wrote', asy
 })
 
 test('a selected passage becomes a quote of the prompt, which leads back to it', async () => {
-  await openConversation([prompt('Hi'), say('First the **old** draft is read.\n\nThen it is read.'), end(), ...turns(300)])
+  await openConversation([
+    prompt('Hi'),
+    say('First the **old** draft is read.\n\nThen it is read.'),
+    end(),
+    ...turns(300),
+  ])
   await find('old draft')
   await expect.poll(() => isInSight(activeMatch())).toBe(true)
   await userEvent.keyboard('{Escape}')

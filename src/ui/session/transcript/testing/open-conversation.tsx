@@ -49,7 +49,7 @@ export async function openConversation(log: readonly SessionUpdate[], options: {
   return {
     ...view,
     searchSessionTranscript,
-    receive(...updates: SessionUpdate[]) {
+    receive: (...updates: SessionUpdate[]) => {
       for (const frame of backend.append(...updates)) receiveSessionStreamFrame(view.queryClient, frame)
     },
   }

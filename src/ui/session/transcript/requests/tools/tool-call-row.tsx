@@ -92,7 +92,7 @@ export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
         label={t('chat.tool.openFile', { file: baseName(target.path) })}
         data-chat-search-skip
         className={styles.open}
-        onClick={() => void openFile(target)}
+        onClick={(click) => void openFile(target, click)}
       >
         <ExternalLink aria-hidden />
       </IconButton>

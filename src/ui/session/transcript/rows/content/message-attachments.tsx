@@ -14,7 +14,7 @@ import {
   type AttachmentData,
 } from '../attachments/attachment-chip.tsx'
 import { blockSource } from './assistant-content.ts'
-import { useFileOpener } from './files/open-file.ts'
+import { useFileOpener, type ClickModifiers } from './files/open-file.ts'
 import { ImageViewer, type ViewerImage } from './images/image-viewer.tsx'
 import styles from './message-attachments.module.css'
 
@@ -119,7 +119,7 @@ function OpenableFileAttachment({ data, path, children }: FileAttachmentProps) {
   const t = useTranslation()
   const openFile = useFileOpener()
   if (!openFile) return <AttachmentChip data={data}>{children}</AttachmentChip>
-  const open = () => void openFile({ path })
+  const open = (click?: ClickModifiers) => void openFile({ path }, click)
   return (
     <AttachmentChip
       data={data}

@@ -26,7 +26,7 @@ function OpenableReference({ file, children }: InlineFileReferenceProps) {
   if (!path || !openFile) return children
   return (
     <Tooltip>
-      <TooltipTrigger className={styles.link} onClick={() => void openFile({ ...file, path })}>
+      <TooltipTrigger className={styles.link} onClick={(click) => void openFile({ ...file, path }, click)}>
         {children}
       </TooltipTrigger>
       <TooltipContent>

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { CodedError } from '#common/server/coded-error.ts'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { openTranscript, viewOf } from '#ui/session/transcript/rows/testing/test-page.tsx'
 import { pageAtRest } from '#ui/components/testing/page-at-rest.ts'
@@ -23,6 +24,7 @@ test.each([
   { name: 'notes.txt', editors: [], opened: ['openFileWithDefaultApp', '/tmp/notes.txt'] },
   { name: 'notes.txt', editors: [{ id: 'zed' }], opened: ['openInEditor', 'zed', '/tmp/notes.txt', undefined] },
   { name: 'setup.command', editors: [], opened: ['revealInFileManager', '/tmp/setup.command'] },
+  { name: 'configure', editors: [], opened: ['revealInFileManager', '/tmp/configure'] },
 ])('a press on $name, with the editors $editors, calls $opened.0', async ({ name, editors, opened }) => {
   const calls: unknown[][] = []
   const note =
@@ -32,7 +34,10 @@ test.each([
   const outsideApps = {
     getInstalledEditors: async () => editors,
     openInEditor: note('openInEditor'),
-    openFileWithDefaultApp: note('openFileWithDefaultApp'),
+    async openFileWithDefaultApp(path: string) {
+      if (path === '/tmp/configure') throw new CodedError('file_refused', 'It could run as a program')
+      await note('openFileWithDefaultApp')(path)
+    },
     revealInFileManager: note('revealInFileManager'),
   }
   const { screen } = await openTranscript({ transcript: viewOf([withFile(name)]), outsideApps })

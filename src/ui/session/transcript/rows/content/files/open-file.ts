@@ -1,13 +1,17 @@
 import { skipToken, useQuery } from '@tanstack/react-query'
 import { useCallback, useContext } from 'react'
+import { CodedError } from '#common/server/coded-error.ts'
 import { hasDangerousExtension } from '#common/files/dangerous-extensions.ts'
+import { errorMessage } from '#common/text/error-message.ts'
 import { defaultApp } from '#contract/settings/choices.ts'
 import { settings } from '#contract/settings/values.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { OutsideAppsContext, type OutsideApps } from '#ui/foundation/outside-apps.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
+import { noFileViewer } from '#ui/stand-ins.ts'
 import type { FileCandidate } from './file-candidate.ts'
 
 /** What opens files outside of Orvane. */
@@ -38,19 +42,55 @@ export function useFileApps(): FileApps | null {
   return { editorId, refresh }
 }
 
-/** Agents name any file they like, and a press on its name must never start a program. */
-export function useFileOpener(): ((file: FileCandidate) => Promise<void>) | null {
+/** What was held while somebody pressed a file's name. */
+export type ClickModifiers = Pick<MouseEvent, 'metaKey' | 'ctrlKey' | 'shiftKey'>
+
+interface FileOpening {
+  apps: OutsideApps
+  editorId: string | undefined
+  /** Shows a file inside of Orvane. */
+  viewer: ((file: FileCandidate) => void) | null
+}
+
+/**
+ * Opens a file that a message, an attachment or a terminal names: in Orvane, or outside of it while Mod and Shift are
+ * held. Agents name any file they like, and a press on its name must never start a program.
+ */
+export async function openFileRequest(
+  { apps, editorId, viewer }: FileOpening,
+  file: FileCandidate,
+  click?: ClickModifiers,
+): Promise<void> {
+  const isOutside = click && click.shiftKey && (isMacPlatform() ? click.metaKey : click.ctrlKey)
+  if (viewer && !isOutside) return viewer(file)
+  const { path, line, column } = file
+  if (editorId) return apps.openInEditor(editorId, path, line === undefined ? undefined : { line, column })
+  if (hasDangerousExtension(path)) return apps.revealInFileManager(path)
+  try {
+    await apps.openFileWithDefaultApp(path)
+  } catch (err) {
+    // Only the computer that has the file knows a program without an ending.
+    if (!(err instanceof CodedError) || err.code !== 'file_refused') throw err
+    await apps.revealInFileManager(path)
+  }
+}
+
+/** Null where files can't be opened. */
+export function useFileOpener(): ((file: FileCandidate, click?: ClickModifiers) => Promise<void>) | null {
   const t = useTranslation()
   const apps = useOutsideApps()
   const editorId = useFileApps()?.editorId
   const open = useCallback(
-    async ({ path, line, column }: FileCandidate) => {
+    async (file: FileCandidate, click?: ClickModifiers) => {
+      if (!apps) return
       try {
-        if (editorId) await apps?.openInEditor(editorId, path, line === undefined ? undefined : { line, column })
-        else if (hasDangerousExtension(path)) await apps?.revealInFileManager(path)
-        else await apps?.openFileWithDefaultApp(path)
+        await openFileRequest({ apps, editorId, viewer: noFileViewer }, file, click)
       } catch (err) {
-        toast.error({ id: `open-file-failed:${path}`, title: t('fileLink.openFailed'), message: String(err) })
+        toast.error({
+          id: `open-file-failed:${file.path}`,
+          title: t('fileLink.openFailed'),
+          message: errorMessage(err),
+        })
       }
     },
     [apps, editorId, t],
