@@ -1,8 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { temporaryFolder } from './kit/folders.ts'
 import { openTerminalPages, type TerminalPage, type TerminalPages } from './kit/terminal-pages.ts'
+
+// Each test opens several windows, which are slow where no graphics card draws them.
+vi.setConfig({ testTimeout: 240_000 })
 
 let pages: TerminalPages
 beforeAll(async () => {
@@ -182,4 +185,21 @@ test('an address opens in a tab of its own, and one that could start a program d
   await tab.page.keyboard.up('Control')
   const opened = await tab.page.evaluate(() => (globalThis as { opened?: string[] }).opened)
   expect(opened).toEqual(['https://example.com/real', 'http://127.0.0.1:9/page'])
+})
+
+test('a page whose back end knows no views shows a terminal all the same, and its last screen after the end', async () => {
+  const terminalId = await startShell()
+  {
+    await using plain = await pages.open([terminalId], { plain: true })
+    await shows(plain, terminalId, '$')
+    await plain.page.keyboard.type('stty size; echo "one" line\n')
+    const { rows, cols } = await plain.call('size', terminalId)
+    await shows(plain, terminalId, `${rows} ${cols}\none line\n$`)
+    await plain.page.keyboard.type('echo "the" end; exit\n')
+    await shows(plain, terminalId, 'the end')
+  }
+  await using tab = await pages.open([terminalId])
+  await shows(tab, terminalId, 'one line\n$ echo "the" end; exit\nthe end')
+  await tab.page.keyboard.type('typed to nobody')
+  expect((await tab.call('lines', terminalId)).join()).not.toContain('typed')
 })

@@ -19,7 +19,7 @@ const pageFolder = fileURLToPath(new URL('terminal-page', import.meta.url))
 export interface TerminalPages extends AsyncDisposable {
   readonly root: BackendRoot
   /** A window that shows these terminals; it closes with the scope that holds it. */
-  open(terminalIds: string[], size?: { width: number; height: number }): Promise<TerminalPage>
+  open(terminalIds: string[], options?: { width?: number; height?: number; plain?: boolean }): Promise<TerminalPage>
 }
 
 export interface TerminalPage extends AsyncDisposable {
@@ -53,11 +53,12 @@ export async function openTerminalPages(): Promise<TerminalPages> {
 
   return {
     root,
-    async open(terminalIds, viewport = { width: 900, height: 600 }) {
+    async open(terminalIds, { width = 900, height = 600, plain = false } = {}) {
       const road = await openRoad(server.port)
       roads.push(road)
-      const page = await browser.newPage({ viewport })
+      const page = await browser.newPage({ viewport: { width, height } })
       const query = new URLSearchParams([['token', token], ...terminalIds.map((id) => ['terminal', id])])
+      if (plain) query.set('plain', '')
       await page.goto(`http://127.0.0.1:${road.port}/?${query}`)
       return {
         page,

@@ -5,30 +5,38 @@ import { createRoot } from 'react-dom/client'
 import { HotkeysProvider } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
-import { BackendClientProvider } from '#ui/foundation/client/backend-client.ts'
+import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createHttpTransport } from '#ui/foundation/client/http-transport.ts'
+import { startEventBridge } from '#ui/foundation/events/event-bridge.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
+import terminalEvents from '#ui/foundation/terminals/terminals.events.ts'
+import { useTerminals } from '#ui/session/terminal/list/terminal-actions.ts'
 import { parkedTerminals } from '#ui/session/terminal/parking/adopt.ts'
 import { TerminalSessionView } from '#ui/session/terminal/terminal-session-view.tsx'
 import type { TerminalViewHandle } from '#ui/session/terminal/terminal-view-props.ts'
 import { countWebglContexts } from '#ui/session/terminal/widget/webgl-renderer.ts'
 import '#ui/shell/theme/base.css'
 
-// Terminals of a real back end, as the address names them: `?token=…&terminal=ID`.
+// Terminals of a real back end, as the address names them: `?token=…&terminal=ID`. With `plain` without their views.
 
 const parameters = new URLSearchParams(location.search)
-const client = createHttpTransport({ token: parameters.get('token') ?? '' })
+const transport = createHttpTransport({ token: parameters.get('token') ?? '' })
+/** As that of a page whose back end is older than the views of terminals. */
+const plainClient = { ...transport, attachTerminalView: undefined } as unknown as BackendClient
+const client = parameters.has('plain') ? plainClient : transport
 const queryClient = createPageQueryClient()
+startEventBridge({ client, queryClient, slots: [terminalEvents] })
 const views = new Map<string, TerminalViewHandle>()
 const shownTerminals = createPageValue(parameters.getAll('terminal'))
 
 function Page() {
   const shown = usePageValue(shownTerminals)
+  const { data: terminals = [] } = useTerminals()
   return shown.map((terminalId) => (
     <div key={terminalId} style={{ height: `${100 / shown.length}vh`, display: 'flex' }}>
       <TerminalSessionView
         terminalId={terminalId}
-        exited={false}
+        exited={terminals.find(({ id }) => id === terminalId)?.exited ?? false}
         active
         autoFocus
         cwd={undefined}
@@ -96,9 +104,11 @@ export const terminalPage = {
     const { cols, rows } = terminalOf(terminalId)
     return { cols, rows }
   },
-  /** All that the widget holds, with lines that were wrapped in one piece. */
+  /** All that the widget holds, if there is one yet, with lines that were wrapped in one piece. */
   lines(terminalId: string): string[] {
-    const { active } = terminalOf(terminalId).buffer
+    const terminal = views.get(terminalId)?.terminal()
+    if (!terminal) return []
+    const { active } = terminal.buffer
     const lines: string[] = []
     for (let row = 0; row < active.length; row++) {
       const line = active.getLine(row)!
