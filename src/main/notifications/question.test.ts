@@ -29,7 +29,7 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('a question of an age
   }, 300_000)
   afterAll(() => closeScreen())
 
-  test('raises one notification from two windows; its click and F8 lead there, and the answer clears all', async () => {
+  test('raises one notification from two windows; its click and F8 lead there, and the answer clears all; so does a program', async () => {
     await using dunst = await startProgram({ command: 'dunst', args: [] })
     const displayed = () => run('dunstctl', 'count', 'displayed')
     await expect.poll(displayed, patiently).toBe('0')
@@ -81,6 +81,16 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('a question of an age
     for (const window of both) await see(window, `${middle} ?? null`).toBeNull()
     await expect.poll(() => panel.counts.at(-1), patiently).toBe(0)
     expect(displayed()).toBe('0')
+
+    leaveWindows()
+    await expect.poll(() => both.some(({ focused }) => focused), patiently).toBe(false)
+    const { id: taskId } = await root.handlers.app.createTask('Release', '')
+    const asks = `printf '\\033]7501;state=blocked:kind=question:title=Deploy%%3F\\007'`
+    const { terminalId } = await root.handlers.terminal.start({ taskId, initialCommand: `sleep 1; ${asks}; sleep 600` })
+    await expect.poll(displayed, patiently).toBe('1')
+    for (const window of both) await see(window, middle).toBe('1 needs you')
+    await root.handlers.terminal.close(terminalId)
+    await expect.poll(displayed, patiently).toBe('0')
     await dunst.kill()
   })
 })
