@@ -9,10 +9,14 @@ import type { ProviderWarningsDisplay } from './foundation/events/providers/foll
 import type { IssueCacheSteps } from './foundation/events/providers/issue-caches.ts'
 import type { ReadKeys } from './foundation/events/providers/issue-comments.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
+import type { ReadAloudEngine } from './session/read-aloud/read-aloud-engine.ts'
 import type { VoiceActivity } from './shell/attention/voice-activity.ts'
 
 /** Orvane shows no files itself yet: each press on a file's name opens it outside. */
 export const noFileViewer = null
+
+/** Nothing speaks yet, so nothing offers to read a reply aloud. */
+export const noReadAloud: ReadAloudEngine | null = null
 
 /** There is no relay, and so no site that signs browsers in for it. */
 export const noConnectSite: ConnectSite | undefined = undefined

@@ -5,6 +5,7 @@ import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context
 import { useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
+import { useReadAloudFollow } from '#ui/session/read-aloud/use-read-aloud.ts'
 import { useTranscriptFindRequest } from '#ui/tasks/search/transcript-find.ts'
 import styles from './conversation.module.css'
 import { useFindMarks } from './find/find-marks.ts'
@@ -83,6 +84,8 @@ export function Conversation({
   })
   useTranscriptFindRequest(sessionId, ({ query }) => openFind(query))
   useFindMarks(root, find)
+
+  useReadAloudFollow(sessionId, root, entries)
 
   const { startFrom } = find
   useLayoutEffect(() => {

@@ -1,0 +1,58 @@
+interface NormalisedText {
+  text: string
+  /** By character of `text`: where it begins and ends in the source. */
+  starts: number[]
+  ends: number[]
+}
+
+/** Marks, frames and space differ between a text and what a terminal makes of it; letters and digits don't. */
+const isKept = (character: string) => /[\p{L}\p{N}]/u.test(character)
+
+function normalise(source: string): NormalisedText {
+  const normalised: NormalisedText = { text: '', starts: [], ends: [] }
+  let place = 0
+  for (const character of source) {
+    const end = place + character.length
+    if (isKept(character)) {
+      for (const unit of character.toLowerCase().split('')) {
+        normalised.text += unit
+        normalised.starts.push(place)
+        normalised.ends.push(end)
+      }
+    }
+    place = end
+  }
+  return normalised
+}
+
+export interface TextSpan {
+  start: number
+  end: number
+}
+
+/** Of a line that was cut or has lost a link's address, so many characters at each end are enough. */
+const edgeLength = 12
+
+/** Finds a text where it stands in another form; null when it isn't there from `startOffset` on. */
+export function locateTextInRendered(rendered: string, text: string, startOffset = 0): TextSpan | null {
+  const needle = normalise(text).text
+  const source = normalise(rendered)
+  const from = source.starts.findIndex((start) => start >= startOffset)
+  if (needle === '' || from === -1) return null
+
+  let first = source.text.indexOf(needle, from)
+  let last = first + needle.length - 1
+  if (first === -1) {
+    if (needle.length < 2 * edgeLength) return null
+    first = source.text.indexOf(needle.slice(0, edgeLength), from)
+    const tail = source.text.indexOf(needle.slice(-edgeLength), first + edgeLength)
+    const isNear = tail !== -1 && tail - first <= 2 * needle.length
+    if (first === -1) return null
+    last = (isNear ? tail : first) + edgeLength - 1
+  }
+  const [start, lastEnd] = [source.starts[first], source.ends[last]]
+  if (start === undefined || lastEnd === undefined) return null
+  // Together with what closes it.
+  const closing = /^[^\p{L}\p{N}\s]*/u.exec(rendered.slice(lastEnd))![0]
+  return { start, end: lastEnd + closing.length }
+}

@@ -1,0 +1,105 @@
+import type { Terminal } from '@xterm/xterm'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { messageText } from '#ui/session/transcript/rows/messages/message-text.ts'
+import { foldHistoryPage } from '#ui/session/transcript/stream/history/fold-history.ts'
+import { historyBudget } from '#ui/session/transcript/stream/history/live-stream.ts'
+import { shownRows } from '#ui/session/transcript/stream/shown-rows.ts'
+import { locateTextInRendered } from './locate-text.ts'
+import type { ReadAloudEngine, SpokenReply } from './read-aloud-engine.ts'
+
+/** Rows above the pointer that are looked at: a paragraph in a narrow terminal. */
+const maxRows = 20
+
+/** What stands at the pointer's height and above it, the nearest line first. */
+export function terminalLinesAtPointer(
+  { element, rows, buffer }: Pick<Terminal, 'element' | 'rows' | 'buffer'>,
+  clientY: number,
+): string[] {
+  const bounds = element?.getBoundingClientRect()
+  if (!bounds || rows === 0 || bounds.height === 0) return []
+  const row = Math.floor((clientY - bounds.top) / (bounds.height / rows))
+  const { active } = buffer
+  const first = active.viewportY + Math.min(rows - 1, Math.max(0, row))
+  return Array.from({ length: maxRows }, (_, above) => active.getLine(first - above)?.translateToString(true) ?? '')
+    .map((line) => line.trimEnd())
+    .filter((line) => line !== '')
+}
+
+const newestRequests = new Map<string, object>()
+
+/** `isCurrent()` is false once somebody has asked for something else, or for silence. */
+function beginRequest(sessionId: string): () => boolean {
+  const own = {}
+  newestRequests.set(sessionId, own)
+  return () => newestRequests.get(sessionId) === own
+}
+
+export const cancelReadRequest = (sessionId: string): void => void newestRequests.delete(sessionId)
+
+export interface ReadAloudContext {
+  agent: Pick<BackendClient['agent'], 'getSessionHistory'>
+  read: ReadAloudEngine['read']
+  onNoReply: () => void
+  onNoMatch: () => void
+  onFailed: () => void
+  /** Milliseconds between two looks at a reply that is still being written. */
+  wait: number
+}
+
+const maxAttempts = 5
+
+/** Reads the agent's replies aloud from a line of the terminal on, or the last one. */
+export async function readAloudFromTerminal(
+  { agent, read, onNoReply, onNoMatch, onFailed, wait: retryMs }: ReadAloudContext,
+  sessionId: string,
+  lines: readonly string[] = [],
+): Promise<void> {
+  const isCurrent = beginRequest(sessionId)
+  let replies: readonly SpokenReply[] = []
+  for (let attempt = 1; attempt <= maxAttempts; attempt++) {
+    const history = await readReplies(agent, sessionId).catch(() => null)
+    if (!isCurrent()) return
+    if (!history) return onFailed()
+    ;({ replies } = history)
+    if (replies.length > 0 || !history.isGrowing || attempt === maxAttempts) break
+    await new Promise((resolve) => setTimeout(resolve, retryMs))
+    if (!isCurrent()) return
+  }
+  if (replies.length === 0) return onNoReply()
+
+  const match = lines.length > 0 ? findReply(replies, lines) : { index: replies.length - 1 }
+  const first = match && replies[match.index]
+  if (!first) return onNoMatch()
+  read({
+    anchor: { sessionId, messageId: first.messageId },
+    queue: replies.slice(match.index),
+    ...(match.startOffset !== undefined && { startOffset: match.startOffset }),
+  })
+}
+
+async function readReplies(agent: ReadAloudContext['agent'], sessionId: string) {
+  const page = await agent.getSessionHistory(sessionId, undefined, historyBudget)
+  const { state } = foldHistoryPage(undefined, page, sessionId)
+  const replies = shownRows(state).flatMap((row): SpokenReply[] => {
+    const markdown = row.type === 'assistant' && row.parentToolCallId === undefined ? messageText(row) : null
+    return markdown === null ? [] : [{ messageId: row.id, markdown }]
+  })
+  return { replies, isGrowing: state.openTurnPromptIds.size > 0 }
+}
+
+/** A few letters stand in any reply. */
+const saysEnough = (line: string) => line.replace(/[^\p{L}\p{N}]/gu, '').length >= 4
+
+/** The nearest line that a reply holds decides; of several replies, the latest. */
+function findReply(
+  replies: readonly SpokenReply[],
+  lines: readonly string[],
+): { index: number; startOffset?: number } | undefined {
+  for (const line of lines.filter(saysEnough)) {
+    for (let index = replies.length - 1; index >= 0; index--) {
+      const place = locateTextInRendered(replies[index]!.markdown, line)
+      if (place) return { index, startOffset: place.start }
+    }
+  }
+  return undefined
+}

@@ -1,0 +1,71 @@
+import { useEffect, useMemo, useRef, type RefObject } from 'react'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { ListEntry } from '#ui/session/transcript/rows/entries/list-entries.ts'
+import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
+import { noReadAloud } from '#ui/stand-ins.ts'
+import type { ReadAloudEngine } from './read-aloud-engine.ts'
+import { cancelReadRequest, readAloudFromTerminal } from './read-from-terminal.ts'
+
+const retryMs = 700
+
+export interface ReadAloudControls {
+  readLast: () => void
+  /** From the lines of the terminal that the person points at. */
+  readFrom: (lines: readonly string[]) => void
+  stop: () => void
+}
+
+/** Null where nothing speaks. */
+export function useReadAloudControls(
+  sessionId: string,
+  engine: ReadAloudEngine | null = noReadAloud,
+): ReadAloudControls | null {
+  const t = useTranslation()
+  const { agent } = useBackendClient()
+  return useMemo(() => {
+    if (!engine) return null
+    const id = `read-aloud:${sessionId}`
+    const readFrom = (lines?: readonly string[]) =>
+      void readAloudFromTerminal(
+        {
+          agent,
+          read: (request) => engine.read(request),
+          wait: retryMs,
+          onNoReply: () => toast.info({ id, title: t('chat.readAloud.noReply') }),
+          onNoMatch: () => toast.info({ id, title: t('chat.readAloud.noMatch') }),
+          onFailed: () => toast.error({ id, title: t('chat.readAloud.failed') }),
+        },
+        sessionId,
+        lines,
+      )
+    return {
+      readLast: () => readFrom(),
+      readFrom,
+      stop() {
+        cancelReadRequest(sessionId)
+        engine.stop()
+      },
+    }
+  }, [engine, agent, sessionId, t])
+}
+
+/** Lets the voice show in the transcript which words it is at. */
+export function useReadAloudFollow(
+  sessionId: string,
+  root: RefObject<HTMLElement | null>,
+  entries: readonly ListEntry[],
+  engine: ReadAloudEngine | null = noReadAloud,
+): void {
+  const controls = useScrollControls()
+  const latest = useRef(entries)
+  useEffect(() => {
+    latest.current = entries
+  })
+  useEffect(() => {
+    if (!engine || !root.current) return
+    const findIndex = (messageId: string) => latest.current.findIndex(({ id }) => id === messageId)
+    return engine.follow({ sessionId, root: root.current, controls, findIndex })
+  }, [engine, sessionId, root, controls])
+}
