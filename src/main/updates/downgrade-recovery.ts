@@ -52,7 +52,12 @@ export function downgradeDialogDetail(
 /** Answers whether a version that can open the data was installed; it starts when this program has ended. */
 export async function recoverFromDowngrade(
   log: ScopedLogger,
-  { minimumVersion, updater, version }: { minimumVersion: string } & Pick<RecoveryContext, 'updater' | 'version'>,
+  {
+    minimumVersion,
+    updater,
+    version,
+    onDownload,
+  }: { minimumVersion: string; onDownload: () => void } & Pick<RecoveryContext, 'updater' | 'version'>,
 ): Promise<boolean> {
   updater.log = createUpdaterLogger(log)
   updater.autoDownload = false
@@ -67,6 +72,7 @@ export async function recoverFromDowngrade(
     return false
   }
   log.info('downloading newer build for downgrade recovery', { version: found.version })
+  onDownload()
   await updater.download()
   await updater.install([])
   return true
@@ -78,20 +84,16 @@ export async function runDowngradeRecovery(
   minimumVersion: string,
   { updater, version, dialog, showFailure, exit }: RecoveryContext,
 ): Promise<void> {
-  const title = translate('downgrade.downloading.title')
-  const buttons = [translate('downgrade.quit')]
   // It stands while the download runs, and the person may give up.
-  void dialog
-    .message(null, {
-      type: 'info',
-      title,
-      message: title,
-      detail: translate('downgrade.downloading.detail'),
-      buttons,
-    })
-    .then(exit, (err: unknown) => log.warn('the download could not be shown', { err }))
+  const onDownload = () => {
+    const title = translate('downgrade.downloading.title')
+    const detail = translate('downgrade.downloading.detail')
+    dialog
+      .message(null, { type: 'info', title, message: title, detail, buttons: [translate('downgrade.quit')] })
+      .then(exit, (err: unknown) => log.warn('the download could not be shown', { err }))
+  }
   try {
-    if (!(await recoverFromDowngrade(log, { minimumVersion, updater, version }))) {
+    if (!(await recoverFromDowngrade(log, { minimumVersion, updater, version, onDownload }))) {
       await showFailure(translate('downgrade.updateFailed.noNewer'))
     }
   } catch (err) {

@@ -255,13 +255,16 @@ test.for([
   const { logger, lines } = createRecordingLogger()
   const installed = vi.fn<() => Promise<void>>(async () => {})
   const current = '1.0.0'
+  const onDownload = vi.fn<() => void>()
   Object.assign(updater, {
     feedVersion: newest,
     check: async () => (newest === current ? null : { version: newest }),
     install: installed,
   })
-  expect(await recoverFromDowngrade(logger, { minimumVersion, updater, version: current })).toBe(isRecovered)
-  expect(installed).toHaveBeenCalledTimes(Number(isRecovered))
+  expect(await recoverFromDowngrade(logger, { minimumVersion, updater, version: current, onDownload })).toBe(
+    isRecovered,
+  )
+  expect([installed, onDownload].map(({ mock }) => mock.calls.length)).toEqual(Array(2).fill(Number(isRecovered)))
   const refusal = { currentVersion: current, minimumVersion, feedVersion: newest }
   expect(lines.some(({ fields }) => JSON.stringify(fields) === JSON.stringify(refusal))).toBe(!isRecovered)
 })

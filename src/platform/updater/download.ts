@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
 import { pipeline } from 'node:stream/promises'
+import { isTransientNetworkError } from '#backend/foundation/crash-privacy/expected-errors.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 
 const maxRedirects = 5
@@ -18,7 +19,9 @@ export async function requestSafely(address: string, { fetch, headers, signal }:
   let url = new URL(address)
   for (let redirects = 0; redirects <= maxRedirects; redirects++) {
     if (!isSafeRoad(url)) throw new Error(`${url.origin} is not asked for programs, because it speaks no HTTPS.`)
-    const response = await fetch(url, { headers, signal, redirect: 'manual' })
+    const response = await fetch(url, { headers, signal, redirect: 'manual' }).catch((err: unknown) => {
+      throw isTransientNetworkError(err) ? new Error(`${url.host} cannot be reached.`, { cause: err }) : err
+    })
     const location = response.status >= 300 && response.status < 400 && response.headers.get('location')
     if (!location) return response
     await response.body?.cancel()
