@@ -47,6 +47,8 @@ export const sessionActions = {
   'session.turnRetry.notTaken': 'There is no failed turn to send again.',
   'session.turnRetry.retryFailed': 'Unable to retry the turn',
   'session.turnRetry.stopFailed': 'Unable to stop retrying',
+  'agentGraph.title': 'Agent graph',
+  'taskDetail.action.hideAgentGraph': 'Hide agent graph',
   'taskDetail.chat.archivedRestoreFailed': 'Something of it is still in use. Try again in a moment.',
   'taskDetail.chat.archivedRestoreFailedTitle': 'Unable to restore the session',
   'taskDetail.chat.readOnlyEmpty.agent.description': 'It was archived before its agent said anything.',

@@ -47,6 +47,8 @@ export const sessionActions: TranslationOf<typeof english> = {
   'session.turnRetry.notTaken': 'No hay ningún turno fallido que volver a enviar.',
   'session.turnRetry.retryFailed': 'No se pudo reintentar el turno',
   'session.turnRetry.stopFailed': 'No se pudo dejar de reintentar',
+  'agentGraph.title': 'Gráfico de agentes',
+  'taskDetail.action.hideAgentGraph': 'Ocultar gráfico de agentes',
   'taskDetail.chat.archivedRestoreFailed': 'Algo de ella sigue en uso. Inténtalo de nuevo en un momento.',
   'taskDetail.chat.archivedRestoreFailedTitle': 'No se pudo restaurar la sesión',
   'taskDetail.chat.readOnlyEmpty.agent.description': 'Se archivó antes de que su agente dijera algo.',

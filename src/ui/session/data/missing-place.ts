@@ -1,0 +1,106 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { TaskResourceRecord, WorktreeResource } from '#common/tasks/task-resources.ts'
+import { folderWorktreeId } from '#common/terminal/calls.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+
+/** Where a session worked, when that is gone from the disk and can be made again. */
+export type MissingPlace =
+  | {
+      kind: 'worktree'
+      path: string
+      branch: string
+      repoPath: string
+      repoId: string
+      worktreeId: string
+      /** Orvane has cleaned it up itself, so nobody has to be asked. */
+      reclaimed: boolean
+    }
+  | { kind: 'folder'; path: string; resourceId: string }
+
+const canRecreate = (
+  worktree: WorktreeResource,
+): worktree is WorktreeResource & { path: string; branch: string; goneAt: string } =>
+  worktree.goneAt !== null && !worktree.isMain && worktree.path !== null && worktree.branch !== null
+
+export function missingSessionPlace(
+  resources: readonly TaskResourceRecord[],
+  repos: readonly Pick<RepoRecord, 'id' | 'path'>[],
+  worktreeId: string,
+  repoId: string,
+): MissingPlace | undefined {
+  // A task's own folder belongs to no repository.
+  if (repoId === '') return undefined
+  const worktree = resources.find(
+    (resource): resource is WorktreeResource => resource.kind === 'worktree' && resource.worktreeId === worktreeId,
+  )
+  if (worktree) {
+    const repo = repos.find(({ id }) => id === worktree.repo.id)
+    if (!repo || !canRecreate(worktree)) return undefined
+    const { path, branch, reclaimedAt } = worktree
+    return {
+      kind: 'worktree',
+      path,
+      branch,
+      repoPath: repo.path,
+      repoId: repo.id,
+      worktreeId,
+      reclaimed: reclaimedAt !== null,
+    }
+  }
+  const folder = resources.find(
+    (resource) => resource.kind === 'folder' && folderWorktreeId(resource.resourceId) === worktreeId,
+  )
+  if (folder?.kind !== 'folder' || folder.onDisk) return undefined
+  return { kind: 'folder', path: folder.path, resourceId: folder.resourceId }
+}
+
+interface RecreateOptions {
+  /** Brings back what was not committed when the worktree was cleaned up. */
+  restore?: boolean
+}
+
+export function useRecreatePlace() {
+  const { app, git } = useBackendClient()
+  const queryClient = useQueryClient()
+  const { mutateAsync, isPending } = useMutation({
+    async mutationFn({ place, taskId, options }: { place: MissingPlace; taskId: string; options: RecreateOptions }) {
+      if (place.kind === 'folder') await app.recreateTaskFolder(taskId, place.resourceId)
+      else await git.recreateWorktree(place.repoPath, place.repoId, place.worktreeId, options)
+    },
+    onSuccess: (_answer, { taskId }) =>
+      queryClient.invalidateQueries({ queryKey: queryKeys.taskResources(taskId), exact: true }),
+  })
+  return {
+    recreate: (place: MissingPlace, taskId: string, options: RecreateOptions = {}) =>
+      mutateAsync({ place, taskId, options }),
+    isPending,
+  }
+}
+
+/** Finds out whether a session's place is gone, and makes it again. */
+export function useMissingSessionPlace(
+  { taskId, repoId, worktreeId }: Pick<SessionRecord, 'taskId' | 'repoId' | 'worktreeId'>,
+  { enabled = true }: { enabled?: boolean } = {},
+) {
+  const { app } = useBackendClient()
+  const resources = useTaskResources(taskId, { enabled })
+  const repos = useQuery({ queryKey: queryKeys.repos(), queryFn: () => app.getRepos(), enabled })
+  const { recreate, isPending } = useRecreatePlace()
+  const place = enabled ? missingSessionPlace(resources.data ?? [], repos.data ?? [], worktreeId, repoId) : undefined
+  return {
+    kind: place?.kind,
+    path: place?.path,
+    branch: place?.kind === 'worktree' ? place.branch : undefined,
+    autoRestore: place?.kind === 'worktree' && place.reclaimed,
+    async recreate(options?: RecreateOptions): Promise<void> {
+      if (!place || (place.kind === 'folder' && taskId === undefined)) return
+      await recreate(place, taskId ?? '', options)
+    },
+    isPending,
+    ready: !enabled || taskId === undefined || (!resources.isPending && !repos.isPending),
+  }
+}

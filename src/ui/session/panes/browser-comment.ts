@@ -1,0 +1,36 @@
+/** What a person has pointed at in a page of the embedded browser. All of it comes from that page. */
+export interface BrowserElement {
+  url: string
+  selector: string
+  /** The page's own components around it, the outermost first. */
+  components: readonly string[]
+  /** Where it stands in the page's source. */
+  source: string | null
+  text: string
+  name: string
+  displayName: string
+}
+
+const maxTextLength = 120
+
+/** A line break in a foreign text would forge lines of the prompt. */
+const fold = (text: string) => text.replace(/\s+/g, ' ').trim()
+const cut = (text: string) => Array.from(text).slice(0, maxTextLength).join('')
+
+/** What the agent gets to read, so it is English. */
+export function formatBrowserCommentPrompt(
+  element: BrowserElement,
+  comment: string,
+  screenshotPath: string | null,
+): string {
+  const [text, name] = [fold(element.text), fold(element.name)]
+  return [
+    `Browser comment on \`${fold(element.displayName)}\` at ${fold(element.url)}:`,
+    comment.trim(),
+    `- selector: \`${fold(element.selector)}\``,
+    ...(element.components.length > 0 ? [`- components: ${element.components.map(fold).join(' › ')}`] : []),
+    ...(element.source === null ? [] : [`- source: ${fold(element.source)}`]),
+    ...(text !== '' && text !== name ? [`- text: "${cut(text)}"`] : []),
+    ...(screenshotPath ? [`- screenshot: ${screenshotPath}`] : []),
+  ].join('\n')
+}
