@@ -1,7 +1,9 @@
+import { useQuery } from '@tanstack/react-query'
 import { Link, useRouter } from '@tanstack/react-router'
 import { Archive, Ellipsis, Square, Trash2 } from 'lucide-react'
 import { useMemo, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import { AccountUsageMeter } from '#ui/agents/usage/usage-meter.tsx'
 import { PageHeader, PageTitle } from '#ui/components/inputs/page-header.tsx'
 import {
   DropdownMenu,
@@ -11,10 +13,12 @@ import {
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ArchivedTerminalSession } from '#ui/session/resume/archived-session.tsx'
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
+import { agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
 import { useArchiveSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
 import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
@@ -77,7 +81,11 @@ export function GonePage({ title }: { title: string }) {
 
 function SessionHeader({ session, title }: { session: SessionRecord; title: string }) {
   const t = useTranslation()
-  const { adapterName, id: sessionId, worktreePath } = session
+  const { accountId, adapterId, adapterName, id: sessionId, worktreePath } = session
+  const { data: accounts } = useQuery(agentAccountsQuery(useBackendClient()))
+  const account = accounts?.find(
+    ({ baseAdapterId, id, isCli }) => baseAdapterId === adapterId && (isCli ? null : id) === accountId,
+  )
   const stop = useStopSession()
   const archive = useArchiveSession()
   const deletion = useSessionDeletion(session)
@@ -88,6 +96,7 @@ function SessionHeader({ session, title }: { session: SessionRecord; title: stri
         {adapterName} · {agentStateLabel(t, session)}
       </span>
       <PathLabel path={worktreePath} className={styles.path} />
+      <AccountUsageMeter adapterId={adapterId} accountId={accountId} accountName={account?.login ?? adapterName} />
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button variant="ghost" size="sm" iconOnly aria-label={t('start.sessionMenu')}>

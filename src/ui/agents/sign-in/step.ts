@@ -16,8 +16,6 @@ export interface SignInStepProps<Method = AuthMethodDescriptor> {
   onSignedIn: () => void
 }
 
-export type TerminalAuthMethod = AuthMethodDescriptor & { type: 'terminal' }
-
 /** The steps by which a program signs in unseen, while the page shows its address. */
 const browserFlows = ['remote-code', 'typed-code', 'device-code', 'browser', 'copilot-device'] as const
 export type BrowserFlow = (typeof browserFlows)[number]

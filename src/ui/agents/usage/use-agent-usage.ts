@@ -1,4 +1,4 @@
-import { queryOptions, useIsMutating, useMutation, useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
+import { queryOptions, useIsMutating, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import type { UsageResult } from '#common/agents/usage.ts'
 import { settings } from '#contract/settings/values.ts'
@@ -74,17 +74,4 @@ export function useUsageSupport(adapterIds: readonly string[]) {
     supportsUsage: (adapterId: string) => adapterIds.includes(adapterId) && supporting.has(adapterId),
     usageEnabled: loaded && value !== false,
   }
-}
-
-/** The usage of several accounts, which nobody keeps current. */
-export function useAgentUsageByAccount(pairs: readonly UsagePair[], enabled: boolean) {
-  const client = useBackendClient()
-  const results = useQueries({
-    queries: pairs.map(({ adapterId, accountId }) => ({
-      ...agentUsageQuery(client, adapterId, accountId),
-      enabled: enabled && adapterId !== '',
-    })),
-  })
-  return (adapterId: string, accountId: AccountId) =>
-    results[pairs.findIndex((pair) => pair.adapterId === adapterId && pair.accountId === accountId)] ?? null
 }
