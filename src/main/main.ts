@@ -41,11 +41,11 @@ const shell = createChromiumShell({
 
 /** Other starts hand over what they are asked for. Those that come early wait until this one can do it. */
 const commands = receiveCommands({ logger, dataDir })
+const first = commands.read(process.argv)
 if (!(await shell.app.claimInstance((argv) => commands.take(argv)))) {
-  console.log('Orvane is already running; its window comes to the front.')
+  if (!first.command) console.log('Orvane is already running; its window comes to the front.')
   process.exit()
 }
-const first = commands.read(process.argv)
 // What was to end runs no longer.
 if (first.command?.kind === 'quit') process.exit()
 const { app, gpu, onWindowCreated } = shell
