@@ -175,6 +175,16 @@ const waiting = [
   'src/ui/foundation/providers/{connections,warnings}.ts',
   'src/ui/foundation/settings/locale.tsx',
   'src/ui/foundation/start/first-reads.ts',
+  // For the agent controls of the composer and of resting sessions, and for the limit bar.
+  'src/ui/agents/{menu-items,accounts/account-items}.tsx',
+  'src/ui/session/data/{adapter-queries,launch-choice}.ts',
+  'src/ui/session/data/capabilities/adapter-capabilities.ts',
+  // For the task page and the launcher's window.
+  'src/ui/session/data/{conversations,launch-facts,list-appearance,missing-place,quoted-block,roster}.ts',
+  'src/ui/session/data/vitals/{fetch-and-validate,vitals-states}.ts',
+  'src/ui/session/resume/card-section.tsx',
+  // For the agent graph and the embedded browser.
+  'src/ui/session/panes/{agent-graph-pane.tsx,browser-comment.ts,browser-slot.ts}',
   'src/ui/session/composer/agent/agent-settings-panel.ts',
   'src/ui/session/composer/agent/{continue-as,org-mode-blocked-line}.tsx',
   'src/ui/session/composer/attachments/{clipboard-files,uploader}.ts',
