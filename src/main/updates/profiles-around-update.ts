@@ -3,6 +3,7 @@ import { isInstanceRunning } from '#platform/single-instance.ts'
 import { backgroundSwitch, startInstance } from '../profiles/instances.ts'
 import { profileDataFolder } from '../profiles/profile-folders.ts'
 import type { Profiles } from '../profiles/profiles.ts'
+import { readProfilesState } from '../profiles/state/profiles-state.ts'
 import type { QuitMode } from '../quit/quitting.ts'
 
 const watchMs = 15_000
@@ -66,8 +67,7 @@ export function createProfileUpdateHooks({
     async relaunchProfilesAfterUpdate() {
       if (!coordinator) return
       try {
-        const { relaunchAfterUpdate } = await profiles.update((state) => state)
-        for (const id of relaunchAfterUpdate) {
+        for (const id of readProfilesState(root).relaunchAfterUpdate) {
           await coordinator.open(id, { resume: true })
           await forget([id])
         }
