@@ -203,3 +203,26 @@ test('a page whose back end knows no views shows a terminal all the same, and it
   await tab.page.keyboard.type('typed to nobody')
   expect((await tab.call('lines', terminalId)).join()).not.toContain('typed')
 })
+
+test('a hidden window is sent nothing, and has everything once it is shown', async () => {
+  const terminalId = await startShell()
+  await using tab = await pages.open([terminalId])
+  await shows(tab, terminalId, '$')
+  const hide = (isHidden: boolean) =>
+    tab.page.evaluate((hidden) => {
+      Object.defineProperty(document, 'hidden', { value: hidden, configurable: true })
+      document.dispatchEvent(new Event('visibilitychange'))
+    }, isHidden)
+  await hide(true)
+  // What the program asks now is answered all the same.
+  const ask = String.raw`stty -echo; printf '\e[6n'; read -rs -d R answer; stty echo; echo "got $(printf %q "$answer")"; seq 1 300; echo the ""last`
+  pages.root.terminal.sendInput(terminalId, `${ask}\r`)
+  const printed = { until: 'match', match: 'the last', timeoutMs: 30_000 }
+  expect(await pages.root.terminal.waitForTerminal(terminalId, printed)).toBe('matched')
+  expect((await tab.call('lines', terminalId)).join('\n')).not.toContain('got')
+  await hide(false)
+  await shows(tab, terminalId, '\n300\nthe last\n$')
+  expect((await tab.call('lines', terminalId)).join('\n')).toContain('got ')
+  await tab.page.keyboard.type('echo "and" on\n')
+  await shows(tab, terminalId, 'and on')
+})
