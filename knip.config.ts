@@ -205,9 +205,10 @@ const waiting = [
   'src/ui/session/transcript/stream/history/anchored-view.ts',
   'src/ui/session/transcript/stream/reducer/reduce.ts',
   // For the voice that reads replies aloud.
-  'src/ui/session/read-aloud/{speech-text,use-read-aloud}.ts',
-  // For the palette that searches all conversations.
+  'src/ui/session/read-aloud/{read-from-terminal,speech-text,use-read-aloud}.ts',
+  // For the palette that searches all conversations, and for links that name what to look for in one.
   'src/ui/session/transcript/hits/hit-groups.tsx',
+  'src/ui/tasks/search/transcript-find.ts',
   'src/ui/session/view/actions/{continuation,lifecycle,settings,turns}.ts',
   'src/ui/session/view/cards/{discard-import,limit-card-gate}.tsx',
   'src/ui/session/view/failures/{failure-texts,organisation}.ts',

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import { call, end, news, prompt, say } from './stream/testing/test-updates.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { jumpRequests } from './stream/jump-requests.ts'
+import { call, end, news, numbered, prompt, say } from './stream/testing/test-updates.ts'
 import { activeMatch, findField, isInSight, openConversation, painted, turns } from './testing/open-conversation.tsx'
 
 async function find(query: string) {
@@ -119,4 +121,27 @@ test('a selected passage becomes a quote of the prompt, which leads back to it',
   await expect.poll(distanceToEnd).toBeLessThanOrEqual(2)
   await quote.click()
   await expect.poll(() => isInSight(painted('chat-quote')[0])).toBe(true)
+})
+
+test("a hit in the agent program's own file opens that part of it, and leads back", async () => {
+  const file = numbered([prompt('Where is the zebra?'), say('There, by the tree.'), end(), ...turns(60)])
+  const readTranscriptFileWindow: BackendClient['agent']['readTranscriptFileWindow'] = async (_, { direction }) => {
+    const [first, last] = direction === 'around' ? [0, 100] : [100, file.length]
+    return {
+      history: { epoch: 'file', updates: file.slice(first, last) },
+      anchorSeq: direction === 'around' ? 1 : null,
+      earlier: direction === 'around' ? null : { fileId: 1, beforeOffset: 100 },
+      later: direction === 'around' ? { fileId: 1, afterOffset: 100 } : null,
+      identity: { size: 1, headHash: 'a' },
+    }
+  }
+  jumpRequests.request('session', { anchor: { fileId: 1, offset: 20 }, query: 'by the tree' })
+  await openConversation(turns(50), { session: { external: true }, agent: { readTranscriptFileWindow } })
+  await expect.poll(() => isInSight(activeMatch())).toBe(true)
+  await userEvent.keyboard('{Escape}')
+
+  await press('Show later messages')
+  await expect.poll(() => page.getByRole('button', { name: 'Show later messages' }).query()).toBeNull()
+  await press('Jump to latest')
+  await expect.element(page.getByText('49: why does')).toBeVisible()
 })

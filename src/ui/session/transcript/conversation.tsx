@@ -89,8 +89,7 @@ export function Conversation({
 
   const { startFrom } = find
   useLayoutEffect(() => {
-    const row = start?.query ? findRowOfUpdate(entries, start.anchorSeq) : undefined
-    if (start && row !== undefined) startFrom(row, start.query)
+    if (start?.query) startFrom(findRowOfUpdate(entries, start.anchorSeq) ?? readVisibleRow(), start.query)
     // oxlint-disable-next-line react/exhaustive-deps -- a start counts once, with the rows that came with it
   }, [start, startFrom])
 

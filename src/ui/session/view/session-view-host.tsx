@@ -61,12 +61,13 @@ interface ModeViewProps extends ChatSessionViewProps {
 function ModeView({ mode, taskScope, onContinueHereChange, ...props }: ModeViewProps) {
   const { session, active = false, collapsed = false, onAdopted } = props
   if (mode === 'terminal') return <TerminalModeSessionView {...{ session, active, collapsed }} />
-  if (mode === 'external') {
-    return <ExternalSessionView {...{ session, active, taskScope, onAdopted, onContinueHereChange }} />
-  }
   return (
     <KeyboardZone name="chat">
-      <ChatSessionView {...props} />
+      {mode === 'external' ? (
+        <ExternalSessionView {...{ session, active, taskScope, onAdopted, onContinueHereChange }} />
+      ) : (
+        <ChatSessionView {...props} />
+      )}
     </KeyboardZone>
   )
 }

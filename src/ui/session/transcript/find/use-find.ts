@@ -70,7 +70,7 @@ export function useFind({ entries, folder, readVisibleRow }: FindOptions) {
     step: (direction: 1 | -1) => goTo(matches.at((index + direction) % matches.length)),
     /** The search goes on from a row that somebody has jumped to. */
     startFrom: useCallback(
-      (rowId: string, next: string) =>
+      (rowId: string | undefined, next: string) =>
         setState(({ steps: before }) => ({
           isOpen: true,
           query: next,

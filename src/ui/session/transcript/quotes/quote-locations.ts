@@ -1,6 +1,6 @@
 import { useCallback, useState } from 'react'
 import type { ListEntry } from '../rows/entries/list-entries.ts'
-import { searchSegments } from '../search/entry-text.ts'
+import { entrySearchText } from '../search/entry-text.ts'
 
 /** Where a quote was taken from. */
 export interface QuoteLocation {
@@ -60,7 +60,7 @@ export function locateQuotes(
   let pieces: { itemIndex: number; openId: string; key: string }[] | undefined
   const findByWords = (key: string) => {
     pieces ??= items.flatMap((item, itemIndex) =>
-      searchSegments(item).map(({ openId, text }) => ({ itemIndex, openId, key: quoteKey(text) })),
+      entrySearchText(item).map(({ openId, text }) => ({ itemIndex, openId, key: quoteKey(text) })),
     )
     return key === '' ? undefined : pieces.find((piece) => piece.key.includes(key))
   }

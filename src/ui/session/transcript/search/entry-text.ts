@@ -32,15 +32,10 @@ export interface SearchSegment {
 const apart = '\n\n'
 const join = (parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(apart)
 
-/** What can be found in an entry. Paths begin in the session's folder, as they do on screen. */
-export const entrySearchText = (entry: ListEntry, folder?: string): string => textOf(searchSegments(entry, folder))
-export const toolCallSearchText = (call: ToolCallEntry, folder?: string): string => textOf(callSegments(call, folder))
-
-const textOf = (segments: readonly SearchSegment[]) => join(segments.map(({ text, exact }) => exact?.() ?? text))
-
 const known = new WeakMap<ListEntry, { folder: string | undefined; segments: readonly SearchSegment[] }>()
 
-export function searchSegments(entry: ListEntry, folder?: string): readonly SearchSegment[] {
+/** What can be found in an entry. Paths begin in the session's folder, as they do on screen. */
+export function entrySearchText(entry: ListEntry, folder?: string): readonly SearchSegment[] {
   const before = known.get(entry)
   if (before && before.folder === folder) return before.segments
   const segments = readSegments(entry, folder).filter(({ text }) => text !== '')
@@ -70,9 +65,9 @@ function readSegments(entry: ListEntry, folder: string | undefined): SearchSegme
         ),
       ]
     case 'tool_call':
-      return callSegments(entry, folder)
+      return toolCallSearchText(entry, folder)
     case 'tool_cluster':
-      return entry.calls.flatMap((call) => searchSegments(call, folder))
+      return entry.calls.flatMap((call) => entrySearchText(call, folder))
     case 'plan':
       return [segment(id, join(entry.entries.map(({ content }) => content)))]
     case 'system': {
@@ -98,7 +93,7 @@ function inputTexts(input: unknown): (string | undefined)[] {
   return [command, rest]
 }
 
-function callSegments(call: ToolCallEntry, folder: string | undefined): SearchSegment[] {
+function toolCallSearchText(call: ToolCallEntry, folder: string | undefined): SearchSegment[] {
   const { id } = call
   const plainTitle = (title: string) => title.replaceAll('`', '')
   if (call.artifact) {

@@ -1,5 +1,5 @@
 import type { ListEntry } from '../rows/entries/list-entries.ts'
-import { searchSegments } from './entry-text.ts'
+import { entrySearchText } from './entry-text.ts'
 import { needleOf } from './fold-text.ts'
 
 export interface TranscriptSearchMatch {
@@ -33,7 +33,7 @@ export function searchTranscript(
   const matches: TranscriptSearchMatch[] = []
   for (const [itemIndex, entry] of entries.entries()) {
     if (!entry) continue
-    for (const { openId, text, exact } of searchSegments(entry, folder)) {
+    for (const { openId, text, exact } of entrySearchText(entry, folder)) {
       let place = text.indexOf(needle)
       if (place === -1) continue
       const shown = exact?.() ?? text

@@ -1,7 +1,9 @@
 import { vi } from 'vitest'
 import { page } from 'vitest/browser'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import '#ui/shell/theme/base.css'
 import { noSignInOrTask } from '#ui/stand-ins.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
@@ -24,14 +26,23 @@ const turn = (index: number): SessionUpdate[] => [
 ]
 export const turns = (count: number) => Array.from({ length: count }, (_, index) => turn(index)).flat()
 
-export async function openConversation(log: readonly SessionUpdate[], options: { pageRows?: number } = {}) {
-  const backend = createTestLog(log, options)
+interface ConversationOptions {
+  pageRows?: number
+  session?: Partial<SessionRecord>
+  agent?: FakeRequests['agent']
+}
+
+export async function openConversation(
+  log: readonly SessionUpdate[],
+  { pageRows, session, agent }: ConversationOptions = {},
+) {
+  const backend = createTestLog(log, pageRows === undefined ? {} : { pageRows })
   const searchSessionTranscript = vi.fn<BackendClient['agent']['searchSessionTranscript']>(async () => ({
     anchors: [],
     truncated: false,
   }))
   const view = await renderView({
-    session: sessionOf({ id: 'session' }),
+    session: sessionOf({ id: 'session', ...session }),
     app: { track: async () => {} },
     agent: {
       getSessionHistory: backend.agent.getSessionHistory,
@@ -43,6 +54,7 @@ export async function openConversation(log: readonly SessionUpdate[], options: {
         activated: true,
         backfill: { running: false, sessionsDone: 0, sessionsTotal: 0 },
       }),
+      ...agent,
     },
     draw: (session) => <SessionViewHost {...noSignInOrTask} session={session} active />,
   })

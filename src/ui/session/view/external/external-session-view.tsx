@@ -1,14 +1,19 @@
 import { ArrowRightToLine, Clock, GitFork, Radio } from 'lucide-react'
+import { useMemo } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { Button, type ButtonVariant } from '#ui/components/primitives/button/button.tsx'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
+import { Conversation } from '#ui/session/transcript/conversation.tsx'
+import { useWindowJumpTargets } from '#ui/session/transcript/jumps/jump-targets.ts'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useTranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
-import { Transcript, TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
+import { TranscriptView } from '#ui/session/transcript/rows/transcript.tsx'
+import { useTranscriptFileWindow } from '#ui/session/transcript/stream/file-window.ts'
+import { emptyTranscript } from '#ui/session/transcript/stream/stream-state.ts'
 import { useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { SessionViewFrame } from '../session-view-frame.tsx'
@@ -25,9 +30,16 @@ export interface ExternalSessionViewProps {
 }
 
 /** A conversation that an agent program runs by itself. Orvane only watches it, until the person moves it here. */
-export function ExternalSessionView({ active: _, ...props }: ExternalSessionViewProps) {
-  const { session } = props
-  const transcript = useSessionTranscript(session.id)
+export function ExternalSessionView(props: ExternalSessionViewProps) {
+  const { session, active } = props
+  const watched = useSessionTranscript(session.id)
+  const file = useTranscriptFileWindow(session.id)
+  const transcript = useMemo(() => (file ? { ...emptyTranscript, messages: file.messages } : watched), [file, watched])
+  const jumps = useWindowJumpTargets(session.id, {
+    epoch: watched.epoch,
+    isLoaded: watched.messages.length > 0,
+    fileAnchorSeq: file?.anchorSeq ?? null,
+  })
   const rows = useTranscriptRows(transcript)
   const { move, canMove } = useMoveExternalConversation(props)
   return (
@@ -56,8 +68,11 @@ export function ExternalSessionView({ active: _, ...props }: ExternalSessionView
           </ComposerArea>
         }
       >
-        <Transcript
-          sessionId={session.id}
+        <Conversation
+          {...jumps}
+          session={session}
+          active={active}
+          file={file}
           transcript={transcript}
           rows={rows}
           turnActive={isTurnActive(session)}
