@@ -109,6 +109,7 @@ function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScri
   const links = createLinkRouter({ ...base, ...windowServices })
   const quitting = createDesktopQuitting({ ...base, ...windowServices })
   const profiles = createProfiles({ dataDir: shell.app.path('userData'), logger: logger.child('profiles') })
+  state.profilesTracker = profiles
   return {
     ...base,
     ...windowServices,

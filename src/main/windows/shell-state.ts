@@ -4,6 +4,7 @@ import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { BackendServer } from '#backend/server/http/http-server.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import type { MainHotkeys } from '../menu/main-hotkeys.ts'
+import type { Profiles } from '../profiles/profiles.ts'
 import type { ThemeBootProvider } from '../native/theme-boot.ts'
 import type { WindowRegistry } from './window-registry.ts'
 
@@ -22,8 +23,8 @@ export interface DesktopShellState {
   mainHotkeys: MainHotkeys | null
   updaterControls: null
   shutdownController: { shutDown(): Promise<void> } | null
-  profilesTracker: null
-  profileWindowsWatcher: null
+  /** Of the other profiles, and of the windows that they have open. */
+  profilesTracker: Profiles | null
   appMenuTranslation: Translator
   /** Puts a screen that says what to do in the place of a page that keeps failing. */
   landFailedPageLoad: ((window: ShellWindow) => void) | null
@@ -47,7 +48,6 @@ export const createShellState = (): DesktopShellState => ({
   updaterControls: null,
   shutdownController: null,
   profilesTracker: null,
-  profileWindowsWatcher: null,
   appMenuTranslation: translateToEnglish,
   landFailedPageLoad: null,
   openWindowOnCallersRemote: null,
