@@ -124,8 +124,6 @@ export function openInstallation({ root, version: running }: Release) {
   }
 }
 
-export type Installation = ReturnType<typeof openInstallation>
-
 /** A package for another system, or one that lacks a part, must never become the version that starts. */
 async function tryVersion(folder: string, version: string, signal?: AbortSignal): Promise<void> {
   const node = join(folder, 'bin', isWindows ? 'node.exe' : 'node')
