@@ -7,6 +7,7 @@ import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import type { ProfileRecord, ProfilesSnapshot } from '#contract/desktop-channels/profiles.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { createLinuxDialogs } from '#platform/desktop/linux-dialogs.ts'
 import { localOrigin } from '#platform/shell.ts'
 import { isInstanceRunning } from '#platform/single-instance.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
@@ -59,70 +60,74 @@ describe.skipIf(noWindows)('the profiles of a computer', { timeout: 300_000 }, (
   const call = <Answer>(page: Page, member: string, ...args: unknown[]) =>
     page.evaluate(`__native.profiles.${member}(...${JSON.stringify(args)})`) as Promise<Answer>
 
-  test('a copy opens in an instance of its own, and takes its agents along when it is deleted', async () => {
-    await using program = await start()
-    const page = await findPage(dataDir)
-    const repo = join(home.path, 'repo')
-    mkdirSync(join(repo, '.git'), { recursive: true })
-    await page.evaluate(
-      `Promise.all([
+  // With a program for dialogs, the desktop itself would ask.
+  test.skipIf(createLinuxDialogs())(
+    'a copy opens in an instance of its own, and takes its agents along when it is deleted',
+    async () => {
+      await using program = await start()
+      const page = await findPage(dataDir)
+      const repo = join(home.path, 'repo')
+      mkdirSync(join(repo, '.git'), { recursive: true })
+      await page.evaluate(
+        `Promise.all([
         __ipc.invoke('app.setSetting', 'themeMode', 'dark'),
         __ipc.invoke('app.setSetting', '${customAgentsKey}', '[{"env":{"KEY":"secret"}}]'),
         __ipc.invoke('app.addRepo', { path: '${repo}', customName: 'Mine' }),
       ])`,
-    )
-    const from = { kind: 'copy', profileId: null }
-    const work = await call<ProfileRecord>(page, 'create', { name: 'Work', color: 'blue', from })
-    await expect(call(page, 'create', { name: 'work ', color: null, from })).rejects.toThrow('Another profile has')
-    await expect(call(page, 'create', { name: 'Default', color: null, from })).rejects.toThrow('Another profile has')
-    expect(new Set(readdirSync(root))).toEqual(new Set(['profiles.json', work.id]))
+      )
+      const from = { kind: 'copy', profileId: null }
+      const work = await call<ProfileRecord>(page, 'create', { name: 'Work', color: 'blue', from })
+      await expect(call(page, 'create', { name: 'work ', color: null, from })).rejects.toThrow('Another profile has')
+      await expect(call(page, 'create', { name: 'Default', color: null, from })).rejects.toThrow('Another profile has')
+      expect(new Set(readdirSync(root))).toEqual(new Set(['profiles.json', work.id]))
 
-    const folder = join(root, work.id)
-    await call(page, 'open', work.id)
-    const second = await findPage(folder)
-    expect(await call<ProfilesSnapshot>(second, 'state')).toMatchObject({ current: work.id, running: [work.id] })
-    const settings = (await second.evaluate(`__ipc.invoke('app.getSettings')`)) as { key: string; value: string }[]
-    expect(Object.fromEntries(settings.map(({ key, value }) => [key, value]))).toMatchObject({
-      themeMode: 'dark',
-      'tasks.defaultRoot': JSON.stringify(join(home.path, 'orvane-work/tasks')),
-    })
-    expect(JSON.stringify(settings)).not.toContain('secret')
-    await expect
-      .poll(() => second.evaluate(`__ipc.invoke('app.getRepos')`))
-      .toMatchObject([{ path: repo, customName: 'Mine' }])
-    await expect.poll(() => existsSync(join(folder, 'profile-seed.json'))).toBe(false)
+      const folder = join(root, work.id)
+      await call(page, 'open', work.id)
+      const second = await findPage(folder)
+      expect(await call<ProfilesSnapshot>(second, 'state')).toMatchObject({ current: work.id, running: [work.id] })
+      const settings = (await second.evaluate(`__ipc.invoke('app.getSettings')`)) as { key: string; value: string }[]
+      expect(Object.fromEntries(settings.map(({ key, value }) => [key, value]))).toMatchObject({
+        themeMode: 'dark',
+        'tasks.defaultRoot': JSON.stringify(join(home.path, 'orvane-work/tasks')),
+      })
+      expect(JSON.stringify(settings)).not.toContain('secret')
+      await expect
+        .poll(() => second.evaluate(`__ipc.invoke('app.getRepos')`))
+        .toMatchObject([{ path: repo, customName: 'Mine' }])
+      await expect.poll(() => existsSync(join(folder, 'profile-seed.json'))).toBe(false)
 
-    using agent = scriptedAgent({ prompts: { Work: [{ do: 'hang' }] } })
-    const { command, args } = agent
-    const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
-    const session = { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'Work' }
-    await second.evaluate(`__ipc.invoke('app.setSetting', '${customAgentsKey}', ${JSON.stringify(JSON.stringify(agents))})
+      using agent = scriptedAgent({ prompts: { Work: [{ do: 'hang' }] } })
+      const { command, args } = agent
+      const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
+      const session = { adapterId: 'custom:a', worktreePath: agent.folder, initialPrompt: 'Work' }
+      await second.evaluate(`__ipc.invoke('app.setSetting', '${customAgentsKey}', ${JSON.stringify(JSON.stringify(agents))})
       .then(() => __ipc.invoke('agent.startSession', ${JSON.stringify(session)}))`)
-    const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
+      const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
 
-    // Another start asks the profile to go, and its person wants to stay.
-    await Promise.all([
-      expect(call(page, 'delete', work.id, { deleteFolders: true })).rejects.toThrow('still running'),
-      second.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click(),
-    ])
-    expect([isInstanceRunning(folder), await isProcessAlive(pid)]).toEqual([true, true])
+      // Another start asks the profile to go, and its person wants to stay.
+      await Promise.all([
+        expect(call(page, 'delete', work.id, { deleteFolders: true })).rejects.toThrow('still running'),
+        second.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click(),
+      ])
+      expect([isInstanceRunning(folder), await isProcessAlive(pid)]).toEqual([true, true])
 
-    // Agents outlive their profile's instance, and would outlive its data.
-    await second.close()
-    const question = await findPage(folder, '//message-')
-    await question
-      .getByRole('button', { name: 'Quit Orvane' })
-      .evaluate((it: HTMLElement) => void setTimeout(() => it.click(), 50))
-    await waitUntil(() => !isInstanceRunning(folder), { what: 'the second instance to end' })
-    expect(await isProcessAlive(pid)).toBe(true)
-    await expect.poll(() => call<ProfilesSnapshot>(page, 'state')).toMatchObject({ running: [] })
+      // Agents outlive their profile's instance, and would outlive its data.
+      await second.close()
+      const question = await findPage(folder, '//message-')
+      await question
+        .getByRole('button', { name: 'Quit Orvane' })
+        .evaluate((it: HTMLElement) => void setTimeout(() => it.click(), 50))
+      await waitUntil(() => !isInstanceRunning(folder), { what: 'the second instance to end' })
+      expect(await isProcessAlive(pid)).toBe(true)
+      await expect.poll(() => call<ProfilesSnapshot>(page, 'state')).toMatchObject({ running: [] })
 
-    await call(page, 'delete', work.id, { deleteFolders: true })
-    await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the agent to end' })
-    expect([readdirSync(root), existsSync(join(home.path, 'orvane-work'))]).toEqual([['profiles.json'], false])
-    expect(readProfilesState(root).profiles).toEqual([])
-    await program.kill()
-  })
+      await call(page, 'delete', work.id, { deleteFolders: true })
+      await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the agent to end' })
+      expect([readdirSync(root), existsSync(join(home.path, 'orvane-work'))]).toEqual([['profiles.json'], false])
+      expect(readProfilesState(root).profiles).toEqual([])
+      await program.kill()
+    },
+  )
 
   test('the default profile stays for the others, and ends after them', async () => {
     await using program = await start()
