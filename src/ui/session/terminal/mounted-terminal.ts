@@ -49,6 +49,8 @@ export interface MountedState extends TerminalViewState {
   /** Older output is missing at the beginning. */
   isTruncated: boolean
   widget: TerminalWidget | null
+  /** Of the theme's terminals. */
+  background?: string | undefined
 }
 
 export const notAttached: MountedState = {
@@ -102,7 +104,11 @@ export class MountedTerminal {
     }
     const { widget, session } = this.#attached!
     const { theme, font, exited, active, hidden, focusRequest } = place
-    if (before?.theme !== theme) widget.terminal.options.theme = terminalTheme(theme)
+    if (before?.theme !== theme) {
+      const colours = terminalTheme(theme)
+      widget.terminal.options.theme = colours
+      this.#changed({ background: colours.background })
+    }
     if (before && before.font !== font) {
       widget.setFont(font)
       this.#resized()

@@ -41,7 +41,12 @@ export function ShownTerminal(props: TerminalSessionViewProps) {
   const isPassive = state.role === 'passive' && state.phase === 'ready' && !exited
 
   return (
-    <section aria-label={label ?? t('terminal.label')} aria-busy={!state.painted} className={styles.view}>
+    <section
+      aria-label={label ?? t('terminal.label')}
+      aria-busy={!state.painted}
+      className={styles.view}
+      style={{ background: state.background }}
+    >
       <div ref={ref} className={mergeClassNames(styles.screen, isPassive && styles.passive)} />
       {state.failure !== undefined && (
         <div className={styles.failure}>
