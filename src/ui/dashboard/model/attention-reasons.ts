@@ -2,6 +2,7 @@ import type { TaskAttention } from '#common/attention/task-attention.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { WakeCondition, WakeReason } from '#common/tasks/wake.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { timeText } from '#ui/session/transcript/stream/turn-retry/time-text.ts'
 import type { SessionWait } from '#ui/session/view/status/attention.ts'
 
 /** What a task on hold waits for. */
@@ -76,7 +77,7 @@ export function holdUntilText(
       return { wake, label, sentence: t('dashboard.needs.holdUntil.taskFull', { name }) }
     }
     case 'time': {
-      const when = wakeTime(Date.parse(wake.at), now, t.locale)
+      const when = timeText(Date.parse(wake.at), now, t.locale)
       const label = t('dashboard.needs.holdUntil.time', { when })
       return { wake, label, sentence: t('dashboard.needs.holdUntil.timeFull', { when }) }
     }
@@ -88,10 +89,4 @@ export function holdUntilText(
       return { wake, label, sentence: t(`dashboard.needs.holdUntil.${key}Full`, { pr }) }
     }
   }
-}
-
-function wakeTime(at: number, now: number, locale: string): string {
-  const isToday = new Date(at).toDateString() === new Date(now).toDateString()
-  const day = isToday ? {} : ({ weekday: 'short', month: 'short', day: 'numeric' } as const)
-  return new Intl.DateTimeFormat(locale, { ...day, hour: 'numeric', minute: '2-digit' }).format(at)
 }

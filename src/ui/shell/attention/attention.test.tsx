@@ -5,6 +5,7 @@ import { listOtherWaitingWindows, type WindowEntry } from '#common/attention/oth
 import type { SessionRecord } from '#common/session/record.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import goToCommands from '../commands/go-to-commands.host.tsx'
 import { openTestWindow } from '../testing/test-window.tsx'
 import { CommandCenter } from './command-center.tsx'
 import { commandCenterStatus, commandCenterTipRows } from './command-center-status.ts'
@@ -131,4 +132,23 @@ test('a question reaches the top bar and the desktop, F8 visits each place, and 
   expect(reports.at(-1)).toMatchObject({ count: 0, rows: [] })
   await userEvent.keyboard('{F8}')
   await expect.element(page.getByText('Nothing needs you')).toBeInTheDocument()
+})
+
+test('where there is a palette, the middle opens it, and the way to what waits stands beside', async () => {
+  await page.viewport(1280, 700)
+  waiting.set(summaryOf({}))
+  await openTestWindow({
+    topBar: [center],
+    hosts: [goToCommands],
+    flows: { 'go-to-palette': ({ mode }) => <p>Palette of {mode}</p> },
+  })
+  const next = page.getByRole('button', { name: 'Go to the next one that needs you' })
+  await expect.element(next).toHaveAttribute('aria-disabled', 'true')
+  const field = page.getByRole('button', { name: 'Go to a task or command. Nothing needs you' })
+  await expect.element(field).toHaveTextContent(/^Go to a task or command.*P$/)
+  await field.click()
+  await expect.element(page.getByText('Palette of tasks')).toBeInTheDocument()
+  waiting.set(summaryOf({ count: 2, attention: 1, urgent: 'failed' }))
+  await expect.element(next).not.toHaveAttribute('aria-disabled')
+  await expect.element(page.getByRole('banner')).toHaveTextContent('1 needs you1 unread')
 })

@@ -1,11 +1,11 @@
 import { ArrowRight, Search, Square } from 'lucide-react'
 import { listOtherWaitingWindows, type WindowEntry } from '#common/attention/other-windows.ts'
-import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton, ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { comboKeycaps } from '#ui/components/primitives/hotkeys/combo-text.ts'
 import { useEffectiveCombo, useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { isMacPlatform } from '#ui/components/primitives/hotkeys/key-combo.ts'
-import { Keycaps, ShortcutLabel } from '#ui/components/primitives/hotkeys/keycaps.tsx'
+import { Keycaps } from '#ui/components/primitives/hotkeys/keycaps.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
@@ -91,24 +91,13 @@ export function CommandCenter({ voice, windows }: CommandCenterProps) {
         </TooltipContent>
       </Tooltip>
       {hasPalette && (
-        <Tooltip>
-          <TooltipTrigger asChild>
-            <Button
-              variant="ghost"
-              size="sm"
-              iconOnly
-              aria-label={t('inboxJump.next')}
-              aria-keyshortcuts={nextKeys}
-              aria-disabled={nothingWaits || undefined}
-              onClick={goToNext}
-            >
-              <ArrowRight aria-hidden />
-            </Button>
-          </TooltipTrigger>
-          <TooltipContent>
-            <ShortcutLabel shortcut="go-to-next-needs-you-task">{t('inboxJump.next')}</ShortcutLabel>
-          </TooltipContent>
-        </Tooltip>
+        <ToolbarIconButton
+          icon={ArrowRight}
+          label={t('inboxJump.next')}
+          shortcut="go-to-next-needs-you-task"
+          aria-disabled={nothingWaits || undefined}
+          onClick={goToNext}
+        />
       )}
     </div>
   )
@@ -134,9 +123,9 @@ function Takeover({ takeover: { kind, label, status, stop } }: { takeover: Comma
         <span className={styles.placeholder}>{status}</span>
       </span>
       {stop && (
-        <Button variant="ghost" size="sm" iconOnly aria-label={label} onClick={stop}>
+        <IconButton label={label} onClick={stop}>
           <Square aria-hidden />
-        </Button>
+        </IconButton>
       )}
     </div>
   )
