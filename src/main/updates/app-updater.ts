@@ -28,7 +28,7 @@ export type UpdateState = 'idle' | 'checking' | 'downloading' | 'ready'
 export interface AppUpdater {
   state: () => UpdateState
   status: () => UpdateStatus
-  /** With `isQuiet` nobody waits for the answer, so pages hear of no failure. */
+  /** With `isQuiet` nobody waits for the answer, so pages hear neither of a failure nor that there is nothing new. */
   check: (options?: { isQuiet?: boolean }) => Promise<{ outcome: CheckOutcome }>
   /** Installs the update that is ready, once the tool calls that run have ended. */
   install: () => Promise<void>
@@ -120,7 +120,9 @@ export function createAppUpdater(options: AppUpdaterOptions): AppUpdater {
     download = { ...download, phase: 'verifying', progress: null }
     events.emit('download-progress', download)
   })
-  updater.on('none', () => events.emit('update-not-available'))
+  updater.on('none', () => {
+    if (isAsked) events.emit('update-not-available')
+  })
   updater.on('error', (err, operation) => {
     if (operation === 'download') download = null
     if (isAsked) reportError(errorMessage(err), operation)

@@ -67,7 +67,7 @@ test.skipIf(process.platform === 'win32')(
   async () => {
     using releases = await createTestReleases()
     await releases.publish({ version: '1.1.0' })
-    const app = { onExit() {}, relaunch() {}, switchValue: () => '' }
+    const app = { path: () => releases.data, onExit() {}, relaunch() {}, switchValue: () => '' }
     const { release } = releases
     const updater = createUpdater({ release, app, feed: release.feed, openFetch: async () => fetch })
     const restart = createRestartDrain({ forwarders: noForwarders })
@@ -176,18 +176,23 @@ test('a download counts as ready once it is staged, or when that takes too long'
   expect(appUpdater.status()).toMatchObject({ downloaded: true, version: '2.1.0', download: null })
 })
 
-test('only who asked hears that a check failed', async () => {
+test('only who asked hears how a check ended', async () => {
   const { updater, announce } = createQuietUpdater()
+  const { appUpdater, steps } = follow(updater)
+  updater.check = async () => (announce('none'), null)
+  await appUpdater.check({ isQuiet: true })
+  expect(steps).toEqual([])
+  await appUpdater.check()
+  expect(steps).toEqual([['update-not-available']])
   updater.check = async () => {
     const err = new Error('No network.')
     announce('error', err, 'check')
     throw err
   }
-  const { appUpdater, steps } = follow(updater)
   expect(await appUpdater.check({ isQuiet: true })).toEqual({ outcome: 'failed' })
-  expect(steps).toEqual([])
+  expect(steps).toEqual([['update-not-available']])
   await appUpdater.check()
-  expect(steps).toEqual([['error', 'No network.', 'check']])
+  expect(steps.at(-1)).toEqual(['error', 'No network.', 'check'])
 })
 
 test.for([

@@ -17,13 +17,14 @@ import { openInstallation } from './installation.ts'
 import { createTestReleases, startedVersion, type TestReleases } from './testing/test-releases.ts'
 import { createUpdater } from './updater.ts'
 
-function openTestUpdater({ release }: TestReleases) {
+function openTestUpdater({ release, data }: TestReleases) {
   const ends: (() => Promise<unknown>)[] = []
   const relaunches: unknown[] = []
   const told: unknown[][] = []
   const updater = createUpdater({
     release,
     app: {
+      path: () => data,
       onExit: (end) => void ends.push(end),
       relaunch: (command) => void relaunches.push(command),
       switchValue: () => '/data of mine',
@@ -57,7 +58,7 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
         args: [join(releases.root, 'current/app/main.js'), '--user-data-dir=/data of mine', '--resume'],
       },
     ])
-    const downloadedFile = join(releases.root, 'downloads/1.1.0.tar.gz')
+    const downloadedFile = join(releases.data, 'updates/1.1.0.tar.gz')
     expect(told).toEqual([
       ['available', { version: '1.1.0' }],
       ['verifying'],
@@ -120,15 +121,23 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
     expect(readdirSync(join(releases.root, 'versions'))).toEqual(['1.0.0'])
   })
 
-  test('a file that changed after its download is not unpacked', async () => {
+  test('a file that changed after its download is not unpacked, and is fetched anew', async () => {
     using releases = await createTestReleases()
     await releases.publish({ version: '1.1.0' })
-    const { updater } = openTestUpdater(releases)
-    await updater.check()
-    await updater.download()
-    appendFileSync(join(releases.root, 'downloads/1.1.0.tar.gz'), '!')
+    const download = async () => {
+      const { updater } = openTestUpdater(releases)
+      await updater.check()
+      await updater.download()
+      return { updater, downloads: releases.requests.filter((url) => url.endsWith('.gz')).length }
+    }
+    expect([(await download()).downloads, (await download()).downloads]).toEqual([1, 1])
+    const { updater } = await download()
+    appendFileSync(join(releases.data, 'updates/1.1.0.tar.gz'), '!')
     await expect(updater.install([])).rejects.toThrow('The downloaded update is damaged.')
     expect(startedVersion(releases.root)).toBe('1.0.0')
+    const next = await download()
+    await next.updater.install([])
+    expect([next.downloads, startedVersion(releases.root)]).toEqual([2, '1.1.0'])
   })
 
   test.for(['while it downloads', 'while the new version is tried', 'before the new version is put in place'] as const)(
@@ -143,6 +152,7 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
           args: [
             fileURLToPath(new URL('testing/update-program.ts', import.meta.url)),
             JSON.stringify(releases.release),
+            releases.data,
           ],
           env,
         })
@@ -152,7 +162,7 @@ describe.skipIf(process.platform === 'win32')('an installed Orvane', () => {
       {
         await using first = await start({ TEST_HOLD: hold, TEST_STOP_STAGED: '1' })
         if (moment === 'while it downloads') {
-          const partial = join(releases.root, 'downloads/partial')
+          const partial = join(releases.data, 'updates/partial')
           await waitUntil(() => existsSync(partial) && readFileSync(partial).length === 100, { what: 'some bytes' })
         } else if (moment === 'while the new version is tried') {
           await waitUntil(() => readFileSync(hold, 'utf8') === 'held', { what: 'the trial' })

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { compareVersions } from '#common/text/version-order.ts'
 import { readMakerServices } from '#backend/foundation/maker-services.ts'
@@ -66,7 +66,7 @@ export interface Updater {
 
 export interface UpdaterOptions {
   release: Release
-  app: Pick<App, 'onExit' | 'relaunch' | 'switchValue'>
+  app: Pick<App, 'onExit' | 'path' | 'relaunch' | 'switchValue'>
   /** Where the maker announces versions. */
   feed: string
   /** Made when it is first needed. */
@@ -81,7 +81,9 @@ const progressMs = 200
 export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions): Updater {
   const events = new Events<UpdaterEvents>()
   const installation = openInstallation(release)
-  const downloads = join(release.root, 'downloads')
+  // Where the person can't write to the installation, they still hear of the update, and what to do.
+  const downloads = join(app.path('userData'), 'updates')
+  const partial = join(downloads, 'partial')
   let feedVersion: string | null = null
   let found: Found | null = null
   let downloaded: (KnownPackage & { file: string | null }) | null = null
@@ -118,10 +120,12 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
     if (installation.has(update)) return tell(null)
     // It may be being unpacked just now.
     if (downloaded?.file && downloaded.sha256 === sha256) return tell(downloaded.file)
+    const file = join(downloads, `${version}.tar.gz`)
+    // From an earlier run that could not unpack it.
+    if (existsSync(file) && (await hashFile(file)) === sha256) return tell(file)
     if (downloaded?.file) downloaded = null
     rmSync(downloads, { recursive: true, force: true })
-    mkdirSync(downloads)
-    const partial = join(downloads, 'partial')
+    mkdirSync(downloads, { recursive: true })
     const startedAt = performance.now()
     let toldAt = -Infinity
     await downloadFile(new URL(address, feed).href, partial, {
@@ -140,7 +144,6 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
       rmSync(partial)
       throw new Error('What was downloaded is not what the maker of this Orvane has signed.')
     }
-    const file = join(downloads, `${version}.tar.gz`)
     renameSync(partial, file)
     tell(file)
   }
@@ -193,7 +196,7 @@ export function createUpdater({ release, app, feed, openFetch }: UpdaterOptions)
       return downloading
     },
     async tidyUp() {
-      rmSync(downloads, { recursive: true, force: true })
+      rmSync(partial, { force: true })
       const removed = await installation.removeOld(isRunningFrom)
       if (removed.length > 0) updater.log.info('removed old versions', removed)
     },

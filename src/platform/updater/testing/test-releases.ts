@@ -70,6 +70,7 @@ export async function createTestReleases(installed = '1.0.0') {
 
   return {
     folder: folder.path,
+    data: join(folder.path, 'data'),
     root,
     release,
     requests,

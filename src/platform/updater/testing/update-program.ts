@@ -1,11 +1,11 @@
 import { createUpdater } from '../updater.ts'
 import type { Release } from '../release.ts'
 
-/** Updates an installation from beginning to end, and can be killed on the way: `update-program.ts RELEASE`. */
+/** Updates an installation from beginning to end, and can be killed on the way: `update-program.ts RELEASE DATA-FOLDER`. */
 const release = JSON.parse(process.argv[2]!) as Release
 const updater = createUpdater({
   release,
-  app: { onExit() {}, relaunch() {}, switchValue: () => '' },
+  app: { path: () => process.argv[3]!, onExit() {}, relaunch() {}, switchValue: () => '' },
   feed: release.feed,
   openFetch: async () => fetch,
 })
