@@ -1,24 +1,19 @@
 import { execFile } from 'node:child_process'
-import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
-import { chromium, type Browser, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { createLinuxDialogs } from '#platform/desktop/linux-dialogs.ts'
-import { localOrigin } from '#platform/shell.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, isProcessAlive, startProgram, waitUntil } from '#test/kit/processes.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { watchProgramWindows } from './testing/program-windows.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
-/** The first start after a change of the sources builds them. */
-const buildMs = 120_000
-
 test.for([
   ['cannot be made', { data: 'A file stands here.' }, /^Orvane can't write to \S+\. Make \S+data a folder.*\n$/],
   ['holds a damaged database', { 'data/app.db': 'No database. '.repeat(500) }, /^\S+app\.db is damaged.*\n$/],
@@ -33,14 +28,12 @@ test.for([
 describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noWindows})` : ''}`, () => {
   const folder = temporaryFolder()
   const dataDir = join(folder.path, 'data')
-  const browserFile = join(folder.path, 'browser')
+  // A second way in, so that the test sees what a person would.
+  const windows = watchProgramWindows(folder.path, dataDir)
   let closeScreen = () => {}
 
   beforeAll(async () => {
     closeScreen = await openTestScreen()
-    // A second way in, so that the test sees what a person would.
-    writeFileSync(browserFile, `#!/bin/sh\nexec ${findBrowser()} --remote-debugging-port=0 "$@"\n`)
-    chmodSync(browserFile, 0o755)
   })
   afterAll(() => {
     endProcessesNaming(folder.path)
@@ -53,33 +46,8 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       command: process.execPath,
       args: ['scripts/run.js', 'start', `--user-data-dir=${dataDir}`],
       cwd: root,
-      env: { HOME: folder.path, ORVANE_BROWSER: browserFile },
+      env: { HOME: folder.path, ...windows.env },
     })
-  const portFile = join(dataDir, 'browser/DevToolsActivePort')
-  let browser: Browser | undefined
-  const forgetBrowser = () => {
-    rmSync(portFile, { force: true })
-    browser = undefined
-  }
-  /** A browser that ends with its last window makes room for another one, behind another port. */
-  const findWindow = (address: string): Promise<Page> =>
-    waitUntil(
-      async () => {
-        if (!browser?.isConnected()) {
-          const port = await Promise.try(() => readFileSync(portFile, 'utf8').split('\n')[0]).catch(() => null)
-          browser = port ? await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined) : undefined
-        }
-        const pages = browser?.contexts()[0]?.pages() ?? []
-        return pages.find((each) => each.url().includes(address))
-      },
-      { what: address, timeoutMs: buildMs },
-    )
-  /** Answers the page of the one window, once the interface is there. */
-  const findPage = async (): Promise<Page> => {
-    const page = await findWindow(`${localOrigin}/index.html`)
-    await page.waitForSelector('[data-slot="boot-fallback"]', { state: 'detached' })
-    return page
-  }
   function readStoredWindows() {
     using db = new DatabaseSync(join(dataDir, 'app.db'), { readOnly: true, timeout: 5_000 })
     return db.prepare("SELECT value FROM settings WHERE key = 'window.openWindows'").get()?.value
@@ -88,7 +56,7 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
 
   test('a window outlives its browser, comes back where it was, and there is only one of it', async () => {
     await using first = await start()
-    const page = await findPage()
+    const page = await windows.findMain()
     const window = await page.context().newCDPSession(page)
     const { windowId } = await window.send('Browser.getWindowForTarget')
     await window.send('Browser.setWindowBounds', { windowId, bounds: { left: 40, top: 50, width: 800, height: 600 } })
@@ -105,16 +73,16 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       await page.context().browser()!.newBrowserCDPSession()
     ).send('SystemInfo.getProcessInfo')
     const browserPid = processInfo.find(({ type }) => type === 'browser')!.id
-    forgetBrowser()
+    windows.forget()
     process.kill(browserPid, 'SIGKILL')
-    const revived = await findPage()
+    const revived = await windows.findMain()
     expect([await place(revived), new URL(revived.url()).hash]).toEqual(['40,50,800,600', '#/dashboard?session=none'])
 
-    forgetBrowser()
+    windows.forget()
     await first.kill()
     await waitUntil(async () => !(await isProcessAlive(browserPid)), { what: 'the browser to end' })
     await using third = await start()
-    const restored = await findPage()
+    const restored = await windows.findMain()
     expect([await place(restored), new URL(restored.url()).hash]).toEqual(['40,50,800,600', '#/dashboard?session=none'])
 
     await restored.evaluate('setTimeout(() => __native.window.close(), 50)')
@@ -126,9 +94,9 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
     'closing the last window asks while an agent works, and the agent runs on',
     async () => {
       using agent = scriptedAgent({ prompts: { Work: [{ do: 'hang' }] } })
-      forgetBrowser()
+      windows.forget()
       await using program = await start()
-      const page = await findPage()
+      const page = await windows.findMain()
       const invoke = (...args: unknown[]) => page.evaluate(`__ipc.invoke(...${JSON.stringify(args)})`)
       const { command, args } = agent
       const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
@@ -137,8 +105,8 @@ describe.skipIf(noWindows)(`Orvane on the desktop${noWindows ? ` (skipped: ${noW
       const { pid } = await waitUntil(() => agent.received('session/prompt')[0], { what: 'the prompt' })
 
       const closeAndAnswer = async (button: string) => {
-        await (await findWindow('/index.html')).close()
-        const question = await findWindow('//message-')
+        await (await windows.find('/index.html')).close()
+        const question = await windows.find('//message-')
         await question.getByText('1 session is still working.').waitFor()
         await question
           .getByRole('button', { name: button })
