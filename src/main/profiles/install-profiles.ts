@@ -61,7 +61,7 @@ export function installProfiles(desktop: DesktopContext, servers: HostServers | 
     for (const { page } of shell.windows()) page.send(windowEvents.profilesChanged, snapshot)
     quitting.keepAliveChanged()
   })
-  // Whoever ended the last other profile wants to find this one where it was.
+  // The others need it to the end: only this instance can open and delete profiles.
   quitting.keepAlive(() => profiles.isDefaultProfile && profiles.snapshot().running.some((id) => id !== current))
   // Starts to watch.
   void afterFirstPaint.then(() => profiles.snapshot())

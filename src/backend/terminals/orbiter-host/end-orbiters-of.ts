@@ -12,7 +12,8 @@ import { createOrbiterInstallation } from './installation.ts'
 export async function endOrbitersOf(dataDir: string, logger: ScopedLogger): Promise<void> {
   const databasePath = join(dataDir, 'app.db')
   if (!existsSync(databasePath)) return
-  const lock = acquireBackendDatabaseLock(databasePath)
+  // Waiting would hold up everything else in this process.
+  const lock = acquireBackendDatabaseLock(databasePath, { waitMs: 0 })
   try {
     const db = openAppDatabase(databasePath)
     try {
