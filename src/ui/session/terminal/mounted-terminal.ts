@@ -42,7 +42,7 @@ export interface TerminalPlace {
   links: TerminalLinkOptions
   theme: ThemeOnScreen
   font: TerminalFont
-  onPainted: () => void
+  onDrawn: () => void
 }
 
 export interface MountedState extends TerminalViewState {
@@ -81,6 +81,8 @@ export class MountedTerminal {
   #place!: TerminalPlace
   #attached: Attached | undefined
   #wasActive = false
+  #hasDrawn = false
+  #isDisposed = false
   /** The person does something else in the page, which an unasked focus would interrupt. */
   #isElsewhere = false
   #stopWatching: (() => void) | undefined
@@ -95,6 +97,8 @@ export class MountedTerminal {
 
   /** Called with whatever holds now. The first call that doesn't defer it attaches the terminal. */
   update(place: TerminalPlace): void {
+    // The component may hear late that it has another one.
+    if (this.#isDisposed) return
     const before = this.#attached && this.#place
     this.#place = place
     if (!this.#attached) {
@@ -126,7 +130,8 @@ export class MountedTerminal {
         : undefined
       if (isWorkedIn) session.attentionChanged()
     }
-    if (before && focusRequest !== undefined && before.focusRequest !== focusRequest) this.focusWhenAllowed(true)
+    if (before && focusRequest !== undefined && before.focusRequest !== focusRequest)
+      this.focusTerminalWhenAllowed(true)
   }
 
   type = (text: string): void => this.#attached?.widget.terminal.input(text, true)
@@ -146,7 +151,7 @@ export class MountedTerminal {
   }
 
   /** `isAsked`: the person wants it. */
-  focusWhenAllowed = (isAsked: boolean): void => {
+  focusTerminalWhenAllowed = (isAsked: boolean): void => {
     const { active, hidden, autoFocusAllowed } = this.#place
     const isShown = this.state.read().phase === 'ready' && active && !hidden
     const isWelcome = autoFocusAllowed && document.hasFocus() && !this.#isElsewhere
@@ -155,6 +160,7 @@ export class MountedTerminal {
 
   dispose(): void {
     const attached = this.#attached
+    this.#isDisposed = true
     this.#attached = undefined
     this.#stopWatching?.()
     if (!attached) return
@@ -180,6 +186,7 @@ export class MountedTerminal {
       createRenderer: ({ terminal }) => createWebglRenderer(terminal),
     })
     const { widget, cursor } = adoption
+    if (adoption.adopted) widget.setFont(font)
     const own = (disposable: { dispose(): void }) => adoption.own(disposable)
     const { terminal } = widget
     const surface: TerminalSurface = { ...widget, measure: () => (this.#isVisible() ? widget.measure() : undefined) }
@@ -195,6 +202,7 @@ export class MountedTerminal {
       onState: (state) => this.#changed(state),
       onTruncated: () => this.#changed({ isTruncated: true }),
       onPainted: () => this.#painted(),
+      onLiveOutput: () => this.#drawn(),
       onInputDropped: (dropped) => this.#dropped(dropped),
       onFallback: () => this.#fallBack(surface),
       trace: (stage, fields) => pageLog('terminal', stage, { terminalId: this.#terminalId, ...fields }, 'debug'),
@@ -269,6 +277,8 @@ export class MountedTerminal {
   #fallBack(surface: TerminalSurface): void {
     if (!this.#attached || this.#attached.legacy) return
     pageLog('terminal', 'legacy', { terminalId: this.#terminalId }, 'debug')
+    // Its view would write the same output a second time.
+    this.#attached.session.dispose()
     this.#attached.legacy = attachLegacyTerminalView({
       client: this.#client,
       terminalId: this.#terminalId,
@@ -290,13 +300,19 @@ export class MountedTerminal {
     // Without a wish of its own it only takes a focus that nothing else has.
     const isFree = document.activeElement === null || document.activeElement === document.body
     const mode = decideTerminalFocusOnMount(!this.#wasActive, isMeant)
-    if (mode === 'take' && (isMeant || isFree)) this.focusWhenAllowed(isIntended)
+    if (mode === 'take' && (isMeant || isFree)) this.focusTerminalWhenAllowed(isIntended)
   }
 
   #painted(): void {
-    const { sessionId, onPainted } = this.#place
-    pageLog('task-launch', 'session view painted', { sessionId, view: 'terminal' }, 'debug')
-    onPainted()
+    pageLog('task-launch', 'session view painted', { sessionId: this.#place.sessionId, view: 'terminal' }, 'debug')
+    const { cursorX, cursorY, baseY } = this.#attached!.widget.terminal.buffer.active
+    if (cursorX + cursorY + baseY > 0) this.#drawn()
+  }
+
+  #drawn(): void {
+    if (this.#hasDrawn) return
+    this.#hasDrawn = true
+    this.#place.onDrawn()
   }
 
   #dropped(dropped: DroppedTerminalInput): void {

@@ -31,7 +31,7 @@ export function ShownTerminal(props: TerminalSessionViewProps) {
   useImperativeHandle(
     handle,
     () => ({
-      focus: (isAsked) => mounted?.focusWhenAllowed(isAsked),
+      focus: (isAsked) => mounted?.focusTerminalWhenAllowed(isAsked),
       type: (text) => mounted?.type(text),
       selection: () => mounted?.selection() ?? '',
       terminal: () => mounted?.state.read().widget?.terminal ?? null,
@@ -80,7 +80,7 @@ export function ShownTerminal(props: TerminalSessionViewProps) {
 
 function useMountedTerminal(props: TerminalSessionViewProps) {
   const { terminalId, exited, active, collapsed = false, sessionId, autoFocus = false, focusRequest } = props
-  const { paste = noHandlers, onPainted } = props
+  const { paste = noHandlers, onDrawn } = props
   const client = useBackendClient()
   const scope = use(PaneIdentityContext)?.viewId ?? ''
   const [mounted, setMounted] = useState<MountedTerminal | null>(null)
@@ -112,7 +112,7 @@ function useMountedTerminal(props: TerminalSessionViewProps) {
     links: useTerminalLinkOptions(props),
     theme: useTheme(),
     font: useTerminalFont(),
-    onPainted: () => onPainted?.(),
+    onDrawn: () => onDrawn?.(),
   }
   useEffect(() => mounted?.update(place))
   return { mounted, ref }

@@ -26,8 +26,8 @@ export interface TerminalSessionViewProps {
   paste?: TerminalPasteHandlers
   /** The session whose program this is. */
   sessionId?: string
-  /** The first picture of the terminal is there. */
-  onPainted?: () => void
+  /** The program has drawn something, which may take it a while. */
+  onDrawn?: () => void
   handle?: Ref<TerminalViewHandle>
   /** Stands above the terminal, such as a panel while its program starts. */
   children?: ReactNode

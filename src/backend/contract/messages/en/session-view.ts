@@ -69,7 +69,7 @@ export const sessionView = {
   'chat.subagentPane.stopViaParent': 'Ask the agent to stop it',
   'chat.working': 'Working…',
   'session.authRecovered': 'Signed in again. You can go on.',
-  'session.terminalMode.body': "Its terminal can't be shown here yet.",
+  'session.terminalMode.body': 'Its program isn’t running now.',
   'session.terminalMode.title': '{name} runs in a terminal',
 
   // A failed turn, and a usage limit

@@ -69,7 +69,7 @@ export const sessionView: TranslationOf<typeof english> = {
   'chat.subagentPane.stopViaParent': 'Pedir al agente que lo detenga',
   'chat.working': 'Trabajando…',
   'session.authRecovered': 'Se ha vuelto a iniciar sesión. Puedes continuar.',
-  'session.terminalMode.body': 'Su terminal todavía no se puede mostrar aquí.',
+  'session.terminalMode.body': 'Su programa no está en marcha ahora.',
   'session.terminalMode.title': '{name} se ejecuta en un terminal',
 
   'session.limitWait.unknown': 'Esperando el límite de uso',

@@ -70,7 +70,10 @@ export class ViewLease {
       await new Promise((resolve) => setTimeout(resolve, delayMs))
       waitedMs += delayMs
       const answer: unknown = await this.#terminal.renewView(binding)
-      if (answer == null) return undefined
+      if (answer == null) {
+        this.#isOver = true
+        return undefined
+      }
       if (!isBinding(answer)) throw new Error('The terminal view was renewed with a malformed answer.')
       if (this.#binding !== binding) return undefined
       this.adopt(answer)

@@ -41,6 +41,8 @@ export interface TerminalViewSessionOptions {
   onState: (state: TerminalViewState) => void
   onTruncated: () => void
   onPainted: () => void
+  /** The program prints. */
+  onLiveOutput: () => void
   onInputDropped: (dropped: DroppedTerminalInput) => void
   onFallback: (reason: FallbackReason) => void
   trace: TerminalTrace
@@ -170,6 +172,7 @@ export class TerminalViewSession {
   /** Answers where the widget stands, for whoever shows it again. */
   dispose(): TerminalViewCursor | undefined {
     const { cursor } = this
+    if (this.#isDisposed) return cursor
     this.#isDisposed = true
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     for (const timer of [this.#attachTimer, this.#watchdog, this.#historyTimer]) clearTimeout(timer)
@@ -338,6 +341,7 @@ export class TerminalViewSession {
       },
       live: (data, parsed) => {
         this.#lastOutputAt = performance.now()
+        this.#options.onLiveOutput()
         surface.write(data, parsed)
       },
       failed: () => {
@@ -416,7 +420,7 @@ export class TerminalViewSession {
   }
 
   #disconnected() {
-    if (this.#isDisposed || this.#phase === 'reconnecting') return
+    if (this.#isDisposed) return
     this.#attach++
     this.#endCatchUp()
     clearTimeout(this.#attachTimer)
@@ -462,7 +466,7 @@ export class TerminalViewSession {
       catchingUp: this.#isCatchingUp,
       painted: this.#isPainted,
       input: this.#inputStatus,
-      ...(this.#failure !== undefined && { failure: this.#failure }),
+      failure: this.#failure,
     })
   }
 }
