@@ -43,8 +43,13 @@ export interface CapabilityWireRecord extends CapabilityView {
   fallbackCatalogKey?: string
   /** Absent when no organisation caps the agent. */
   orgModeCap?: ModeCap
-  /** `order` rises with every record that one run of the back end hands out. */
-  observation: { lifetime: string; order: number }
+  observation: CapabilityObservation
+}
+
+/** `order` rises with every record that one run of the back end hands out. */
+export interface CapabilityObservation {
+  lifetime: string
+  order: number
 }
 
 export const catalogKeyOf = (accountId: string | null) => accountId ?? ''

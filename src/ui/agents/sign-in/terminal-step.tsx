@@ -132,25 +132,27 @@ function CallbackForm({ terminalId, name }: { terminalId: string; name: string }
     setSending(false)
   }
   return (
-    <form className={styles.callback} onSubmit={(event) => void send(event)}>
+    <form onSubmit={(event) => void send(event)}>
       <Field
         label={t('agentSignIn.callback.label')}
         htmlFor={id}
         help={t('agentSignIn.callback.hint')}
         message={failure === null ? null : { tone: 'error', text: failure }}
       >
-        <Input
-          id={id}
-          autoComplete="off"
-          spellCheck={false}
-          className={styles.code}
-          value={address}
-          onChange={({ currentTarget }) => setAddress(currentTarget.value)}
-        />
+        <div className={styles.callback}>
+          <Input
+            id={id}
+            autoComplete="off"
+            spellCheck={false}
+            className={styles.code}
+            value={address}
+            onChange={({ currentTarget }) => setAddress(currentTarget.value)}
+          />
+          <Button size="sm" type="submit" loading={isSending} disabled={address.trim() === ''}>
+            {t('agentSignIn.callback.send')}
+          </Button>
+        </div>
       </Field>
-      <Button size="sm" type="submit" loading={isSending} disabled={address.trim() === ''}>
-        {t('agentSignIn.callback.send')}
-      </Button>
     </form>
   )
 }

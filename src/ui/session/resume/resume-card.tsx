@@ -1,7 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { Play } from 'lucide-react'
 import { useId, type ReactNode } from 'react'
-import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
@@ -88,7 +87,6 @@ export function ArchivedSessionCard({ session }: { session: SessionRecord }) {
   const { mutateAsync: restore } = useRestoreArchivedSession()
   const { mutateAsync: start } = useReconnectSession(reconnect)
   const isPending = useResumeState(sessionId) !== undefined
-  const notice = usePreviousProcessRunningNotice(sessionId, adapterId, archived)
 
   const goOn = () => {
     const settings = archived && { overrides: archived.overrides, account: archived.accountId }
@@ -106,7 +104,16 @@ export function ArchivedSessionCard({ session }: { session: SessionRecord }) {
     <ResumePlaceholderCard
       sentenceId={sentenceId}
       model={{
-        status: notice ?? <ArchivedSinceLine archivedAt={archived?.archivedAt} />,
+        status: (
+          <>
+            <ArchivedSinceLine archivedAt={archived?.archivedAt} />{' '}
+            <PreviousProcessRunningNotice
+              sessionId={sessionId}
+              adapterId={adapterId}
+              stopUnconfirmed={archived?.stopUnconfirmed === true}
+            />
+          </>
+        ),
         primary: {
           label: t('session.card.action.resume'),
           pendingLabel: t('session.resume.pending'),
@@ -118,16 +125,20 @@ export function ArchivedSessionCard({ session }: { session: SessionRecord }) {
   )
 }
 
+interface PreviousProcessRunningNoticeProps {
+  sessionId: string
+  adapterId: string
+  /** Nobody has seen its last process end. */
+  stopUnconfirmed?: boolean
+}
+
 /** Nothing unless the agent's program may still hold the conversation. */
-export function usePreviousProcessRunningNotice(
-  sessionId: string,
-  adapterId: string,
-  archived?: ArchivedSession,
-): string | undefined {
+export function PreviousProcessRunningNotice(props: PreviousProcessRunningNoticeProps) {
+  const { sessionId, adapterId, stopUnconfirmed = false } = props
   const t = useTranslation()
   const { data: session } = useAgentSessionById(sessionId)
   const { data: agents } = useQuery(agentsQuery(useBackendClient()))
-  const isRunning = archived?.stopUnconfirmed === true || session?.lastError?.code === 'previous_process_running'
+  const isRunning = stopUnconfirmed || session?.lastError?.code === 'previous_process_running'
   const name = agents?.find(({ id }) => id === adapterId)?.name
-  return isRunning && name ? t('agent.error.previousProcessRunning', { name }) : undefined
+  return isRunning && name ? t('agent.error.previousProcessRunning', { name }) : null
 }

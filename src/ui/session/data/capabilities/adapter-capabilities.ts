@@ -6,7 +6,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { yieldingQueryOptions } from '#ui/foundation/cache/yielding-query.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { createAdapterCapabilitySync } from './capability-sync.ts'
+import { fetchAdapterCapabilities } from './capability-sync.ts'
 
 /** What an agent offers before a session of it runs. Null while nobody has learned it yet. */
 export const adapterCapabilitiesQuery = (
@@ -18,7 +18,8 @@ export const adapterCapabilitiesQuery = (
     queryClient,
     queryKeys.adapterCapabilities(adapterId),
     ({ signal }) =>
-      createAdapterCapabilitySync(queryClient).read(
+      fetchAdapterCapabilities(
+        queryClient,
         adapterId,
         () => withAbortSignal(agent, { signal }).getAdapterCapabilities(adapterId),
         signal,

@@ -1,8 +1,10 @@
 import type { EventSlot } from '#ui/foundation/events/event-bridge.ts'
-import { createAdapterCapabilitySync } from './capability-sync.ts'
+import { applyPushedCapabilities, createAdapterCapabilitySync } from './capability-sync.ts'
 
 export default (({ client: { events }, queryClient }) => {
-  const sync = createAdapterCapabilitySync(queryClient)
-  events.onReconnect?.(() => sync.reconnect())
-  return { 'adapter-capabilities-changed': ({ adapterId, record }) => void sync.push(adapterId, record) }
+  events.onReconnect?.(() => createAdapterCapabilitySync(queryClient).reconnect())
+  return {
+    'adapter-capabilities-changed': ({ adapterId, record }) =>
+      void applyPushedCapabilities(queryClient, adapterId, record),
+  }
 }) satisfies EventSlot

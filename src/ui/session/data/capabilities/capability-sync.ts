@@ -36,7 +36,7 @@ interface AdapterState {
   /** The end of the reads that wait for one another. */
   tail: Promise<unknown> | undefined
   /** By lifetime: the newest record that was pushed too early. */
-  held: Map<string, CapabilityRecord>
+  pendingEvents: Map<string, CapabilityRecord>
   /** They release the reads under way. */
   readers: Set<() => void>
   recoveryPending: boolean
@@ -58,11 +58,11 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
   const cache = queryClient.getQueryCache()
   const adapters = new Map<string, AdapterState>()
   /** The data of each read as it was last seen. */
-  const seen = new WeakMap<Query, Pick<Query['state'], 'data' | 'dataUpdateCount'>>()
-  const see = (query: Query) => seen.set(query, query.state)
+  const queryData = new WeakMap<Query, Pick<Query['state'], 'data' | 'dataUpdateCount'>>()
+  const see = (query: Query) => queryData.set(query, query.state)
   let generation = 0
   let lifetime: string | undefined
-  let isRecoveryScheduled = false
+  let recoveryScheduled = false
 
   const optionsOf = (adapterId: string) =>
     queryClient.defaultQueryOptions({ queryKey: queryKeys.adapterCapabilities(adapterId) })
@@ -79,7 +79,7 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
         writing: false,
         needsRead: true,
         tail: undefined,
-        held: new Map(),
+        pendingEvents: new Map(),
         readers: new Set(),
         recoveryPending: false,
       }
@@ -112,8 +112,8 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
       state.needsRead = false
       state.recoveryPending = false
     }
-    const held = state.held.get(lifetime)
-    state.held.clear()
+    const held = state.pendingEvents.get(lifetime)
+    state.pendingEvents.clear()
     const newest = held && held.observation!.order > observation.order ? held : record
     state.order = newest!.observation!.order
     return newest
@@ -144,10 +144,10 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
   }
 
   function scheduleRecovery(): void {
-    if (isRecoveryScheduled) return
-    isRecoveryScheduled = true
+    if (recoveryScheduled) return
+    recoveryScheduled = true
     queueMicrotask(() => {
-      isRecoveryScheduled = false
+      recoveryScheduled = false
       if (!visibility.isVisible()) return
       for (const [hash, state] of adapters) {
         const query = cache.get(hash)
@@ -164,7 +164,7 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
     const { query } = event
     const state = adapters.get(query.queryHash)
     if (!state) return
-    const before = seen.get(query)
+    const before = queryData.get(query)
     if (state.writing || event.type === 'added' || event.type === 'updated' || event.type === 'removed') see(query)
     if (state.writing) return
     const current = cache.get(query.queryHash)
@@ -222,8 +222,8 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
       if (!observation || (lifetime !== undefined && !state.needsRead)) {
         return beginPublication(adapterId).publish(record, false)
       }
-      const held = state.held.get(observation.lifetime)
-      if (!held || held.observation!.order < observation.order) state.held.set(observation.lifetime, record)
+      const held = state.pendingEvents.get(observation.lifetime)
+      if (!held || held.observation!.order < observation.order) state.pendingEvents.set(observation.lifetime, record)
       state.recoveryPending = true
       scheduleRecovery()
       return false
@@ -235,7 +235,7 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
       for (const state of adapters.values()) {
         for (const release of state.readers) release()
         state.tail = undefined
-        state.held.clear()
+        state.pendingEvents.clear()
         invalidate(state, { isReplaced: true })
       }
       scheduleRecovery()
@@ -251,3 +251,15 @@ function isForeignChange(event: QueryCacheNotifyEvent, hasOtherData: boolean): b
   if (action.type === 'setState') return hasOtherData
   return action.type === 'invalidate' || (action.type === 'success' && action.manual === true)
 }
+
+/** For the query function of an agent's capabilities: answers what the cache is to hold. */
+export const fetchAdapterCapabilities = (
+  queryClient: QueryClient,
+  adapterId: string,
+  fetch: () => Promise<CapabilityRecord | null>,
+  signal?: AbortSignal,
+) => createAdapterCapabilitySync(queryClient).read(adapterId, fetch, signal)
+
+/** Answers whether the record was written now. */
+export const applyPushedCapabilities = (queryClient: QueryClient, adapterId: string, record: CapabilityRecord) =>
+  createAdapterCapabilitySync(queryClient).push(adapterId, record)
