@@ -87,7 +87,7 @@
 		const root = document.documentElement;
 		const address = new URLSearchParams(location.search);
 		const mode = address.get("mode");
-		if (mode === "launcher") return root.classList.add("launcher-mode");
+		if (mode === "launcher") root.classList.add("launcher-mode");
 		if (mode === "devtools") root.classList.add("devtools-mode");
 		if (/^#\/(?:settings-window|file-window|changes\/[^/?#]+)(?:[?#]|$)/.test(location.hash)) root.classList.add("overlay-window-mode");
 		const host = window.__native?.window;

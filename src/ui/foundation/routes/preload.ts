@@ -1,6 +1,6 @@
 import type { PageDirectory } from './page-directory.ts'
 import { settingsPageIds, type PageName } from './page-names.ts'
-import { pathOfHash, windowKindOfHash } from './window-kind.ts'
+import { frameKindOf, pathOfHash, windowKindOfHash } from './window-kind.ts'
 
 /** Fetches the code of the page that the address names, while the rest of the start goes on. */
 export async function preloadCurrentRouteModule(pages: PageDirectory, hash = location.hash): Promise<void> {
@@ -8,6 +8,7 @@ export async function preloadCurrentRouteModule(pages: PageDirectory, hash = loc
 }
 
 function pagesOf(hash: string): PageName[] {
+  if (frameKindOf({ search: location.search, hash }) === 'launcher') return ['launcher']
   const kind = windowKindOfHash(hash)
   if (kind === 'settings') return [...settingsPagesOf(hash), 'dashboard']
   if (kind !== 'settings-window') return kind ? [kind] : []

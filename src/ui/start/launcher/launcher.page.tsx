@@ -1,14 +1,25 @@
+import { useEffect } from 'react'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { getLauncherBridge } from '#ui/foundation/launcher/launcher-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { storedLauncherDraft } from './launcher-draft.ts'
 import { LauncherForm } from './launcher-form.tsx'
 import styles from './launcher.module.css'
+
+/** The window's first frame has a field of its own, so that a person can write at once. */
+function takeEarlyPrompt(draft: PromptDraft): void {
+  const field = document.querySelector<HTMLTextAreaElement>('#early-prompt')
+  if (field?.value) draft.setText(field.value)
+  field?.remove()
+}
 
 /** The window that the global key opens. It starts a task, and hands it to a main window. */
 export default function LauncherPage() {
   const t = useTranslation()
   const draft = storedLauncherDraft()
+  // The form has the focus by now, and its caret stays behind what was typed.
+  useEffect(() => takeEarlyPrompt(draft), [draft])
   const close = () =>
     logFailure(
       'closing the launcher',

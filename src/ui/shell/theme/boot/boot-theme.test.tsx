@@ -144,13 +144,12 @@ test("the host's settings win and are left in the storage, beside themes that on
   })
 })
 
-test('a host that fails counts as none, and the launcher has no theme at all', () => {
+test('a host that fails counts as none, and the launcher has the theme of the other windows', () => {
   const stored = { themeMode: 'light' }
   const failing = () => {
     throw new Error('no answer')
   }
   expect(startPage({ stored, host: { getThemeBoot: failing } }).classes).toBe('light')
   const host = { getThemeBoot: () => ({ themeMode: 'dark' }) }
-  expect(startPage({ address: '?mode=launcher', stored, host }).classes).toBe('launcher-mode')
-  expect([localStorage.length, localStorage.getItem('themeMode')]).toEqual([1, 'light'])
+  expect(startPage({ address: '?mode=launcher', stored, host }).classes).toBe('launcher-mode dark')
 })

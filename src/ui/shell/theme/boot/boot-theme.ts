@@ -19,8 +19,7 @@ function paintFirstFrame(): void {
   const root = document.documentElement
   const address = new URLSearchParams(location.search)
   const mode = address.get('mode')
-  // That window floats: all around it has to stay clear.
-  if (mode === 'launcher') return root.classList.add('launcher-mode')
+  if (mode === 'launcher') root.classList.add('launcher-mode')
   if (mode === 'devtools') root.classList.add('devtools-mode')
   if (/^#\/(?:settings-window|file-window|changes\/[^/?#]+)(?:[?#]|$)/.test(location.hash)) {
     root.classList.add('overlay-window-mode')
