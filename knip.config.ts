@@ -82,7 +82,6 @@ const waiting = [
   'src/common/orbiter/spawn-frames.ts',
   'src/common/records/{connection-target,speech-model,workspace-target}.ts',
   // For the clipboard, the field for a branch's name, and the answers of branch sync.
-  'src/backend/server/files/file-facts.ts',
   'src/common/git/clean-branch-name.ts',
   'src/backend/server/handlers/git/sync-answers.ts',
   // For the desktop and its settings.

@@ -2,6 +2,7 @@ import { registerContractChannels } from '#contract/desktop-channels/contract-ch
 import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
 import { connectDesktopPages } from '#backend/server/desktop-pages.ts'
 import { noConnections, noHostServers, noVoiceRuntime } from '#backend/server/stand-ins.ts'
+import { installClipboard } from './clipboard/install-clipboard.ts'
 import type { DesktopContext } from './desktop-context.ts'
 import { installGlobalKey } from './global-key/install-global-key.ts'
 import { installLauncher } from './launcher/launcher.ts'
@@ -63,7 +64,9 @@ export async function createDesktop(options: DesktopOptions): Promise<Desktop> {
   })
   offer(createWindowChannels(desktop))
   offer(desktop.links.channels)
-  offer(createFileChoices(shell).channels)
+  const fileChoices = createFileChoices(shell)
+  offer(fileChoices.channels)
+  installClipboard(desktop, fileChoices.allow)
   offer(createFileSaves(shell))
   offer(createStoredTextChannels(root))
   offer(createLogChannels({ shell, logger }))

@@ -73,6 +73,11 @@ export function exposeHost(bridge: BridgeSide): void {
       showOpenFile: call('native:dialog:open-file'),
       pathForFile: async (file) => (await bridge.pathForFile(file)) ?? undefined,
     },
+    clipboard: {
+      readFileSelection: call('native:clipboard:read-file-selection'),
+      readFiles: call('native:clipboard:read-files'),
+      readFilePaths: call('native:clipboard:read-file-paths'),
+    },
     local: { readFile: call('native:local:read-file') },
     files: {
       saveFile: call('native:files:save-file'),

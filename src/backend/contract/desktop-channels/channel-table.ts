@@ -30,6 +30,10 @@ const nativeChannels = {
   'native:app-commands:offers-quit-and-end-sessions': { access: 'local-only', fallback: false },
   'native:dialog:open-directory': { access: 'open' },
   'native:dialog:open-file': { access: 'open' },
+  // The page of another machine could look at any time, and not only when the person pastes.
+  'native:clipboard:read-file-selection': { access: 'local-only', fallback: undefined },
+  'native:clipboard:read-files': { access: 'local-only', fallback: undefined },
+  'native:clipboard:read-file-paths': { access: 'local-only', fallback: [] },
   'native:local:read-file': { access: 'open' },
   'native:files:save-file': { access: 'open' },
   'native:files:save-begin': { access: 'open' },

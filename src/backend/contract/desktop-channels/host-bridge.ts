@@ -2,6 +2,7 @@ import type { NeedsYouReport } from '#common/attention/needs-you.ts'
 import type { SessionBuckets } from '#common/attention/session-buckets.ts'
 import type { SystemNotification } from '../requests/host.ts'
 import type { AppMenuItem } from './app-menu.ts'
+import type { HostClipboard } from './clipboard.ts'
 import type { HostPrompts, HostRemote } from './page-prompts.ts'
 import type { WindowContext } from './window-context.ts'
 import type { HostUpdater } from './updates.ts'
@@ -21,6 +22,7 @@ export interface HostBridge extends InstanceFlags {
   profiles?: HostProfilesBridge
   appCommands?: { offersQuitAndEndSessions?(): Promise<boolean> }
   dialog?: HostDialogs
+  clipboard?: HostClipboard
   /** Files that the person chose, dropped or pasted in this page; no other. */
   local?: { readFile?(path: string): Promise<LocalFile> }
   files?: HostFiles
