@@ -31,7 +31,7 @@ export interface TerminalLinkActions {
   clearHover: () => void
   openExternally?: (url: string) => void
   probe?: ProbePaths
-  openFile?: (event: MouseEvent | null, file: ResolvedFile) => void
+  openFile?: (event: MouseEvent, file: ResolvedFile) => void
   showFile?: (event: MouseEvent, file: ResolvedFile) => void
   appLinks?: AppLinkHandling
   /** Null when this click follows no links. */

@@ -17,7 +17,7 @@ export interface TerminalLinkOptions {
   /** Says how to follow a link. */
   hint: string
   /** Null where files can't be opened. */
-  openFile: ((file: ResolvedFile) => void) | null
+  openFile: ((file: ResolvedFile, click?: MouseEvent) => void) | null
   probe: ProbePaths
   issues: IssueLinkMap
   /** The person has followed a link. */
@@ -32,14 +32,14 @@ export function installTerminalLinks(widget: TerminalWidget, read: () => Termina
   const follows = (event: MouseEvent) => read().plainClick || hasModifier(event)
   const showTip = (event: MouseEvent, address?: string) =>
     showLinkHoverTip(event, { hint: read().hint, ...(address && { address }) })
-  const openFile = (file: ResolvedFile) => read().openFile?.(file)
+  const openFile = (file: ResolvedFile, click?: MouseEvent) => read().openFile?.(file, click)
   const openResource = ({ url }: LinkResource) => void openAddress(url)
 
   const handler = createTerminalLinkHandler({
     showAddress: showTip,
     clearHover: hideLinkHoverTip,
     probe: (paths) => (read().openFile ? read().probe(paths) : Promise.resolve([])),
-    openFile: (_event, file) => openFile(file),
+    openFile: (event, file) => openFile(file, event),
     showFile: (event, { path }) => showTip(event, path),
     gate: (event) => (follows(event) ? event : null),
     onFollow: (event) => read().onFollow(event),
@@ -90,7 +90,7 @@ export function installTerminalLinks(widget: TerminalWidget, read: () => Termina
                 activate(event) {
                   if (!follows(event)) return
                   read().onFollow(event)
-                  openFile(file)
+                  openFile(file, event)
                 },
                 hover: (event) => showTip(event, file.path),
                 leave: hideLinkHoverTip,
