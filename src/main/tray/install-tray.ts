@@ -17,7 +17,7 @@ import { createTrayActions, listTrayProfiles } from './tray-actions.ts'
 import { drawOverlay } from './tray-pictures.ts'
 import { trayStatusTracker } from './tray-status.ts'
 import { createTray, type AppTray } from './tray.ts'
-import { joinReports, levelOfReport, summarizeLocalTasks } from './waiting-tasks.ts'
+import { createLocalSummary, joinReports, levelOfReport } from './waiting-tasks.ts'
 
 /** Several things change together when an agent asks or a window opens. */
 const refreshMs = 100
@@ -52,9 +52,10 @@ export function installTray(desktop: DesktopContext): void {
   })
   shell.ipc.on(windowEvents.sessionBuckets, ({ window }, value) => remote.report(window.id, parseBuckets(value)))
 
+  const summarizeLocal = createLocalSummary(root)
   const readReports = () => {
     const reports = needsYou.latest()
-    if (!reports.has(localMachine)) reports.set(localMachine, summarizeLocalTasks(root, translate()))
+    if (!reports.has(localMachine)) reports.set(localMachine, summarizeLocal(translate()))
     return reports
   }
 

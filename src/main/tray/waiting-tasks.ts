@@ -2,7 +2,9 @@ import { buildAttentionModel } from '#common/attention/attention-model.ts'
 import { collectAttentionTargets, urgencyOf } from '#common/attention/attention-targets.ts'
 import { needsYouReasons, type NeedsYouReport, type NeedsYouRow } from '#common/attention/needs-you.ts'
 import { buildTraySummary } from '#common/attention/tray-summary.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { Translator } from '#contract/messages/translator.ts'
+import { listen } from '#backend/foundation/events/listen.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { toTaskSummary } from '#backend/tasks/service/task-summary.ts'
 import { localMachine } from '../windows/app-windows.ts'
@@ -17,17 +19,22 @@ export interface WaitingTasks extends Omit<NeedsYouReport, 'rows'> {
   rows: readonly WaitingRow[]
 }
 
-/** Says of this computer's tasks what its windows would, for as long as none is open. */
-export function summarizeLocalTasks(
-  { db, agent, terminal }: Pick<BackendRoot, 'db' | 'agent' | 'terminal'>,
-  translate: Translator,
-): NeedsYouReport {
-  const model = buildAttentionModel({
-    tasks: db.listTaskSummaries().map(toTaskSummary),
-    sessions: agent.listSessions(),
-    terminals: terminal.listTerminals(),
-  })
-  return buildTraySummary({ ...model, targets: collectAttentionTargets(model, 'needs-you') }, translate)
+/** Answers how to say of this computer's tasks what its windows would, while none is open. */
+export function createLocalSummary({
+  db,
+  agent,
+  terminal,
+  events,
+}: Pick<BackendRoot, 'db' | 'agent' | 'terminal' | 'events'>): (translate: Translator) => NeedsYouReport {
+  // Agents change far more often than tasks, and thousands of those take a while to read.
+  let tasks: readonly TaskSummary[] | null = null
+  const forget = () => void (tasks = null)
+  listen(events, { 'tasks-changed': forget, 'task-rows-changed': forget })
+  return (translate) => {
+    tasks ??= db.listTaskSummaries().map(toTaskSummary)
+    const model = buildAttentionModel({ tasks, sessions: agent.listSessions(), terminals: terminal.listTerminals() })
+    return buildTraySummary({ ...model, targets: collectAttentionTargets(model, 'needs-you') }, translate)
+  }
 }
 
 /** This computer comes first among what is equally urgent. */
