@@ -28,11 +28,8 @@ const waiting = [
   'src/backend/repos/catalog/default-roots.ts',
   // For tasks and tools.
   'src/backend/repos/signing/signing-guard.ts',
-  // For automations, and for the tools with which agents start agents.
-  'src/backend/agents/launch/selection/launch-options.ts',
   // For the pickers, and for agents in terminals.
   'src/backend/agents/launch/selection/option-overrides.ts',
-  'src/backend/agents/launch/selection/resolve-config-options.ts',
   // For branch sync and commit composition.
   'src/backend/repos/{facade/landed-branch,facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
   // Of the providers, without a caller.

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { modelIdsOf } from '#backend/agents/launch/catalogue/config-options.ts'
+import { modelIdsOf } from '#common/agents/selection/config-options.ts'
 import { defaultModelKey } from '#common/agents/capabilities.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { installPinned } from './agents/install.ts'

@@ -1,7 +1,7 @@
 import { digestToken } from '#backend/account/credential.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
 import { readAgentSettings } from '#backend/agents/launch/agent-settings.ts'
-import { agentPresetsKey, parseAgentPresets } from '#backend/agents/launch/selection/launch-options.ts'
+import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/launch-options.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
 import { sleep } from '#backend/foundation/processes/sleep.ts'

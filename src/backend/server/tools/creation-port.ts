@@ -1,4 +1,4 @@
-import { agentPresetsKey, parseAgentPresets } from '#backend/agents/launch/selection/launch-options.ts'
+import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/launch-options.ts'
 import { createFamilyPort } from '#backend/tools/family/family.ts'
 import type { CreationParts } from '#backend/tools/ports/creation/creation-parts.ts'
 import { createTaskCreationPort, type TaskCreationPort } from '#backend/tools/ports/creation/task-creation-port.ts'

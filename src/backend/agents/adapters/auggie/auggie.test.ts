@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { CapabilityView } from '#common/agents/capabilities.ts'
-import { launchSelectOption, valuesOf } from '#backend/agents/launch/catalogue/config-options.ts'
+import { launchSelectOption, valuesOf } from '#common/agents/selection/config-options.ts'
 import { temporaryFolder, writeFiles, type Files } from '#test/kit/folders.ts'
 import { parseNativeHookEvent } from '../hooks/native-hook-event.ts'
 import type { LaunchToPrepare } from '../members/acp-launch.ts'

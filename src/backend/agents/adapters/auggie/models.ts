@@ -3,12 +3,8 @@ import { isText } from '#common/json/checks.ts'
 import { parseJson, recordOf, textOf } from '#common/json/read.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import {
-  agentDefaultValue,
-  defaultOptionsOf,
-  launchSelectOption,
-} from '#backend/agents/launch/catalogue/config-options.ts'
-import { modelIdsOf, optionsOfModel } from '#backend/agents/launch/catalogue/config-options.ts'
+import { agentDefaultValue, defaultOptionsOf, launchSelectOption } from '#common/agents/selection/config-options.ts'
+import { modelIdsOf, optionsOfModel } from '#common/agents/selection/config-options.ts'
 import type { LaunchCatalog } from '#backend/storage/tables/launch-catalogs.ts'
 import { effortFlag, type VersionClass } from './program.ts'
 

@@ -7,7 +7,7 @@ import {
   findModelOption,
   launchSelectOption,
   valuesOf,
-} from '#backend/agents/launch/catalogue/config-options.ts'
+} from '#common/agents/selection/config-options.ts'
 import type { LaunchCatalog } from '#backend/storage/tables/launch-catalogs.ts'
 import type { CatalogueMembers } from '../members/catalogue.ts'
 import { askProgram } from '../shared/ask-program.ts'

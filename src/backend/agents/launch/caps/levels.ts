@@ -2,7 +2,7 @@ import { permissionLevels, permissionRank, type PermissionLevel } from '#common/
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import type { StrategyModeLevels } from '#backend/agents/adapters/members/management.ts'
-import type { OptionValue } from '../catalogue/config-options.ts'
+import type { OptionValue } from '#common/agents/selection/config-options.ts'
 
 /** How free an agent is in a mode, or with an option. */
 

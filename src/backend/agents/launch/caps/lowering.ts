@@ -1,7 +1,7 @@
 import type { PermissionLevel } from '#common/records/permission-level.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import { nameOfValue, valuesOf } from '../catalogue/config-options.ts'
+import { nameOfValue, valuesOf } from '#common/agents/selection/config-options.ts'
 import { isModeAllowed, launchCandidates, rankOfOptionValue } from './levels.ts'
 import { capOf, isOptionAllowed, type ActiveOrgPolicy } from './org-policy.ts'
 

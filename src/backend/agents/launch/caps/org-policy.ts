@@ -6,9 +6,10 @@ import { permissionRank, type PermissionLevel } from '#common/records/permission
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import type { OptionValue } from '../catalogue/config-options.ts'
-import { compactLaunchOverrides, foldModeConfigOverride } from '../launch-overrides.ts'
-import type { OptionValues } from '../selection/launch-options.ts'
+import type { OptionValue } from '#common/agents/selection/config-options.ts'
+import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
+import { foldModeConfigOverride } from '../launch-overrides.ts'
+import type { OptionValues } from '#common/agents/selection/launch-options.ts'
 import { grantingOptions, highestLevel, isModeAllowed, levelsOf, rankOfOptionValue } from './levels.ts'
 import { AgentModeBlockedByOrgError } from './org-errors.ts'
 

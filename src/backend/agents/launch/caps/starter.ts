@@ -3,7 +3,7 @@ import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { foldModeConfigOverride } from '../launch-overrides.ts'
-import type { OptionValues } from '../selection/launch-options.ts'
+import type { OptionValues } from '#common/agents/selection/launch-options.ts'
 import { grantingOptions, levelsOf, type GrantingOption } from './levels.ts'
 
 /** How free the session is that starts another agent. */

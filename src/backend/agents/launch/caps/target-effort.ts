@@ -1,6 +1,6 @@
 import type { ModelCatalog } from '#common/agents/capabilities.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
-import { defaultOptionsOf, optionsOfModel, valuesOf } from '../catalogue/config-options.ts'
+import { defaultOptionsOf, optionsOfModel, valuesOf } from '#common/agents/selection/config-options.ts'
 
 export interface TargetEffortRequest {
   target: { name: string }

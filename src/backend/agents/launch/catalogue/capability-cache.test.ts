@@ -15,7 +15,7 @@ import { createAgentLaunching } from '../agent-launching.ts'
 import { quietLaunchingOptions } from '../testing/quiet-launching.ts'
 import { createAdapterCapabilityCache } from './capability-cache.ts'
 import type { CatalogueGround } from './catalogue-ground.ts'
-import { findOption, launchSelectOption, modelIdsOf, withValue } from './config-options.ts'
+import { findOption, launchSelectOption, modelIdsOf, withValue } from '#common/agents/selection/config-options.ts'
 
 const id = 'scripted'
 

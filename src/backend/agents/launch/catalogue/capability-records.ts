@@ -10,7 +10,7 @@ import type { AgentAdapter, AgentAdapterId } from '#backend/agents/adapters/agen
 import type { AccountModelCatalog, AdapterCapabilities } from '#backend/storage/tables/adapter-capabilities.ts'
 import { describeModeCap } from '../caps/org-policy.ts'
 import type { AgentScope, CatalogueGround } from './catalogue-ground.ts'
-import { labelOptions } from './config-options.ts'
+import { labelOptions } from '#common/agents/selection/config-options.ts'
 import type { LaunchCatalogs } from './launch-catalogs.ts'
 import type { Validity } from './validity.ts'
 

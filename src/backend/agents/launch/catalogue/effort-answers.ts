@@ -4,7 +4,7 @@ import { rpcCodes } from '#common/json/rpc-codes.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { within } from '#backend/agents/sessions/chat/within.ts'
 import type { AgentScope, CatalogueGround } from './catalogue-ground.ts'
-import { modelIdsOf } from './config-options.ts'
+import { modelIdsOf } from '#common/agents/selection/config-options.ts'
 import { readEffortFingerprint, type EffortTarget } from './effort-target.ts'
 import { isNeverProbed, slotOf, type Validity } from './validity.ts'
 

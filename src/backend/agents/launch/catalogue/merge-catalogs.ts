@@ -3,7 +3,7 @@ import { catalogKeyOf, defaultModelKey, type ModelCatalog } from '#common/agents
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { CapabilitiesSnapshot } from '#backend/agents/sessions/chat/agent/capabilities-snapshot.ts'
 import type { AccountModelCatalog, AdapterCapabilities } from '#backend/storage/tables/adapter-capabilities.ts'
-import { findModelOption, offers, valuesOf, withValue } from './config-options.ts'
+import { findModelOption, offers, valuesOf, withValue } from '#common/agents/selection/config-options.ts'
 import type { Circumstances } from './validity.ts'
 
 /** How what probes and sessions saw goes into an agent's stored record. */

@@ -4,7 +4,7 @@ import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-sessio
 import { within } from '#backend/agents/sessions/chat/within.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { AdapterCapabilities } from '#backend/storage/tables/adapter-capabilities.ts'
-import { findModelOption, valuesOf } from './config-options.ts'
+import { findModelOption, valuesOf } from '#common/agents/selection/config-options.ts'
 import { recordOfSnapshot } from './merge-catalogs.ts'
 
 /** For going through all models; what is left over is learned when a session uses it. */

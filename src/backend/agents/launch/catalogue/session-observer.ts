@@ -3,7 +3,7 @@ import type { CapabilitiesSnapshot } from '#backend/agents/sessions/chat/agent/c
 import { isSameStamp } from '../discovery/program-lookup.ts'
 import type { CapabilityRecords } from './capability-records.ts'
 import type { AgentScope, CatalogueGround } from './catalogue-ground.ts'
-import { findOption, isLaunchTimeOption, offers, withValue } from './config-options.ts'
+import { findOption, isLaunchTimeOption, offers, withValue } from '#common/agents/selection/config-options.ts'
 import { foldSessionCapabilities } from './merge-catalogs.ts'
 import type { RepoCommands } from './repo-commands.ts'
 import type { Validity } from './validity.ts'

@@ -10,9 +10,9 @@ import {
   optionsOfModel,
   valuesOf,
   type OptionValue,
-} from '../catalogue/config-options.ts'
-import { compactLaunchOverrides } from '../launch-overrides.ts'
-import type { OptionValues } from './launch-options.ts'
+} from '#common/agents/selection/config-options.ts'
+import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
+import type { OptionValues } from '#common/agents/selection/launch-options.ts'
 
 /** Removes or corrects, in place, what the options don't take. True when anything changed. */
 export function pruneConfigOverrides(

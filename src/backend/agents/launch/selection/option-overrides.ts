@@ -2,8 +2,13 @@ import type { ModelCatalog } from '#common/agents/capabilities.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import { findModelOption, findModeOption, findOption, type OptionValue } from '../catalogue/config-options.ts'
-import { compactLaunchOverrides } from '../launch-overrides.ts'
+import {
+  findModelOption,
+  findModeOption,
+  findOption,
+  type OptionValue,
+} from '#common/agents/selection/config-options.ts'
+import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 
 /** The overrides with which a new agent would run as a session does now. */
 export function overridesFromConfigOptions(

@@ -6,7 +6,12 @@ import {
   type PresetSelection,
   type SnapshotSelection,
 } from './agent-selection.ts'
-import { defaultPresetId, normalizePresetOptions, type AgentPreset, type LaunchOptions } from './launch-options.ts'
+import {
+  defaultPresetId,
+  normalizePresetOptions,
+  type AgentPreset,
+  type LaunchOptions,
+} from '#common/agents/selection/launch-options.ts'
 
 /** With what an agent starts when nothing else is picked. */
 export interface StartingAgentDefaults {

@@ -4,14 +4,18 @@ import { catalogForAccount } from '#common/agents/catalog-for-account.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import { launchSelectOption, modelIdsOf } from '../catalogue/config-options.ts'
+import { launchSelectOption, modelIdsOf } from '#common/agents/selection/config-options.ts'
 import { parseAgentSelection } from './agent-selection.ts'
 import { fitOverridesToCatalog, pruneConfigOverrides } from './fit-overrides.ts'
 import { chooseLaunchAccount } from './launch-account.ts'
-import { normalizePresetOptions, parseAgentPresets, parseLaunchOverrides } from './launch-options.ts'
-import { matchCatalogValue } from './match-catalog-value.ts'
+import {
+  normalizePresetOptions,
+  parseAgentPresets,
+  parseLaunchOverrides,
+} from '#common/agents/selection/launch-options.ts'
+import { matchCatalogValue } from '#common/agents/selection/match-catalog-value.ts'
 import { configOptionToOverride, overridesFromConfigOptions } from './option-overrides.ts'
-import { resolveConfigOptions } from './resolve-config-options.ts'
+import { resolveConfigOptions } from '#common/agents/selection/resolve-config-options.ts'
 import { resolveAgentSelection } from './resolve-selection.ts'
 import { assertTerminalOverrides, terminalOverrideArgs } from './terminal-overrides.ts'
 

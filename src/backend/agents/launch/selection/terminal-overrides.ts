@@ -1,8 +1,8 @@
 import { CodedError } from '#common/server/coded-error.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
-import { compactLaunchOverrides } from '../launch-overrides.ts'
-import type { OptionValues } from './launch-options.ts'
+import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
+import type { OptionValues } from '#common/agents/selection/launch-options.ts'
 
 /** Picks for an agent in a terminal. Pass the adapter as `gateTerminalMembers` left it. */
 

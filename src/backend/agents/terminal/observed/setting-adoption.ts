@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import { agentDefaultValue } from '#backend/agents/launch/catalogue/config-options.ts'
+import { agentDefaultValue } from '#common/agents/selection/config-options.ts'
 
 export type CliSetting = 'mode' | 'effort'
 

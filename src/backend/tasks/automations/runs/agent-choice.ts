@@ -3,7 +3,7 @@ import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { isAgentBlocked, type ActiveOrgPolicy } from '#backend/agents/launch/caps/org-policy.ts'
 import { parseAgentSelection } from '#backend/agents/launch/selection/agent-selection.ts'
 import { chooseLaunchAccount, type AccountChoice } from '#backend/agents/launch/selection/launch-account.ts'
-import { toSelectionOverrides } from '#backend/agents/launch/selection/launch-options.ts'
+import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
 import {
   resolveAgentSelection,
   type ResolvedSelection,

@@ -1,6 +1,6 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { AgentLaunching } from '#backend/agents/launch/agent-launching.ts'
-import type { AgentPreset } from '#backend/agents/launch/selection/launch-options.ts'
+import type { AgentPreset } from '#common/agents/selection/launch-options.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
 import type { LaunchParts } from '#backend/tasks/launch/launch-parts.ts'
 import type { FamilyPort } from '#backend/tools/family/family.ts'

@@ -8,7 +8,7 @@ import {
   resolveTargetEffort,
   type EffortDecision,
 } from '#backend/agents/launch/caps/target-effort.ts'
-import { defaultOptionsOf, isLaunchTimeOption, modelIdsOf } from '#backend/agents/launch/catalogue/config-options.ts'
+import { defaultOptionsOf, isLaunchTimeOption, modelIdsOf } from '#common/agents/selection/config-options.ts'
 import { terminalCarriedOverrides } from '#backend/agents/launch/selection/terminal-overrides.ts'
 
 export interface ModelPickRequest {

@@ -1,4 +1,4 @@
-import { defaultOptionsOf, isLaunchTimeOption } from '#backend/agents/launch/catalogue/config-options.ts'
+import { defaultOptionsOf, isLaunchTimeOption } from '#common/agents/selection/config-options.ts'
 import type { ModelCatalog } from '#common/agents/capabilities.ts'
 import type { AvailableCommand, SessionConfigOption } from '#common/session/acp.ts'
 import type { AgentMode } from '#common/session/record.ts'

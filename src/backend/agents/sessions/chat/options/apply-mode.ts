@@ -1,5 +1,5 @@
 import { ChatSession } from '../state.ts'
-import { findModeOption } from '#backend/agents/launch/catalogue/config-options.ts'
+import { findModeOption } from '#common/agents/selection/config-options.ts'
 
 /** False when the agent refuses. */
 export async function applyMode(session: ChatSession, modeId: string): Promise<boolean> {

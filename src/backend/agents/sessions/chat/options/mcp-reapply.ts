@@ -1,4 +1,4 @@
-import { mergeLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
+import { mergeLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import { readLegacyModelState } from '#backend/agents/sessions/content/legacy-models.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'

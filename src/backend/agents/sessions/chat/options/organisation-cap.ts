@@ -4,7 +4,7 @@ import type { SessionNotice } from '#common/session/updates.ts'
 import type { ChatSession } from '../state.ts'
 import { emitUpdate, publishState, runEffect } from '../stream.ts'
 import { applyMode } from './apply-mode.ts'
-import { findModeOption, findOption, nameOfValue } from '#backend/agents/launch/catalogue/config-options.ts'
+import { findModeOption, findOption, nameOfValue } from '#common/agents/selection/config-options.ts'
 
 /** Keeps a running agent within the freedom that the user's organisation allows, and tells the user of it. */
 

@@ -1,5 +1,6 @@
 import { AdapterLaunchError } from '#backend/agents/launch/launch-errors.ts'
-import { compactLaunchOverrides, foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
+import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
+import { foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
 import { isRestrictingMode } from '#backend/agents/launch/mode-levels.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { artifactsOptionId } from '../agent/capabilities-snapshot.ts'
@@ -13,7 +14,7 @@ import {
   nameOfValue,
   valuesOf,
   type OptionValue,
-} from '#backend/agents/launch/catalogue/config-options.ts'
+} from '#common/agents/selection/config-options.ts'
 import { lowerPermissionOptionsToOrgCap, lowerRunningModeToOrgCap, modeName } from './organisation-cap.ts'
 import { applyConfigOption } from './picks.ts'
 

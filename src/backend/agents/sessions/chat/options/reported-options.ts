@@ -9,7 +9,7 @@ import {
   withValue,
   labelOptions,
   type OptionValue,
-} from '#backend/agents/launch/catalogue/config-options.ts'
+} from '#common/agents/selection/config-options.ts'
 
 /** What the agent says of its modes, models and options. Picks that it has not answered yet stay as they are. */
 

@@ -1,7 +1,7 @@
 import { recordOf, textOf } from '#common/json/read.ts'
 import { emitUpdate, publishState } from '../stream.ts'
 import type { ChatSession } from '../state.ts'
-import { findModelOption, nameOfValue } from '#backend/agents/launch/catalogue/config-options.ts'
+import { findModelOption, nameOfValue } from '#common/agents/selection/config-options.ts'
 
 /** Learns from the metadata of a turn which model answers it, and tells when that is another one than before. */
 export function observeTurnModel(session: ChatSession, meta: unknown, at: number): void {

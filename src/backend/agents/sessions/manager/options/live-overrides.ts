@@ -1,14 +1,11 @@
 import { isDeepStrictEqual } from 'node:util'
-import {
-  compactLaunchOverrides,
-  foldModeConfigOverride,
-  mergeLaunchOverrides,
-} from '#backend/agents/launch/launch-overrides.ts'
+import { compactLaunchOverrides, mergeLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
+import { foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { configOptionToOverride } from '#backend/agents/launch/selection/option-overrides.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { artifactsOptionId } from '#backend/agents/sessions/chat/agent/capabilities-snapshot.ts'
-import { findModelOption, findModeOption } from '#backend/agents/launch/catalogue/config-options.ts'
+import { findModelOption, findModeOption } from '#common/agents/selection/config-options.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
 import { SessionNotFoundError } from '../session-errors.ts'
 import { setArtifactsEnabled, withArtifacts } from './artifacts.ts'

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { compactLaunchOverrides } from '#backend/agents/launch/launch-overrides.ts'
+import { compactLaunchOverrides } from '#common/agents/selection/launch-overrides.ts'
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
 import { isOver, isResting } from '#backend/agents/sessions/chat/stream.ts'
 import { CodedError } from '#common/server/coded-error.ts'

@@ -1,5 +1,5 @@
 import type { AcpAgentSession } from '#backend/agents/sessions/chat/agent-session.ts'
-import { findModeOption } from '#backend/agents/launch/catalogue/config-options.ts'
+import { findModeOption } from '#common/agents/selection/config-options.ts'
 
 /** Agents take a mode either as such or as one of their options. */
 export function switchMode(session: AcpAgentSession, modeId: string): Promise<void> {

@@ -1,4 +1,3 @@
-import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { defaultModelKey, type ModelCatalog } from '#common/agents/capabilities.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
@@ -35,7 +34,7 @@ export const withValue = (option: SessionConfigOption, currentValue: OptionValue
 
 /** With the names that users know in place of the agent's own. */
 export function labelOptions(
-  { configOptionLabels: labels = {} }: AgentAdapter,
+  { configOptionLabels: labels = {} }: { configOptionLabels?: Readonly<Record<string, string>> | undefined },
   options: readonly SessionConfigOption[],
 ): SessionConfigOption[] {
   return options.map((option) => ({ ...option, name: labels[option.id] ?? option.name }))

@@ -1,6 +1,6 @@
 import { isRecord, parseJson, recordOf, textOf } from '#common/json/read.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import { compactLaunchOverrides } from '../launch-overrides.ts'
+import { compactLaunchOverrides } from './launch-overrides.ts'
 
 export type OptionValues = NonNullable<LaunchOverrides['configOverrides']>
 

@@ -1,4 +1,4 @@
-import { agentDefaultValue } from '../catalogue/config-options.ts'
+import { agentDefaultValue } from './config-options.ts'
 
 /** Without the provider or address that qualifies it. */
 const shortForm = (value: string) => value.replace(/^.*[/#]/, '').toLowerCase()

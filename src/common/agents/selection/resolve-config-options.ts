@@ -1,14 +1,7 @@
 import { defaultModelKey, type ModelCatalog } from '#common/agents/capabilities.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { LaunchOverrides } from '#common/session/start-request.ts'
-import {
-  defaultOptionsOf,
-  findModelOption,
-  offers,
-  optionsOfModel,
-  valuesOf,
-  withValue,
-} from '../catalogue/config-options.ts'
+import { defaultOptionsOf, findModelOption, offers, optionsOfModel, valuesOf, withValue } from './config-options.ts'
 import { matchCatalogValue } from './match-catalog-value.ts'
 
 /** What a session or a composer shows as chosen now. */
