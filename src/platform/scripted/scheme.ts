@@ -20,7 +20,8 @@ const macScript = `
   const quote = (text) => "'" + text.replaceAll("'", "'\\\\''") + "'"
   const shell = (...words) => app.doShellScript(words.map(quote).join(' '))
   const literal = (text) => '"' + text.replaceAll('\\\\', '\\\\\\\\').replaceAll('"', '\\\\"') + '"'
-  shell('/bin/mkdir', '-p', input.folder + '/..')
+  shell('/bin/mkdir', '-p', input.parent)
+  shell('/bin/rm', '-rf', input.folder)
   shell('/usr/bin/osacompile', '-o', input.folder, '-e', 'on open location address', '-e',
     'do shell script ' + literal(input.command + ' ') + ' & quoted form of address & " > /dev/null 2>&1 &"', '-e', 'end open location')
   for (const change of [
@@ -38,7 +39,8 @@ export async function claimScriptedScheme(scheme: string, { path, args }: Progra
   const command = isMac
     ? words.map((word) => `'${word.replaceAll("'", "'\\''")}'`).join(' ')
     : `${words.map((word) => `"${word}"`).join(' ')} "%1"`
-  const folder = join(homedir(), 'Applications/Orvane Links.app')
-  const { exitCode, stderr } = await runDesktopScript(isMac ? macScript : windowsScript, { scheme, command, folder })
+  const parent = join(homedir(), 'Applications')
+  const input = { scheme, command, parent, folder: join(parent, 'Orvane Links.app') }
+  const { exitCode, stderr } = await runDesktopScript(isMac ? macScript : windowsScript, input)
   if (exitCode !== 0) throw new Error(`The addresses of ${scheme}: could not be claimed: ${stderr.trim()}`)
 }
