@@ -59,7 +59,7 @@ export default async function launcher(): Promise<BenchRow[]> {
   } finally {
     await Promise.all([ours.close(), theirs.close()])
     yardstick.kill()
-    orvane.signal('SIGINT')
+    process.kill(-orvane.pid, 'SIGINT')
     await orvane.exited
     closeScreen()
   }

@@ -13,7 +13,7 @@ export function installClipboard(
   if (!clipboard) return
   const readPaths = () => readClipboardPaths(clipboard)
   const read = (mode: 'bytes' | 'pointers') =>
-    readClipboardFiles(mode, { readPaths, readOne: readClipboardFile, readImagePng: clipboard.imagePng })
+    readClipboardFiles(mode, { readPaths, readOne: readClipboardFile, readImagePng: () => clipboard.imagePng() })
 
   offer({
     'native:clipboard:read-file-selection': async (page, options) => {
