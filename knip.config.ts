@@ -87,6 +87,7 @@ const waiting = [
   'src/main/native/{element-box,ssh-prompt-reply,wsl-path}.ts',
   'src/platform/headless/headless-shell.ts',
   // For connections to other machines, and for voice input.
+  'src/main/native/codex-import.ts',
   'src/main/windows/remote/{connect-progress,recovery-log,splash-windows}.ts',
   'src/main/profiles/hosts/{merge-host-record,remove-several-servers}.ts',
   'src/main/resources/voice-files.ts',
