@@ -81,7 +81,8 @@ export function GonePage({ title }: { title: string }) {
 
 function SessionHeader({ session, title }: { session: SessionRecord; title: string }) {
   const t = useTranslation()
-  const { accountId, adapterId, adapterName, id: sessionId, worktreePath } = session
+  const { accountId, adapterId, adapterName, id: sessionId, taskId, worktreePath } = session
+  const router = useRouter()
   const { data: accounts } = useQuery(agentAccountsQuery(useBackendClient()))
   const account = accounts?.find(
     ({ baseAdapterId, id, isCli }) => baseAdapterId === adapterId && (isCli ? null : id) === accountId,
@@ -89,6 +90,11 @@ function SessionHeader({ session, title }: { session: SessionRecord; title: stri
   const stop = useStopSession()
   const archive = useArchiveSession()
   const deletion = useSessionDeletion(session)
+  const putAway = () => {
+    // The address leads to it also when it is no longer among the task's sessions.
+    if (taskId) void showSession(router, { sessionId, taskId })
+    archive.mutate({ sessionId })
+  }
   return (
     <PageHeader divider="subtle" edgeAbove className={styles.header}>
       <PageTitle className={styles.title}>{title}</PageTitle>
@@ -108,7 +114,7 @@ function SessionHeader({ session, title }: { session: SessionRecord; title: stri
             <Square aria-hidden />
             {t('start.stopAgent')}
           </DropdownMenuItem>
-          <DropdownMenuItem disabled={session.archived} onSelect={() => archive.mutate({ sessionId })}>
+          <DropdownMenuItem disabled={session.archived} onSelect={putAway}>
             <Archive aria-hidden />
             {t('session.card.action.archive')}
           </DropdownMenuItem>
