@@ -44,8 +44,6 @@ export interface Shell {
   notify: ((notification: NotificationOptions) => Promise<ShownNotification | null>) | null
   gpu: Gpu | null
   guests: GuestBrowser | null
-  /** Replaces the application menu; menus pop up through it too. */
-  menu: Menu | null
   /**
    * Connects to the services that the desktop offers beside windows. Until this has settled, `tray` and `hotkeys` are null.
    * It loads and starts what no window needs, so it can wait for the first one.
@@ -113,23 +111,15 @@ export interface ShownNotification {
   close(): void
 }
 
+/** Of the menu that a tray's icon opens. */
 export interface MenuItem {
   label?: string
-  role?: string
   type?: 'normal' | 'separator' | 'submenu' | 'checkbox' | 'radio'
-  accelerator?: string
-  /** False for an accelerator that is shown only. */
-  registerAccelerator?: boolean
   enabled?: boolean
   checked?: boolean
   icon?: Picture
   submenu?: MenuItem[]
   click?: (window: ShellWindow | null) => void
-}
-
-export interface Menu {
-  setApplication(items: MenuItem[]): void
-  popup(window: ShellWindow, at: Pick<Rectangle, 'x' | 'y'>, items?: MenuItem[]): void
 }
 
 export interface Tray {

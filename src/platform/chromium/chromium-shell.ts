@@ -273,7 +273,6 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     notify: async (notification) => (await services?.notify?.(notification)) ?? showNotification(pages(), notification),
     gpu: createGpu(async () => (await (running ?? firstStart.promise)).browser.session),
     guests,
-    menu: null,
     joinDesktop() {
       joining ??= joinDesktopServices(logger).then(
         (joined) => void (services = joined),

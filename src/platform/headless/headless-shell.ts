@@ -39,7 +39,6 @@ export function createHeadlessShell(options: HeadlessShellOptions): Shell {
     notify: null,
     gpu: null,
     guests: null,
-    menu: null,
     joinDesktop: async () => {},
     tray: null,
     hotkeys: null,
