@@ -2,7 +2,7 @@ import type { ShellDialogs } from './dialogs.ts'
 import type { GuestBrowser } from './guest-browser.ts'
 import type { Picture } from './picture.ts'
 import type { App, Clipboard, Gpu, Opener, Secrets } from './services.ts'
-import type { Display, Rectangle, ShellWindow, WindowOptions } from './window.ts'
+import type { Display, ShellWindow, WindowOptions } from './window.ts'
 import type { Page } from './page.ts'
 import type { Updater } from './updater/updater.ts'
 
