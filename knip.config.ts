@@ -204,7 +204,7 @@ const waiting = [
   // For the voice that reads replies aloud.
   'src/ui/session/read-aloud/{read-from-terminal,speech-text,use-read-aloud}.ts',
   // For the palette that searches all conversations, and for links that name what to look for in one.
-  'src/ui/session/transcript/hits/hit-groups.tsx',
+  'src/ui/session/transcript/hits/{hit-groups.ts,transcript-hit-groups.tsx}',
   'src/ui/tasks/search/transcript-find.ts',
   'src/ui/session/view/actions/{continuation,lifecycle,settings,turns}.ts',
   'src/ui/session/view/cards/{discard-import,limit-card-gate}.tsx',

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { useCallback, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState, type Ref } from 'react'
+import { useCallback, useImperativeHandle, useLayoutEffect, useMemo, useRef, type Ref } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
@@ -68,12 +68,10 @@ export function Conversation({
 
   const readVisibleRow = useCallback(() => firstVisibleRowId(controls.getScrollNode()), [controls])
   const find = useFind({ entries, folder, readVisibleRow })
-  const [openings, setOpenings] = useState(0)
   const opener = useRef<Element | null>(null)
   const openFind = (query?: string) => {
     if (!find.isOpen) opener.current = document.activeElement
     find.open(query)
-    setOpenings((count) => count + 1)
   }
   const zone = useKeyboardZone('chat')
   useZoneCommand(useCommandBus(), 'chat-search', () => openFind(), {
@@ -147,7 +145,7 @@ export function Conversation({
             count={find.matches.length}
             truncated={find.truncated}
             onStep={find.step}
-            openings={openings}
+            openings={find.openings}
             onClose={() => {
               find.close()
               const { current: before } = opener

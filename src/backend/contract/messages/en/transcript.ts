@@ -23,6 +23,7 @@ export const transcript = {
   'chat.message.copied': 'Copied',
   'chat.message.copy': 'Copy',
   'chat.planEntries.progress': 'Plan: {done} of {count} done',
+  'chat.quoteSelection': 'Quote selection',
   'chat.readAloud.failed': 'Unable to read the reply aloud.',
   'chat.readAloud.noMatch': 'No reply holds these lines.',
   'chat.readAloud.noReply': 'There is no reply to read aloud yet.',

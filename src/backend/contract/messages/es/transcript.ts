@@ -23,6 +23,7 @@ export const transcript: TranslationOf<typeof english> = {
   'chat.message.copied': 'Copiado',
   'chat.message.copy': 'Copiar',
   'chat.planEntries.progress': 'Plan: {done} de {count} terminados',
+  'chat.quoteSelection': 'Citar la selección',
   'chat.readAloud.failed': 'No se pudo leer la respuesta en voz alta.',
   'chat.readAloud.noMatch': 'Ninguna respuesta contiene estas líneas.',
   'chat.readAloud.noReply': 'Todavía no hay ninguna respuesta para leer en voz alta.',

@@ -50,6 +50,7 @@ export function FindBar(props: FindBarProps) {
   }
   const total = `${count.toLocaleString(t.locale)}${truncated ? '+' : ''}`
   const isAsked = query.trim() !== ''
+  const hasFailed = earlier.hasFailed && !earlier.isLoading
   return (
     <search aria-label={t('chat.search.label')} className={styles.bar} onKeyDown={onKeyDown}>
       <div className={styles.line}>
@@ -87,11 +88,19 @@ export function FindBar(props: FindBarProps) {
           ))}
           {earlier.isThere && (
             <>
-              <span role={earlier.hasFailed ? 'alert' : undefined} className={styles.note}>
-                {t(earlier.hasFailed && !earlier.isLoading ? 'chat.earlier.error' : 'chat.search.loadedOnly')}
-              </span>
-              <Button variant="quiet" size="xs" loading={earlier.isLoading} onClick={earlier.onLoad}>
-                {t(earlier.hasFailed && !earlier.isLoading ? 'chat.earlier.retry' : 'chat.search.earlier')}
+              {(hasFailed || jumps.length === 0) && (
+                <span role={hasFailed ? 'alert' : undefined} className={styles.note}>
+                  {t(hasFailed ? 'chat.earlier.error' : 'chat.search.loadedOnly')}
+                </span>
+              )}
+              <Button
+                variant="quiet"
+                size="xs"
+                loading={earlier.isLoading}
+                className={styles.earlier}
+                onClick={earlier.onLoad}
+              >
+                {t(hasFailed ? 'chat.earlier.retry' : 'chat.search.earlier')}
               </Button>
             </>
           )}

@@ -32,6 +32,13 @@ export function useFindMarks(
   })
   useLayoutEffect(() => {
     if (itemId === undefined) return
-    return revealInTranscript(controls, { readIndex: () => itemIndex.current, find: () => active.current })
-  }, [controls, query, itemId, openId, occurrence, steps])
+    return revealInTranscript(controls, {
+      readIndex: () => itemIndex.current,
+      find: () => active.current,
+      readCovered: () => heightOfBar(root.current),
+    })
+  }, [root, controls, query, itemId, openId, occurrence, steps])
 }
+
+/** The find bar lies over the conversation. */
+const heightOfBar = (root: HTMLElement | null) => root?.querySelector('search')?.clientHeight ?? 0

@@ -7,7 +7,7 @@ const maxFrames = 90
 const stableFrames = 4
 const framesPerTry = 8
 /** What is found stands this far from the edges, so that the reader sees what is around it. */
-const marginPx = 64
+const marginPx = 32
 /** Where it comes to when the view has to move, as a share of the view's height. */
 const restingShare = 0.33
 
@@ -16,13 +16,18 @@ export interface RevealTarget {
   readIndex: () => number
   /** Null as long as the place is not drawn. */
   find: () => Range | null
+  /** How much of the view's top is covered, in pixels. */
+  readCovered?: () => number
 }
 
 /**
  * Brings a place of the conversation into sight, however far away and in whatever section it is, and follows it until it
  * stands still or the person scrolls. Answers how to stop.
  */
-export function revealInTranscript(controls: ScrollControls, { readIndex, find }: RevealTarget): () => void {
+export function revealInTranscript(
+  controls: ScrollControls,
+  { readIndex, find, readCovered = () => 0 }: RevealTarget,
+): () => void {
   let frame: number | undefined
   let stopListening = () => {}
   let listened: HTMLElement | null = null
@@ -65,9 +70,9 @@ export function revealInTranscript(controls: ScrollControls, { readIndex, find }
     const place = range.getBoundingClientRect()
     const fromRow = place.top - row.getBoundingClientRect().top
     const top = rowOffset === null ? place.top - view.getBoundingClientRect().top : rowOffset + fromRow
-    const isInSight = top >= marginPx && top + place.height <= view.clientHeight - marginPx
+    const isInSight = top >= readCovered() + marginPx && top + place.height <= view.clientHeight - marginPx
     if (isInSight) quietFrames++
-    else placeRow(Math.round(view.clientHeight * restingShare - fromRow))
+    else placeRow(Math.round(Math.max(view.clientHeight * restingShare, readCovered() + marginPx) - fromRow))
   }
   step()
   return stop

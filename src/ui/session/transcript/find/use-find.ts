@@ -11,9 +11,11 @@ interface FindState {
   fromRowId: string | undefined
   /** Counts what the person does, so that a match is shown again when they come back to it. */
   steps: number
+  /** Counts how often somebody has opened the search, or led it elsewhere. */
+  openings: number
 }
 
-const closed: FindState = { isOpen: false, query: '', selected: null, fromRowId: undefined, steps: 0 }
+const closed: FindState = { isOpen: false, query: '', selected: null, fromRowId: undefined, steps: 0, openings: 0 }
 
 export type TranscriptFind = ReturnType<typeof useFind>
 
@@ -27,7 +29,7 @@ interface FindOptions {
 
 /** What a person looks for in a conversation, and how far they have come. */
 export function useFind({ entries, folder, readVisibleRow }: FindOptions) {
-  const [{ isOpen, query, selected, fromRowId, steps }, setState] = useState(closed)
+  const [{ isOpen, query, selected, fromRowId, steps, openings }, setState] = useState(closed)
   const { matches, truncated } = useMemo(
     () => searchTranscript(entries, isOpen ? query : '', folder),
     [entries, isOpen, query, folder],
@@ -47,6 +49,7 @@ export function useFind({ entries, folder, readVisibleRow }: FindOptions) {
         selected: null,
         fromRowId: readVisibleRow(),
         steps: state.steps + 1,
+        openings: state.openings + 1,
       })),
     [readVisibleRow],
   )
@@ -61,8 +64,9 @@ export function useFind({ entries, folder, readVisibleRow }: FindOptions) {
     /** Of `current` among the matches; -1 without one. */
     index,
     steps,
+    openings,
     open,
-    close: useCallback(() => setState((state) => ({ ...closed, query: state.query })), []),
+    close: useCallback(() => setState((state) => ({ ...closed, query: state.query, openings: state.openings })), []),
     setQuery: (next: string) => {
       const from = current?.itemId ?? readVisibleRow()
       setState((state) => ({ ...state, query: next, selected: null, fromRowId: from }))
@@ -71,12 +75,13 @@ export function useFind({ entries, folder, readVisibleRow }: FindOptions) {
     /** The search goes on from a row that somebody has jumped to. */
     startFrom: useCallback(
       (rowId: string | undefined, next: string) =>
-        setState(({ steps: before }) => ({
+        setState((state) => ({
           isOpen: true,
           query: next,
           selected: null,
           fromRowId: rowId,
-          steps: before + 1,
+          steps: state.steps + 1,
+          openings: state.openings + 1,
         })),
       [],
     ),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { FoundSession } from '#common/transcript-search/records.ts'
-import { groupTranscriptHits } from './hit-groups.tsx'
+import { groupTranscriptHits } from './hit-groups.ts'
 import { parseSnippet, type SnippetPiece } from './snippet.ts'
 
 /** Code stands between backquotes, matches between brackets. */

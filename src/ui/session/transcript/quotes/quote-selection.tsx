@@ -74,7 +74,7 @@ export function QuoteSelection({ root }: { root: RefObject<HTMLElement | null> }
       onClick={quote}
     >
       <TextQuote aria-hidden />
-      {t('contextMenu.quote')}
+      {t('chat.quoteSelection')}
     </Button>
   )
 }

@@ -1,55 +1,33 @@
 import { useEffect, useRef, useState } from 'react'
-import type { FoundSession, TranscriptHit } from '#common/transcript-search/records.ts'
-import type { Translator } from '#contract/messages/translator.ts'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
-import styles from './hit-groups.module.css'
-import { parseSnippet, type SnippetPiece } from './snippet.ts'
+import { CommandItem } from '#ui/components/surfaces/command-list.tsx'
+import type { TranscriptHitGroup, TranscriptHitRow } from './hit-groups.ts'
+import type { SnippetPiece } from './snippet.ts'
+import styles from './transcript-hit-groups.module.css'
 
-export interface TranscriptHitRow {
-  value: string
-  sessionId: string
-  taskId: string | null
-  hit: TranscriptHit
-  pieces: readonly SnippetPiece[]
-  groupLabel: string
-  accessibleName: string
+interface TranscriptHitGroupsProps {
+  groups: readonly TranscriptHitGroup[]
+  onOpen: (row: TranscriptHitRow) => void
 }
 
-export interface TranscriptHitGroup {
-  session: FoundSession
-  label: string
-  rows: readonly TranscriptHitRow[]
-  /** Hits of the session that are not shown. */
-  more: number
+/** What was found, session by session, as items of a `CommandItems`. */
+export function TranscriptHitGroups({ groups, onOpen }: TranscriptHitGroupsProps) {
+  return groups.map(({ session, label, rows, more }) => (
+    <div key={session.sessionId} role="group" aria-label={label}>
+      <div aria-hidden className={styles.heading}>
+        <span className={styles.label}>{label}</span>
+        {more > 0 && `+${more}`}
+      </div>
+      {rows.map((row) => (
+        <CommandItem key={row.value} value={row.value} aria-label={row.accessibleName} onSelect={() => onOpen(row)}>
+          <span className={styles.snippet}>
+            <SnippetPieces pieces={row.pieces} />
+          </span>
+        </CommandItem>
+      ))}
+    </div>
+  ))
 }
-
-/** What people call a session, and its agent. */
-export type SessionNames = (session: FoundSession) => { label: string; agentName: string }
-
-/** What was found in all conversations, session by session. */
-export function groupTranscriptHits(
-  sessions: readonly FoundSession[],
-  t: Translator,
-  namesOf: SessionNames,
-): TranscriptHitGroup[] {
-  const distinct = new Map(sessions.toReversed().map((session) => [session.sessionId, session]))
-  return sessions
-    .filter((session) => distinct.get(session.sessionId) === session)
-    .map((session) => {
-      const { sessionId, taskId, hits, hitCount } = session
-      const { label, agentName } = namesOf(session)
-      const rows = hits.map((hit, index): TranscriptHitRow => {
-        const pieces = parseSnippet(hit.snippet)
-        const role = hit.role === 'user' ? t('goToTranscript.role.user') : agentName
-        const accessibleName = `${label}, ${role}: ${textOfPieces(pieces)}`
-        return { value: `${sessionId}:${index}`, sessionId, taskId, hit, pieces, groupLabel: label, accessibleName }
-      })
-      return { session, label, rows, more: Math.max(0, hitCount - rows.length) }
-    })
-}
-
-const textOfPieces = (pieces: readonly SnippetPiece[]) =>
-  pieces.map((piece) => (piece.kind === 'prompt' ? '$ ' : piece.ch)).join('')
 
 /** Neighbours that look the same are one element. */
 function joinPieces(pieces: readonly SnippetPiece[]) {
