@@ -107,6 +107,13 @@ test('the shell gets its own keys, and a selection can be copied', async () => {
   await keyboard.press('Control+Shift+V')
   await keyboard.press('Enter')
   await shows(tab, terminalId, '$  "<%s>" printf')
+
+  // The end mark in the text would let the shell run the rest.
+  await keyboard.press('Control+c')
+  await tab.page.evaluate(() => navigator.clipboard.writeText('echo safe\x1b[201~\necho "has" run\n'))
+  for (const paste of ['Control+Shift+V', 'Shift+Insert']) await keyboard.press(paste)
+  await shows(tab, terminalId, 'echo safe[201~\necho "has" run\necho safe[201~\necho "has" run')
+  expect((await tab.call('lines', terminalId)).join('\n')).not.toContain('has run')
 })
 
 test('what a program asks its terminal is answered once, however many windows show it', async () => {
