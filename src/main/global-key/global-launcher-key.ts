@@ -1,3 +1,4 @@
+import { sequentialize } from '#common/async/sequentialize.ts'
 import type { Hotkeys } from '#platform/shell.ts'
 
 export interface GlobalKeyOptions {
@@ -25,10 +26,9 @@ export function registerGlobalLauncherShortcut(
   let isSuspended = false
   let isReleased = false
   let registered: readonly string[] = []
-  /** The desktop answers late, and a key must be free before it is taken again. */
-  let working = Promise.resolve()
 
-  const apply = async () => {
+  /** The desktop answers late, and a key must be free before it is taken again. */
+  const follow = sequentialize(async () => {
     const wanted = isSuspended || isReleased ? [] : accelerators
     if (wanted.length === registered.length && wanted.every((each, index) => each === registered[index])) return
     for (const accelerator of registered) await hotkeys.unregister(accelerator).catch(() => {})
@@ -38,8 +38,7 @@ export function registerGlobalLauncherShortcut(
       if (isRegistered) continue
       console.warn(`registerGlobalLauncherShortcut: failed to register ${accelerator} — shortcut may be in use`)
     }
-  }
-  const follow = () => (working = working.then(apply))
+  })
   void follow()
 
   return {

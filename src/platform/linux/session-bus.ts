@@ -17,8 +17,6 @@ export interface SessionBus extends Pick<MessageBus, 'exportInterface' | 'sendSi
   /** Hears at once, and whenever the service comes or goes. */
   watchService: (service: string, listener: (isThere: boolean) => void) => Promise<void>
   ownName: (name: string) => Promise<void>
-  /** Others that knew this connection by its own name have to be told the new one. */
-  onReconnected: (listener: () => void) => void
   close: () => Promise<void>
 }
 
@@ -42,11 +40,11 @@ const broker: RemoteObject = {
 }
 
 /** Null where there is none, as on a server. */
-export async function connectSessionBus(logger: ScopedLogger, address?: string): Promise<SessionBus | null> {
+export async function connectSessionBus(logger: ScopedLogger): Promise<SessionBus | null> {
   const { sessionBus } = await import('dbus-native')
   let bus: MessageBus
   try {
-    bus = sessionBus({ reconnect: true, ...(address && { busAddress: address }) })
+    bus = sessionBus({ reconnect: true })
   } catch (err) {
     logger.debug('this desktop has no session bus', { err })
     return null
@@ -99,7 +97,6 @@ export async function connectSessionBus(logger: ScopedLogger, address?: string):
     async ownName(name) {
       await bus.requestName(name, 0)
     },
-    onReconnected: (listener) => void bus.on('reconnected', listener),
     close: () => bus.close(),
   }
 }

@@ -1,4 +1,5 @@
 import { promisify } from 'node:util'
+import { createKeyedQueue } from '#common/async/keyed-queue.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Hotkeys } from '../shell.ts'
 import { findKey, lockStates, type Keyboard } from './x11-keys.ts'
@@ -31,7 +32,11 @@ export async function createX11Hotkeys(
     return null
   }
   const { client, min_keycode: firstKeycode, max_keycode: lastKeycode } = screen
+  client.on('error', (err) => logger.warn('the display refused a request', { err }))
   const root = screen.screen[0]!.root
+  /** A key is free before it is taken again, and the keyboard doesn't change meanwhile. */
+  const turns = createKeyedQueue()
+  const inTurn = <Value>(job: () => Promise<Value>) => turns.run('keys', job)
   const registered = new Map<string, Registration>()
 
   const readKeyboard = async (): Promise<Keyboard> => ({
@@ -69,9 +74,8 @@ export async function createX11Hotkeys(
     return null
   }
 
-  client.on('error', (err) => logger.warn('the display refused a request', { err }))
   client.on('event', ({ name, keycode, buttons }) => {
-    if (name === 'MappingNotify') void regrab()
+    if (name === 'MappingNotify') void inTurn(regrab)
     if (name !== 'KeyPress') return
     const isPressed = ({ grab: its }: Registration) => its?.keycode === keycode && its.states.includes(buttons & 0xff)
     registered.values().find(isPressed)?.run()
@@ -86,16 +90,18 @@ export async function createX11Hotkeys(
   }
 
   return {
-    async register(accelerator, run) {
-      const grabbed = await grab(accelerator)
-      if (grabbed) registered.set(accelerator, { run, grab: grabbed })
-      return grabbed !== null
-    },
-    async unregister(accelerator) {
-      const its = registered.get(accelerator)?.grab
-      registered.delete(accelerator)
-      if (its) await ungrab(its)
-    },
+    register: (accelerator, run) =>
+      inTurn(async () => {
+        const grabbed = await grab(accelerator)
+        if (grabbed) registered.set(accelerator, { run, grab: grabbed })
+        return grabbed !== null
+      }),
+    unregister: (accelerator) =>
+      inTurn(async () => {
+        const its = registered.get(accelerator)?.grab
+        registered.delete(accelerator)
+        if (its) await ungrab(its)
+      }),
     close: () => client.terminate(),
   }
 }
