@@ -1,10 +1,21 @@
 import { createContext } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
+
+/** With which agent another session goes on. */
+export interface SessionTarget {
+  adapterId: string
+  accountId: string | null
+  /** As a chat or in a terminal; without one, as that agent's sessions usually run. */
+  strategy?: SessionStrategy | undefined
+}
 
 /** What the place that shows a session can do for it. Whatever is missing is not offered. */
 export interface SessionPane {
-  /** Begins another session with the same agent in the same place. */
-  onNewSessionFromSource?: (source: SessionRecord) => void
+  /** Begins another session in the same place, with the same agent unless a target says otherwise. */
+  onNewSessionFromSource?: (source: SessionRecord, target?: SessionTarget) => void
+  /** Opens a composer for a session that goes on from this one, with everything filled in but the prompt. */
+  openContinuationDraft?: (source: SessionRecord, target?: SessionTarget) => void
 }
 
 export const SessionPaneContext = createContext<SessionPane>({})

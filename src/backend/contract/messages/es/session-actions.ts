@@ -7,6 +7,22 @@ export const sessionActions: TranslationOf<typeof english> = {
   'agentReports.notice.resumeFailed': 'No se pudieron reanudar los informes',
   'session.action.continueBusy': 'El agente sigue trabajando. Espera a que termine o deténlo antes.',
   'session.archiveFailed': 'No se pudo archivar la sesión',
+  'session.continueAs.confirm.action': 'Detener y continuar',
+  'session.continueAs.confirm.background':
+    'El trabajo en segundo plano del agente se detiene y la sesión continúa como {login}.',
+  'session.continueAs.confirm.title': '¿Continuar como {login}?',
+  'session.continueAs.confirm.turn':
+    'El agente sigue trabajando. Su trabajo se detiene y la sesión continúa como {login}.',
+  'session.strategySwitch.chat': 'Chat',
+  'session.strategySwitch.terminal': 'Terminal',
+  'session.strategySwitch.label': 'Se ejecuta en',
+  'session.strategySwitch.confirm.action': 'Detener y cambiar',
+  'session.strategySwitch.confirm.background':
+    'El trabajo en segundo plano del agente se detiene antes de que la sesión continúe.',
+  'session.strategySwitch.confirm.chat': '¿Continuar como chat?',
+  'session.strategySwitch.confirm.terminal': '¿Continuar en una terminal?',
+  'session.strategySwitch.confirm.turn':
+    'El agente sigue trabajando. Su trabajo se detiene antes de que la sesión continúe.',
   'session.continueAs.continued': 'La sesión continúa como {login}',
   'session.continueAs.error.notEligible': 'Esta cuenta no puede continuar la conversación. Elige otra.',
   'session.continueAs.failed': 'No se pudo continuar con esa cuenta',

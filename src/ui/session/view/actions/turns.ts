@@ -63,6 +63,12 @@ export const useCancelContinueAfterReset = () =>
     failed: 'session.limitBar.cancelWaitFailed',
   })
 
+/** Sends what waits for the reset of a limit: the account is tried again. */
+export const useSendHeldNow = () =>
+  useSessionAction((agent, { sessionId }: OfSession) => agent.releaseQuotaHold(sessionId), {
+    failed: 'session.limitBar.sendNowFailed',
+  })
+
 export const useResumeInboxWakes = () =>
   useSessionAction((agent, { sessionId }: OfSession) => agent.resumeInboxWakes(sessionId), {
     failed: 'agentReports.notice.resumeFailed',

@@ -1,4 +1,4 @@
-import { useSyncExternalStore, type ComponentType } from 'react'
+import { useSyncExternalStore, type ReactNode } from 'react'
 import type { AccountMove, SessionRecord } from '#common/session/record.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 
@@ -29,24 +29,23 @@ export interface LimitCardProps<Facts> {
 }
 
 interface LimitCardGateProps<Facts> extends Pick<LimitCardProps<Facts>, 'session' | 'facts'> {
-  Card: ComponentType<LimitCardProps<Facts>>
+  /** Draws the card. */
+  children: (props: LimitCardProps<Facts>) => ReactNode
 }
 
 /** Shows the card of a usage limit while there is something to tell or to decide. */
-export function LimitCardGate<Facts>({ session, facts, Card }: LimitCardGateProps<Facts>) {
+export function LimitCardGate<Facts>({ session, facts, children }: LimitCardGateProps<Facts>) {
   const { id, lastAccountMove, limitOutcome, limitWaiting } = session
   const state = useSyncExternalStore(changed.add, () => states.get(id) ?? initial)
   const hasNews = limitWaiting !== undefined || limitOutcome?.kind === 'deferred' || isToldOf(lastAccountMove)
   if (facts === null && !hasNews && !state.isEngaged) return null
-  return (
-    <Card
-      session={session}
-      facts={facts}
-      dismissed={state.dismissed}
-      onEngaged={() => state.isEngaged || update(id, { isEngaged: true })}
-      onDismiss={(entries) => update(id, { dismissed: [...state.dismissed, ...entries] })}
-    />
-  )
+  return children({
+    session,
+    facts,
+    dismissed: state.dismissed,
+    onEngaged: () => void (state.isEngaged || update(id, { isEngaged: true })),
+    onDismiss: (entries) => update(id, { dismissed: [...state.dismissed, ...entries] }),
+  })
 }
 
 /** What the person has done themselves is no news. */

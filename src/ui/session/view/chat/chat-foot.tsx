@@ -14,6 +14,7 @@ import { ActivityUnconfirmedCard } from '../cards/activity-unconfirmed-card.tsx'
 import { isAtRest, takesPrompts } from '../cards/facts-of-session.ts'
 import { FailedTurnCard } from '../cards/failed-turn-card.tsx'
 import { TurnRetryCard } from '../cards/turn-retry-card.tsx'
+import { SessionLimitBar } from '../limit/session-limit-bar.tsx'
 import { isTurnActive } from '../status/session-facts.ts'
 import { useWorkChips } from '../subagents/use-work-chips.ts'
 import { WorkChipStrip } from '../subagents/work-chips.tsx'
@@ -68,6 +69,7 @@ export const ChatFoot = memo(function ChatFoot({
       <SessionApprovals sessionId={id} />
       <TurnRetryCard session={session} />
       <FailedTurnCard session={session} />
+      <SessionLimitBar session={session} onOpenSession={onOpenSession} />
       <StopReasonLine session={session} onOpenSession={onOpenSession} />
       {isAtRest(session) && <RestingSession session={session} onAuthRecoveryRequired={onAuthRecoveryRequired} />}
       {takesPrompts(session) ? (

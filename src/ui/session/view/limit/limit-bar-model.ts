@@ -29,7 +29,8 @@ export type LimitCommand =
   /** Sends what was held for the reset. */
   | { kind: 'sendNow' }
   | { kind: 'limitSettings' }
-  | { kind: 'setMode'; mode: Exclude<LimitMode, 'ask'>; fromHint: true }
+  /** What becomes of the next limit. `fromHint`: the bar then tells where that can be changed. */
+  | { kind: 'setMode'; mode: LimitMode; fromHint?: true }
   | { kind: 'dismissHint' }
   | { kind: 'dismiss'; keys: readonly string[] }
   | { kind: 'openSession'; sessionId: string }

@@ -10,6 +10,12 @@ export const isDormant = ({ state }: SessionRecord): boolean => state === 'disco
 /** The agent has a turn to do, or waits in the middle of one. */
 export const isTurnActive = ({ state }: SessionRecord): boolean => state === 'running' || state === 'waiting'
 
+export type LiveWork = 'turn' | 'background'
+
+/** What is lost when the session's agent is stopped now. */
+export const liveWorkOf = (session: SessionRecord): LiveWork | null =>
+  isTurnActive(session) ? 'turn' : session.backgroundTasks?.length ? 'background' : null
+
 export const hasUnreadReply = ({ state, unseen }: SessionRecord): boolean => unseen === true || state === 'unread'
 
 export const needsUser = ({ state, pendingRequests = [] }: SessionRecord): boolean =>

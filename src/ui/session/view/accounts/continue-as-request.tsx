@@ -1,0 +1,81 @@
+import { useState, type ReactNode } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useContinueSessionAs, type ContinueAsVariables } from '../actions/continuation.ts'
+import { liveWorkOf, type LiveWork } from '../status/session-facts.ts'
+import { accountPlainName, useAccountRows, type AccountRow } from './use-account-data.ts'
+
+interface Confirmation extends ContinueAsVariables {
+  login: string
+  /** What the switch would stop. */
+  work: LiveWork
+}
+
+export type ContinueAsOptions = Pick<ContinueAsVariables, 'resumeWork' | 'stopLiveWork' | 'trigger'>
+
+export interface ContinueAsRequest {
+  request: (session: SessionRecord, row: AccountRow, login?: string, options?: ContinueAsOptions) => void
+  isPending: boolean
+  /** Of the request that runs. */
+  pendingAccountId: string | null | undefined
+  /** The caller draws it. */
+  dialog: ReactNode
+}
+
+/** Goes on with a session under another account, and asks first where that would stop its agent's work. */
+export function useContinueAsRequest(): ContinueAsRequest {
+  const t = useTranslation()
+  const [asked, ask] = useState<Confirmation | null>(null)
+  const { isPending, mutate, variables } = useContinueSessionAs({
+    onBusy(refused) {
+      ask({ ...refused, login: refused.login ?? '', work: 'turn' })
+      return true
+    },
+  })
+  const close = () => ask(null)
+  return {
+    isPending,
+    pendingAccountId: isPending ? variables.accountId : undefined,
+    request(session, row, login = accountPlainName(row.account), options = {}) {
+      if (asked) return
+      const wanted = { sessionId: session.id, accountId: row.accountId, login, ...options }
+      const work = options.stopLiveWork ? null : liveWorkOf(session)
+      if (work) ask({ ...wanted, work })
+      else mutate(wanted)
+    },
+    dialog: asked && (
+      <ConfirmDialog
+        open
+        destructive
+        title={t('session.continueAs.confirm.title', { login: asked.login })}
+        description={t(
+          asked.work === 'background' ? 'session.continueAs.confirm.background' : 'session.continueAs.confirm.turn',
+          { login: asked.login },
+        )}
+        confirmLabel={t('session.continueAs.confirm.action')}
+        onConfirm={() => {
+          const { work: _work, ...wanted } = asked
+          close()
+          mutate({ ...wanted, stopLiveWork: true })
+        }}
+        onClose={close}
+      />
+    ),
+  }
+}
+
+/** For menus of one session. */
+export function useContinueAsMenu({ session }: { session: SessionRecord }) {
+  const rows = useAccountRows(session)
+  const { dialog, request } = useContinueAsRequest()
+  return {
+    menu: {
+      continueAsAvailable: rows !== null,
+      onContinueSessionAs(sessionId: string, row: AccountRow) {
+        if (sessionId === session.id) request(session, row)
+      },
+    },
+    dialog,
+  }
+}

@@ -1,0 +1,51 @@
+import { use } from 'react'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { ListedAgentAccount } from '#common/agents/accounts.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { SessionPaneContext, type SessionTarget } from '../session-pane.ts'
+import { useAccountRows, useAgentAccounts, type AccountRow } from './use-account-data.ts'
+
+export interface SessionSwitchOptions {
+  /** Goes on with the conversation itself, as another account of its agent. */
+  onSameConversation: (row: AccountRow) => void
+  /** The conversation that another session would go on from, where that isn't the session's own. */
+  continuationSource?: SessionRecord | undefined
+  /** The session runs in another program, and is taken over from there. */
+  externalTakeover?: boolean
+}
+
+export interface SessionSwitchMenu extends Pick<SessionSwitchOptions, 'onSameConversation'> {
+  agents: readonly AgentListEntry[]
+  accounts: readonly ListedAgentAccount[]
+  orderOf: (adapterId: string) => readonly (string | null)[]
+  /** The accounts that could take the conversation. */
+  rows: readonly AccountRow[]
+  /** Goes on in another session; nothing where none can be begun. */
+  onNewSession: ((target: SessionTarget) => void) | undefined
+}
+
+/** To whom a session can be handed on. */
+export function useSessionSwitchMenu(session: SessionRecord, options: SessionSwitchOptions): SessionSwitchMenu {
+  const { continuationSource, externalTakeover, onSameConversation } = options
+  const { accounts, agents, orderOf } = useAgentAccounts()
+  const rows = useAccountRows(session, { externalTakeover }) ?? []
+  const { onNewSessionFromSource: startNew, openContinuationDraft: openDraft } = use(SessionPaneContext)
+
+  function onNewSession(target: SessionTarget): void {
+    const { strategy } = session
+    if (continuationSource && openDraft) openDraft(continuationSource, { ...target, strategy })
+    else if (startNew) startNew(session, { ...target, ...(target.adapterId === session.adapterId && { strategy }) })
+    else openDraft?.(session, target)
+  }
+  return {
+    // The docked assistant lives in a chat.
+    agents: session.scope === 'panel' ? agents.filter(({ terminal }) => offersChat(terminal)) : agents,
+    accounts,
+    orderOf,
+    rows,
+    onSameConversation,
+    onNewSession: startNew || openDraft ? onNewSession : undefined,
+  }
+}
+
+const offersChat = (terminal: AgentListEntry['terminal']) => !terminal || terminal.strategies.includes('acp')

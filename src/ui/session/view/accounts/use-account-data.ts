@@ -1,0 +1,71 @@
+import { useQuery } from '@tanstack/react-query'
+import { accountSwitchChoices, type AccountChoice } from '#common/agents/account-switch.ts'
+import type { ListedAgentAccount } from '#common/agents/accounts.ts'
+import { isTextOrNull } from '#common/json/checks.ts'
+import { parseJson } from '#common/json/read.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
+import { agentSettingKey, type AgentSettingName } from '#contract/settings/agent-keys.ts'
+import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { findSettingText, settingsQuery } from '#ui/foundation/settings/app-settings.ts'
+import { agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
+
+export type AccountRow = AccountChoice<ListedAgentAccount>
+
+/** Null for the login of the agent's own program. */
+export const accountIdOf = ({ id, isCli }: Pick<ListedAgentAccount, 'id' | 'isCli'>): string | null =>
+  isCli ? null : id
+
+/** As the person knows it. */
+export const accountPlainName = ({ label, login }: Pick<ListedAgentAccount, 'label' | 'login'>): string =>
+  login ?? label
+
+const none: readonly never[] = []
+const strategies: readonly SessionStrategy[] = ['acp', 'terminal']
+
+/** The agents and their accounts, as the person has ordered them. */
+export function useAgentAccounts() {
+  const client = useBackendClient()
+  const { data: accounts = none } = useQuery(agentAccountsQuery(client))
+  const { data: agents = none } = useQuery(agentsQuery(client))
+  const { data: settings = none } = useQuery(settingsQuery(client))
+  const settingOf = (adapterId: string, name: AgentSettingName) =>
+    parseJson(findSettingText(settings, agentSettingKey(adapterId, name)) ?? 'null')
+  const find = (adapterId: string, accountId: string | null) =>
+    accounts.find((account) => account.baseAdapterId === adapterId && accountIdOf(account) === accountId)
+  return {
+    accounts,
+    agents,
+    find,
+    orderOf: (adapterId: string): readonly (string | null)[] => {
+      const stored = settingOf(adapterId, 'limitFallbackAccounts')
+      const listed = Array.isArray(stored) ? stored.filter(isTextOrNull) : none
+      // The program's own login is stored by the id that it is listed with.
+      return listed.map((wanted) => (accounts.some(({ id, isCli }) => isCli && id === wanted) ? null : wanted))
+    },
+    /** How the person wants sessions of the agent to run; nothing where the agent has the say. */
+    strategyOf: (adapterId: string): SessionStrategy | undefined =>
+      strategies.find((strategy) => strategy === settingOf(adapterId, 'strategy')),
+    /** Nothing for an account that is gone. */
+    nameOf: (adapterId: string, accountId: string | null): string | undefined => {
+      const account = find(adapterId, accountId)
+      return account && accountPlainName(account)
+    },
+  }
+}
+
+/** The accounts as which a session could go on with its conversation; null when there is nothing to choose. */
+export function useAccountRows(
+  session: SessionRecord,
+  { externalTakeover = false }: { externalTakeover?: boolean | undefined } = {},
+): readonly AccountRow[] | null {
+  const { accounts, agents, orderOf } = useAgentAccounts()
+  const { adapterId, accountId, external = false } = session
+  return accountSwitchChoices({
+    session: { adapterId, accountId, external: external && !externalTakeover },
+    adapter: agents.find(({ id }) => id === adapterId) ?? {},
+    accounts,
+    order: orderOf(adapterId),
+  })
+}

@@ -1,0 +1,112 @@
+import type { ListedAgentAccount } from '#common/agents/accounts.ts'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { accountIdOf, accountPlainName, type AccountRow } from '../accounts/use-account-data.ts'
+import type { LimitContinueOption } from './limit-bar-model.ts'
+
+interface ContinueOptionsSource {
+  session: Pick<SessionRecord, 'accountId' | 'adapterId' | 'external' | 'strategy' | 'taskId'>
+  accounts: readonly ListedAgentAccount[]
+  agents: readonly AgentListEntry[]
+  /** The person's own order, by account id; null for the program's own login. */
+  orderOf?: (adapterId: string) => readonly (string | null)[]
+  /** How the person wants sessions of an agent to run. */
+  strategyOf?: (adapterId: string) => SessionStrategy | undefined
+  /** The accounts as which the conversation itself can go on. */
+  rows: readonly AccountRow[]
+  canChoose: (account: ListedAgentAccount) => boolean
+}
+
+/** How a session can go on when its account has reached a limit: first with its conversation, then in another session. */
+export function limitContinueOptions(source: ContinueOptionsSource): LimitContinueOption[] {
+  const { session, accounts, agents, orderOf = () => [], strategyOf, rows, canChoose } = source
+  const nameOf = (adapterId: string) => agents.find(({ id }) => id === adapterId)?.name ?? adapterId
+  const moves = rows
+    .filter(({ state }) => state === 'available')
+    .map((row): LimitContinueOption => ({
+      kind: 'move',
+      row,
+      account: row.account,
+      accountId: row.accountId,
+      name: accountPlainName(row.account),
+      adapterName: nameOf(session.adapterId),
+    }))
+  if (session.external || !session.taskId) return moves
+
+  const toNew = (agent: AgentListEntry, account: ListedAgentAccount, strategy: SessionStrategy) => ({
+    kind: 'new' as const,
+    account,
+    accountId: accountIdOf(account),
+    name: accountPlainName(account),
+    adapterName: agent.name,
+    strategy,
+  })
+  const accountsOf = ({ id, name }: AgentListEntry) => {
+    const own = accounts.filter(({ baseAdapterId }) => baseAdapterId === id)
+    const order = orderOf(id)
+    const place = (account: ListedAgentAccount) => {
+      const index = order.indexOf(accountIdOf(account))
+      return index === -1 ? order.length : index
+    }
+    // An agent that has no accounts of its own runs on its program's login.
+    return own.length > 0 ? own.toSorted((a, b) => place(a) - place(b)) : [programLogin(id, name)]
+  }
+
+  const strategy = session.strategy ?? 'acp'
+  const ownAgent = agents.find(({ id }) => id === session.adapterId)
+  const taken = new Set(moves.map(({ accountId }) => accountId))
+  const onOwnAgent =
+    ownAgent && canStart(ownAgent, strategy)
+      ? accountsOf(ownAgent)
+          .filter((account) => accountIdOf(account) !== session.accountId && !taken.has(accountIdOf(account)))
+          .filter(canChoose)
+          .map((account) => ({
+            ...toNew(ownAgent, account, strategy),
+            ...(account.historyMode === 'isolated' && { isolated: true }),
+          }))
+      : []
+  const onOthers = agents
+    .filter((agent) => agent !== ownAgent)
+    .flatMap((agent) => {
+      const launched = strategyOf?.(agent.id) ?? agent.terminal?.defaultStrategy ?? 'acp'
+      if (!canStart(agent, launched)) return []
+      return accountsOf(agent)
+        .filter(canChoose)
+        .map((account) => ({ ...toNew(agent, account, launched), otherAgent: true }))
+    })
+  return [...moves, ...onOwnAgent, ...onOthers]
+}
+
+const canStart = ({ enabled, installed, terminal }: AgentListEntry, strategy: SessionStrategy): boolean =>
+  enabled && installed && (terminal?.strategies ?? ['acp']).includes(strategy)
+
+const programLogin = (adapterId: string, name: string): ListedAgentAccount => ({
+  id: adapterId,
+  baseAdapterId: adapterId,
+  isCli: true,
+  label: name,
+  login: null,
+  signedInWithoutLogin: true,
+})
+
+/** The way on that needs the least of the person. `qualifies`: its account can work now. */
+export const pickAutomaticLimitOption = (
+  options: readonly LimitContinueOption[],
+  qualifies: (option: LimitContinueOption) => boolean,
+): LimitContinueOption | undefined => {
+  const fit = options.filter(qualifies)
+  return fit.find(({ kind }) => kind === 'move') ?? fit.find(({ otherAgent }) => !otherAgent) ?? fit.find(() => true)
+}
+
+/** What comes of choosing it. */
+export function limitOptionConsequences(t: Translator, option: LimitContinueOption): string[] {
+  const { adapterName: agent, isolated, kind, name: account, otherAgent } = option
+  if (otherAgent) return [t('session.limitBar.otherAgentPicksUp', { agent })]
+  if (kind === 'move') return [t('session.limitBar.continueMovesTo', { account })]
+  return [
+    isolated ? t('session.limitBar.keepsOwnHistory', { account }) : t('session.limitBar.startsNewSession', { account }),
+    t('session.limitBar.newSessionRunsAs', { account }),
+  ]
+}
