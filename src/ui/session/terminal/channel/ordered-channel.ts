@@ -59,7 +59,7 @@ export class OrderedTerminalChannel implements TerminalChannel {
 
   writeInput(text: string, typed = true): void {
     // What the terminal answers by itself is for the moment in which it was asked.
-    if (this.#isDisposed || text === '' || (this.#held && !typed)) return
+    if (this.#isDisposed || text === '' || (!typed && !this.#canSend)) return
     if (typed) this.#lastTypedAt = performance.now()
     this.#queue.write(text, typed)
     if (this.#held && this.#queue.typedChars > maxHeldUnits) {

@@ -24,12 +24,17 @@ export interface TerminalLinkOptions {
   onFollow: (event: MouseEvent) => void
 }
 
-export const hasModifier = ({ ctrlKey, metaKey }: MouseEvent): boolean => ctrlKey || metaKey
+const tapMs = 1000
+
+const hasModifier = ({ ctrlKey, metaKey }: MouseEvent): boolean => ctrlKey || metaKey
 
 /** Makes what a terminal shows lead somewhere. The options are read anew each time. */
 export function installTerminalLinks(widget: TerminalWidget, read: () => TerminalLinkOptions): { dispose(): void } {
   const { terminal } = widget
-  const follows = (event: MouseEvent) => read().plainClick || hasModifier(event)
+  let touchedAt = -Infinity
+  /** Browsers also send a tap as a click of a mouse, and `tap` has followed it already. */
+  const isTap = () => performance.now() - touchedAt < tapMs
+  const follows = (event: MouseEvent) => !isTap() && (read().plainClick || hasModifier(event))
   const showTip = (event: MouseEvent, address?: string) =>
     showLinkHoverTip(event, { hint: read().hint, ...(address && { address }) })
   const openFile = (file: ResolvedFile, click?: MouseEvent) => read().openFile?.(file, click)
@@ -124,12 +129,14 @@ export function installTerminalLinks(widget: TerminalWidget, read: () => Termina
     const link = await linkAtPosition({ x: column, y: row }, links, openers)
     link?.open()
   }
-  const onClick = (event: MouseEvent) => void tap(event)
-  terminal.element?.addEventListener('click', onClick)
+  const listening = new AbortController()
+  const { signal } = listening
+  terminal.element?.addEventListener('click', (event) => void tap(event), { signal })
+  terminal.element?.addEventListener('touchstart', () => (touchedAt = performance.now()), { passive: true, signal })
 
   return {
     dispose() {
-      terminal.element?.removeEventListener('click', onClick)
+      listening.abort()
       for (const provider of providers) provider.dispose()
       widget.linkHandler = null
       hideLinkHoverTip()
