@@ -24,10 +24,8 @@ export const noConnectSite: ConnectSite | undefined = undefined
 /** No window is bound to another machine yet. */
 export const noRemoteBinding = async (): Promise<undefined> => undefined
 
-/** Nothing signs agents in from a page, and no task page shows sessions; a session's view then offers neither. */
-export const noSignInOrTask = {
-  onAuthRequired: undefined,
-  onAuthRecoveryRequired: undefined,
+/** No task page shows sessions, so a session's view offers no place in a task. */
+export const noTaskPage = {
   onAdopted: undefined,
   taskScope: undefined,
 }

@@ -26,7 +26,7 @@ import { useSessionDeletion } from '#ui/session/view/cards/session-deletion.tsx'
 import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
-import { noSignInOrTask } from '#ui/stand-ins.ts'
+import { noTaskPage } from '#ui/stand-ins.ts'
 import styles from './session-page.module.css'
 
 interface SessionPageProps {
@@ -56,7 +56,7 @@ export function SessionPage({ session, title = session.label, children }: Sessio
           <ArchivedTerminalSession session={session} />
         ) : (
           <SessionViewHost
-            {...noSignInOrTask}
+            {...noTaskPage}
             session={session}
             onAuthRequired={signIn}
             onAuthRecoveryRequired={signIn}

@@ -5,7 +5,7 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import '#ui/shell/theme/base.css'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
-import { renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
+import { noSurroundings, renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
 
 const plan = `# Count the cart
 
@@ -34,16 +34,7 @@ async function openPlan(sendPrompt: BackendClient['agent']['sendPrompt'] = async
     session,
     log,
     agent: { listAdapters: async () => [{ id: session.adapterId, planReview: {} } as AgentListEntry], sendPrompt },
-    draw: (shown) => (
-      <SessionViewHost
-        session={shown}
-        active
-        taskScope={undefined}
-        onAdopted={undefined}
-        onAuthRequired={undefined}
-        onAuthRecoveryRequired={undefined}
-      />
-    ),
+    draw: (shown) => <SessionViewHost {...noSurroundings} session={shown} active />,
   })
   await page.getByRole('button', { name: 'Open plan' }).click()
   return view

@@ -5,10 +5,9 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import '#ui/shell/theme/base.css'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { noSignInOrTask } from '#ui/stand-ins.ts'
 import type { TaskScope } from './external/move-conversation.ts'
 import { SessionViewHost } from './session-view-host.tsx'
-import { renderView, sessionOf } from './testing/test-view.tsx'
+import { noSurroundings, renderView, sessionOf } from './testing/test-view.tsx'
 
 const announced = (text: string) =>
   expect
@@ -27,7 +26,7 @@ test.each([
   const session = outside()
   const adoptExternalSession = vi.fn<Adopt>().mockResolvedValue(session)
   const draw = (record: SessionRecord) => (
-    <SessionViewHost {...noSignInOrTask} session={record} active={active} taskScope={taskScope} />
+    <SessionViewHost {...noSurroundings} session={record} active={active} taskScope={taskScope} />
   )
   const { change } = await renderView({ session, agent: { adoptExternalSession }, draw })
   if (continues) await userEvent.click(page.getByRole('button', { name: 'Continue here' }))
@@ -42,7 +41,7 @@ test('a copy of an outside conversation goes to the place that was made ready fo
   const onAdopted = vi.fn<(sessionId: string) => void>()
   const scope: TaskScope = { ...taskScope, openSession, resolve: async () => ({ worktreeId: 'made', repoId: 'r2' }) }
   const draw = (session: SessionRecord) => (
-    <SessionViewHost {...noSignInOrTask} session={session} active taskScope={scope} onAdopted={onAdopted} />
+    <SessionViewHost {...noSurroundings} session={session} active taskScope={scope} onAdopted={onAdopted} />
   )
   await renderView({ session: outside(), agent: { adoptExternalSession }, draw })
   await userEvent.click(page.getByRole('button', { name: 'Fork' }))
@@ -57,7 +56,7 @@ test('a conversation that could not be moved can be moved once more', async () =
   const refusal = new CodedError('account_move_refused', 'account_move_refused: raw')
   const adoptExternalSession = vi.fn<Adopt>().mockRejectedValue(refusal)
   const draw = (session: SessionRecord) => (
-    <SessionViewHost {...noSignInOrTask} session={session} active taskScope={taskScope} />
+    <SessionViewHost {...noSurroundings} session={session} active taskScope={taskScope} />
   )
   await renderView({ session: outside(), agent: { adoptExternalSession }, draw })
   await userEvent.click(page.getByRole('button', { name: 'Continue here' }))
@@ -86,7 +85,7 @@ test('the pane of a subagent shows its task, stops it, and gives the focus back'
     session,
     log: [{ type: 'user_prompt', text: 'Help', promptId: 'p' }, subagentCall('in_progress')],
     agent: { stopSubagent, getSubagentHistory },
-    draw: (record) => <SessionViewHost {...noSignInOrTask} session={record} active />,
+    draw: (record) => <SessionViewHost {...noSurroundings} session={record} active />,
   })
   const chip = page.getByRole('button', { name: 'Open the subagent' })
   chip.element().focus()

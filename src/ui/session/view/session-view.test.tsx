@@ -4,16 +4,15 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
-import { noSignInOrTask } from '#ui/stand-ins.ts'
 import '#ui/shell/theme/base.css'
 import { SessionPaneContext } from './session-pane.ts'
 import { SessionViewHost } from './session-view-host.tsx'
-import { renderView, sessionOf } from './testing/test-view.tsx'
+import { noSurroundings, renderView, sessionOf } from './testing/test-view.tsx'
 
 const pane = { onNewSessionFromSource: vi.fn<(source: SessionRecord) => void>() }
 const draw = (session: SessionRecord) => (
   <SessionPaneContext value={pane}>
-    <SessionViewHost {...noSignInOrTask} session={session} active />
+    <SessionViewHost {...noSurroundings} session={session} active />
   </SessionPaneContext>
 )
 

@@ -5,9 +5,8 @@ import type { SessionUpdate } from '#common/session/updates.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import '#ui/shell/theme/base.css'
-import { noSignInOrTask } from '#ui/stand-ins.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
-import { renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
+import { noSurroundings, renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
 import { receiveSessionStreamFrame } from '../stream/receive-frame.ts'
 import { createTestLog } from '../stream/testing/test-backend.ts'
 import { call, end, prompt, say } from '../stream/testing/test-updates.ts'
@@ -56,7 +55,7 @@ export async function openConversation(
       }),
       ...agent,
     },
-    draw: (session) => <SessionViewHost {...noSignInOrTask} session={session} active />,
+    draw: (session) => <SessionViewHost {...noSurroundings} session={session} active />,
   })
   return {
     ...view,

@@ -34,6 +34,14 @@ export const sessionOf = (more: Partial<SessionRecord> = {}): SessionRecord => (
   ...more,
 })
 
+/** For views of a session that stand alone. */
+export const noSurroundings = {
+  onAuthRequired: undefined,
+  onAuthRecoveryRequired: undefined,
+  onAdopted: undefined,
+  taskScope: undefined,
+}
+
 interface ViewOptions {
   session: SessionRecord
   /** Other sessions that the page knows. */
