@@ -6,7 +6,7 @@ import type { LaunchOverrides } from '#common/session/start-request.ts'
 import type { AgentAdapter } from '#backend/agents/adapters/agent-adapter.ts'
 import { launchSelectOption, modelIdsOf } from '#common/agents/selection/config-options.ts'
 import { parseAgentSelection } from './agent-selection.ts'
-import { fitOverridesToCatalog, pruneConfigOverrides } from './fit-overrides.ts'
+import { fitOverridesToCatalog, pruneConfigOverrides } from '#common/agents/selection/fit-overrides.ts'
 import { chooseLaunchAccount } from './launch-account.ts'
 import {
   normalizePresetOptions,

@@ -6,7 +6,7 @@ import { requireAdapter, type AgentAdapter } from '#backend/agents/adapters/agen
 import { gateTerminalMembers } from '#backend/agents/adapters/overlays.ts'
 import { WorktreePathMissingError } from '#backend/agents/launch/launch-errors.ts'
 import { foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
-import { fitOverridesToCatalog } from '#backend/agents/launch/selection/fit-overrides.ts'
+import { fitOverridesToCatalog } from '#common/agents/selection/fit-overrides.ts'
 import { terminalCarriedOverrides } from '#backend/agents/launch/selection/terminal-overrides.ts'
 import { assertTerminalModeSupported } from '#backend/agents/launch/terminal-mode.ts'
 import { isBusy } from '#backend/agents/sessions/chat/stream.ts'

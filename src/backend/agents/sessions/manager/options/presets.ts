@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { foldModeConfigOverride } from '#backend/agents/launch/launch-overrides.ts'
 import { isRestrictingMode } from '#backend/agents/launch/mode-levels.ts'
-import { fitOverridesToCatalog } from '#backend/agents/launch/selection/fit-overrides.ts'
+import { fitOverridesToCatalog } from '#common/agents/selection/fit-overrides.ts'
 import { terminalCarriedOverrides } from '#backend/agents/launch/selection/terminal-overrides.ts'
 import { artifactsOptionId } from '#backend/agents/sessions/chat/agent/capabilities-snapshot.ts'
 import type { SessionPreset } from '#common/session/start-request.ts'

@@ -1,0 +1,90 @@
+import type { AgentPreset, LaunchOptions } from '#common/agents/selection/launch-options.ts'
+import type { SettingsOption } from './agent-options.ts'
+
+/** A choice among a few things, as a row of the panel shows it. */
+export interface SettingsGroup<Option extends SettingsOption = SettingsOption> {
+  id: string
+  label: string
+  options: readonly Option[]
+  selected: string
+  /** In place of the name of what is selected. */
+  selectedLabel?: string | undefined
+  onSelect: (value: string) => void
+  /** Why nothing can be chosen. */
+  unavailable?: string | undefined
+}
+
+/** The value that stands for having no preset. */
+export const noPresetValue = 'orvane:no-preset'
+
+interface PresetGroupSource {
+  presets: readonly AgentPreset[]
+  adapterId: string
+  presetId: string | null
+  /** Something else was picked since the preset was applied. */
+  dirty: boolean
+  labels: { label: string; none: string; changed: (name: string) => string }
+  onPresetChange: ((id: string | null) => void) | undefined
+  unavailable?: string | undefined
+}
+
+/** Nothing without presets for the agent, or where none can be applied. */
+export function buildPresetGroup(source: PresetGroupSource): SettingsGroup | undefined {
+  const { adapterId, dirty, labels, onPresetChange, presetId, unavailable } = source
+  const presets = source.presets.filter((preset) => preset.adapterId === adapterId)
+  if (presets.length === 0 || !onPresetChange) return undefined
+  const current = presets.find(({ id }) => id === presetId)
+  return {
+    id: 'preset',
+    label: labels.label,
+    options: [{ value: noPresetValue, name: labels.none }, ...presets.map(({ id, name }) => ({ value: id, name }))],
+    selected: current?.id ?? noPresetValue,
+    ...(current && dirty && { selectedLabel: labels.changed(current.name) }),
+    onSelect: (value) => onPresetChange(value === noPresetValue ? null : value),
+    ...(unavailable !== undefined && { unavailable }),
+  }
+}
+
+interface SavePresetSource {
+  adapterId: string
+  adapterName: string
+  presets: readonly AgentPreset[]
+  current: AgentPreset | undefined
+  /** What the preset is to hold, read when it is saved. */
+  options: () => LaunchOptions
+  persist: (presets: AgentPreset[]) => Promise<unknown>
+  afterOverwrite: () => void
+  afterCreate: (id: string, options: LaunchOptions) => void
+}
+
+export interface SavePresetProps {
+  adapterName: string
+  /** The preset that can be overwritten. */
+  current: Pick<AgentPreset, 'id' | 'name'> | undefined
+  isNameTaken: (name: string) => boolean
+  /** Without a name, the current preset is overwritten. */
+  save: (name?: string) => Promise<void>
+}
+
+const folded = (name: string) => name.trim().toLocaleLowerCase()
+
+export function buildSavePresetProps(source: SavePresetSource): SavePresetProps {
+  const { adapterId, adapterName, afterCreate, afterOverwrite, current, persist, presets } = source
+  return {
+    adapterName,
+    current: current && { id: current.id, name: current.name },
+    isNameTaken: (name) =>
+      presets.some((preset) => preset.adapterId === adapterId && folded(preset.name) === folded(name)),
+    async save(name) {
+      const options = source.options()
+      if (name === undefined) {
+        if (!current) return
+        await persist(presets.map((preset) => (preset.id === current.id ? { ...preset, options } : preset)))
+        return afterOverwrite()
+      }
+      const id = crypto.randomUUID()
+      await persist([...presets, { id, name: name.trim(), adapterId, options }])
+      afterCreate(id, options)
+    },
+  }
+}
