@@ -176,6 +176,8 @@ const waiting = [
   'src/ui/agents/{menu-items,accounts/account-items}.tsx',
   'src/ui/session/data/{adapter-queries,launch-choice}.ts',
   'src/ui/session/data/capabilities/adapter-capabilities.ts',
+  // For the task pages, their menus and panes.
+  'src/ui/tasks/data/*.ts',
   // For the task page and the launcher's window.
   'src/ui/session/data/{conversations,launch-facts,list-appearance,missing-place,quoted-block,roster}.ts',
   'src/ui/session/data/vitals/{fetch-and-validate,vitals-states}.ts',

@@ -3,10 +3,16 @@ import { useEffect, useState } from 'react'
 /** Browsers run a longer wait out at once. */
 const longestWaitMs = 2_147_483_647
 
-/** The current time, as far as `deadlines` (in milliseconds since the epoch) care: it moves on whenever one passes. */
-export function useNextDeadlineNow(deadlines: readonly number[]): number {
+type Deadlines = readonly number[]
+
+/**
+ * The current time, as far as `deadlines` (in milliseconds since the epoch) care: it moves on whenever one passes. Those
+ * that follow from the time itself are given as a function of it.
+ */
+export function useNextDeadlineNow(deadlines: Deadlines | ((now: number) => Deadlines)): number {
   const [now, setNow] = useState(Date.now)
-  const next = Math.min(...deadlines.filter((deadline) => deadline > now))
+  const given = typeof deadlines === 'function' ? deadlines(now) : deadlines
+  const next = Math.min(...given.filter((deadline) => deadline > now))
 
   useEffect(() => {
     if (next === Infinity) return

@@ -1,7 +1,10 @@
 import { queryOptions, useQuery } from '@tanstack/react-query'
+import type { FsResourcePatch } from '#common/repositories/catalog.ts'
+import type { ResourceStateChange } from '#common/tasks/resource-changes.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { taskAction } from './task-action.ts'
 
 interface TaskResourcesOptions {
   enabled?: boolean
@@ -26,3 +29,57 @@ export const useTaskResources = (
     ...options,
     enabled: enabled && Boolean(taskId),
   })
+
+interface ResourceOfTask {
+  taskId: string
+  resourceId: string
+}
+
+/** Binds a folder or file of the catalogue to the task. */
+export const useBindTaskFsResource = taskAction(
+  'taskAction.failed.add',
+  ({ app }, { taskId, resourceId }: ResourceOfTask) => app.bindTaskFsResource(taskId, resourceId),
+)
+
+/** Takes a folder or file out of the task. Only with `deleteOwned` a copy that was saved for it goes from the disk. */
+export const useRemoveFsResource = taskAction(
+  'taskAction.failed.remove',
+  ({ app }, { taskId, resourceId, deleteOwned }: ResourceOfTask & { deleteOwned?: boolean }) =>
+    app.unbindTaskFsResource(taskId, resourceId, deleteOwned === undefined ? undefined : { deleteOwned }),
+)
+
+export const useRenameOwnedFile = taskAction(
+  'taskAction.failed.rename',
+  ({ app }, { taskId, resourceId, name }: ResourceOfTask & { name: string }) =>
+    app.renameOwnedFile(taskId, resourceId, name),
+)
+
+export const useUpdateFsResource = taskAction(
+  'taskAction.failed.rename',
+  ({ app }, { resourceId, patch }: { resourceId: string; patch: FsResourcePatch }) =>
+    app.updateFsResource(resourceId, patch),
+)
+
+interface HeldResources {
+  taskId: string
+  /** Of the task's resource list. */
+  ids: string[]
+}
+
+/** Answers which resources changed, and why others did not. */
+export const useSetTaskResourceState = taskAction(
+  'taskAction.failed.resources',
+  ({ app }, { taskId, ids, state }: HeldResources & { state: ResourceStateChange }) =>
+    app.setTaskResourceState(taskId, ids, state),
+)
+
+/** Holds removals back for longer, so that they can still be undone. */
+export const useRenewTaskResourceHolds = taskAction(
+  'taskAction.failed.resources',
+  ({ app }, { taskId, ids }: HeldResources) => app.renewTaskResourceHolds(taskId, ids),
+)
+
+export const useFinalizeTaskResourceRemovals = taskAction(
+  'taskAction.failed.remove',
+  ({ app }, { taskId, ids }: HeldResources) => app.finalizeTaskResourceRemovals(taskId, ids),
+)

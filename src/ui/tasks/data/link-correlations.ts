@@ -1,0 +1,161 @@
+import { queryOptions, useQueries, useQuery } from '@tanstack/react-query'
+import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
+import type {
+  CorrelatedIssue,
+  CorrelatedPullRequest,
+  TaskIssueCorrelation,
+  TaskPullRequestCorrelation,
+  WorktreeCorrelationAnswer,
+  WorktreeCorrelationRequest,
+  WorktreeCorrelations,
+} from '#common/tasks/correlations.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+
+type ProviderClient = BackendClient['provider']
+
+interface WaitingRead {
+  request: WorktreeCorrelationRequest
+  settle: PromiseWithResolvers<WorktreeCorrelations | null>
+}
+const waitingReads = new WeakMap<ProviderClient, WaitingRead[]>()
+
+/** All worktrees that are asked about at the same moment go in one request. */
+function loadWorktreeCorrelations(provider: ProviderClient, request: WorktreeCorrelationRequest) {
+  const settle = Promise.withResolvers<WorktreeCorrelations | null>()
+  const waiting = waitingReads.get(provider)
+  if (waiting) waiting.push({ request, settle })
+  else {
+    const reads = [{ request, settle }]
+    waitingReads.set(provider, reads)
+    queueMicrotask(() => {
+      waitingReads.delete(provider)
+      void sendReads(provider, reads)
+    })
+  }
+  return settle.promise
+}
+
+async function sendReads(provider: ProviderClient, reads: readonly WaitingRead[]): Promise<void> {
+  let answers: WorktreeCorrelationAnswer[]
+  try {
+    answers = await provider.getWorktreeCorrelationsBatch(reads.map(({ request }) => request))
+  } catch (err) {
+    for (const { settle } of reads) settle.reject(err)
+    return
+  }
+  for (const [index, { settle }] of reads.entries()) {
+    const answer = answers[index]
+    if (answer && 'correlations' in answer) settle.resolve(answer.correlations)
+    else settle.reject(new Error(answer?.error ?? 'No correlation result'))
+  }
+}
+
+/** The pull requests and issues that belong to a worktree's branch, or to the task that works in it. */
+export const worktreeCorrelationsQuery = (
+  { provider }: Pick<BackendClient, 'provider'>,
+  request: Required<WorktreeCorrelationRequest>,
+) =>
+  queryOptions({
+    queryKey: queryKeys.worktreeCorrelations(request.repoId, request.worktreeId, request.taskId),
+    queryFn: () => loadWorktreeCorrelations(provider, request),
+  })
+
+async function readTaskCorrelation(provider: ProviderClient, taskId: string, kind: 'issue' | 'pr') {
+  const [answer] = await provider.getTaskLinkCorrelations([{ taskId, kind }])
+  if (answer && !('error' in answer)) return answer
+  throw new Error(answer?.error ?? 'No correlation result')
+}
+
+export const taskIssueCorrelationsQuery = ({ provider }: Pick<BackendClient, 'provider'>, taskId: string) =>
+  queryOptions({
+    queryKey: queryKeys.taskIssueCorrelations(taskId),
+    async queryFn({ signal }): Promise<TaskIssueCorrelation | null> {
+      const answer = await readTaskCorrelation(withAbortSignal(provider, { signal }), taskId, 'issue')
+      return answer.kind === 'issue' ? answer.issues : null
+    },
+  })
+
+export const taskPrCorrelationsQuery = ({ provider }: Pick<BackendClient, 'provider'>, taskId: string) =>
+  queryOptions({
+    queryKey: queryKeys.taskPrCorrelations(taskId),
+    async queryFn({ signal }): Promise<TaskPullRequestCorrelation | null> {
+      const answer = await readTaskCorrelation(withAbortSignal(provider, { signal }), taskId, 'pr')
+      return answer.kind === 'pr' ? answer.pullRequests : null
+    },
+  })
+
+/** The worktrees that have the heads of the task's pull requests. */
+export const taskPrLinkCheckoutsQuery = ({ provider }: Pick<BackendClient, 'provider'>, taskId: string) =>
+  queryOptions({
+    queryKey: queryKeys.taskPrLinkCheckouts(taskId),
+    queryFn: ({ signal }) => withAbortSignal(provider, { signal }).getTaskPrLinkCheckouts(taskId),
+  })
+
+export interface PullRequestOwners {
+  owners: { worktreeId: string; branch: string | null }[]
+}
+
+export interface TaskLinkCorrelations {
+  issues: readonly CorrelatedIssue[]
+  pullRequests: readonly CorrelatedPullRequest[]
+  /** By worktree id. */
+  worktrees: ReadonlyMap<string, WorktreeCorrelations>
+  issuesResolving: boolean
+  prsResolving: boolean
+  /** By `linkUrlKey` of a pull request, the worktrees that have its branch. */
+  prOwners: ReadonlyMap<string, PullRequestOwners>
+}
+
+/** What the hosts say now of everything that is linked to a task, or belongs to one of its branches. */
+export function useTaskLinkCorrelations(task: TaskSummary | undefined): TaskLinkCorrelations {
+  const client = useBackendClient()
+  const taskId = task?.id ?? ''
+  const issues = useQuery({ ...taskIssueCorrelationsQuery(client, taskId), enabled: Boolean(task?.issueLinks.length) })
+  const hasPullRequests = Boolean(task?.prLinks.length)
+  const pullRequests = useQuery({ ...taskPrCorrelationsQuery(client, taskId), enabled: hasPullRequests })
+  const checkouts = useQuery({ ...taskPrLinkCheckoutsQuery(client, taskId), enabled: hasPullRequests })
+  const entries = task?.worktreeEntries.filter(({ goneAt }) => !goneAt) ?? []
+  const worktrees = useQueries({
+    queries: entries.map(({ repoId, worktreeId }) => worktreeCorrelationsQuery(client, { repoId, worktreeId, taskId })),
+  })
+
+  const found = new Map(
+    entries.flatMap(({ worktreeId }, index) => {
+      const correlations = worktrees[index]?.data
+      return correlations ? [[worktreeId, correlations] as const] : []
+    }),
+  )
+  const isLoading = worktrees.some((read) => read.isLoading)
+  return {
+    issues: issues.data?.issues ?? [],
+    pullRequests: pullRequests.data?.pullRequests ?? [],
+    worktrees: found,
+    issuesResolving: isLoading || issues.isLoading,
+    prsResolving: isLoading || pullRequests.isLoading,
+    prOwners: findOwners(found, checkouts.data?.links ?? []),
+  }
+}
+
+function findOwners(
+  worktrees: ReadonlyMap<string, WorktreeCorrelations>,
+  checkouts: readonly { url: string; checkout: { worktreeId: string; branch: string } }[],
+): Map<string, PullRequestOwners> {
+  const found = new Map<string, PullRequestOwners>()
+  function add(url: string, worktreeId: string, branch: string | null) {
+    const key = linkUrlKey(url, 'pr')
+    const { owners } = found.get(key) ?? { owners: [] }
+    if (!owners.some((owner) => owner.worktreeId === worktreeId)) {
+      found.set(key, { owners: [...owners, { worktreeId, branch }] })
+    }
+  }
+  for (const [worktreeId, { branch, pullRequests }] of worktrees) {
+    for (const { source, branchMatched, entry } of pullRequests) {
+      if (source === 'branch-match' || branchMatched) add(entry.pullRequest.url, worktreeId, branch)
+    }
+  }
+  for (const { url, checkout } of checkouts) add(url, checkout.worktreeId, checkout.branch)
+  return found
+}

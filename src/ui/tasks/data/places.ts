@@ -1,0 +1,42 @@
+import { queryOptions, useQuery } from '@tanstack/react-query'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+
+type AppClient = Pick<BackendClient, 'app'>
+
+/** The repositories of the catalogue. */
+export const reposQuery = ({ app }: AppClient) =>
+  queryOptions({
+    queryKey: queryKeys.repos(),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).getRepos(),
+    staleTime: Infinity,
+  })
+
+export const useRepos = ({ enabled = true }: { enabled?: boolean } = {}) =>
+  useQuery({ ...reposQuery(useBackendClient()), enabled })
+
+/** The folders and files of the catalogue, with those that belong to tasks. */
+export const fsResourcesQuery = ({ app }: AppClient) =>
+  queryOptions({
+    queryKey: queryKeys.fsResources(),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).listFsResources(),
+    staleTime: Infinity,
+  })
+
+export const useFsResources = ({ enabled = true }: { enabled?: boolean } = {}) =>
+  useQuery({ ...fsResourcesQuery(useBackendClient()), enabled })
+
+/** A repository's worktrees, its own folder among them. */
+export const repoWorktreesQuery = (
+  { git }: Pick<BackendClient, 'git'>,
+  { id, path }: Pick<RepoRecord, 'id' | 'path'>,
+) =>
+  queryOptions({
+    queryKey: queryKeys.gitWorktrees(path),
+    queryFn: ({ signal }) => withAbortSignal(git, { signal }).discoverWorktrees(path, id),
+  })
+
+export const useRepoWorktrees = (repo: Pick<RepoRecord, 'id' | 'path'> | undefined) =>
+  useQuery({ ...repoWorktreesQuery(useBackendClient(), repo ?? { id: '', path: '' }), enabled: repo !== undefined })

@@ -1,0 +1,52 @@
+import type { LinkAttachment } from '#common/tasks/resource-changes.ts'
+import { taskAction } from './task-action.ts'
+
+interface BindingOfTask {
+  taskId: string
+  bindingId: string
+}
+
+/** Ties an address to the task. */
+export const useTaskLinkMutation = taskAction(
+  'taskAction.failed.add',
+  ({ app }, { taskId, input }: { taskId: string; input: LinkAttachment }) => app.addTaskLink(taskId, input),
+)
+
+/** Keeps an item that was found for the task from being found again. */
+export const useSetAsideTaskLink = taskAction(
+  'taskAction.failed.remove',
+  ({ app }, { taskId, input }: { taskId: string; input: LinkAttachment }) => app.setAsideTaskLink(taskId, input),
+)
+
+export const useRemoveTaskLinks = taskAction(
+  'taskAction.failed.remove',
+  ({ app }, { taskId, bindingIds }: { taskId: string; bindingIds: string[] }) =>
+    app.removeTaskLinks(taskId, bindingIds),
+)
+
+/** Null gives the link its own title back. */
+export const useSetTaskLinkLabel = taskAction(
+  'taskAction.failed.rename',
+  ({ app }, { taskId, bindingId, label }: BindingOfTask & { label: string | null }) =>
+    app.setTaskLinkLabel(taskId, bindingId, label),
+)
+
+interface LinksToRefresh {
+  taskId: string
+  linkKind?: 'pr' | 'issue'
+  /** Also what was read a moment ago. */
+  force?: boolean
+  bindingId?: string
+}
+
+export const useRefreshTaskLinks = taskAction(
+  'taskAction.failed.refreshLinks',
+  ({ app }, { taskId, linkKind, force, bindingId }: LinksToRefresh) =>
+    app.refreshTaskLinks(taskId, linkKind, force, bindingId),
+)
+
+/** Also looks for new pull requests of the task's branches. */
+export const useRefreshTaskProviderData = taskAction(
+  'taskAction.failed.refreshLinks',
+  ({ app }, { taskId }: { taskId: string }) => app.refreshTaskProviderData(taskId),
+)

@@ -1,0 +1,104 @@
+import { useMutationState, useQuery } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import type { RepoConfig } from '#common/tasks/repo-config.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { taskAction } from './task-action.ts'
+import { taskResourcesQuery } from './task-resources.ts'
+
+/** What deleting the task's worktrees would lose. It is asked for whenever somebody looks, and kept for nobody else. */
+export const useTaskWorktreeGuards = (taskId: string | undefined, enabled = true) => {
+  const { app } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.taskWorktreeGuards(taskId ?? ''),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).inspectTaskWorktrees(taskId ?? ''),
+    enabled: enabled && Boolean(taskId),
+    staleTime: 0,
+    gcTime: 0,
+  })
+}
+
+export const useTasksWorktreeGuards = (taskIds: readonly string[], enabled = true) => {
+  const { app } = useBackendClient()
+  const sorted = [...new Set(taskIds)].toSorted()
+  return useQuery({
+    queryKey: queryKeys.tasksWorktreeGuards(sorted),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).inspectTasksWorktrees(sorted),
+    enabled: enabled && sorted.length > 0,
+    staleTime: 0,
+    gcTime: 0,
+  })
+}
+
+export const useTasksForWorktree = (worktreeId: string | undefined, enabled = true) => {
+  const { app } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.tasksForWorktree(worktreeId ?? ''),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).listTasksForWorktree(worktreeId ?? ''),
+    enabled: enabled && Boolean(worktreeId),
+  })
+}
+
+interface WorktreeCreation {
+  taskId: string
+  repoConfig: RepoConfig
+}
+
+const creationKey = ['create-task-worktree']
+
+/** Adds a place in a repository to the task. It stands among the task's resources when this is done. */
+export const useCreateTaskWorktree = taskAction(
+  'taskAction.failed.addWorktree',
+  ({ app }, { taskId, repoConfig }: WorktreeCreation) => app.createTaskWorktree(taskId, repoConfig),
+  {
+    key: creationKey,
+    // The worktree is there, whether or not the list can be read now.
+    succeeded: (_place, { taskId }, { client, queryClient }) =>
+      queryClient.prefetchQuery({ ...taskResourcesQuery(client, taskId), staleTime: 0, retry: false }),
+  },
+)
+
+export interface PendingTaskWorktree {
+  id: number
+  repoConfig: RepoConfig
+}
+
+const nonePending: readonly PendingTaskWorktree[] = []
+
+/** The worktrees that are being made for the task now. */
+export function usePendingTaskWorktrees(taskId: string | undefined): readonly PendingTaskWorktree[] {
+  const pending = useMutationState({
+    filters: { mutationKey: creationKey, exact: true, status: 'pending' },
+    select: ({ mutationId, state }) => ({ id: mutationId, ...(state.variables as WorktreeCreation) }),
+  })
+  return useMemo(() => {
+    const own = pending.filter((creation) => taskId !== undefined && creation.taskId === taskId)
+    return own.length > 0 ? own.map(({ id, repoConfig }) => ({ id, repoConfig })) : nonePending
+  }, [pending, taskId])
+}
+
+/** Binds a worktree that is there already to the task. */
+export const useAddTaskWorktree = taskAction(
+  'taskAction.failed.addWorktree',
+  ({ app }, { taskId, repoId, worktreeId }: { taskId: string; repoId: string; worktreeId: string }) =>
+    app.addTaskWorktree(taskId, repoId, worktreeId),
+)
+
+/** Takes a worktree out of the task. It stays on the disk. */
+export const useRemoveTaskWorktree = taskAction(
+  'taskAction.failed.remove',
+  ({ app }, { taskId, worktreeId }: { taskId: string; worktreeId: string }) =>
+    app.removeTaskWorktree(taskId, worktreeId),
+)
+
+export const useRemoveTaskPlannedPlace = taskAction(
+  'taskAction.failed.remove',
+  ({ app }, { taskId, repoId }: { taskId: string; repoId: string }) => app.removeTaskPlannedPlace(taskId, repoId),
+)
+
+/** Binds the worktree or folder at a path to the task, and adds it to the catalogue first where that lacks it. */
+export const useAttachFolderToTask = taskAction(
+  'taskAction.failed.add',
+  ({ app }, input: { taskId: string; cwd: string }) => app.attachFolderToTask(input),
+)

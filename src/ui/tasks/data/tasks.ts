@@ -1,0 +1,129 @@
+import { queryOptions, useQuery, type QueryClient } from '@tanstack/react-query'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { compareTasks } from '#ui/foundation/events/tasks/task-correlations.ts'
+import { cachedTasks } from '#ui/foundation/helpers/place-context.ts'
+import { taskAction } from './task-action.ts'
+
+type AppClient = Pick<BackendClient, 'app'>
+
+/** All tasks, archived ones too. Pushed rows keep the list current. */
+export const tasksQuery = ({ app }: AppClient) =>
+  queryOptions({
+    queryKey: queryKeys.tasks(),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).listTasks(),
+    staleTime: Infinity,
+  })
+
+export const useTasks = ({ enabled = true }: { enabled?: boolean } = {}) =>
+  useQuery({ ...tasksQuery(useBackendClient()), enabled })
+
+/** One task out of the list: `data` is null once the list is read and lacks it. */
+export const useTask = (taskId: string | undefined) =>
+  useQuery({
+    ...tasksQuery(useBackendClient()),
+    enabled: Boolean(taskId),
+    select: (tasks) => tasks.find(({ id }) => id === taskId) ?? null,
+  })
+
+/** Puts a task that a request answered into the cached list, unless the list has a newer row of it or was never read. */
+export function putCachedTask(queryClient: QueryClient, task: TaskSummary): void {
+  const tasks = cachedTasks(queryClient)
+  const known = tasks?.find(({ id }) => id === task.id)
+  if (!tasks || (known && known.updatedAt >= task.updatedAt)) return
+  const others = tasks.filter((each) => each !== known)
+  queryClient.setQueryData(queryKeys.tasks(), [...others, task].toSorted(compareTasks))
+}
+
+/** The starts of the task that left no session behind, and can be tried again. */
+export const useTaskStartFailuresQuery = (taskId: string | undefined) => {
+  const { app } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.taskStartFailures(taskId ?? ''),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).getTaskStartFailures(taskId ?? ''),
+    enabled: Boolean(taskId),
+  })
+}
+
+/** The agent of the session that created the task. It is read afresh for each view. */
+export const useTaskCreatorAgent = (taskId: string | undefined, enabled = true) => {
+  const { app } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.taskCreatorAgent(taskId ?? ''),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).getTaskCreatorAgent(taskId ?? ''),
+    enabled: enabled && Boolean(taskId),
+    gcTime: 0,
+  })
+}
+
+const rememberTask = (task: TaskSummary, _variables: unknown, { queryClient }: { queryClient: QueryClient }) =>
+  putCachedTask(queryClient, task)
+
+export const useUpdateTask = taskAction(
+  'taskAction.failed.update',
+  ({ app }, { taskId, ...updates }: { taskId: string; name?: string; prompt?: string; projectId?: string | null }) =>
+    app.updateTask(taskId, updates),
+  { succeeded: rememberTask },
+)
+
+export const useSetTaskStarred = taskAction(
+  'taskAction.failed.update',
+  ({ app }, { taskId, starred }: { taskId: string; starred: boolean }) => app.setTaskStarred(taskId, starred),
+  { succeeded: rememberTask },
+)
+
+type ArchiveOptions = Parameters<BackendClient['app']['archiveTask']>[1]
+interface TaskClearing {
+  taskId: string
+  options?: ArchiveOptions
+}
+
+export const useArchiveTask = taskAction(
+  'taskAction.failed.archive',
+  ({ app }, { taskId, options }: TaskClearing) => app.archiveTask(taskId, options),
+  { succeeded: rememberTask },
+)
+
+export const useUnarchiveTask = taskAction(
+  'taskAction.failed.restore',
+  ({ app }, { taskId }: { taskId: string }) => app.unarchiveTask(taskId),
+  { succeeded: rememberTask },
+)
+
+export const useDeleteTask = taskAction('taskAction.failed.delete', ({ app }, { taskId, options }: TaskClearing) =>
+  app.deleteTask(taskId, options),
+)
+
+/** Tries a start that failed once more. The new session carries the launch key. */
+export const useRetryTaskLaunch = taskAction(
+  'taskDetail.startFailed.retryError',
+  ({ app }, { taskId, failureId, launchKey }: { taskId: string; failureId: string; launchKey: string }) =>
+    app.retryTaskLaunch(taskId, failureId, launchKey),
+)
+
+type ExpandTaskInput = Parameters<BackendClient['app']['expandTask']>[0]
+
+/** Adds a place and a session to a task. */
+export const useExpandTask = taskAction('taskAction.failed.startSession', ({ app }, input: ExpandTaskInput) => {
+  const { taskId, repoConfig, adapterId, accountId, prompt, overrides, attachments, startedFrom, preset } = input
+  const sent = { taskId, repoConfig, adapterId, accountId, prompt, overrides, attachments, startedFrom, preset }
+  return app.expandTask(sent as ExpandTaskInput)
+})
+
+type StoredSessionInput = Parameters<BackendClient['app']['orvaneizeStoredSession']>[0]
+
+/** Makes a task of a conversation that an agent program has stored. */
+export const useOrvanizeStoredSession = taskAction(
+  'taskAction.failed.adopt',
+  ({ app }, input: StoredSessionInput) => app.orvaneizeStoredSession(input),
+  {
+    succeeded({ task }, _input, { queryClient }) {
+      putCachedTask(queryClient, task)
+      for (const queryKey of [queryKeys.resumableSessions(), queryKeys.agentSessions()]) {
+        void queryClient.invalidateQueries({ queryKey })
+      }
+    },
+  },
+)
