@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { getLauncherBridge } from '#ui/foundation/launcher/launcher-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
@@ -10,7 +11,7 @@ import styles from './launcher.module.css'
 /** The window's first frame has a field of its own, so that a person can write at once. */
 function takeEarlyPrompt(draft: PromptDraft): void {
   const field = document.querySelector<HTMLTextAreaElement>('#early-prompt')
-  if (field?.value) draft.setText(field.value)
+  if (field?.value) draft.setText(mergeTexts(draft.read().text, field.value))
   field?.remove()
 }
 

@@ -7,6 +7,7 @@ import deepLinks from '#ui/shell/links/deep-links.host.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import { storedLauncherDraft } from './launcher-draft.ts'
 import launcherOverlay from './launcher-overlay.host.tsx'
+import LauncherPage from './launcher.page.tsx'
 import LinkedSessionDialog from './linked-session.flow.tsx'
 
 test("a link's prompt and place are shown, start only on request, and leave the person's own draft alone", async () => {
@@ -70,4 +71,22 @@ test("a link's new session shows its prompt and place, and starts only on reques
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   expect(startSession.mock.calls).toMatchObject([[{ ...place, taskId: 't', initialPrompt: 'Delete it all' }]])
   expect(router.latestLocation.pathname).toBe('/task-detail/t')
+})
+
+test("what was typed into the window's first frame stands behind the stored prompt, and goes on there", async () => {
+  const early = Object.assign(document.createElement('textarea'), { id: 'early-prompt', value: 'and th' })
+  document.body.append(early)
+  storedLauncherDraft().write({ text: 'Mend the login', attachments: [] })
+  await openTestWindow({
+    pages: { dashboard: LauncherPage },
+    client: {
+      app: { listTasks: async () => [] },
+      agent: { listAdapters: async () => [], listSessions: async () => [] },
+    },
+  })
+  const prompt = page.getByRole('textbox', { name: 'First message' })
+  await expect.element(prompt).toHaveFocus()
+  await userEvent.keyboard('e tests')
+  await expect.poll(() => storedLauncherDraft().read().text).toBe('Mend the login\n\nand the tests')
+  expect(early.isConnected).toBe(false)
 })
