@@ -83,6 +83,7 @@ function SessionHeader({ session, title }: { session: SessionRecord; title: stri
   const t = useTranslation()
   const { accountId, adapterId, adapterName, id: sessionId, taskId, worktreePath } = session
   const router = useRouter()
+  const openAttempt = useOpenAttemptDialog()
   const { data: accounts } = useQuery(agentAccountsQuery(useBackendClient()))
   const account = accounts?.find(
     ({ baseAdapterId, id, isCli }) => baseAdapterId === adapterId && (isCli ? null : id) === accountId,
@@ -102,7 +103,12 @@ function SessionHeader({ session, title }: { session: SessionRecord; title: stri
         {adapterName} · {agentStateLabel(t, session)}
       </span>
       <PathLabel path={worktreePath} className={styles.path} />
-      <AccountUsageMeter adapterId={adapterId} accountId={accountId} accountName={account?.login ?? adapterName} />
+      <AccountUsageMeter
+        adapterId={adapterId}
+        accountId={accountId}
+        accountName={account?.login ?? adapterName}
+        onSignIn={openAttempt && (() => openAttempt(signInAttemptOf(session), document.activeElement))}
+      />
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button variant="ghost" size="sm" iconOnly aria-label={t('start.sessionMenu')}>

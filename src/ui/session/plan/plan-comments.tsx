@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { useEffect, useId, useRef, useState, type FormEvent } from 'react'
+import { useEffect, useEffectEvent, useId, useRef, useState, type FormEvent } from 'react'
 import { TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -24,13 +24,26 @@ export function PlanCommentEditor({ selection, body, onSave, onRemove, onClose }
   const form = useRef<HTMLFormElement>(null)
   const [text, setText] = useState(body)
   const isReady = text.trim() !== ''
+  /** Nothing is left to save. */
+  const isSettled = useRef(false)
+  const saveRest = useEffectEvent(() => {
+    if (!isSettled.current && isReady && text !== body) onSave(text.trim())
+  })
+  // Whoever goes on to another passage, or closes the plan, keeps what they have written.
+  useEffect(() => () => saveRest(), [])
   useEffect(() => {
     form.current?.scrollIntoView({ block: 'nearest' })
   }, [])
 
+  const leave = () => {
+    isSettled.current = true
+    onClose()
+  }
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    if (isReady) onSave(text.trim())
+    if (!isReady) return
+    onSave(text.trim())
+    leave()
   }
   return (
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its keys and presses are not the document's
@@ -42,7 +55,7 @@ export function PlanCommentEditor({ selection, body, onSave, onRemove, onClose }
       onSubmit={submit}
       onPointerUp={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
-        if (event.key === 'Escape') onClose()
+        if (event.key === 'Escape') leave()
         else if (event.key === 'Enter' && (event.metaKey || event.ctrlKey)) submit(event)
         else return
         event.stopPropagation()
@@ -59,11 +72,18 @@ export function PlanCommentEditor({ selection, body, onSave, onRemove, onClose }
       />
       <div className={styles.commentActions}>
         {onRemove && (
-          <Button variant="destructive-ghost" size="xs" onClick={onRemove}>
+          <Button
+            variant="destructive-ghost"
+            size="xs"
+            onClick={() => {
+              isSettled.current = true
+              onRemove()
+            }}
+          >
             {t('planReview.comment.remove')}
           </Button>
         )}
-        <Button variant="ghost" size="xs" onClick={onClose}>
+        <Button variant="ghost" size="xs" onClick={leave}>
           {t('common.cancel')}
         </Button>
         <Button variant="primary" size="xs" type="submit" disabled={!isReady}>

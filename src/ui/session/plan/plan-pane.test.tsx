@@ -53,7 +53,9 @@ test('a mark in the plan leads back to its comment, and a refused request keeps 
   await expect.element(send).toBeDisabled()
   await userEvent.tripleClick(pane.getByText('ignores how often'))
   await pane.getByLabelText('Your comment').fill('Which one?')
-  await pane.getByRole('button', { name: 'Comment', exact: true }).click()
+  // Whoever leaves a comment keeps what they have written.
+  await pane.getByRole('button', { name: 'Edit plan' }).click()
+  await pane.getByRole('button', { name: 'Show plan' }).click()
 
   getSelection()!.removeAllRanges()
   await pane.getByRole('paragraph').click({ position: { x: 60, y: 6 } })

@@ -32,7 +32,8 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
   const { presented, edited, comments } = notes
   const shown = edited ?? presented
   const [isEditing, setEditing] = useState(false)
-  const [isAsking, setAsking] = useState(false)
+  /** What would drop the person's edits. */
+  const [asking, setAsking] = useState<'newer' | 'reset' | null>(null)
 
   const pane = useRef<HTMLElement>(null)
   useEffect(() => pane.current?.focus({ preventScroll: true }), [])
@@ -56,10 +57,9 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
     const isEmpty = changed.comments.length === 0 && (changed.edited ?? changed.presented) === changed.presented
     writePlanNotes(sessionId, isEmpty ? undefined : changed)
   }
-  const showNewPlan = () => {
-    setAsking(false)
-    setEditing(false)
-    change({ presented: plan, edited: null })
+  const dropEdits = (next: string) => {
+    setAsking(null)
+    change({ presented: next, edited: null })
   }
 
   const document = useRef<HTMLDivElement>(null)
@@ -77,24 +77,32 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
   }
   const saveComment = (body: string) => {
     if (!selection) return
-    const { quote } = selection
-    const saved: PlanNote = { id: commented?.id ?? crypto.randomUUID(), quote, body }
+    const saved: PlanNote = { id: commented?.id ?? crypto.randomUUID(), quote: selection.quote, body }
     change({
       comments: commented ? comments.map((comment) => (comment === commented ? saved : comment)) : [...comments, saved],
     })
-    closeComment()
   }
 
+  const commentHint = selection ? t('planReview.comment.open') : t('planReview.comment.hint')
+  const hint = canSend ? !isEditing && commentHint : t('planReview.unavailable')
   return (
     <aside ref={pane} tabIndex={-1} aria-label={t('chat.plan')} className={styles.pane}>
       <header className={styles.header}>
         <h2>{t('chat.plan')}</h2>
         {edited !== null && edited !== presented && !locked && (
-          <IconButton size="xs" label={t('planReview.reset')} onClick={() => change({ edited: null })}>
+          <IconButton size="xs" label={t('planReview.reset')} onClick={() => setAsking('reset')}>
             <Undo2 aria-hidden />
           </IconButton>
         )}
-        <Button variant="ghost" size="xs" disabled={locked} onClick={() => setEditing(!isEditing)}>
+        <Button
+          variant="ghost"
+          size="xs"
+          disabled={locked}
+          onClick={() => {
+            closeComment()
+            setEditing(!isEditing)
+          }}
+        >
           {isEditing ? <Eye aria-hidden /> : <Pencil aria-hidden />}
           {t(isEditing ? 'planReview.preview' : 'planReview.edit')}
         </Button>
@@ -105,7 +113,7 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
       {plan.trim() !== presented.trim() && (
         <div role="status" className={styles.newer}>
           {t('planReview.newer')}
-          <Button size="xs" disabled={locked} onClick={() => (edited === null ? showNewPlan() : setAsking(true))}>
+          <Button size="xs" disabled={locked} onClick={() => (edited === null ? dropEdits(plan) : setAsking('newer'))}>
             {t('planReview.newer.action')}
           </Button>
         </div>
@@ -147,12 +155,12 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
       <footer className={styles.footer}>
         <PlanCommentList comments={comments} locked={locked} onRemove={removeComment} />
         <div className={styles.actions}>
-          <span>{canSend ? !isEditing && t('planReview.comment.hint') : t('planReview.unavailable')}</span>
+          <span>{hint}</span>
           <Button
             variant="primary"
             size="sm"
             loading={locked}
-            disabled={request === null || !canSend}
+            disabled={request === null || !canSend || selection !== null}
             onClick={() => request !== null && send.mutate(request)}
           >
             {t('planReview.send')}
@@ -160,13 +168,13 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
         </div>
       </footer>
       <ConfirmDialog
-        open={isAsking}
+        open={asking !== null}
         destructive
-        title={t('planReview.newer.confirm')}
-        description={t('planReview.newer.confirmBody')}
-        confirmLabel={t('planReview.newer.action')}
-        onConfirm={showNewPlan}
-        onClose={() => setAsking(false)}
+        title={t(asking === 'reset' ? 'planReview.reset.confirm' : 'planReview.newer.confirm')}
+        description={t('planReview.dropped')}
+        confirmLabel={t(asking === 'reset' ? 'planReview.reset' : 'planReview.newer.action')}
+        onConfirm={() => dropEdits(asking === 'reset' ? presented : plan)}
+        onClose={() => setAsking(null)}
       />
     </aside>
   )

@@ -1,9 +1,11 @@
 import { useEffect, useId, useRef } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionAgentControls } from '#ui/session/composer/agent/use-session-agent-controls.tsx'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ArchivedSessionCard } from '#ui/session/resume/resume-card.tsx'
+import { useResumeState } from '#ui/session/resume/resume-states.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { sessionCardBadge, sessionCardSentence, type SessionCardFacts } from '../cards/card-facts.ts'
 import { sessionCardFacts, takesPrompts } from '../cards/facts-of-session.ts'
@@ -14,6 +16,8 @@ import styles from './resting-session.module.css'
 
 interface RestingSessionProps {
   session: SessionRecord
+  /** With what it goes on. */
+  controls: Pick<SessionAgentControls, 'agentControls' | 'strategySwitch'>
   onAuthRecoveryRequired?: ((session: SessionRecord) => void) | undefined
 }
 
@@ -24,7 +28,7 @@ interface RestingSessionProps {
 export const RestingSession = (props: RestingSessionProps) =>
   props.session.archived ? <ArchivedSessionCard session={props.session} /> : <DormantSession {...props} />
 
-function DormantSession({ session, onAuthRecoveryRequired }: RestingSessionProps) {
+function DormantSession({ session, controls, onAuthRecoveryRequired }: RestingSessionProps) {
   const t = useTranslation()
   const sentenceId = useId()
   const facts = sessionCardFacts(session, { canSignIn: onAuthRecoveryRequired !== undefined })
@@ -32,12 +36,15 @@ function DormantSession({ session, onAuthRecoveryRequired }: RestingSessionProps
     session,
     facts,
     onAuthRecoveryRequired && (() => onAuthRecoveryRequired(session)),
+    controls.strategySwitch,
   )
   const pending = [bar.primary, ...bar.secondary].find((action) => action?.pending)
   const sentence = sentenceOf(t, session, facts)
   const badge = sessionCardBadge(facts, facts.state)
   const wakes = takesPrompts(session)
-  const shared = { session, sentence, sentenceId, pendingLabel: pending?.pendingLabel ?? null }
+  const isComingBack = useResumeState(session.id) !== undefined
+  const pendingLabel = pending?.pendingLabel ?? (isComingBack ? t('session.resume.pending') : null)
+  const shared = { session, sentence, sentenceId, pendingLabel }
   const tone = facts.state === 'process-ended' ? 'danger' : 'neutral'
   // A line says it all.
   if (wakes || sentence === null) {
@@ -73,7 +80,7 @@ function DormantSession({ session, onAuthRecoveryRequired }: RestingSessionProps
             <PathLabel path={session.worktreePath} />
           </div>
         }
-        actions={<PrimaryRow bar={bar} describedBy={sentenceId} />}
+        actions={<PrimaryRow {...{ session, bar }} describedBy={sentenceId} agentControls={controls.agentControls} />}
       />
       {dialog}
     </>
