@@ -1,34 +1,27 @@
 import { execFileSync, spawn } from 'node:child_process'
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { openScratchBackend } from '#test/kit/backend.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { furnishProfile } from '#test/kit/lived-in/profile.ts'
 import { startProgram, waitUntil } from '#test/kit/processes.ts'
 import type { BenchRow } from './bench.ts'
+import { emptyPage, median, writeWatchedBrowser } from './watched-browser.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
 const rounds = 9
 const startMs = 120_000
-/** A page without anything on it never reports a paint. */
-const emptyPage = 'data:text/html,<body style="background:silver">'
 
 /** From the global key to the launcher's form, in a lived-in profile whose window is open. */
 export default async function launcher(): Promise<BenchRow[]> {
-  const program = findBrowser()
-  if (!program) throw new Error('This benchmark needs a browser.')
   const closeScreen = await openTestScreen()
   using temporary = temporaryFolder()
   const folder = temporary.path
-  // The browser tells when it painted, whoever else drives it.
-  const watchedBrowser = join(folder, 'watched-browser')
-  writeFileSync(watchedBrowser, `#!/bin/sh\nexec ${program} --remote-debugging-port=0 "$@"\n`)
-  chmodSync(watchedBrowser, 0o755)
+  const watchedBrowser = writeWatchedBrowser(folder)
 
   const back = openScratchBackend(folder, createRecordingLogger().logger)
   using _profile = await furnishProfile(back).finally(() => back.shutdown({ endSessions: true }))
@@ -123,7 +116,3 @@ const firstPaintOf = (page: Page): Promise<number> =>
         observer.observe({ type: 'paint', buffered: true })
       }),
   )
-
-function median(values: number[]): number {
-  return values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? Number.NaN
-}

@@ -1,9 +1,8 @@
-import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { chromium } from 'playwright-core'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
-import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { localOrigin } from '#platform/shell.ts'
 import { openScratchBackend } from '#test/kit/backend.ts'
@@ -11,24 +10,18 @@ import { temporaryFolder } from '#test/kit/folders.ts'
 import { furnishProfile } from '#test/kit/lived-in/profile.ts'
 import { startProgram, waitUntil } from '#test/kit/processes.ts'
 import type { BenchRow } from './bench.ts'
+import { emptyPage, median, writeWatchedBrowser } from './watched-browser.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
 const rounds = 7
 const timeoutMs = 60_000
-/** A page without anything on it never reports a paint. */
-const emptyPage = 'data:text/html,<body style="background:silver">'
 
 /** From the command to the first painted page of a lived-in profile, everything being installed, built and started once before. */
 export default async function start(): Promise<BenchRow[]> {
-  const browser = findBrowser()
-  if (!browser) throw new Error('This benchmark needs a browser.')
   const closeScreen = await openTestScreen()
   using temporary = temporaryFolder()
   const folder = temporary.path
-  // The browser tells when it painted, whoever else drives it.
-  const watchedBrowser = join(folder, 'watched-browser')
-  writeFileSync(watchedBrowser, `#!/bin/sh\nexec ${browser} --remote-debugging-port=0 "$@"\n`)
-  chmodSync(watchedBrowser, 0o755)
+  const watchedBrowser = writeWatchedBrowser(folder)
 
   const back = openScratchBackend(folder, createRecordingLogger().logger)
   using _profile = await furnishProfile(back).finally(() => back.shutdown({ endSessions: true }))
@@ -111,8 +104,4 @@ async function timeFirstPaint({ command, profile, page }: Start, env: NodeJS.Pro
   process.kill(-program.pid, 'SIGINT')
   await program.exited
   return painted - started
-}
-
-function median(values: number[]): number {
-  return values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? Number.NaN
 }
