@@ -3,6 +3,7 @@ import { isValidWindowContext, windowContextLabel } from '#contract/desktop-chan
 import { hotkeyOverridesKey, isHotkeyOverrides } from '#contract/hotkeys/overrides.ts'
 import type { EditCommand } from '#platform/page.ts'
 import type { ShellWindow } from '#platform/window.ts'
+import { findHotkeyDefinition } from '#ui/components/primitives/hotkeys/bindings.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { showLocalLog } from '../native/logs.ts'
 import { showsRemotePage } from '../windows/outside-addresses.ts'
@@ -76,8 +77,9 @@ export function installApplicationMenu(desktop: DesktopContext): void {
   const available = tracker.byWindowId<ReadonlySet<unknown>>()
   /** A command that no page has ever offered is not part of this build. */
   const everAvailable = new Set<unknown>()
-  shell.ipc.on(windowEvents.availableCommands, ({ window }, commands) => {
-    if (!Array.isArray(commands)) return
+  shell.ipc.on(windowEvents.availableCommands, ({ window }, given) => {
+    if (!Array.isArray(given)) return
+    const commands = given.filter((command) => typeof command === 'string' && findHotkeyDefinition(command))
     available.set(window.id, new Set(commands))
     commands.forEach((command) => everAvailable.add(command))
   })
