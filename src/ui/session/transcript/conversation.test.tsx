@@ -81,6 +81,14 @@ test('without an index, the search loads what came before', async () => {
   expect(page.getByText('Only loaded messages are searched').query()).toBeNull()
 })
 
+test('a title is found where it stands, and its step stays closed', async () => {
+  const step = { title: 'Look for tea', kind: 'read', status: 'completed', rawOutput: 'None' }
+  await openConversation([prompt('Hi'), call('one', step), say('No.'), end()])
+  await find('for tea')
+  await expect.poll(() => isInSight(activeMatch())).toBe(true)
+  await expect.element(page.getByRole('button', { name: /Look for tea/ })).toHaveAttribute('aria-expanded', 'false')
+})
+
 test('the keys lead from match to match and back to where the person wrote', async () => {
   await openConversation([prompt('tea, Tea and more TEA'), say('No coffee?'), end()])
   const composer = page.getByRole('textbox', { name: 'Prompt' })

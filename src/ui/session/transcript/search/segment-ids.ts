@@ -2,7 +2,7 @@
 
 /** The files that were sent with a prompt stand above its words. */
 export const attachmentsSegment = (entryId: string) => `${entryId}:files`
-/** A call's title can be read while the call is closed. */
-export const titleSegment = (callId: string) => `${callId}:title`
+/** Not inside of the call's section: its title can be read while that is closed. */
+export const titleSegment = (callId: string) => `title:${callId}`
 export const promptSegment = (callId: string) => `${callId}:prompt`
 export const resultSegment = (callId: string) => `${callId}:result`

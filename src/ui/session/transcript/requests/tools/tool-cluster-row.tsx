@@ -9,6 +9,7 @@ import { Tool, ToolContent, ToolTrigger } from '#ui/session/transcript/rows/elem
 import type { RowProps } from '#ui/session/transcript/rows/entry-row.tsx'
 import { useSectionOpenState } from '#ui/session/transcript/rows/section-open-state.tsx'
 import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
+import { titleSegment } from '#ui/session/transcript/search/segment-ids.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { isRunning } from '#ui/session/transcript/stream/tool-call-index.ts'
 import type { PermissionBookkeeping } from '../permissions/bookkeeping.ts'
@@ -23,7 +24,9 @@ export function ToolClusterRow({ entry: { id, calls } }: RowProps<'tool_cluster'
   const t = useTranslation()
   const badgeId = useId()
   const { permissions, onQuote } = useTranscriptScope()
-  const [isOpen, setOpen] = useSectionOpenState(id, { inner: calls.map((call) => call.id) })
+  const [isOpen, setOpen] = useSectionOpenState(id, {
+    inner: calls.flatMap((call) => [call.id, titleSegment(call.id)]),
+  })
   const waiting = calls.filter(({ toolCallId }) => permissions.pendingByToolCallId.has(toolCallId))
   const others = calls.filter((call) => !waiting.includes(call))
   const current = others.findLast(({ status }) => isRunning(status))
