@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import type { LocalFile } from '#contract/desktop-channels/host-bridge.ts'
-import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
+import { mimeTypeOf } from '#common/files/mime-types.ts'
 import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import type { Page } from '#platform/page.ts'
 import type { Shell } from '#platform/shell.ts'

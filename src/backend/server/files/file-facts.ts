@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
+import { mimeTypeOf } from '#common/files/mime-types.ts'
 import { fileRefusal } from '#backend/foundation/files/outside-files.ts'
 import { AttachmentTooLargeError } from '#backend/storage/attachments/attachment-records.ts'
 import { toFileError } from './file-errors.ts'

@@ -3,7 +3,7 @@ import type { FileRange, FileWindow } from '#contract/requests/file-bytes.ts'
 import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { toFileError } from './file-errors.ts'
 import { resolveFilePath } from './path-facts.ts'
-import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
+import { mimeTypeOf } from '#common/files/mime-types.ts'
 
 /** Larger files are read in several calls. */
 const maxWindowBytes = 64 * 1024 * 1024

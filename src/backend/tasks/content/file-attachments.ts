@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { basename, isAbsolute, resolve } from 'node:path'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
-import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
+import { mimeTypeOf } from '#common/files/mime-types.ts'
 import { openOutsideFile, refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
 import { realPathSoFar } from '#backend/foundation/files/real-path-so-far.ts'
 import type { AttachmentFolders } from '../attachments/attachment-folders.ts'

@@ -4,7 +4,7 @@ import type { FsResourceRecord } from '#common/repositories/catalog.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { validateEntityName, type EntityNameRefusal } from '#common/text/entity-name.ts'
 import { holdsPath } from '#backend/foundation/files/holds-path.ts'
-import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
+import { mimeTypeOf } from '#common/files/mime-types.ts'
 import type { TaskParts } from '../service/task-parts.ts'
 
 const refusals: Record<EntityNameRefusal | 'not-owned' | 'missing', string> = {

@@ -5,7 +5,7 @@ import {
   type CreateTaskShareRequest,
   type TaskShareOptions,
 } from '#common/sharing/task-share.ts'
-import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
+import { mimeTypeOf } from '#common/files/mime-types.ts'
 import { openOutsideFile } from '#backend/foundation/files/outside-files.ts'
 import { requireTask } from '../service/task-errors.ts'
 import { findRepo } from '../service/task-parts.ts'

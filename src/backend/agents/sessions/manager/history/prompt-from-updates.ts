@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url'
 import type { ContentBlock } from '#common/session/acp.ts'
 import type { SessionUpdate } from '#common/session/updates.ts'
 import { ownWordsOf } from '#backend/agents/sessions/context/context-items.ts'
-import { mimeTypeOf } from '#backend/foundation/files/mime-types.ts'
+import { mimeTypeOf } from '#common/files/mime-types.ts'
 
 /** A file that went with a prompt, as far as the agent's echo of the prompt tells of it. */
 export interface RebuiltAttachment {

@@ -1,5 +1,3 @@
-import { extname } from 'node:path'
-
 const types: Record<string, string> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
@@ -21,4 +19,4 @@ const types: Record<string, string> = {
   '.xml': 'application/xml',
 }
 
-export const mimeTypeOf = (path: string): string => types[extname(path).toLowerCase()] ?? 'application/octet-stream'
+export const mimeTypeOf = (path: string): string => types[/[^./\\](\.[^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? ''] ?? 'application/octet-stream'
