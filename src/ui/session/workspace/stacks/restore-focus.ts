@@ -1,0 +1,24 @@
+import { listFocusable } from '#ui/components/primitives/layers/focusable.ts'
+import { isFocusLost } from '#ui/components/primitives/layers/focused-element.ts'
+
+const textField = 'textarea:not([disabled]), [role="textbox"][contenteditable="true"]'
+const selectedTab = '[role="tab"][aria-selected="true"]'
+
+const isDrawn = (element: HTMLElement) => element.getClientRects().length > 0
+
+/** After a pane's content changed: the focus goes into it, unless the person has moved it elsewhere meanwhile. */
+export function restoreFocusInPane(container: HTMLElement, focusedBefore: Element | null, attempts: number): void {
+  requestAnimationFrame(() => {
+    if (!isFocusLost()) {
+      const isUnmoved = document.activeElement === focusedBefore
+      if (isUnmoved && attempts > 1) restoreFocusInPane(container, focusedBefore, attempts - 1)
+      return
+    }
+    if (!container.isConnected) return
+    const field = [...container.querySelectorAll<HTMLElement>(textField)].find(isDrawn)
+    const target = field ?? listFocusable(container)[0]
+    if (target) return target.focus({ preventScroll: true })
+    if (attempts > 1) return restoreFocusInPane(container, null, attempts - 1)
+    container.querySelector<HTMLElement>(selectedTab)?.focus({ preventScroll: true })
+  })
+}

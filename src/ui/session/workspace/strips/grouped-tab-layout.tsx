@@ -1,0 +1,157 @@
+import { DockviewReact, type DockviewApi, type SerializedDockview } from 'dockview-react'
+import { useEffectEvent, useLayoutEffect, useMemo, useRef, useState, type ReactElement } from 'react'
+import { isRecord } from '#common/json/read.ts'
+import { DockRoot, dockTheme } from '#ui/components/dock/dock-root.tsx'
+import { arrangeTabs, createSyncBracket, removeStrayTabs } from './dock-sync.ts'
+import { DockTabsContext, dockTabOptions, tabComponentName } from './dock-tabs.tsx'
+import type { TabCloseReason, TabDefinition, TabGroupModel } from './tab-definition.ts'
+import { mayClose } from './tab-strip.tsx'
+import styles from './tab-strip.module.css'
+import { handleStripKey } from './strip-keys.ts'
+
+const saveDelayMs = 250
+
+export interface GroupedTabLayoutProps {
+  /** As `onSaveLayout` gave it. Only sizes and places are read from it: which tabs there are, the groups say. */
+  savedLayout: unknown
+  onSaveLayout: (layout: unknown) => void
+  groups: readonly TabGroupModel[]
+  activeGroupId: string | null
+  /** What the tabs of the groups are. */
+  tabs: readonly TabDefinition[]
+  onActivateTab: (groupId: string, tabId: string) => void
+  onActivateGroup: (groupId: string) => void
+  /** `order` is that of all tabs of the group that the tab is in now, which may be a new one. */
+  onMoveTab: (tabId: string, groupId: string, index: number, order: string[]) => void
+  onCloseTab: (tabId: string, reason: TabCloseReason) => void
+  /** At the end of a group's strip. */
+  actions?: (groupId: string) => ReactElement | null
+}
+
+/** Several strips of tabs side by side. What they hold is the page's; the layout draws it, and says what the person does. */
+export function GroupedTabLayout(props: GroupedTabLayoutProps) {
+  const { groups, activeGroupId, tabs, onCloseTab, actions } = props
+  const [layout, setLayout] = useState<DockviewApi>()
+  const [syncing] = useState(createSyncBracket)
+  const definitions = useMemo(() => new Map(tabs.map((tab) => [tab.id, tab])), [tabs])
+  const saved = useRef(props.savedLayout)
+
+  const save = useEffectEvent((api: DockviewApi) => props.onSaveLayout(api.toJSON()))
+  const reportTab = useEffectEvent((groupId: string, tabId: string) => {
+    if (groups.find(({ id }) => id === groupId)?.activeId !== tabId) props.onActivateTab(groupId, tabId)
+  })
+  const reportGroup = useEffectEvent((groupId: string) => {
+    if (groupId !== activeGroupId) props.onActivateGroup(groupId)
+  })
+  const reportMove = useEffectEvent((tabId: string, groupId: string, order: string[]) => {
+    const index = order.indexOf(tabId)
+    const isKnown = groups.find(({ id }) => id === groupId)?.tabs[index]?.id === tabId
+    if (!isKnown) props.onMoveTab(tabId, groupId, index, order)
+  })
+
+  useLayoutEffect(() => {
+    if (!layout) return undefined
+    syncing.run(() => restoreLayout(layout, saved.current))
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const saveNow = () => {
+      if (timer === undefined) return
+      clearTimeout(timer)
+      timer = undefined
+      save(layout)
+    }
+    const subscriptions = [
+      layout.onDidLayoutChange(() => {
+        clearTimeout(timer)
+        timer = setTimeout(saveNow, saveDelayMs)
+      }),
+      layout.onDidActivePanelChange(({ panel, origin }) => {
+        if (panel && origin === 'user' && !syncing.isOpen()) reportTab(panel.group.id, panel.id)
+      }),
+      layout.onDidActiveGroupChange((group) => {
+        if (group && !syncing.isOpen()) reportGroup(group.id)
+      }),
+      layout.onDidMovePanel(({ panel }) => {
+        if (!syncing.isOpen())
+          reportMove(
+            panel.id,
+            panel.group.id,
+            panel.group.panels.map(({ id }) => id),
+          )
+      }),
+    ]
+    addEventListener('pagehide', saveNow)
+    return () => {
+      subscriptions.forEach((subscription) => subscription.dispose())
+      removeEventListener('pagehide', saveNow)
+      saveNow()
+    }
+  }, [layout, syncing])
+
+  useLayoutEffect(() => {
+    if (layout) syncing.run(() => drawGroups(layout, groups, activeGroupId, definitions))
+  }, [layout, syncing, groups, activeGroupId, definitions])
+
+  const pinned = useMemo(
+    () => new Set(groups.flatMap((group) => group.tabs.filter((tab) => tab.pinned).map(({ id }) => id))),
+    [groups],
+  )
+  const shared = useMemo(
+    () => ({ tabs: definitions, pinned, onClose: onCloseTab, actions }),
+    [definitions, pinned, onCloseTab, actions],
+  )
+  return (
+    <DockTabsContext value={shared}>
+      <DockRoot
+        className={styles.strip}
+        onKeyDownCapture={(event) =>
+          handleStripKey(event, {
+            mayClose: (id) => !pinned.has(id) && mayClose(definitions.get(id)),
+            close: (id) => onCloseTab(id, 'delete-key'),
+            staysInStrip: false,
+          })
+        }
+      >
+        <DockviewReact {...dockTabOptions} theme={dockTheme} onReady={({ api }) => setLayout(api)} />
+      </DockRoot>
+    </DockTabsContext>
+  )
+}
+
+/** A layout of another version, or a broken one, leaves an empty one. */
+function restoreLayout(layout: DockviewApi, saved: unknown) {
+  if (!isRecord(saved) || !isRecord(saved.panels)) return
+  const panels = Object.values(saved.panels)
+  if (!panels.every((panel) => isRecord(panel) && panel.contentComponent === tabComponentName)) return
+  try {
+    layout.fromJSON(saved as unknown as SerializedDockview)
+  } catch {
+    layout.clear()
+  }
+}
+
+function drawGroups(
+  layout: DockviewApi,
+  groups: readonly TabGroupModel[],
+  activeGroupId: string | null,
+  definitions: ReadonlyMap<string, TabDefinition>,
+) {
+  removeStrayTabs(layout, new Set(groups.flatMap(({ tabs }) => tabs.map(({ id }) => id))))
+  for (const [index, { id, tabs }] of groups.entries()) {
+    const before = layout.getGroup(groups[index - 1]?.id ?? '')
+    const place = before ? { referenceGroup: before.id, direction: 'right' } : { direction: 'right' }
+    const group = layout.groups.find((held) => held.id === id) ?? layout.addGroup({ id, ...place })
+    const defined = tabs.flatMap((tab) => definitions.get(tab.id) ?? [])
+    arrangeTabs(layout, group, defined)
+  }
+  const known = new Set(groups.map(({ id }) => id))
+  for (const group of layout.groups) if (!known.has(group.id)) layout.removeGroup(group)
+
+  // The last one that is made active is the one in which the person works.
+  const isActive = ({ id }: TabGroupModel) => id === activeGroupId
+  for (const { activeId } of groups.toSorted((a, b) => Number(isActive(a)) - Number(isActive(b)))) {
+    const panel = layout.getPanel(activeId ?? '')
+    if (panel && (!panel.api.isVisible || panel.group.id === activeGroupId) && layout.activePanel !== panel) {
+      panel.api.setActive()
+    }
+  }
+}

@@ -1,0 +1,61 @@
+import type { KeyboardEvent } from 'react'
+import { restoreFocusInPane } from '../stacks/restore-focus.ts'
+import { openTabContextMenuFromKeyboard, readCloseKey } from './tab-keys.ts'
+
+const tabSelector = '[role="tab"][data-tab-panel-id]'
+/** Names the tab around what it shows: the layout may draw that far from the tab's own group. */
+export const contentAttribute = 'data-tab-content'
+
+const idOf = (tab: HTMLElement) => tab.dataset.tabPanelId ?? ''
+const isSelected = (tab: HTMLElement) => tab.ariaSelected === 'true'
+
+/** How often the pane that a tab leads to is asked for something to focus. */
+const focusAttempts = 20
+
+interface StripKeys {
+  mayClose: (id: string) => boolean
+  close: (id: string) => void
+  /** Whether the focus stays in the strip when the chosen tab is closed, or goes where the next one leads. */
+  staysInStrip: boolean
+}
+
+/** Handles a key in the capture phase: the layout would close a tab without asking anybody. */
+export function handleStripKey(event: KeyboardEvent<HTMLElement>, keys: StripKeys): void {
+  const tab = event.target
+  const layout = event.currentTarget
+  if (!(tab instanceof HTMLElement) || !tab.matches(tabSelector)) return
+  if (openTabContextMenuFromKeyboard(event)) return
+
+  const closeKey = readCloseKey(event)
+  if (closeKey) {
+    event.preventDefault()
+    event.stopPropagation()
+    if (closeKey === 'close' && keys.mayClose(idOf(tab))) closeTab(layout, tab, keys)
+  } else if ((event.key === 'Enter' || event.key === ' ') && !isSelected(tab)) {
+    requestAnimationFrame(() => {
+      if (document.activeElement !== tab || !isSelected(tab)) return
+      tab.blur()
+      focusPaneOf(layout, tab)
+    })
+  }
+}
+
+function closeTab(layout: HTMLElement, tab: HTMLElement, { close, staysInStrip }: StripKeys) {
+  const list = tab.closest('[role="tablist"]')
+  const tabs = [...(list?.querySelectorAll<HTMLElement>(tabSelector) ?? [])]
+  const index = tabs.indexOf(tab)
+  const neighbour = tabs[index + 1] ?? tabs[index - 1]
+  const leavesStrip = isSelected(tab) && !staysInStrip
+  close(idOf(tab))
+  requestAnimationFrame(() => {
+    if (tab.isConnected) return
+    if (!leavesStrip) return neighbour?.isConnected ? neighbour.focus() : undefined
+    const next = list?.querySelector<HTMLElement>(`${tabSelector}[aria-selected="true"]`)
+    if (next) focusPaneOf(layout, next)
+  })
+}
+
+function focusPaneOf(layout: HTMLElement, tab: HTMLElement) {
+  const pane = layout.querySelector<HTMLElement>(`[${contentAttribute}="${CSS.escape(idOf(tab))}"]`)
+  if (pane) restoreFocusInPane(pane, null, focusAttempts)
+}

@@ -1,0 +1,52 @@
+import { X } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from './strip-tab.module.css'
+
+interface StripTabProps extends ComponentProps<'div'> {
+  active: boolean
+  surface?: string | undefined
+}
+
+export const StripTab = ({ active, surface, className, style, ...props }: StripTabProps) => (
+  <div
+    {...props}
+    data-state={active ? 'active' : 'inactive'}
+    className={mergeClassNames(styles.tab, className)}
+    style={{ ...style, ...(active && surface && { '--strip-tab-surface': surface }) }}
+  />
+)
+
+interface TabCloseButtonProps {
+  onClose: () => void
+  label?: string
+  kind?: 'tab' | 'pane'
+  glyph?: IconComponent
+  disabled?: boolean
+}
+
+/** No tab stop: the keyboard closes a tab with its own key. */
+export function TabCloseButton({ onClose, label, kind = 'tab', glyph: Glyph = X, disabled }: TabCloseButtonProps) {
+  const t = useTranslation()
+  const name = label ?? t(kind === 'tab' ? 'taskDetail.action.closeTab' : 'taskDetail.action.closePanel')
+  return (
+    <IconButton
+      label={name}
+      size="xs"
+      tabIndex={kind === 'tab' ? -1 : 0}
+      disabled={disabled}
+      className={styles.close}
+      // The press would choose the tab, or begin to drag it.
+      onPointerDown={(event) => event.stopPropagation()}
+      onClick={(event) => {
+        event.stopPropagation()
+        onClose()
+      }}
+    >
+      <Glyph className={styles.glyph} />
+    </IconButton>
+  )
+}

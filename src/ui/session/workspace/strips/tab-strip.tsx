@@ -1,0 +1,115 @@
+import { DockviewReact, type DockviewApi } from 'dockview-react'
+import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState, type ReactElement } from 'react'
+import { DockRoot, dockTheme } from '#ui/components/dock/dock-root.tsx'
+import { arrangeTabs, createSyncBracket, removeStrayTabs } from './dock-sync.ts'
+import { DockTabsContext, dockTabOptions } from './dock-tabs.tsx'
+import type { TabCloseReason, TabDefinition } from './tab-definition.ts'
+import styles from './tab-strip.module.css'
+import { handleStripKey } from './strip-keys.ts'
+
+export interface TabStripProps {
+  tabs: readonly TabDefinition[]
+  activeId: string | undefined
+  /** The person chose a tab. */
+  onSelect: (id: string) => void
+  /** Which tab shows now, whoever chose it. */
+  onVisibleTabChange?: (id: string | undefined) => void
+  /** Without it, tabs can't be dragged. */
+  onReorder?: (ids: string[]) => void
+  /** Without it, no tab can be closed. */
+  onClose?: (id: string, reason: TabCloseReason) => void
+  /** The person works in this pane, and not in one beside it. */
+  paneFocused?: boolean
+  /** At the end of the strip. */
+  actions?: ReactElement
+}
+
+/** One strip of tabs, and below it what the chosen one shows. */
+export function TabStrip(props: TabStripProps) {
+  const { tabs, activeId, onClose, onReorder, paneFocused = true, actions } = props
+  const [layout, setLayout] = useState<DockviewApi>()
+  const [syncing] = useState(createSyncBracket)
+  const history = useRef<string[]>([])
+  const shownBefore = useRef<string>(undefined)
+
+  const reportVisible = useEffectEvent((id: string | undefined, isByPerson: boolean) => {
+    props.onVisibleTabChange?.(id)
+    if (id === undefined || !isByPerson) return
+    remember(history.current, id)
+    props.onSelect(id)
+  })
+  const reportOrder = useEffectEvent((api: DockviewApi) => onReorder?.(api.groups[0]?.panels.map(({ id }) => id) ?? []))
+
+  useEffect(() => {
+    if (!layout) return undefined
+    const subscriptions = [
+      layout.onDidActivePanelChange(({ panel, origin }) =>
+        reportVisible(panel?.id, origin === 'user' && !syncing.isOpen()),
+      ),
+      layout.onDidMovePanel(() => {
+        if (!syncing.isOpen()) reportOrder(layout)
+      }),
+      layout.onWillShowOverlay((event) => {
+        const isInStrip = event.kind === 'tab' || event.kind === 'header_space'
+        if (!isInStrip || event.getData()?.viewId !== layout.id) event.preventDefault()
+      }),
+    ]
+    return () => subscriptions.forEach((subscription) => subscription.dispose())
+  }, [layout, syncing])
+
+  useLayoutEffect(() => {
+    if (!layout) return
+    syncing.run(() => {
+      const known = new Set(tabs.map(({ id }) => id))
+      history.current = history.current.filter((id) => known.has(id))
+      const wasShown = layout.activePanel?.id
+      removeStrayTabs(layout, known)
+      if (tabs.length > 0) arrangeTabs(layout, layout.groups[0] ?? layout.addGroup(), tabs)
+
+      const isAskedAnew = activeId !== shownBefore.current
+      shownBefore.current = activeId
+      if (activeId !== undefined && isAskedAnew && known.has(activeId)) remember(history.current, activeId)
+      const isLost = wasShown === undefined || !known.has(wasShown)
+      const wanted = isAskedAnew || isLost ? findShown(activeId, known, history.current) : undefined
+      if (wanted !== undefined && wanted !== layout.activePanel?.id) layout.getPanel(wanted)?.api.setActive()
+    })
+  }, [layout, syncing, tabs, activeId])
+
+  const shared = useMemo(
+    () => ({ tabs: new Map(tabs.map((tab) => [tab.id, tab])), onClose, actions: () => actions ?? null }),
+    [tabs, onClose, actions],
+  )
+  return (
+    <DockTabsContext value={shared}>
+      <DockRoot
+        className={styles.strip}
+        data-pane-focused={paneFocused}
+        onKeyDownCapture={(event) =>
+          handleStripKey(event, {
+            mayClose: (id) => mayClose(shared.tabs.get(id)) && onClose !== undefined,
+            close: (id) => onClose?.(id, 'delete-key'),
+            staysInStrip: true,
+          })
+        }
+      >
+        <DockviewReact
+          {...dockTabOptions}
+          theme={dockTheme}
+          disableDnd={!onReorder}
+          onReady={({ api }) => setLayout(api)}
+        />
+      </DockRoot>
+    </DockTabsContext>
+  )
+}
+
+export const mayClose = (tab: TabDefinition | undefined): boolean =>
+  tab !== undefined && tab.closable !== false && !tab.closeDisabled
+
+function remember(history: string[], id: string) {
+  if (history.at(-1) !== id) history.push(id)
+}
+
+/** The tab that the page names, else the one that the person was in before. */
+const findShown = (activeId: string | undefined, known: ReadonlySet<string>, history: readonly string[]) =>
+  activeId !== undefined && known.has(activeId) ? activeId : history.at(-1)
