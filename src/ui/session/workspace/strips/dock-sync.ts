@@ -2,27 +2,6 @@ import type { DockviewApi, DockviewGroupPanel } from 'dockview-react'
 import { tabComponentName } from './dock-tabs.tsx'
 import type { TabDefinition } from './tab-definition.ts'
 
-/** Tells the layout's own changes from those of the person: while `run` is at work, nothing is reported. */
-export interface SyncBracket {
-  isOpen(): boolean
-  run(change: () => void): void
-}
-
-export function createSyncBracket(): SyncBracket {
-  let depth = 0
-  return {
-    isOpen: () => depth > 0,
-    run(change) {
-      depth += 1
-      try {
-        change()
-      } finally {
-        depth -= 1
-      }
-    },
-  }
-}
-
 export function removeStrayTabs(layout: DockviewApi, known: ReadonlySet<string>): void {
   for (const panel of layout.panels) if (!known.has(panel.id)) layout.removePanel(panel)
 }

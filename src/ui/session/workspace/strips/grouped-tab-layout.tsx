@@ -2,12 +2,13 @@ import { DockviewReact, type DockviewApi, type SerializedDockview } from 'dockvi
 import { useEffectEvent, useLayoutEffect, useMemo, useRef, useState, type ReactElement } from 'react'
 import { isRecord } from '#common/json/read.ts'
 import { DockRoot, dockTheme } from '#ui/components/dock/dock-root.tsx'
-import { arrangeTabs, createSyncBracket, removeStrayTabs } from './dock-sync.ts'
+import { arrangeTabs, removeStrayTabs } from './dock-sync.ts'
 import { DockTabsContext, dockTabOptions, tabComponentName } from './dock-tabs.tsx'
 import type { TabCloseReason, TabDefinition, TabGroupModel } from './tab-definition.ts'
 import { mayClose } from './tab-strip.tsx'
 import styles from './tab-strip.module.css'
 import { handleStripKey } from './strip-keys.ts'
+import { createSyncBracket } from './sync-bracket.ts'
 
 const saveDelayMs = 250
 

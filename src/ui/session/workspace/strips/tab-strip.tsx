@@ -1,11 +1,12 @@
 import { DockviewReact, type DockviewApi } from 'dockview-react'
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState, type ReactElement } from 'react'
 import { DockRoot, dockTheme } from '#ui/components/dock/dock-root.tsx'
-import { arrangeTabs, createSyncBracket, removeStrayTabs } from './dock-sync.ts'
+import { arrangeTabs, removeStrayTabs } from './dock-sync.ts'
 import { DockTabsContext, dockTabOptions } from './dock-tabs.tsx'
 import type { TabCloseReason, TabDefinition } from './tab-definition.ts'
 import styles from './tab-strip.module.css'
 import { handleStripKey } from './strip-keys.ts'
+import { createSyncBracket } from './sync-bracket.ts'
 
 export interface TabStripProps {
   tabs: readonly TabDefinition[]
