@@ -1,4 +1,5 @@
 import type { FetchQueryOptions, QueryClient, QueryFunction } from '@tanstack/react-query'
+import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 
 /** Reads anew, whatever the cache holds. True only when the answer came, was accepted and is still wanted. */
 export async function fetchAndValidateQuery<Data>(
@@ -8,7 +9,7 @@ export async function fetchAndValidateQuery<Data>(
 ): Promise<boolean> {
   const { queryFn, queryKey } = options
   if (typeof queryFn !== 'function') return false
-  await queryClient.cancelQueries({ queryKey, exact: true }, { revert: false })
+  await cancelRead(queryClient, queryKey)
 
   let signal: AbortSignal | undefined
   let isAccepted = false
