@@ -200,8 +200,7 @@ const waiting = [
   'src/ui/session/transcript/requests/reviews/{comment-home,quote-target,reply-chips}.ts',
   'src/ui/session/transcript/requests/reviews/use-send-review-reply.ts',
   'src/ui/session/transcript/rows/content/artifact-preview.ts',
-  'src/ui/session/transcript/stream/{file-window,reply-progress,use-history-pages}.ts',
-  'src/ui/session/transcript/stream/history/anchored-view.ts',
+  'src/ui/session/transcript/stream/{reply-progress,use-history-pages}.ts',
   'src/ui/session/transcript/stream/reducer/reduce.ts',
   // For the voice that reads replies aloud.
   'src/ui/session/read-aloud/{read-from-terminal,speech-text,use-read-aloud}.ts',
