@@ -1,6 +1,7 @@
 export { about } from './about.ts'
 export { actions } from './actions.ts'
 export { agentRequests } from './agent-requests.ts'
+export { agentSettings } from './agent-settings.ts'
 export { agentSignIn } from './agent-sign-in.ts'
 export { agent } from './agent.ts'
 export { aiElements } from './ai-elements.ts'

@@ -27,7 +27,7 @@ export function useAgentSettingsPanel<Controls extends AgentControls>(
   })
   return {
     agentControls: { ...controls, mcp },
-    onAgentSettingsOpenChange(open: boolean) {
+    onAgentSettingsOpenChange: (open: boolean): void => {
       setOpen(open)
       if (open) onRevalidateCapabilities()
     },

@@ -43,7 +43,9 @@ export function LimitCardGate<Facts>({ session, facts, children }: LimitCardGate
     session,
     facts,
     dismissed: state.dismissed,
-    onEngaged: () => void (state.isEngaged || update(id, { isEngaged: true })),
+    onEngaged() {
+      if (!state.isEngaged) update(id, { isEngaged: true })
+    },
     onDismiss: (entries) => update(id, { dismissed: [...state.dismissed, ...entries] }),
   })
 }

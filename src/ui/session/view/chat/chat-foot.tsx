@@ -1,6 +1,7 @@
 import { memo, type ReactNode, type RefObject } from 'react'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import { useSessionAgentControls } from '#ui/session/composer/agent/use-session-agent-controls.tsx'
 import { ChatComposer } from '#ui/session/composer/chat-composer.tsx'
 import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
 import type { PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
@@ -61,8 +62,11 @@ export const ChatFoot = memo(function ChatFoot({
 }: ChatFootProps) {
   const { id } = session
   const turnActive = isTurnActive(session)
+  const writes = takesPrompts(session)
+  // A resting session has its accounts and its way to run beside the button that resumes it.
+  const controls = useSessionAgentControls(session, { accountPicks: writes, strategySwitch: writes })
   return (
-    <ComposerArea>
+    <ComposerArea confirm={controls.continueAsDialog}>
       <WorkChipStrip chips={useWorkChips(session, rows, openSubagent)} />
       <LoosePlanOffer />
       <ActivityUnconfirmedCard session={session} />
@@ -71,8 +75,8 @@ export const ChatFoot = memo(function ChatFoot({
       <FailedTurnCard session={session} />
       <SessionLimitBar session={session} onOpenSession={onOpenSession} />
       <StopReasonLine session={session} onOpenSession={onOpenSession} />
-      {isAtRest(session) && <RestingSession session={session} onAuthRecoveryRequired={onAuthRecoveryRequired} />}
-      {takesPrompts(session) ? (
+      {isAtRest(session) && <RestingSession {...{ session, controls, onAuthRecoveryRequired }} />}
+      {writes ? (
         <>
           {composerLead}
           <AttachedComments sessionId={id} comments={comments} />
@@ -84,6 +88,8 @@ export const ChatFoot = memo(function ChatFoot({
             turnActive={turnActive}
             shownPromptId={firstPromptId}
             onQuoteClick={onQuoteClick}
+            steering={controls.steering}
+            options={controls.agentControls}
             actions={turnActive && <StopTurnButton sessionId={id} focusNext={() => composer.current?.focus()} />}
           />
         </>

@@ -46,13 +46,13 @@ function DormantSession({ session, controls, onAuthRecoveryRequired }: RestingSe
   const pendingLabel = pending?.pendingLabel ?? (isComingBack ? t('session.resume.pending') : null)
   const shared = { session, sentence, sentenceId, pendingLabel }
   const tone = facts.state === 'process-ended' ? 'danger' : 'neutral'
-  // A line says it all.
-  if (wakes || sentence === null) {
+  // A line says it all: the composer below brings the session back.
+  if (wakes) {
     const actions = bar.primary
       ? {
           ...bar,
           primary: null,
-          secondary: [wakes ? { ...bar.primary, variant: 'quiet' as const } : bar.primary, ...bar.secondary],
+          secondary: [{ ...bar.primary, variant: 'quiet' as const }, ...bar.secondary],
         }
       : bar
     return (

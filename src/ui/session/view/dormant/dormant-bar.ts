@@ -1,9 +1,9 @@
 import { Play, RotateCw } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { AccountChoice } from '#common/agents/account-switch.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ButtonVariant } from '#ui/components/primitives/button/button.tsx'
 import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import type { AccountRow } from '../accounts/use-account-data.ts'
 
 /** One way on for a session that rests, has ended or can't start. */
 export interface DormantAction {
@@ -24,11 +24,11 @@ export interface DormantAction {
 /** The accounts on which a session can go on. */
 export interface ResumeAccountMenu {
   /** The one that was remembered for resuming. */
-  resumeOn: AccountChoice | null
+  resumeOn: AccountRow | null
   /** Goes on with the account that the session has. */
   pickCurrent: () => void
-  pick: (account: AccountChoice) => void
-  state: { rows: readonly AccountChoice[] }
+  pick: (account: AccountRow) => void
+  state: { rows: readonly AccountRow[] }
 }
 
 export interface DormantBar {

@@ -10,6 +10,7 @@ import { CopyButton } from '#ui/components/surfaces/copy-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
+import { AccountMenu } from '../accounts/account-menu.tsx'
 import { isAsleep, lastActivityAt } from '../status/session-facts.ts'
 import styles from './dormant-card.module.css'
 import { resumeActionLabel, type DormantAction, type DormantBar } from './dormant-bar.ts'
@@ -51,15 +52,17 @@ export function DormantSessionCard({
   const resting = isAsleep(session) ? Moon : CircleStop
   const Icon = sentence === null ? resting : given
   const announced = pendingLabel ?? (helpInBox ? status : sentence)
+  // Without a sentence, how the session stands describes the buttons.
+  const isStatus = helpInBox || !announced
   return (
     <SessionFooterCard
       tone={pendingLabel === null ? tone : 'neutral'}
       status={
         <>
           {pendingLabel === null ? <Icon aria-hidden className={iconClass(undefined, styles.icon)} /> : <Spinner />}
-          <span className={styles.words}>
+          <span id={isStatus ? sentenceId : undefined} className={styles.words}>
             {announced && (
-              <span role="status" id={helpInBox ? undefined : sentenceId} className={styles.sentence}>
+              <span role="status" id={isStatus ? undefined : sentenceId} className={styles.sentence}>
                 {announced}
               </span>
             )}{' '}
@@ -195,14 +198,14 @@ export function DormantSecondaryActions({ bar: { diagnostics, secondary }, descr
 }
 
 interface DormantPrimaryRowProps extends BarProps {
+  session: SessionRecord
   /** The agent's options, with which the session goes on. */
   agentControls?: ReactNode
   primaryRef?: Ref<HTMLButtonElement>
 }
 
 /** The card's last row: how the session goes on at its start, and the main way on always at its end. */
-export function DormantPrimaryRow({ bar, describedBy, agentControls, primaryRef }: DormantPrimaryRowProps) {
-  const t = useTranslation()
+export function DormantPrimaryRow({ session, bar, describedBy, agentControls, primaryRef }: DormantPrimaryRowProps) {
   const { primary, strategySwitch } = bar
   return (
     <TooltipProvider skipDelayDuration={0} exclusiveCards>
@@ -211,17 +214,42 @@ export function DormantPrimaryRow({ bar, describedBy, agentControls, primaryRef 
         <div className={styles.end}>
           <DormantSecondaryActions bar={bar} describedBy={describedBy} />
           {agentControls}
-          {primary && (
-            <CardActionButton
-              {...primary}
-              label={resumeActionLabel(t, primary)}
-              onClick={primary.run}
-              describedBy={describedBy}
-              buttonRef={primaryRef}
-            />
-          )}
+          {primary && <PrimaryAction {...{ session, primary, describedBy, primaryRef }} />}
         </div>
       </div>
     </TooltipProvider>
+  )
+}
+
+interface PrimaryActionProps extends Pick<DormantPrimaryRowProps, 'describedBy' | 'primaryRef' | 'session'> {
+  primary: DormantAction
+}
+
+/** The main way on, which names its account, and beside it the other accounts. */
+function PrimaryAction({ session, primary, describedBy, primaryRef }: PrimaryActionProps) {
+  const t = useTranslation()
+  const { accountMenu, pending, run, variant, ...action } = primary
+  return (
+    <>
+      <CardActionButton
+        {...action}
+        pending={pending}
+        variant={variant}
+        label={resumeActionLabel(t, primary)}
+        onClick={run}
+        describedBy={describedBy}
+        buttonRef={primaryRef}
+      />
+      {accountMenu && accountMenu.state.rows.length > 0 && (
+        <AccountMenu
+          session={session}
+          rows={accountMenu.state.rows}
+          variant={variant}
+          disabled={pending}
+          onPick={accountMenu.pick}
+          onPickCurrent={accountMenu.pickCurrent}
+        />
+      )}
+    </>
   )
 }

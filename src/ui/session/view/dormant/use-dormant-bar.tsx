@@ -7,6 +7,8 @@ import type { IconComponent } from '#ui/components/primitives/icons/icon-class.t
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { formatOrbiterLaunchFailure } from '#ui/foundation/diagnostics/orbiter-report.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useContinueAsRequest } from '../accounts/continue-as-request.tsx'
+import { useAccountRows } from '../accounts/use-account-data.ts'
 import { useArchiveSession, useReconnectSession, useRestartSession } from '../actions/lifecycle.ts'
 import { sessionCardActions, type SessionCardAction, type SessionCardFacts } from '../cards/card-facts.ts'
 import { useDiscardImport } from '../cards/discard-import.tsx'
@@ -35,10 +37,15 @@ export function useDormantBar(
   facts: SessionCardFacts,
   /** Puts right what `facts` says is to be recovered. */
   onRecover: (() => void) | undefined,
+  /** Chooses how it goes on. */
+  strategySwitch: ReactNode = null,
 ): DormantBar & { dialog: ReactNode } {
   const t = useTranslation()
   const { id: sessionId, lastError } = session
-  const { onNewSessionFromSource } = use(SessionPaneContext)
+  const { onNewSessionFromSource, openContinuationDraft } = use(SessionPaneContext)
+  const startNew = onNewSessionFromSource ?? openContinuationDraft
+  const rows = useAccountRows(session)
+  const continueAs = useContinueAsRequest()
   const restart = useRestartSession()
   const resume = useReconnectSession(reconnect)
   const force = useReconnectSession(resumeAnyway)
@@ -48,14 +55,17 @@ export function useDormantBar(
   const restartHost: RestartHost = {
     t,
     start: (verb) => (verb === 'resume' ? resume : restart).mutate({ sessionId }),
-    isStarting: restart.isPending || resume.isPending || force.isPending,
+    isStarting: restart.isPending || resume.isPending || force.isPending || continueAs.isPending,
+    ...(rows && {
+      accounts: { resumeOn: null, pick: (row) => continueAs.request(session, row), state: { rows } },
+    }),
   }
 
   /** What has no `run` is not offered. */
   const others: Record<OtherAction, { run?: (() => void) | undefined; pending?: boolean }> = {
     'resume-anyway': { run: () => force.mutate({ sessionId }), pending: restartHost.isStarting },
     recover: { run: onRecover },
-    'start-new': { run: onNewSessionFromSource && (() => onNewSessionFromSource(session)) },
+    'start-new': { run: startNew && (() => startNew(session)) },
     archive: { run: () => archive.mutate({ sessionId }), pending: archive.isPending },
     discard: { run: discard.requestDiscard, pending: discard.isPending },
     delete: { run: deletion.requestDeletion, pending: deletion.isPending },
@@ -72,9 +82,10 @@ export function useDormantBar(
     primary,
     secondary: actions.filter((action) => action !== primary),
     diagnostics: launchFailure ? formatOrbiterLaunchFailure(launchFailure) : null,
-    strategySwitch: null,
+    strategySwitch,
     dialog: (
       <>
+        {continueAs.dialog}
         {discard.dialog}
         {deletion.dialog}
       </>

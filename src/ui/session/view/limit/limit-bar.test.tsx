@@ -2,6 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { UsageResult } from '#common/agents/usage.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import '#ui/shell/theme/base.css'
 import { SessionPaneContext, type SessionPane } from '../session-pane.ts'
@@ -77,7 +78,7 @@ function drawBar({ session, agent, pane = {}, mode = 'ask' }: BarOptions) {
         account('home'),
         account('own', { historyMode: 'isolated' }),
       ],
-      getUsageSnapshot: async () => null,
+      getUsageSnapshot: async (adapterId) => ({ adapterId, snapshot: null, error: null }) as UsageResult,
       ...agent,
     },
     app: {

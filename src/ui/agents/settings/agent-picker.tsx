@@ -1,0 +1,137 @@
+import { Check, Download, UserPlus } from 'lucide-react'
+import { useState } from 'react'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { PickerActionRow, PickerItemText } from '#ui/components/menus/picker.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { CommandItem, matchesSearch } from '#ui/components/surfaces/command-list.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { AccountUsageSlot } from '../usage/usage-meter.tsx'
+import { useUsageSupport } from '../usage/use-agent-usage.ts'
+import { decodeAgentOption, type AgentOption, type Continuation } from './agent-options.ts'
+import { agentPickerRowLabel, buildAgentPickerRows, type AgentRow } from './picker-rows.ts'
+import type { SettingsGroup } from './presets.ts'
+import { NewSessionConfirm, SettingsGroupDropdown } from './settings-parts.tsx'
+import styles from './settings.module.css'
+
+export interface AgentChoice {
+  /** All options; the current one is selected. */
+  group: SettingsGroup<AgentOption>
+  /** Each agent's options. */
+  byAgent: readonly (readonly AgentOption[])[]
+  /** What picking it means for the session. */
+  continuationOf: (value: string) => Continuation
+  /** Runs once the person has agreed to a new session, or at once where none is needed. */
+  onPick: (option: AgentOption, continuation: Continuation) => void
+  footer?: Omit<AgentPickerFooterRowsProps, 'onClose'>
+}
+
+/** The agent and account of a prompt. What the conversation itself can't follow is asked about in the menu's place. */
+export function AgentPicker({ choice }: { choice: AgentChoice }) {
+  const t = useTranslation()
+  const { byAgent, continuationOf, footer, group, onPick } = choice
+  const [asked, ask] = useState<AgentRow | null>(null)
+  const adapterIds = [...new Set(group.options.flatMap(({ value }) => decodeAgentOption(value)?.adapterId ?? []))]
+  const { supportsUsage, usageEnabled } = useUsageSupport(adapterIds)
+
+  function renderItems(search: string, close: () => void) {
+    if (asked) {
+      const end = () => {
+        ask(null)
+        close()
+      }
+      return (
+        <NewSessionConfirm
+          reason={t('composer.agentPicker.otherAgent', { name: asked.option.name })}
+          onBack={() => ask(null)}
+          onContinue={() => {
+            end()
+            onPick(asked.option, { kind: 'new-session' })
+          }}
+        />
+      )
+    }
+    const rows = buildAgentPickerRows(byAgent, search !== '').filter(
+      (row) => row.kind !== 'row' || matchesSearch(row.searchText, search),
+    )
+    return (
+      <>
+        {rows.map((row) => {
+          if (row.kind === 'divider') return <hr key={row.key} className={styles.divider} />
+          if (row.kind === 'heading') {
+            return (
+              <p key={row.key} className={styles.heading}>
+                {row.label}
+              </p>
+            )
+          }
+          const { accountId, adapterId, form, option } = row
+          const { lead, primary, status } = agentPickerRowLabel(row)
+          return (
+            <CommandItem
+              key={row.key}
+              value={row.searchText}
+              disabled={option.disabledReason !== undefined}
+              className={mergeClassNames(form === 'indented' && styles.indented)}
+              onSelect={() => {
+                const continuation = continuationOf(option.value)
+                if (continuation.kind === 'new-session') return ask(row)
+                close()
+                onPick(option, continuation)
+              }}
+            >
+              <PickerItemText
+                name={lead ? `${lead} · ${primary}` : primary}
+                description={option.disabledReason ?? status ?? undefined}
+              />
+              {option.account && supportsUsage(adapterId) && (
+                <AccountUsageSlot {...{ adapterId, accountId, usageEnabled }} shown />
+              )}
+              {option.value === group.selected && <Check aria-hidden className={iconClass()} />}
+            </CommandItem>
+          )
+        })}
+        {rows.length === 0 && <p className={styles.empty}>{t('composer.settings.noResults')}</p>}
+        {footer && <AgentPickerFooterRows {...footer} onClose={close} />}
+      </>
+    )
+  }
+  return <SettingsGroupDropdown group={group} renderItems={renderItems} />
+}
+
+interface AgentPickerFooterRowsProps {
+  /** The agents that take another account. */
+  targets: readonly Pick<AgentListEntry, 'id' | 'name'>[]
+  onAddAccount?: (agent: Pick<AgentListEntry, 'id' | 'name'>) => void
+  onInstallAgent?: () => void
+  onClose: () => void
+}
+
+/** What else can be done below the agents; nothing without anything to do. */
+export function AgentPickerFooterRows({ targets, onAddAccount, onInstallAgent, onClose }: AgentPickerFooterRowsProps) {
+  const t = useTranslation()
+  const added = onAddAccount ? targets : []
+  return (
+    <>
+      {added.map((agent, place) => (
+        <PickerActionRow
+          key={agent.id}
+          icon={<UserPlus aria-hidden />}
+          label={t('composer.settings.addAccount', { name: agent.name })}
+          divider={place === 0}
+          onSelect={() => onAddAccount?.(agent)}
+          onAfterSelect={onClose}
+        />
+      ))}
+      {onInstallAgent && (
+        <PickerActionRow
+          icon={<Download aria-hidden />}
+          label={t('composer.settings.installAgent')}
+          divider={added.length === 0}
+          onSelect={onInstallAgent}
+          onAfterSelect={onClose}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,139 @@
+import { ChevronDown, SlidersHorizontal } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitives/popover/popover.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { AgentPicker, type AgentChoice } from './agent-picker.tsx'
+import type { SavePresetProps, SettingsGroup } from './presets.ts'
+import { SavePresetButton } from './save-preset.tsx'
+import {
+  McpRestartRow,
+  SettingRow,
+  SettingsGroupDropdown,
+  SettingToggleItem,
+  type McpRestart,
+  type SettingToggle,
+} from './settings-parts.tsx'
+import styles from './settings.module.css'
+
+export interface AgentSettings {
+  /** The agent and its account; nothing where they are settled. */
+  agent?: AgentChoice | undefined
+  /** The model first, and then whatever else has several values. */
+  groups: readonly SettingsGroup[]
+  toggles: readonly SettingToggle[]
+  preset?: SettingsGroup | undefined
+  savePreset?: SavePresetProps | undefined
+  /** Nothing for agents whose servers can't be switched for one session. */
+  mcp?: { servers: readonly SettingToggle[]; restart?: McpRestart | undefined } | undefined
+  /** Below the rows. */
+  children?: ReactNode
+}
+
+interface ComposerAgentSettingsProps extends AgentSettings {
+  /** What is chosen, in few words. */
+  summary: string
+  onOpenChange?: (open: boolean) => void
+}
+
+/** The button beside a prompt that tells with which model its agent runs, and the panel in which that is changed. */
+export function ComposerAgentSettings({ summary, onOpenChange, ...settings }: ComposerAgentSettingsProps) {
+  const t = useTranslation()
+  return (
+    <Popover {...(onOpenChange && { onOpenChange })}>
+      <PopoverTrigger asChild>
+        <Button
+          variant="ghost"
+          size="sm"
+          aria-label={t('composer.settings.open', { summary })}
+          className={styles.trigger}
+        >
+          <SlidersHorizontal aria-hidden />
+          <span className={styles.cut}>{summary}</span>
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent side="top" aria-label={t('composer.settings.title')} className={styles.panel}>
+        <AgentSettingsRows {...settings} />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+function AgentSettingsRows({ agent, children, groups, mcp, preset, savePreset, toggles }: AgentSettings) {
+  const t = useTranslation()
+  const isEmpty = groups.length === 0 && toggles.length === 0 && !agent && !mcp
+  return (
+    <>
+      {agent && (
+        <SettingRow label={t('composer.settings.agent')}>
+          <AgentPicker choice={agent} />
+        </SettingRow>
+      )}
+      {groups.map((group) => (
+        <SettingRow key={group.id} label={group.label}>
+          <SettingsGroupDropdown group={group} />
+        </SettingRow>
+      ))}
+      {toggles.length > 0 && (
+        <SettingRow label={t('composer.settings.more')}>
+          <ToggleMenu
+            label={t('composer.settings.more')}
+            summary={namesOn(toggles) || t('composer.settings.more.none')}
+            toggles={toggles}
+          />
+        </SettingRow>
+      )}
+      {mcp && mcp.servers.length > 0 && (
+        <SettingRow label={t('composer.settings.mcp')}>
+          <ToggleMenu
+            label={t('composer.settings.mcp')}
+            summary={t('composer.settings.mcp.on', {
+              on: String(mcp.servers.filter(({ checked }) => checked).length),
+              all: String(mcp.servers.length),
+            })}
+            toggles={mcp.servers}
+          />
+        </SettingRow>
+      )}
+      {mcp?.restart && <McpRestartRow {...mcp.restart} />}
+      {(preset || savePreset) && (
+        <SettingRow label={t('composer.settings.preset')}>
+          {preset ? <SettingsGroupDropdown group={preset} /> : <span>{t('composer.settings.preset.none')}</span>}
+          {savePreset && <SavePresetButton {...savePreset} />}
+        </SettingRow>
+      )}
+      {isEmpty && <p className={styles.empty}>{t('composer.settings.noOptions')}</p>}
+      {children}
+    </>
+  )
+}
+
+const namesOn = (toggles: readonly SettingToggle[]) =>
+  toggles
+    .filter(({ checked }) => checked)
+    .map(({ name }) => name)
+    .join(', ')
+
+interface ToggleMenuProps {
+  label: string
+  summary: string
+  toggles: readonly SettingToggle[]
+}
+
+/** Several switches behind one button, which says how many are on. */
+const ToggleMenu = ({ label, summary, toggles }: ToggleMenuProps) => (
+  <DropdownMenu>
+    <DropdownMenuTrigger asChild>
+      <Button size="sm" aria-label={`${label}: ${summary}`} className={styles.trigger}>
+        <span className={styles.cut}>{summary}</span>
+        <ChevronDown aria-hidden />
+      </Button>
+    </DropdownMenuTrigger>
+    <DropdownMenuContent align="end" className={styles.menu}>
+      {toggles.map((toggle) => (
+        <SettingToggleItem key={toggle.key} toggle={toggle} />
+      ))}
+    </DropdownMenuContent>
+  </DropdownMenu>
+)

@@ -1,0 +1,204 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { ListedAgentAccount } from '#common/agents/accounts.ts'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { CapabilityWireRecord } from '#common/agents/capabilities.ts'
+import type { McpListing } from '#common/agents/mcp-servers.ts'
+import type { UsageResult } from '#common/agents/usage.ts'
+import type { SessionConfigOption } from '#common/session/acp.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import '#ui/shell/theme/base.css'
+import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
+import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
+import { noSurroundings, renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
+
+const select = (id: string, category: string, name: string, values: string[], currentValue = values[0]!) =>
+  ({
+    id,
+    name,
+    category,
+    type: 'select',
+    currentValue,
+    options: values.map((value) => ({ value, name: value })),
+  }) as SessionConfigOption
+
+const configOptions: SessionConfigOption[] = [
+  select('effort', 'thought_level', 'Thinking', ['Low', 'High']),
+  select('model', 'model', 'Model', ['Swift', 'Deep']),
+  { id: 'web', name: 'Search the web', type: 'boolean', currentValue: false },
+  select('fast', 'other', 'Fast mode', ['off', 'on']),
+]
+const availableModes = [
+  { id: 'ask', name: 'Ask first' },
+  { id: 'plan', name: 'Plan only' },
+]
+const live = { configOptions, availableModes, currentModeId: 'ask', taskId: 'task' }
+
+const agents = [
+  {
+    id: 'custom:one',
+    name: 'Agent One',
+    enabled: true,
+    installed: true,
+    supportsMultiAccount: true,
+    terminal: {
+      strategies: ['acp', 'terminal'],
+      defaultStrategy: 'acp',
+      pickers: { model: true, mode: true, config: true },
+    },
+  },
+  { id: 'custom:two', name: 'Agent Two', enabled: true, installed: true },
+] as AgentListEntry[]
+
+const account = (id: string, more: Partial<ListedAgentAccount> = {}): ListedAgentAccount => ({
+  id,
+  baseAdapterId: 'custom:one',
+  isCli: id === 'cli',
+  label: id,
+  login: `${id}@example.com`,
+  historyMode: 'shared',
+  ...more,
+})
+const mcp = {
+  servers: [
+    { name: 'docs', scope: 'user', enabled: true, toggleable: true, toggleLevel: 'global', transport: 'stdio' },
+    { name: 'issues', scope: 'user', enabled: true, toggleable: true, toggleLevel: 'global', transport: 'http' },
+  ],
+  addScopes: [],
+  addTransports: [],
+  appliesLive: true,
+  sessionSwitches: true,
+} as McpListing
+
+const drawSession = (session: Partial<SessionRecord>, agent: object = {}, pane: SessionPane = {}) =>
+  renderView({
+    session: sessionOf({ ...live, ...session }),
+    log: [
+      { type: 'user_prompt', text: 'Add the totals', promptId: 'p' },
+      { type: 'turn_complete', stopReason: 'end_turn' },
+    ],
+    agent: {
+      listAdapters: async () => agents,
+      listClaudeAccounts: async () => [account('cli', { login: 'work@example.com' }), account('home')],
+      getUsageSnapshot: async (adapterId) => ({ adapterId, snapshot: null, error: null }) as UsageResult,
+      getAdapterAuthStatus: async () => ({ authenticated: true }) as never,
+      getAdapterCapabilities: async () => null,
+      refreshAdapterCapabilities: async () => null,
+      listMcpServers: async () => mcp,
+      ...agent,
+    },
+    draw: (record) => (
+      <SessionPaneContext value={pane}>
+        <SessionViewHost {...noSurroundings} session={record} active />
+      </SessionPaneContext>
+    ),
+  })
+
+const settings = page.getByRole('button', { name: 'Agent settings' })
+const panel = page.getByRole('dialog', { name: 'Agent settings' })
+const screenshot = (name: string) => page.screenshot({ path: `../../../../../.cache/screenshots/agent-${name}.png` })
+
+beforeEach(() => page.viewport(820, 640))
+
+test.each(['light', 'dark'])('the panel says how the agent runs, in %s', async (mode) => {
+  document.documentElement.className = mode
+  await drawSession({}, {}, { openContinuationDraft() {} })
+  await expect.element(settings).toHaveTextContent('Swift')
+  await screenshot(`composer-${mode}`)
+  await userEvent.click(settings)
+  await expect.element(panel.getByRole('button', { name: 'MCP servers: 2 of 2 on' })).toBeVisible()
+  await screenshot(`panel-${mode}`)
+  await userEvent.click(panel.getByRole('button', { name: 'Agent: work@example.com' }))
+  await expect.element(page.getByRole('option', { name: 'Agent Two' })).toBeVisible()
+  await screenshot(`picker-${mode}`)
+  await userEvent.keyboard('{Escape}')
+  await page.viewport(420, 640)
+  await screenshot(`panel-${mode}-narrow`)
+})
+
+test('the agent gets what is chosen; what it refuses goes back, and says so', async () => {
+  const setSessionMode = vi.fn<() => Promise<void>>().mockRejectedValue(new Error('Not in this folder'))
+  const setSessionConfigOption = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
+  const setSessionMcpServer = vi.fn<() => Promise<void>>().mockResolvedValue(undefined)
+  const { change } = await drawSession({}, { setSessionMode, setSessionConfigOption, setSessionMcpServer })
+  const mode = page.getByRole('button', { name: 'Mode: ' })
+  await userEvent.click(mode)
+  await userEvent.keyboard('plan{Enter}')
+  await expect.element(page.getByText('Not in this folder')).toBeVisible()
+  await expect.element(mode).toHaveTextContent('Ask first')
+  expect(setSessionMode).toHaveBeenCalledWith(expect.any(String), 'plan')
+
+  await userEvent.click(settings)
+  await userEvent.click(panel.getByRole('button', { name: 'Model: Swift' }))
+  await userEvent.click(page.getByRole('option', { name: 'Deep' }))
+  expect(setSessionConfigOption).toHaveBeenLastCalledWith(expect.any(String), 'model', 'Deep')
+  change({ configOptions: [select('model', 'model', 'Model', ['Swift', 'Deep'], 'Deep'), ...configOptions.slice(2)] })
+  await expect.element(panel.getByRole('button', { name: 'Model: Deep' })).toBeVisible()
+
+  // Two values are a switch.
+  await userEvent.click(panel.getByRole('button', { name: 'More options' }))
+  await userEvent.click(page.getByRole('menuitemcheckbox', { name: 'Fast mode' }))
+  expect(setSessionConfigOption).toHaveBeenLastCalledWith(expect.any(String), 'fast', 'on')
+  await userEvent.click(page.getByRole('menuitemcheckbox', { name: 'Search the web' }))
+  expect(setSessionConfigOption).toHaveBeenLastCalledWith(expect.any(String), 'web', true)
+  await userEvent.keyboard('{Escape}')
+  await userEvent.click(panel.getByRole('button', { name: 'MCP servers' }))
+  await userEvent.click(page.getByRole('menuitemcheckbox', { name: 'issues' }))
+  expect(setSessionMcpServer).toHaveBeenCalledWith(expect.any(String), 'issues', false)
+})
+
+test('another account takes the conversation, another agent begins a new one', async () => {
+  const continueSessionAs = vi.fn<(...move: unknown[]) => Promise<unknown>>()
+  continueSessionAs.mockResolvedValue({ sessionId: '', releasedHeldPrompts: 0, resumedWork: false })
+  const openContinuationDraft = vi.fn<NonNullable<SessionPane['openContinuationDraft']>>()
+  await drawSession({}, { continueSessionAs }, { openContinuationDraft })
+  const agent = panel.getByRole('button', { name: 'Agent: ' })
+  await userEvent.click(settings)
+  await userEvent.click(agent)
+  await userEvent.click(page.getByRole('option', { name: 'home@example.com' }))
+  await expect.element(page.getByText('The session continues as home@example.com')).toBeVisible()
+  expect(continueSessionAs).toHaveBeenCalledExactlyOnceWith(expect.any(String), 'home', undefined)
+
+  await userEvent.click(agent)
+  await userEvent.click(page.getByRole('option', { name: 'Agent Two' }))
+  expect(openContinuationDraft).not.toHaveBeenCalled()
+  await userEvent.click(page.getByRole('button', { name: 'Continue in a new session' }))
+  expect(openContinuationDraft).toHaveBeenCalledWith(expect.anything(), { adapterId: 'custom:two', accountId: null })
+})
+
+test('running work is stopped for a terminal only when the person says so', async () => {
+  const switchSessionStrategy = vi.fn<() => Promise<unknown>>().mockResolvedValue({ sessionId: '' })
+  await drawSession({ state: 'running' }, { switchSessionStrategy })
+  await userEvent.click(settings)
+  await userEvent.click(panel.getByRole('button', { name: 'Runs in: Chat' }))
+  await userEvent.click(page.getByRole('option', { name: 'Terminal' }))
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('still at work')
+  expect(switchSessionStrategy).not.toHaveBeenCalled()
+  await userEvent.click(page.getByRole('button', { name: 'Stop and switch' }))
+  expect(switchSessionStrategy).toHaveBeenCalledWith(expect.any(String), 'terminal', { stopLiveWork: true })
+})
+
+test('a session that rests is resumed with other options, known from the catalogue, and on another account', async () => {
+  const capabilities = {
+    adapterId: 'custom:one',
+    availableModes,
+    currentModeId: 'ask',
+    configOptionsByModel: { __default__: configOptions },
+    defaultModelId: null,
+    observation: { lifetime: 'one', order: 1 },
+  } as unknown as CapabilityWireRecord
+  const continueSessionAs = vi.fn<(...move: unknown[]) => Promise<unknown>>()
+  continueSessionAs.mockResolvedValue({ sessionId: '', releasedHeldPrompts: 0, resumedWork: false })
+  await drawSession(
+    { state: 'terminated', configOptions: [], availableModes: [], overrides: { modelId: 'Deep' } },
+    { getAdapterCapabilities: async () => capabilities, continueSessionAs },
+  )
+  await expect.element(settings).toHaveTextContent('Deep')
+  await expect.element(page.getByRole('button', { name: 'Resume on work@example.com' })).toBeVisible()
+  await screenshot('dormant')
+  await page.viewport(420, 640)
+  await screenshot('dormant-narrow')
+  await userEvent.click(page.getByRole('button', { name: 'Continue as', exact: true }))
+  await userEvent.click(page.getByRole('menuitem', { name: 'home@example.com' }))
+  expect(continueSessionAs).toHaveBeenCalledWith(expect.any(String), 'home', undefined)
+})

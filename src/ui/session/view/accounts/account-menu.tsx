@@ -1,0 +1,60 @@
+import { ChevronDown } from 'lucide-react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { ContinueAsAccountItems } from '#ui/agents/accounts/account-items.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuTrigger,
+} from '#ui/components/menus/dropdown-menu.tsx'
+import { Button, type ButtonVariant } from '#ui/components/primitives/button/button.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
+import type { AccountRow } from './use-account-data.ts'
+
+interface AccountMenuProps {
+  session: SessionRecord
+  rows: readonly AccountRow[]
+  variant: ButtonVariant
+  disabled?: boolean
+  onPick: (row: AccountRow) => void
+  /** Goes on with the account that the session has. */
+  onPickCurrent: () => void
+}
+
+const parts = { Item: DropdownMenuItem, Label: DropdownMenuLabel }
+
+/** Beside a button that goes on with a session: does it on another account. */
+export function AccountMenu({ session, rows, variant, disabled = false, onPick, onPickCurrent }: AccountMenuProps) {
+  const t = useTranslation()
+  const openAttempt = useOpenAttemptDialog()
+  const { adapterId, adapterName } = session
+  const title = t('session.continueAs.title')
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button size="sm" variant={variant} iconOnly aria-label={title} aria-disabled={disabled}>
+          <ChevronDown aria-hidden />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" side="top">
+        <ContinueAsAccountItems
+          session={session}
+          rows={rows}
+          parts={parts}
+          title={title}
+          onPick={onPick}
+          onPickCurrent={onPickCurrent}
+          onSignIn={(row) =>
+            openAttempt?.({
+              prompt: { adapterId, adapterName, authMethods: [] },
+              accountId: row.accountId,
+              onSignedIn: () => onPick(row),
+            })
+          }
+        />
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
