@@ -27,8 +27,8 @@ test.each([
   { name: 'an old reading beside a newer session', mode: 'live', hoursAgo: 9, seenAgo: 1, ghosted: false, used: 80 },
   { name: 'an old reading beside an older session', mode: 'live', hoursAgo: 9, seenAgo: 12, ghosted: true, used: 10 },
 ] as const)('$name', ({ mode, hoursAgo, ghosted, used, seenAgo }) => {
-  const seen = seenAgo && { sessionRateLimits: limits, sessionObservedAt: nowMs - seenAgo * hourMs }
-  const vitals = resolveSessionVitals({ adapterId: 'a', snapshot: fetched(hoursAgo), mode, nowMs, ...(seen || {}) })
+  const seen = seenAgo > 0 && { sessionRateLimits: limits, sessionObservedAt: nowMs - seenAgo * hourMs }
+  const vitals = resolveSessionVitals({ adapterId: 'a', snapshot: fetched(hoursAgo), mode, nowMs, ...seen })
   expect(vitals.ghosted).toBe(ghosted)
   expect(vitals.resolved?.snapshot.windows[0]?.usedPct).toBe(used)
 })
