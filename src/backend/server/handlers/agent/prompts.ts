@@ -2,24 +2,32 @@ import { z } from 'zod'
 import type { BackendServices } from '#backend/server/services.ts'
 import { checked, id, optionalText } from '../checked.ts'
 import type { HandlerSet } from '#backend/server/handlers/handler-sets.ts'
+import { createAttemptSends } from './attempt-sends.ts'
 import { sendWithItems } from './carried-items.ts'
 import { distinctIds, promptArguments, promptAttachments } from './prompt-arguments.ts'
 
 /** What people write to running sessions. */
-export const createPromptHandlers = ({ agent, reviewItems }: Pick<BackendServices, 'agent' | 'reviewItems'>) =>
-  ({
+export function createPromptHandlers({
+  agent,
+  reviewItems,
+  submissions,
+}: Pick<BackendServices, 'agent' | 'reviewItems' | 'submissions'>) {
+  const sendAttempt = createAttemptSends(submissions)
+  return {
     sendPrompt: checked(
       [...promptArguments, optionalText],
       (sessionId, prompt, attachments, givenId, reviewItemIds, delivery) =>
-        sendWithItems(reviewItems, { sessionId, promptId: givenId, reviewItemIds }, (promptId) =>
-          agent.sendPrompt(sessionId, {
-            text: prompt,
-            attachments,
-            promptId,
-            composer: true,
-            reviewItems: reviewItemIds,
-            afterTurn: delivery === 'after-turn',
-          }),
+        sendAttempt(sessionId, givenId, () =>
+          sendWithItems(reviewItems, { sessionId, promptId: givenId, reviewItemIds }, (promptId) =>
+            agent.sendPrompt(sessionId, {
+              text: prompt,
+              attachments,
+              promptId,
+              composer: true,
+              reviewItems: reviewItemIds,
+              afterTurn: delivery === 'after-turn',
+            }),
+          ),
         ),
     ),
     interruptAndSend: checked([...promptArguments], (sessionId, prompt, attachments, givenId, reviewItemIds) =>
@@ -51,6 +59,7 @@ export const createPromptHandlers = ({ agent, reviewItems }: Pick<BackendService
     ),
     stopBackgroundTask: checked([id, id], (sessionId, taskId) => agent.stopBackgroundTask(sessionId, taskId)),
     readInboxNow: checked([id], (sessionId) => agent.readInboxNow(sessionId)),
-  }) satisfies HandlerSet<'agent'>
+  } satisfies HandlerSet<'agent'>
+}
 
 const composerDraft = z.object({ text: z.string(), attachments: promptAttachments })
