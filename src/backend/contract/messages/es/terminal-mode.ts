@@ -6,12 +6,13 @@ export const terminalMode = {
   'chat.terminalMode.notice.causeVersionUnreadable':
     'No se puede leer la versión de {name}, así que no se sabe si acepta mensajes.',
   'chat.terminalMode.notice.checkTerminal': 'Revisa el terminal.',
-  'chat.terminalMode.notice.heldDetail': '{sender} ha enviado uno. Seguirá en cuanto la línea quede libre.',
+  'chat.terminalMode.notice.heldDetail': 'El de {sender} espera hasta que la línea quede libre.',
   'chat.terminalMode.notice.heldDetailMore': {
-    one: '{sender} ha enviado uno, y {count} más espera. Seguirán en cuanto la línea quede libre.',
-    other: '{sender} ha enviado uno, y {count} más esperan. Seguirán en cuanto la línea quede libre.',
+    one: 'El de {sender} y {count} más esperan hasta que la línea quede libre.',
+    other: 'El de {sender} y {count} más esperan hasta que la línea quede libre.',
   },
-  'chat.terminalMode.notice.heldTitle': 'Hay mensajes en espera porque la línea de entrada tiene texto.',
+  'chat.terminalMode.notice.heldTitle':
+    'La línea de entrada del terminal tiene texto, así que no se escribe ningún mensaje en ella.',
   'chat.terminalMode.notice.messageNotSent': 'Tu mensaje no se ha enviado.',
   'chat.terminalMode.notice.promptNotSent': 'El mensaje no se ha enviado a {name}.',
   'chat.terminalMode.notice.promptStaged': 'El mensaje espera hasta que {name} esté listo.',
@@ -32,6 +33,7 @@ export const terminalMode = {
   'chat.terminalMode.delivery.notSentNow': 'El mensaje no se pudo enviar ahora. Revisa el terminal.',
   'chat.terminalMode.delivery.putBack': 'Devolver',
   'chat.terminalMode.delivery.sendNow': 'Enviar ahora',
+  'chat.terminalMode.delivery.startFailed': 'No se pudo iniciar otra sesión',
   'chat.terminalMode.delivery.startNew': 'Enviar en otra sesión',
   'chat.terminalMode.delivery.takeBack': 'Recuperar',
   'chat.terminalMode.delivery.tooMany':
@@ -53,8 +55,7 @@ export const terminalMode = {
   'chat.collapsed.reply': 'Responder',
   'chat.readAloud.continuous': 'Leer las respuestas en voz alta',
   'chat.readAloud.continuousHint': 'Cada respuesta nueva de esta sesión se lee al llegar.',
-  'hookHealth.session.failed':
-    'No se pudieron reparar los hooks de {agent}. Reinicia la sesión o actualiza {agent}.',
+  'hookHealth.session.failed': 'No se pudieron reparar los hooks de {agent}. Reinicia la sesión o actualiza {agent}.',
   'hookHealth.session.label': 'Sin señales',
   'hookHealth.session.repaired': 'Los hooks vuelven a estar en su sitio. {agent} los usará desde su próximo inicio.',
   'hookHealth.session.silent':
