@@ -8,9 +8,9 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { isSessionViewed } from '#ui/session/view/actions/seen.ts'
+import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { sessionWaitReason, sessionWaitText } from '#ui/session/view/status/attention.ts'
-import { displayPhase, isAsleep, lastActivityAt, needsUser } from '#ui/session/view/status/session-facts.ts'
+import { lastActivityAt, needsUser } from '#ui/session/view/status/session-facts.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
@@ -90,7 +90,7 @@ const SessionRow = memo(function SessionRow({ session, taskName, isShown }: Sess
   const t = useTranslation()
   const now = useNow()
   const { adapterName, id, label, taskId, worktreePath } = session
-  const tone = toneOf(session)
+  const { pulse, tone } = sessionStatusDot(session)
   const state = needsUser(session) ? sessionWaitText(sessionWaitReason(session), t) : agentStateLabel(t, session, now)
   const target = taskId
     ? ({ to: '/task-detail/$taskId', params: { taskId } } as const)
@@ -104,7 +104,7 @@ const SessionRow = memo(function SessionRow({ session, taskName, isShown }: Sess
     >
       <RowTitle title={taskName ?? label} at={lastActivityAt(session)} />
       <span className={styles.about}>
-        <StatusDot aria-hidden size="sm" pulse={tone === 'working'} className={styles.dot} />
+        <StatusDot aria-hidden size="sm" pulse={pulse} className={styles.dot} />
         <span className={styles.state}>{state}</span>
         <span className={styles.place}>
           · {adapterName} · {taskId ? t('start.task.label') : baseName(worktreePath)}
@@ -145,13 +145,4 @@ function RowTitle({ title, at }: { title: string; at: number }) {
       <span className={styles.age}>{unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })}</span>
     </>
   )
-}
-
-/** What the person should notice from afar. */
-function toneOf(session: SessionRecord): 'attention' | 'danger' | 'working' | 'unread' | null {
-  const phase = displayPhase(session)
-  if (phase === 'waiting') return 'attention'
-  if (phase === 'errored') return 'danger'
-  if (phase === 'running' || phase === 'spawning' || phase === 'background') return 'working'
-  return phase === 'unread' && !isAsleep(session) && !isSessionViewed(session.id) ? 'unread' : null
 }

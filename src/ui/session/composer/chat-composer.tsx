@@ -3,6 +3,7 @@ import { useEffect, useImperativeHandle, useMemo, useRef, type ReactNode, type R
 import type { SessionRecord } from '#common/session/record.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useSessionCommands } from '#ui/session/status/use-session-commands.ts'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
 import { countAttachments } from './attachments/composer-attachment.ts'
@@ -99,9 +100,10 @@ export function ChatComposer({
   useComposerShortcut('chat-interrupt-and-send', root, interrupt !== undefined, () => interrupt?.())
 
   const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
+  const commands = useSessionCommands(session)
   const suggestions = useMemo(
-    () => createAgentSuggestions(client, { id: session.id, worktreePath: session.worktreePath }),
-    [client, session.id, session.worktreePath],
+    () => createAgentSuggestions(client, session.worktreePath, commands.request),
+    [client, session.worktreePath, commands],
   )
   const getHistory = () => listWrittenPrompts(cachedStream({ queryClient, sessionId: session.id })?.messages ?? [])
 

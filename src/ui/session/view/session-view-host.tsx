@@ -3,11 +3,11 @@ import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { KeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { TerminalModeSessionView } from '#ui/session/terminal-mode/terminal-mode-session-view.tsx'
 import { ChatSessionView, type ChatSessionViewProps } from './chat/chat-session-view.tsx'
 import { ExternalSessionView } from './external/external-session-view.tsx'
 import type { TaskScope } from './external/move-conversation.ts'
 import { sessionViewModeOf, type SessionViewMode } from './session-view-mode.ts'
-import { TerminalModeSessionView } from './terminal-mode-session-view.tsx'
 
 export interface SessionViewHostProps extends ChatSessionViewProps {
   taskScope: TaskScope | undefined
@@ -59,8 +59,10 @@ interface ModeViewProps extends ChatSessionViewProps {
 }
 
 function ModeView({ mode, taskScope, onContinueHereChange, ...props }: ModeViewProps) {
-  const { session, active = false, collapsed = false, onAdopted } = props
-  if (mode === 'terminal') return <TerminalModeSessionView {...{ session, active, collapsed }} />
+  const { session, active = false, collapsed = false, onAdopted, onAuthRecoveryRequired, onOpenSession } = props
+  if (mode === 'terminal') {
+    return <TerminalModeSessionView {...{ session, active, collapsed, onAuthRecoveryRequired, onOpenSession }} />
+  }
   return (
     <KeyboardZone name="chat">
       {mode === 'external' ? (

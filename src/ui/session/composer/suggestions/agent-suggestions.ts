@@ -1,4 +1,5 @@
 import { isRecord } from '#common/json/read.ts'
+import type { AvailableCommand } from '#common/session/acp.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
 import { pathToken } from '../editor/markup/tokens.ts'
@@ -8,16 +9,16 @@ const maxFiles = 20
 
 /** What the agent of a session understands: its own commands, and the files of its folder. */
 export const createAgentSuggestions = (
-  { agent, git }: Pick<BackendClient, 'agent' | 'git'>,
-  { id, worktreePath }: { id: string; worktreePath: string },
+  { git }: Pick<BackendClient, 'git'>,
+  worktreePath: string,
+  readCommands: () => Promise<readonly AvailableCommand[]>,
 ): readonly SuggestionSource[] => [
   {
     trigger: '/',
     async find(query) {
-      const answer = await askIfOffered(() => agent.getSessionCommands(id))
-      const commands = isRecord(answer) && Array.isArray(answer.commands) ? answer.commands : []
+      const commands = await askIfOffered(readCommands)
       const words = query.toLowerCase()
-      return commands
+      return (Array.isArray(commands) ? commands : [])
         .flatMap(readCommand)
         .filter(({ label }) => label.toLowerCase().includes(words))
         .toSorted((one, other) => rank(one, words) - rank(other, words))

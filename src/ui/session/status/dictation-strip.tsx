@@ -1,0 +1,23 @@
+import { Mic } from 'lucide-react'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from './status.module.css'
+
+/** What is heard for a program's input line. Of long sentences the end shows. */
+export function DictationStrip({ text }: { text: string }) {
+  const t = useTranslation()
+  return (
+    <div role="group" aria-label={t('chat.terminalMode.dictation.label')} className={styles.bar}>
+      <Mic aria-hidden className={iconClass('sm', styles.mic)} />
+      {text === '' ? (
+        <span role="status" className={styles.hint}>
+          {t('chat.terminalMode.dictation.listening')}
+        </span>
+      ) : (
+        <span className={styles.heard}>
+          <bdi>{text}</bdi>
+        </span>
+      )}
+    </div>
+  )
+}

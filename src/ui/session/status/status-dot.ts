@@ -1,0 +1,18 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import { isSessionViewed } from '#ui/session/view/actions/seen.ts'
+import { displayPhase, isAsleep } from '#ui/session/view/status/session-facts.ts'
+
+export interface SessionStatusDot {
+  /** What the person should notice from afar; null for nothing. */
+  tone: 'attention' | 'danger' | 'working' | 'unread' | null
+  pulse: boolean
+}
+
+export function sessionStatusDot(session: SessionRecord): SessionStatusDot {
+  const phase = displayPhase(session)
+  if (phase === 'waiting') return { tone: 'attention', pulse: false }
+  if (phase === 'errored') return { tone: 'danger', pulse: false }
+  if (phase === 'running' || phase === 'spawning' || phase === 'background') return { tone: 'working', pulse: true }
+  const isNews = phase === 'unread' && !isAsleep(session) && !isSessionViewed(session.id)
+  return { tone: isNews ? 'unread' : null, pulse: false }
+}

@@ -1,0 +1,14 @@
+import type { ListedAgentAccount } from '#common/agents/accounts.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { accountPlainName, useAccountRows } from '#ui/session/view/accounts/use-account-data.ts'
+
+/** As whom a session's agent works. `limited`: the account has used up its limit. */
+export function useSessionAccountLabel(
+  session: SessionRecord,
+  fallback: ListedAgentAccount | undefined,
+): { limited: boolean; name: string | undefined } {
+  const rows = useAccountRows(session)
+  const account = rows?.find(({ state }) => state === 'current')?.account ?? fallback
+  const name = account && `${session.adapterName} · ${accountPlainName(account)}`
+  return { limited: session.limitHeld === true || session.limitWaiting !== undefined, name }
+}

@@ -1,0 +1,134 @@
+import type { PromptAttachment } from '#common/session/attachments.ts'
+import type { NewSubmissionAttempt } from '#common/session/session-requests.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { holdWorkUnderWay } from '#ui/foundation/unsaved-work.ts'
+import type { ComposerAttachment } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { retryOnce } from '#ui/session/composer/sending/send-rules.ts'
+import type { SubmissionAttempt } from '../submission-attempt.ts'
+import { classifySendFailure } from './delivery-notice.ts'
+import { forgetAttemptDraftChange } from './draft-rewind.ts'
+import {
+  listSubmissionAttempts,
+  noteSubmissionAttempt,
+  recordSubmissionAttempt,
+  settleSubmissionAttempt,
+} from './submission-attempts.ts'
+
+export interface TerminalPrompt {
+  sessionId: string
+  /** What the person wrote. */
+  text: string
+  /** What the agent gets. */
+  prompt: string
+  reviewItemIds: readonly string[]
+  attachments: readonly ComposerAttachment[]
+  /** The same files, where the back end finds them. */
+  uploaded: PromptAttachment[]
+  /** The attempt that is sent again. */
+  recoveryAttemptId: string | undefined
+  /** The prompt is on its way, and stored: the composer is free. */
+  onDispatched: () => void
+}
+
+/**
+ * Has a prompt typed into the agent's program. The back end keeps it until its fate is known, so that it outlives this
+ * page. Answers whether the terminal has it.
+ */
+export async function deliverTerminalPrompt(
+  { agent }: Pick<BackendClient, 'agent'>,
+  { sessionId, text, prompt, reviewItemIds, attachments, uploaded, recoveryAttemptId, onDispatched }: TerminalPrompt,
+): Promise<boolean> {
+  const record = () => recordSubmissionAttempt(sessionId, text, attachments, recoveryAttemptId, reviewItemIds)
+  const attempt = record() ?? (dropRestoredAttempt(agent, sessionId, recoveryAttemptId) ? record() : null)
+  if (!attempt) {
+    toast.warning({
+      id: `terminal-prompts-waiting:${sessionId}`,
+      title: translate('chat.sendFailed.title'),
+      message: translate('chat.terminalMode.delivery.tooMany'),
+    })
+    return false
+  }
+
+  const stored: NewSubmissionAttempt = {
+    attemptId: attempt.id,
+    text,
+    outcome: 'sending',
+    ...(uploaded.length > 0 && { attachments: uploaded }),
+    ...(reviewItemIds.length > 0 && { reviewItemIds: [...reviewItemIds] }),
+  }
+  const release = holdWorkUnderWay()
+  try {
+    // It is written anew by this send, whatever becomes of the draft.
+    if (recoveryAttemptId) forgetAttemptDraftChange(sessionId, recoveryAttemptId)
+    try {
+      await agent.saveTerminalSubmissionRecovery(sessionId, stored, recoveryAttemptId)
+    } catch (err) {
+      settleSubmissionAttempt(sessionId, attempt.id)
+      tellFailure(sessionId, err)
+      return false
+    }
+    if (recoveryAttemptId) settleSubmissionAttempt(sessionId, recoveryAttemptId)
+    const sending = retryOnce(() =>
+      agent.sendPrompt(
+        sessionId,
+        prompt,
+        uploaded.length > 0 ? uploaded : undefined,
+        attempt.id,
+        reviewItemIds.length > 0 ? [...reviewItemIds] : undefined,
+      ),
+    )
+    onDispatched()
+    try {
+      await sending
+    } catch (err) {
+      settleFailure(agent, sessionId, stored, err)
+      return false
+    }
+    settleSubmissionAttempt(sessionId, attempt.id)
+    return true
+  } finally {
+    release()
+  }
+}
+
+function settleFailure(agent: BackendClient['agent'], sessionId: string, stored: NewSubmissionAttempt, error: unknown) {
+  const { outcome, reason } = classifySendFailure(error)
+  noteSubmissionAttempt(sessionId, stored.attemptId, { outcome, ...(reason && { reason }) })
+  // Without an answer, the back end knows better than the page what became of the prompt.
+  if (outcome === 'uncertain') return
+  const rejected = { ...stored, outcome, ...(reason && { rejectionReason: reason }) }
+  logFailure('keeping a refused prompt', agent.saveTerminalSubmissionRecovery(sessionId, rejected))
+  tellFailure(sessionId, error)
+}
+
+function tellFailure(sessionId: string, error: unknown): void {
+  const { toast: words, outcome } = classifySendFailure(error)
+  if (words) toast.error({ id: `send-failed:${sessionId}:terminal`, ...words })
+  else if (outcome === 'uncertain') {
+    toast.error({
+      id: `send-failed:${sessionId}:terminal`,
+      title: translate('chat.sendFailed.title'),
+      message: translate('chat.sendFailed.messageKept'),
+    })
+  }
+}
+
+/** The person has had it in the composer, so it makes room for a new one. */
+function dropRestoredAttempt(agent: BackendClient['agent'], sessionId: string, keptId: string | undefined): boolean {
+  const done = listSubmissionAttempts(sessionId).find(({ id, restored }) => restored && id !== keptId)
+  if (done) discardAttempt({ agent }, sessionId, done)
+  return done !== undefined
+}
+
+export function discardAttempt(
+  { agent }: Pick<BackendClient, 'agent'>,
+  sessionId: string,
+  { id }: Pick<SubmissionAttempt, 'id'>,
+): void {
+  forgetAttemptDraftChange(sessionId, id)
+  settleSubmissionAttempt(sessionId, id)
+  logFailure('discarding a prompt', agent.clearTerminalSubmissionRecovery(sessionId, id))
+}

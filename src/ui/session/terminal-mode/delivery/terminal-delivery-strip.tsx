@@ -1,0 +1,224 @@
+import { useMutation } from '@tanstack/react-query'
+import { Info, TriangleAlert } from 'lucide-react'
+import { use, useState, type ReactNode } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { CopyButton } from '#ui/components/surfaces/copy-button.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { isAtRest, takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
+import { useComposerShown } from './composer-visibility.ts'
+import { discardAttempt } from './deliver-prompt.ts'
+import { terminalDeliveryNotice, terminalDeliveryNoticeText } from './delivery-notice.ts'
+import { terminalDeliveryPhase, type TerminalDeliveryPhase } from './delivery-phase.ts'
+import { useReplacementSession } from './replacement-session.ts'
+import { useSubmissionAttempts } from './submission-attempts.ts'
+import styles from './terminal-delivery-strip.module.css'
+import { TerminalPromptingContext, type TerminalPrompting } from './use-terminal-prompts.ts'
+
+interface TerminalDeliveryStripProps {
+  sessionId: string
+  /** `terminal`: above the terminal, for people who write there. */
+  placement: 'terminal' | 'composer'
+  /** Something stands between the strip and the composer. */
+  detached?: boolean
+}
+
+/** Whether the strip belongs above the composer, and not above the terminal. */
+export const useShowsComposerStrip = (session: SessionRecord): boolean =>
+  useComposerShown(session.id) && takesPrompts(session)
+
+/** What became of the last prompt for the agent's program, and what the person can do about it. */
+export function TerminalDeliveryStrip({ sessionId, placement, detached = false }: TerminalDeliveryStripProps) {
+  const prompting = use(TerminalPromptingContext)
+  const isAboveComposer = useComposerShown(sessionId)
+  if (!prompting || (placement === 'composer' && !isAboveComposer)) return null
+  const place = placement === 'terminal' ? styles.terminal : detached ? styles.detached : styles.attached
+  return <DeliveryStrip prompting={prompting} className={place} />
+}
+
+function DeliveryStrip({ prompting, className }: { prompting: TerminalPrompting; className: string | undefined }) {
+  const t = useTranslation()
+  const { session, prompts } = prompting
+  const { recoveringId, finishedDeliveryId } = usePageValue(prompts.state)
+  const attempts = useSubmissionAttempts(session.id)
+  const phase = terminalDeliveryPhase(session, attempts, { recoveringId, finishedDeliveryId })
+  if (!phase) return null
+  const notice = terminalDeliveryNotice(
+    phase.kind === 'staged'
+      ? phase
+      : { submission: phase.attempt, fromStaged: phase.attempt.origin === 'staged_prompt' },
+    isAtRest(session) && !takesPrompts(session),
+  )
+  const Icon = notice.tone === 'warning' ? TriangleAlert : Info
+  const preview = phase.kind === 'staged' ? phase.delivery.promptPreview : phase.attempt.text
+  return (
+    <section
+      aria-label={t('chat.terminalMode.delivery.label')}
+      className={mergeClassNames(styles.strip, className)}
+      data-tone={notice.tone}
+    >
+      <Icon aria-hidden className={iconClass('sm', styles.icon)} />
+      <div className={styles.words}>
+        <p role="status">{terminalDeliveryNoticeText(notice, session.adapterName, t)}</p>
+        {preview.trim() && <p className={styles.preview}>{preview.trim()}</p>}
+      </div>
+      <div className={styles.actions}>
+        {phase.kind === 'staged' ? (
+          <StagedActions key={phase.delivery.deliveryId} {...{ prompting, phase }} />
+        ) : (
+          <AttemptActions key={phase.attempt.id} {...{ prompting, phase }} />
+        )}
+      </div>
+    </section>
+  )
+}
+
+interface ActionsProps<Kind extends TerminalDeliveryPhase['kind']> {
+  prompting: TerminalPrompting
+  phase: Extract<TerminalDeliveryPhase, { kind: Kind }>
+}
+
+function StagedActions({ prompting, phase: { delivery } }: ActionsProps<'staged'>) {
+  const t = useTranslation()
+  const { session, prompts } = prompting
+  const { id: sessionId } = session
+  const { canCancel, canSubmit, deliveryId, status } = delivery
+  const { recoveringId } = usePageValue(prompts.state)
+  const replacement = useSendInNewSession(prompting)
+  const sendNow = useDeliveryAction('chat.sendFailed.title', ({ agent }) =>
+    deliveryId === undefined
+      ? agent.sendHeldTerminalMessages(sessionId)
+      : agent.submitStagedTerminalPrompt(sessionId, deliveryId),
+  )
+  const discard = useDeliveryAction('chat.terminalMode.delivery.discardFailed', ({ agent }) =>
+    agent.cancelStagedTerminalPrompt(sessionId, deliveryId, status),
+  )
+  const isBusy = recoveringId !== null || sendNow.isPending || discard.isPending
+  return (
+    <>
+      {(canSubmit || deliveryId === undefined) && (
+        <Button size="xs" loading={sendNow.isPending} onClick={() => sendNow.mutate()}>
+          {t('chat.terminalMode.delivery.sendNow')}
+        </Button>
+      )}
+      {canCancel && takesPrompts(session) && (
+        <Button
+          size="xs"
+          loading={recoveringId !== null}
+          disabled={isBusy && recoveringId === null}
+          onClick={() => void prompts.takeBackStagedPrompt()}
+        >
+          {t('chat.terminalMode.delivery.takeBack')}
+        </Button>
+      )}
+      {canCancel && !takesPrompts(session) && (
+        <SendInNewSession
+          isPending={replacement.isPending || recoveringId !== null}
+          onClick={async () => replacement.send(await prompts.recoverStagedPrompt())}
+        />
+      )}
+      {canCancel && <DiscardButton disabled={isBusy} onDiscard={() => discard.mutate()} />}
+    </>
+  )
+}
+
+function AttemptActions({ prompting, phase: { attempt } }: ActionsProps<'attempt'>) {
+  const t = useTranslation()
+  const client = useBackendClient()
+  const { session, prompts } = prompting
+  const replacement = useSendInNewSession(prompting)
+  // Its files are only in the back end, and the composer can't have them back.
+  const isOutOfReach = Boolean(attempt.attachmentSummaries?.length)
+  return (
+    <>
+      {isOutOfReach && (
+        <CopyButton
+          size="xs"
+          text={attempt.text}
+          label={t('chat.terminalMode.delivery.copy')}
+          copiedLabel={t('toast.copied')}
+          announcement={t('chat.terminalMode.delivery.copied')}
+        />
+      )}
+      {!isOutOfReach && takesPrompts(session) && (
+        <Button size="xs" onClick={() => prompts.restoreAttemptToComposer(attempt.id)}>
+          {t('chat.terminalMode.delivery.putBack')}
+        </Button>
+      )}
+      {!isOutOfReach && !takesPrompts(session) && (
+        <SendInNewSession isPending={replacement.isPending} onClick={() => replacement.send(attempt)} />
+      )}
+      <DiscardButton disabled={replacement.isPending} onDiscard={() => discardAttempt(client, session.id, attempt)} />
+    </>
+  )
+}
+
+/** The back end answers false when the prompt is not there any more, or can't go now. */
+function useDeliveryAction(
+  title: 'chat.sendFailed.title' | 'chat.terminalMode.delivery.discardFailed',
+  request: (client: BackendClient) => Promise<boolean>,
+) {
+  const client = useBackendClient()
+  const tell = (message: string) => toast.error({ id: 'terminal-delivery', title: translate(title), message })
+  return useMutation({
+    mutationFn: () => request(client),
+    onSuccess: (isDone) => isDone || tell(translate('chat.terminalMode.delivery.notSentNow')),
+    onError: ({ message }) => tell(message),
+  })
+}
+
+type Attempt = Parameters<typeof discardAttempt>[2] & Extract<TerminalDeliveryPhase, { kind: 'attempt' }>['attempt']
+
+function useSendInNewSession({ session, onOpenSession }: TerminalPrompting) {
+  const { isPending, startReplacementSession } = useReplacementSession(session, (id) =>
+    onOpenSession?.({ ...session, id }),
+  )
+  return {
+    isPending,
+    send(attempt: Attempt | undefined): void {
+      // The action has told of its failure.
+      if (attempt) startReplacementSession(null, attempt).catch(() => {})
+    },
+  }
+}
+
+function SendInNewSession({ isPending, onClick }: { isPending: boolean; onClick: () => unknown }) {
+  const t = useTranslation()
+  return (
+    <Button size="xs" loading={isPending} onClick={() => void onClick()}>
+      {t('chat.terminalMode.delivery.startNew')}
+    </Button>
+  )
+}
+
+function DiscardButton({ disabled, onDiscard }: { disabled: boolean; onDiscard: () => void }): ReactNode {
+  const t = useTranslation()
+  const [isAsked, setAsked] = useState(false)
+  return (
+    <>
+      <Button size="xs" variant="ghost" disabled={disabled} onClick={() => setAsked(true)}>
+        {t('chat.terminalMode.delivery.discard')}
+      </Button>
+      {isAsked && (
+        <ConfirmDialog
+          open
+          destructive
+          title={t('chat.terminalMode.delivery.discardTitle')}
+          description={t('chat.terminalMode.delivery.discardTip')}
+          confirmLabel={t('chat.terminalMode.delivery.discard')}
+          onConfirm={() => {
+            setAsked(false)
+            onDiscard()
+          }}
+          onClose={() => setAsked(false)}
+        />
+      )}
+    </>
+  )
+}

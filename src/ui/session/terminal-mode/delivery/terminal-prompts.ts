@@ -1,0 +1,246 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import type { NewSubmissionAttempt } from '#common/session/session-requests.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { pageVisibility } from '#ui/foundation/cache/page-visibility.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { createPageValue } from '#ui/foundation/page-value.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import {
+  countAttachments,
+  createId,
+  type ComposerAttachment,
+} from '#ui/session/composer/attachments/composer-attachment.ts'
+import { uploadPromptAttachments } from '#ui/session/composer/attachments/upload-attachments.ts'
+import type { AttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
+import { mergeIntoDraft } from '#ui/session/composer/drafts/merge-drafts.ts'
+import type { DraftContent, PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
+import { updateAttachments, type ReviewComments } from '#ui/session/composer/sending/chat-sender.ts'
+import { noTaskResources } from '#ui/stand-ins.ts'
+import type { SubmissionAttempt } from '../submission-attempt.ts'
+import { isComposerOpened, setComposerOpened } from './composer-visibility.ts'
+import { deliverTerminalPrompt } from './deliver-prompt.ts'
+import { noticeReasonOf } from './delivery-notice.ts'
+import { refusesTerminalSend } from './delivery-phase.ts'
+import { recordAttemptDraftChange } from './draft-rewind.ts'
+import { recoverTerminalDelivery } from './recover-delivery.ts'
+import {
+  findAttemptForDraft,
+  findSubmissionAttempt,
+  noteSubmissionAttempt,
+  putSubmissionAttempt,
+} from './submission-attempts.ts'
+
+export interface TerminalPromptsState {
+  /** From the start of a send until its files are uploaded. */
+  isPreparing: boolean
+  /** The attempt that a staged prompt is becoming. */
+  recoveringId: string | null
+  /** A staged prompt that was gone when the person wanted it back. */
+  finishedDeliveryId: string | null
+}
+
+export interface TerminalPromptsView {
+  session: SessionRecord
+  comments: ReviewComments
+  /** A composer shows without being opened for a prompt. */
+  hasComposer: boolean
+  /** Files are on their way into the draft. */
+  isAttaching: () => boolean
+}
+
+interface TerminalPromptsContext {
+  client: Pick<BackendClient, 'agent'>
+  draft: PromptDraft
+  uploader: AttachmentUploader
+  /** As the view stands now. */
+  view: () => TerminalPromptsView
+}
+
+const atRest: TerminalPromptsState = { isPreparing: false, recoveringId: null, finishedDeliveryId: null }
+
+/** What goes from one view's composer into the agent's program, and what comes back. */
+export class TerminalPrompts {
+  readonly state = createPageValue(atRest)
+  readonly #context: TerminalPromptsContext
+  /** The attempt that stands in the composer. */
+  #carriedId: string | undefined
+  #isMounted = false
+
+  constructor(context: TerminalPromptsContext) {
+    this.#context = context
+  }
+
+  mount(): () => void {
+    this.#isMounted = true
+    return () => void (this.#isMounted = false)
+  }
+
+  #set(state: Partial<TerminalPromptsState>): void {
+    this.state.set({ ...this.state.read(), ...state })
+  }
+
+  async sendTerminalPrompt(written: string, given: readonly ComposerAttachment[], onSent?: () => void): Promise<void> {
+    const { client, draft, view } = this.#context
+    const { comments, isAttaching, session } = view()
+    const { id: sessionId } = session
+    if (this.state.read().isPreparing || isAttaching() || refusesTerminalSend(session)) return
+    const text = written.trim()
+    const { prompt, reviewItemIds } = comments.build(text)
+    if (text === '' && countAttachments(given) === 0 && reviewItemIds.length === 0) return
+
+    const noted = draft.read().text
+    const repeated =
+      findSubmissionAttempt(sessionId, this.#carriedId) ?? findAttemptForDraft(sessionId, { text, attachments: given })
+    const recoveryAttemptId = repeated?.outcome === 'sending' ? undefined : repeated?.id
+    this.#carriedId = recoveryAttemptId
+
+    this.#set({ isPreparing: true })
+    comments.hold(reviewItemIds)
+    let isSent = false
+    try {
+      const uploaded = await this.#upload(sessionId, given)
+      if (!uploaded) return
+      const { attachments: records, updated: attachments } = uploaded
+      isSent = await deliverTerminalPrompt(client, {
+        sessionId,
+        text,
+        prompt,
+        reviewItemIds,
+        attachments,
+        uploaded: records,
+        recoveryAttemptId,
+        onDispatched: () => {
+          this.#set({ isPreparing: false })
+          this.#carriedId = undefined
+          const now = draft.read()
+          const isSame =
+            now.attachments.length === attachments.length &&
+            now.attachments.every(({ id }, place) => id === attachments[place]!.id)
+          // What was written meanwhile is not sent yet.
+          if (now.text === noted && isSame) draft.clear()
+        },
+      })
+    } finally {
+      this.#set({ isPreparing: false })
+      if (!isSent) comments.release(reviewItemIds)
+    }
+    if (isSent) onSent?.()
+  }
+
+  /** Nothing when it failed; the person was told why. */
+  async #upload(sessionId: string, attachments: readonly ComposerAttachment[]) {
+    const { draft, uploader } = this.#context
+    if (attachments.length === 0) return { attachments: [], updated: [] }
+    try {
+      return await uploadPromptAttachments(
+        attachments,
+        { kind: 'session', sessionId },
+        {
+          attachLink: noTaskResources,
+          upload: uploader.upload,
+          onUpdate: (updated) => updateAttachments(draft, updated),
+        },
+      )
+    } catch (err) {
+      pageLog('composer', 'a prompt was not sent', { err })
+      return null
+    }
+  }
+
+  /** Cancels the staged prompt, and puts it into the composer. */
+  async takeBackStagedPrompt(): Promise<void> {
+    const attempt = await this.recoverStagedPrompt()
+    if (attempt) this.#putIntoDraft(attempt)
+  }
+
+  /** Cancels the staged prompt and answers it as an attempt; nothing when it is not to be had. */
+  async recoverStagedPrompt(): Promise<SubmissionAttempt | undefined> {
+    const { client, view } = this.#context
+    const { agent } = client
+    const { id: sessionId, terminalPromptDelivery: staged } = view().session
+    if (this.state.read().recoveringId || !staged) return undefined
+    const attemptId = createId()
+    const reason = noticeReasonOf(staged.reason)
+    this.#set({ recoveringId: attemptId })
+    try {
+      const result = await recoverTerminalDelivery({
+        load: () => agent.getStagedTerminalPrompt(sessionId),
+        save: (attempt) => agent.saveTerminalSubmissionRecovery(sessionId, attempt),
+        cancel: (deliveryId, status) => agent.cancelStagedTerminalPrompt(sessionId, deliveryId, status),
+        clear: (id) => agent.clearTerminalSubmissionRecovery(sessionId, id),
+        canRecover: () => this.#isMounted && pageVisibility.isVisible(),
+        attemptId,
+        uncertain: staged.status === 'uncertain',
+      })
+      if (result.status === 'missing' || result.status === 'already_sent') {
+        this.#set({ finishedDeliveryId: staged.deliveryId ?? null })
+      }
+      if (result.status !== 'recovered') return undefined
+      const { text, attachments } = result.payload
+      const { outcome, origin } = result.attempt
+      const attempt: SubmissionAttempt = {
+        id: attemptId,
+        text,
+        attachments,
+        outcome,
+        origin,
+        ...(reason && { reason }),
+      }
+      putSubmissionAttempt(sessionId, attempt)
+      return attempt
+    } catch (err) {
+      pageLog('composer', 'taking a staged prompt back failed', { sessionId, err }, 'warn')
+      noteSubmissionAttempt(sessionId, attemptId, { outcome: 'uncertain' })
+      toast.error({
+        id: `take-back-failed:${sessionId}`,
+        title: translate('chat.terminalMode.delivery.loadFailed'),
+        ...(err instanceof Error && { message: err.message }),
+      })
+      return undefined
+    } finally {
+      this.#set({ recoveringId: null })
+    }
+  }
+
+  /** Does nothing for an attempt whose files are not in this page. */
+  restoreAttemptToComposer(attemptId: string): void {
+    const attempt = findSubmissionAttempt(this.#context.view().session.id, attemptId)
+    if (attempt && !attempt.attachmentSummaries?.length) this.#putIntoDraft(attempt)
+  }
+
+  #putIntoDraft(attempt: SubmissionAttempt): void {
+    const { client, draft, view } = this.#context
+    const { hasComposer, session } = view()
+    const { id: sessionId } = session
+    const before = draft.read()
+    const after: DraftContent = mergeIntoDraft(before, attempt)
+    const openedComposer = !hasComposer && !isComposerOpened(sessionId)
+    recordAttemptDraftChange(sessionId, { attemptId: attempt.id, before, after, openedComposer })
+    draft.write(after)
+    this.#carriedId = attempt.id
+    putSubmissionAttempt(sessionId, { ...attempt, restored: true })
+    setComposerOpened(sessionId, true)
+    // The next page finds the prompt in the draft too, and doesn't offer it a second time.
+    logFailure(
+      'keeping a prompt that was put back',
+      draft.save().then(() => client.agent.saveTerminalSubmissionRecovery(sessionId, toRestoredRecord(attempt))),
+    )
+  }
+}
+
+function toRestoredRecord(attempt: SubmissionAttempt): NewSubmissionAttempt {
+  const { id: attemptId, text, attachments, outcome, origin, reviewItemIds } = attempt
+  const files = attachments.flatMap(({ name, mimeType, path }) =>
+    path === undefined ? [] : [{ name, mimeType, path }],
+  )
+  return {
+    attemptId,
+    text,
+    outcome,
+    restored: true,
+    ...(files.length > 0 && { attachments: files }),
+    ...(origin && { origin }),
+    ...(reviewItemIds && { reviewItemIds: [...reviewItemIds] }),
+  }
+}

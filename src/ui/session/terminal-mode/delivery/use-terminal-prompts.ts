@@ -1,0 +1,103 @@
+import { createContext, useEffect, useMemo } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { useFileAccess } from '#ui/session/composer/attachments/file-access.ts'
+import { createAttachmentUploader, type AttachmentUploader } from '#ui/session/composer/attachments/uploader.ts'
+import { useSessionDraftPersistence } from '#ui/session/composer/drafts/draft-sync.ts'
+import { sessionDrafts, type PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
+import { useTerminalRichInput } from '#ui/session/terminal/settings/terminal-rich-input-setting.ts'
+import type { HeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
+import { buildReviewPrompt } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
+import { setComposerOpened } from './composer-visibility.ts'
+import { rewindDraftForVanishedAttempts } from './draft-rewind.ts'
+import {
+  isOwnAttempt,
+  noteSubmissionAttempt,
+  readSubmissionLedger,
+  reconcileSubmissionAttempts,
+  useSubmissionAttempts,
+  useSubmissionLedger,
+} from './submission-attempts.ts'
+import { TerminalPrompts } from './terminal-prompts.ts'
+
+export interface TerminalPrompting {
+  session: SessionRecord
+  prompts: TerminalPrompts
+  draft: PromptDraft
+  uploader: AttachmentUploader
+  onOpenSession?: ((session: SessionRecord) => void) | undefined
+}
+
+/** Of the view around. */
+export const TerminalPromptingContext = createContext<TerminalPrompting | null>(null)
+
+/** One per view of a session in a terminal. */
+export function useTerminalPrompts(
+  session: SessionRecord,
+  { hold, items, release }: HeldReviewItems,
+  isAttaching: () => boolean,
+): Omit<TerminalPrompting, 'onOpenSession'> {
+  const { id: sessionId, worktreePath } = session
+  const client = useBackendClient()
+  const access = useFileAccess()
+  const draft = sessionDrafts.draftOf(sessionId)
+  useSessionDraftPersistence(sessionId, draft)
+  useSubmissionRecovery(sessionId, draft)
+  const comments = { hold, release, build: (text: string) => buildReviewPrompt(text, items, worktreePath) }
+  const view = useLatest({ session, comments, hasComposer: useTerminalRichInput(), isAttaching })
+  const parts = useMemo(() => {
+    const uploader = createAttachmentUploader(client, access)
+    return { uploader, prompts: new TerminalPrompts({ client, draft, uploader, view: () => view.current }) }
+  }, [client, access, draft, view])
+  useEffect(() => parts.prompts.mount(), [parts])
+  return useMemo(() => ({ session, draft, ...parts }), [session, draft, parts])
+}
+
+/** So long, another page may still be sending what it has stored. */
+const othersSendMs = 15_000
+
+/** Keeps the session's attempts as the back end has them, and takes out of the draft what has arrived after all. */
+function useSubmissionRecovery(sessionId: string, draft: PromptDraft): void {
+  const { agent, events } = useBackendClient()
+  useEffect(() => {
+    let isCurrent = true
+    const read = async () => {
+      const before = readSubmissionLedger(sessionId)
+      try {
+        const attempts = await agent.getTerminalSubmissionRecovery(sessionId)
+        // An event that came meanwhile is newer.
+        if (isCurrent && readSubmissionLedger(sessionId) === before) reconcileSubmissionAttempts(sessionId, attempts)
+      } catch (err) {
+        pageLog('composer', 'reading earlier prompts failed', { sessionId, err }, 'warn')
+      }
+    }
+    void read()
+    const stop = events.onReconnect?.(() => void read())
+    return () => {
+      isCurrent = false
+      stop?.()
+    }
+  }, [agent, events, sessionId])
+
+  const othersSend = useSubmissionAttempts(sessionId)
+    .filter(({ id, outcome }) => outcome === 'sending' && !isOwnAttempt(id))
+    .map(({ id }) => id)
+    .join(' ')
+  useEffect(() => {
+    if (othersSend === '') return
+    const timer = setTimeout(() => {
+      for (const id of othersSend.split(' ')) noteSubmissionAttempt(sessionId, id, { outcome: 'uncertain' })
+    }, othersSendMs)
+    return () => clearTimeout(timer)
+  }, [sessionId, othersSend])
+
+  const ledger = useSubmissionLedger(sessionId)
+  useEffect(() => {
+    const rewound = ledger && rewindDraftForVanishedAttempts(sessionId, ledger, draft.read())
+    if (!rewound) return
+    draft.write(rewound.draft)
+    if (rewound.closeComposer) setComposerOpened(sessionId, false)
+  }, [sessionId, ledger, draft])
+}

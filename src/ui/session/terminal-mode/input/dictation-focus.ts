@@ -1,0 +1,48 @@
+export interface DictationFocus {
+  /** Answers whether a dictation was under way, which this has stopped. */
+  stopDictation: () => boolean
+  clearError: () => void
+  focusTerminal: () => void
+  isVisible: () => boolean
+  /** Something else has a claim on the focus. */
+  isFocusHeld: () => boolean
+}
+
+/** Leads the keyboard back to the terminal after a dictation. */
+export function createDictationFocus({
+  stopDictation,
+  clearError,
+  focusTerminal,
+  isVisible,
+  isFocusHeld,
+}: DictationFocus) {
+  let waiting: AbortController | undefined
+  const focus = () => {
+    if (isVisible()) focusTerminal()
+  }
+  return {
+    settleTerminalDictationFocus(isFromKeyboard: boolean): void {
+      if (stopDictation()) return
+      clearError()
+      if (!isFromKeyboard) return focus()
+
+      // An Escape that is still down would reach the program, and stop its turn.
+      waiting?.abort()
+      const wait = (waiting = new AbortController())
+      const options = { capture: true, signal: wait.signal }
+      const end = () => {
+        wait.abort()
+        if (!isFocusHeld()) focus()
+      }
+      const guard = (event: KeyboardEvent) => {
+        if (event.key !== 'Escape') return
+        event.preventDefault()
+        event.stopPropagation()
+      }
+      window.addEventListener('keydown', guard, options)
+      window.addEventListener('keyup', ({ key }) => key === 'Escape' && end(), options)
+      window.addEventListener('blur', end, { signal: wait.signal })
+    },
+    dispose: () => waiting?.abort(),
+  }
+}

@@ -1,0 +1,83 @@
+import { useMemo, useState } from 'react'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
+import { getHostBridge } from '#ui/foundation/host-bridge.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { describeAttachmentFailure } from '#ui/session/composer/attachments/attachment-errors.ts'
+import type { ClipboardFileJob } from '#ui/session/composer/attachments/clipboard-files.ts'
+import {
+  prepareFileAttachment,
+  uploadPromptFile,
+  type AttachmentUploader,
+} from '#ui/session/composer/attachments/uploader.ts'
+import type { UploadActivity } from '#ui/session/terminal/notices/terminal-upload-banner.tsx'
+import { findCopiedFiles } from './clipboard-paste.ts'
+
+/** Puts files on the input line of an agent's program: pasted, dropped, or copied in the file manager. */
+export function useTerminalFiles(sessionId: string, uploader: AttachmentUploader) {
+  const { agent } = useBackendClient()
+  const [activity, setActivity] = useState<UploadActivity | null>(null)
+  const actions = useMemo(() => {
+    const target = { kind: 'session', sessionId } as const
+    let isAttaching = false
+
+    async function attach(jobs: readonly ClipboardFileJob[]): Promise<void> {
+      isAttaching = true
+      setActivity({ count: jobs.length, ...(jobs.length === 1 && { name: jobs[0]!.name }) })
+      try {
+        const outcomes = await Promise.allSettled(jobs.map((job) => job.run()))
+        outcomes.forEach((outcome, place) => {
+          if (outcome.status === 'fulfilled') return
+          const { name } = jobs[place]!
+          toast.error({
+            id: `attachment-failed:${sessionId}:${name}`,
+            title: translate('chat.terminalMode.attachFailed', { name }),
+            message: describeAttachmentFailure(translate, name, outcome.reason),
+          })
+        })
+        const files = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? [outcome.value] : []))
+        if (files.length === 0 || (await agent.attachToTerminal(sessionId, files))) return
+        throw new Error(translate('chat.terminalMode.attachRefused'))
+      } catch (err) {
+        pageLog('terminal', 'attaching files failed', { sessionId, err }, 'warn')
+        toast.error({
+          id: `attachment-failed:${sessionId}`,
+          title: translate('chat.terminalMode.attachFailed', { name: jobs.map(({ name }) => name).join(', ') }),
+          ...(err instanceof Error && { message: err.message }),
+        })
+      } finally {
+        isAttaching = false
+        setActivity(null)
+      }
+    }
+
+    return {
+      attachFiles: (files: readonly File[]): void => {
+        if (isAttaching || files.length === 0) return
+        void attach(
+          files.map((file) => ({ name: file.name, run: () => prepareFileAttachment(file, target, uploader) })),
+        )
+      },
+      /** Answers whether it took the paste. */
+      pasteClipboardFilesToTerminal: async (): Promise<boolean> => {
+        // While files are on their way, another paste would tear them apart.
+        if (isAttaching) return true
+        try {
+          const jobs = await findCopiedFiles({
+            host: getHostBridge(),
+            access: uploader.access,
+            uploadFile: (file) => uploadPromptFile(file, target, uploader),
+          })
+          if (!jobs) return false
+          void attach(jobs)
+          return true
+        } catch (err) {
+          pageLog('terminal', 'reading copied files failed', { sessionId, err }, 'warn')
+          return false
+        }
+      },
+    }
+  }, [agent, sessionId, uploader])
+  return { ...actions, activity }
+}

@@ -1,0 +1,17 @@
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { linkPhase } from '#ui/session/view/status/session-facts.ts'
+import styles from './start.module.css'
+
+/** Covers the whole view while Orvane finds the session's agent again, and takes in what it said meanwhile. */
+export function SessionReconnectOverlay({ phase }: { phase: NonNullable<ReturnType<typeof linkPhase>> }) {
+  const t = useTranslation()
+  return (
+    <div className={styles.reconnecting}>
+      <p role="status" className={styles.caption}>
+        <Spinner />
+        {t(phase === 'reconnecting' ? 'chat.reconnectingSession' : 'chat.catchingUpSession')}
+      </p>
+    </div>
+  )
+}

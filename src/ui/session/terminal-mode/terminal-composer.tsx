@@ -1,0 +1,91 @@
+import { SquareTerminal } from 'lucide-react'
+import { useEffect, useMemo, useRef, type ReactNode } from 'react'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { countAttachments } from '#ui/session/composer/attachments/composer-attachment.ts'
+import { ComposerToolButton } from '#ui/session/composer/composer-tool-button.tsx'
+import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
+import type { PromptComposerHandle } from '#ui/session/composer/prompt-composer.tsx'
+import { useSendShortcut } from '#ui/session/composer/send-menu/composer-actions.ts'
+import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
+import { SessionComposerWithUsage } from '#ui/session/composer/session-draft-composer.tsx'
+import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-suggestions.ts'
+import { UsageIndicator } from '#ui/session/composer/usage-indicator.tsx'
+import { useSessionCommands } from '#ui/session/status/use-session-commands.ts'
+import { StopTurnButton } from '#ui/session/view/chat/stop-turn-button.tsx'
+import { isTurnActive } from '#ui/session/view/status/session-facts.ts'
+import { refusesTerminalSend } from './delivery/delivery-phase.ts'
+import type { TerminalPrompting } from './delivery/use-terminal-prompts.ts'
+
+interface TerminalComposerProps {
+  prompting: TerminalPrompting
+  hasComments: boolean
+  /** Each new number asks for the focus. */
+  focusRequest: number
+  options: ReactNode
+  /** The person would rather write in the terminal. */
+  onHide: () => void
+  /** Tells who sends whether files are still on their way into the draft. */
+  bindAttaching: (isAttaching: () => boolean) => void
+}
+
+/** Writes prompts that are typed into the agent's program. */
+export function TerminalComposer({
+  prompting,
+  hasComments,
+  focusRequest,
+  options,
+  onHide,
+  bindAttaching,
+}: TerminalComposerProps) {
+  const t = useTranslation()
+  const client = useBackendClient()
+  const { draft, prompts, session, uploader } = prompting
+  const composer = useRef<PromptComposerHandle>(null)
+  const { isPreparing } = usePageValue(prompts.state)
+  const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
+  const commands = useSessionCommands(session)
+  const suggestions = useMemo(
+    () => createAgentSuggestions(client, session.worktreePath, commands.request),
+    [client, session.worktreePath, commands],
+  )
+  useEffect(() => bindAttaching(() => composer.current?.isPreparing() ?? false), [bindAttaching])
+  useEffect(() => {
+    if (focusRequest > 0) composer.current?.focus()
+  }, [focusRequest])
+
+  const send = () => {
+    const { text, attachments } = draft.read()
+    void prompts.sendTerminalPrompt(text, attachments)
+  }
+  const turnActive = isTurnActive(session)
+  return (
+    <SessionComposerWithUsage
+      ref={composer}
+      sessionId={session.id}
+      renderUsage={(usage) => <UsageIndicator {...usage} resting={!turnActive} />}
+      access={uploader.access}
+      placeholder={t('composer.placeholder')}
+      suggestions={suggestions}
+      onSend={send}
+      options={options}
+    >
+      <ComposerToolButton
+        iconOnly
+        tooltip={t('chat.terminalMode.composer.hide')}
+        aria-label={t('chat.terminalMode.composer.hide')}
+        onClick={onHide}
+      >
+        <SquareTerminal aria-hidden />
+      </ComposerToolButton>
+      {turnActive && <StopTurnButton sessionId={session.id} focusNext={() => composer.current?.focus()} />}
+      <SendControl
+        disabled={isPreparing || refusesTerminalSend(session) || (isEmpty && !hasComments)}
+        label={t('composer.send.now')}
+        shortcut={useSendShortcut()}
+        onSend={send}
+      />
+    </SessionComposerWithUsage>
+  )
+}

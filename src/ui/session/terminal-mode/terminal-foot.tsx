@@ -1,0 +1,181 @@
+import { useQuery } from '@tanstack/react-query'
+import { PenLine } from 'lucide-react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
+import type { ReviewItem } from '#common/reviews/review-item.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { FitStageScope, fitPart, HideFromStage, useFitStage } from '#ui/components/fit/fit-stage.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitives/tooltip/tooltip.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
+import { useSessionAgentControls } from '#ui/session/composer/agent/use-session-agent-controls.tsx'
+import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
+import { SessionHookHealth } from '#ui/session/status/hook-health.tsx'
+import {
+  ProgramProcessRows,
+  ProgramStatusHeadline,
+  programStatusQuery,
+  summarizeProgramStatus,
+} from '#ui/session/status/program-status.tsx'
+import { useSessionAccountLabel } from '#ui/session/status/use-session-account-label.ts'
+import { useSetTerminalRichInput } from '#ui/session/terminal/settings/terminal-rich-input-setting.ts'
+import { SessionApprovals } from '#ui/session/transcript/requests/approvals/session-approvals.tsx'
+import { AttachedComments } from '#ui/session/transcript/requests/reviews/attached-comments.tsx'
+import { isAtRest, takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
+import { FailedTurnCard } from '#ui/session/view/cards/failed-turn-card.tsx'
+import { TurnRetryCard } from '#ui/session/view/cards/turn-retry-card.tsx'
+import { RestingSession } from '#ui/session/view/chat/resting-session.tsx'
+import { StopReasonLine } from '#ui/session/view/chat/stop-reason-line.tsx'
+import { SessionLimitBar } from '#ui/session/view/limit/session-limit-bar.tsx'
+import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { setComposerOpened, useComposerShown } from './delivery/composer-visibility.ts'
+import { TerminalDeliveryStrip } from './delivery/terminal-delivery-strip.tsx'
+import type { TerminalPrompting } from './delivery/use-terminal-prompts.ts'
+import { TerminalComposer } from './terminal-composer.tsx'
+import styles from './terminal-mode.module.css'
+
+interface TerminalFootProps {
+  prompting: TerminalPrompting
+  /** They go with the next prompt. */
+  comments: readonly ReviewItem[]
+  focusTerminal: () => void
+  bindAttaching: (isAttaching: () => boolean) => void
+  onAuthRecoveryRequired: ((session: SessionRecord) => void) | undefined
+}
+
+/** Everything below an agent's terminal: what the session needs of the person, and where they write prompts. */
+export function TerminalFoot({
+  prompting,
+  comments,
+  focusTerminal,
+  bindAttaching,
+  onAuthRecoveryRequired,
+}: TerminalFootProps) {
+  const { draft, onOpenSession, session } = prompting
+  const { id: sessionId } = session
+  const setUsual = useSetTerminalRichInput()
+  const writes = takesPrompts(session)
+  const controls = useSessionAgentControls(session, { accountPicks: writes, strategySwitch: writes })
+  const showsComposer = useComposerShown(sessionId) && writes
+  const [focusRequest, requestFocus] = useState(0)
+
+  // A prompt that was begun, or put back, is never out of sight.
+  useEffect(() => {
+    const show = () => {
+      const { text, attachments } = draft.read()
+      if (text.trim() !== '' || attachments.length > 0) setComposerOpened(sessionId, true)
+    }
+    let isCurrent = true
+    void draft.loaded.then(() => isCurrent && show())
+    const unsubscribe = draft.subscribe(show)
+    return () => {
+      isCurrent = false
+      unsubscribe()
+    }
+  }, [draft, sessionId])
+
+  const chooseComposer = (isChosen: boolean) => {
+    setComposerOpened(sessionId, isChosen)
+    setUsual(isChosen)
+    if (isChosen) requestFocus(focusRequest + 1)
+    else focusTerminal()
+  }
+  return (
+    <ComposerArea confirm={controls.continueAsDialog}>
+      <SessionApprovals sessionId={sessionId} />
+      <TurnRetryCard session={session} />
+      <FailedTurnCard session={session} />
+      <SessionLimitBar session={session} onOpenSession={onOpenSession} />
+      <StopReasonLine session={session} onOpenSession={onOpenSession} />
+      {isAtRest(session) && <RestingSession {...{ session, controls, onAuthRecoveryRequired }} />}
+      {writes && <AttachedComments sessionId={sessionId} comments={comments} />}
+      {showsComposer ? (
+        <div>
+          <TerminalDeliveryStrip sessionId={sessionId} placement="composer" />
+          <TerminalComposer
+            prompting={prompting}
+            hasComments={comments.length > 0}
+            focusRequest={focusRequest}
+            options={
+              <>
+                {controls.agentControls}
+                <SessionHookHealth session={session} />
+              </>
+            }
+            onHide={() => chooseComposer(false)}
+            bindAttaching={bindAttaching}
+          />
+        </div>
+      ) : (
+        writes && (
+          <TerminalBar session={session} onWrite={() => chooseComposer(true)}>
+            {controls.agentControls}
+          </TerminalBar>
+        )
+      )}
+    </ComposerArea>
+  )
+}
+
+interface TerminalBarProps {
+  session: SessionRecord
+  onWrite: () => void
+  children: ReactNode
+}
+
+/** In the composer's place while the person writes in the terminal itself. */
+function TerminalBar({ session, onWrite, children }: TerminalBarProps) {
+  const t = useTranslation()
+  const row = useRef<HTMLDivElement>(null)
+  const stage = useFitStage(row, 1)
+  const account = useSessionAccountLabel(session, undefined)
+  return (
+    <div ref={row} className={styles.bar}>
+      <FitStageScope stage={stage}>
+        <div {...fitPart} className={styles.part}>
+          {children}
+          <SessionHookHealth session={session} />
+          <ProgramStatus terminalId={session.terminalId} />
+          {account.name && (
+            <HideFromStage at={1}>
+              <span data-limited={account.limited || undefined} className={styles.account}>
+                {account.name}
+              </span>
+            </HideFromStage>
+          )}
+        </div>
+        <Button variant="secondary" size="sm" onClick={onWrite}>
+          <PenLine aria-hidden />
+          {t('chat.terminalMode.composer.show')}
+        </Button>
+      </FitStageScope>
+    </div>
+  )
+}
+
+/** What the program itself says of its work, for those that do. */
+function ProgramStatus({ terminalId = '' }: { terminalId: string | undefined }) {
+  const client = useBackendClient()
+  const now = useNow()
+  const { data: headline } = useQuery({
+    ...terminalsQuery(client),
+    select: (terminals) => terminals.find(({ id }) => id === terminalId)?.programStatus.headline,
+  })
+  const { data: records = [] } = useQuery({
+    ...programStatusQuery(client, terminalId),
+    enabled: headline !== undefined,
+  })
+  const summary = summarizeProgramStatus(records, headline)
+  if (!summary) return null
+  return (
+    <Tooltip>
+      <TooltipTrigger className={styles.program}>
+        <ProgramStatusHeadline summary={summary} now={now} />
+      </TooltipTrigger>
+      <TooltipContent>
+        <ProgramProcessRows terminalId={terminalId} summary={summary} now={now} />
+      </TooltipContent>
+    </Tooltip>
+  )
+}
