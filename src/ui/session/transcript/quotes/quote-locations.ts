@@ -1,6 +1,6 @@
 import { useCallback, useState } from 'react'
 import type { ListEntry } from '../rows/entries/list-entries.ts'
-import { entrySearchText } from '../search/entry-text.ts'
+import { entrySearchText, type SearchSegment } from '../search/entry-text.ts'
 
 /** Where a quote was taken from. */
 export interface QuoteLocation {
@@ -51,6 +51,10 @@ export interface LocatedQuote extends TranscriptQuote {
   openId: string
 }
 
+/** The conversation is looked through again with each new row, and most of it stays the same. */
+const segmentKeys = new WeakMap<SearchSegment, string>()
+const keyOfSegment = (segment: SearchSegment) => segmentKeys.getOrInsertComputed(segment, ({ text }) => quoteKey(text))
+
 /** Finds the rows of quotes, by where they were taken from or by their words. Null for one that stands nowhere. */
 export function locateQuotes(
   quotes: readonly string[],
@@ -60,7 +64,7 @@ export function locateQuotes(
   let pieces: { itemIndex: number; openId: string; key: string }[] | undefined
   const findByWords = (key: string) => {
     pieces ??= items.flatMap((item, itemIndex) =>
-      entrySearchText(item).map(({ openId, text }) => ({ itemIndex, openId, key: quoteKey(text) })),
+      entrySearchText(item).map((segment) => ({ itemIndex, openId: segment.openId, key: keyOfSegment(segment) })),
     )
     return key === '' ? undefined : pieces.find((piece) => piece.key.includes(key))
   }

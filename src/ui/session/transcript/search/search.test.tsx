@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { MessageMarkdown } from '../rows/content/message-markdown.tsx'
+import type { TranscriptEntry } from '../stream/entries.ts'
 import { foldText } from './fold-text.ts'
 import { markdownText } from './markdown-text.ts'
+import { searchTranscript } from './search-transcript.ts'
 import { walkSearchableText } from './walk-text.ts'
 import { TestPage } from '../requests/testing/test-transcript.tsx'
 
@@ -32,4 +34,31 @@ test.each([
   const compact = (text: string) => foldText(text).replace(/\s+/g, '')
   expect(compact(markdownText(source))).toBe(compact(shown))
   expect(words(markdownText(source))).not.toBe('')
+})
+
+const row = (id: string, text: string): TranscriptEntry => ({ type: 'user', id, sessionId: 's', content: text })
+
+test.each([
+  { count: 1000, truncated: false },
+  { count: 1001, truncated: true },
+])('a thousand matches are enough: $count', ({ count, truncated }) => {
+  const result = searchTranscript([row('a', 'tea '.repeat(count - 1)), undefined, row('b', 'TEA')], ' Tea ')
+  expect([result.matches.length, result.truncated]).toEqual([1000, truncated])
+  expect(result.matches[999]).toEqual(
+    truncated
+      ? { itemIndex: 0, itemId: 'a', openId: 'a', occurrence: 999 }
+      : { itemIndex: 2, itemId: 'b', openId: 'b', occurrence: 0 },
+  )
+})
+
+test('what nobody sees is not found', () => {
+  const head = { id: 'x', sessionId: 's' }
+  const publish = { toolName: 'Artifact', input: { action: 'publish' as const, title: 'tea' }, result: null }
+  const entries: TranscriptEntry[] = [
+    { ...head, type: 'thought', text: 'tea' },
+    { ...head, type: 'tool_call', toolCallId: 'x', title: 'Publish', status: 'failed', artifact: publish },
+    { ...head, type: 'assistant', content: [{ type: 'text', text: 'See [this](https://tea.example)' }] },
+  ]
+  expect(searchTranscript(entries, 'tea').matches).toEqual([])
+  expect(searchTranscript(entries, '  ').matches).toEqual([])
 })
