@@ -61,11 +61,16 @@ export function settingsLocation(
   return { to: `/settings/${page}`, hash: anchor, state: { locateAnchor: anchor } }
 }
 
+/** `settingId` may also name a page or a section of the settings. */
 export function findSettingLocation(
   pages: Pick<PageDirectory, 'has'>,
   adapters: readonly NamedAdapter[],
   settingId: string,
 ): PlaceNavigation | undefined {
   const entry = findSetting(settingsEntriesForChannel(adapters), settingId)
-  return entry && settingsLocation(pages, entry)
+  if (entry) return settingsLocation(pages, entry)
+  const id = settingId.toLowerCase()
+  const page = settingsPageIds.find((known) => known === id)
+  if (page) return pages.has(`settings-${page}`) ? { to: `/settings/${page}` } : undefined
+  return settingsLocation(pages, { sectionId: id })
 }

@@ -41,6 +41,8 @@ test('a link that came before the window was ready is followed', async () => {
   await expect.poll(() => router.latestLocation.href).toBe('/task-detail/t?note=n&section=s')
   openAppLink('orvane://settings/appearance.mode')
   await expect.poll(() => router.latestLocation.href).toBe('/settings/appearance#appearance.mode')
+  openAppLink('orvane://settings/Appearance')
+  await expect.poll(() => router.latestLocation.href).toBe('/settings/appearance')
 })
 
 test('an item without a task offers to start one, in a new worktree', async () => {
