@@ -22,6 +22,7 @@ export const workspace: TranslationOf<typeof english> = {
   'terminal.close': 'Cerrar terminal',
   'terminal.forceClose': 'Cerrar sin esperar',
   'terminal.quoteSelection': 'Citar la selección',
+  'terminal.quoted': 'Citado en el mensaje de «{name}»',
   'terminal.runAgain': 'Ejecutar de nuevo',
   'terminal.stopCommand': 'Detener',
   'terminal.ended': 'Terminado',
@@ -35,6 +36,8 @@ export const workspace: TranslationOf<typeof english> = {
   'session.card.continuedFrom': 'Continúa «{name}»',
   'session.card.rateLimited': 'Límite de uso hasta {time}',
   'session.card.context': 'Contexto al {percent} %',
+  'session.limitWait.tip':
+    'La cuenta ha alcanzado su límite de uso. La sesión seguirá por sí sola cuando se restablezca.',
   'session.idle.labelLastReply': 'Última respuesta',
   'session.idle.labelLastPrompt': 'Último mensaje',
   'session.idle.labelCache': 'Caché del agente',

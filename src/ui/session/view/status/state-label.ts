@@ -10,7 +10,7 @@ import { displayPhase, hasUnreadReply, isAsleep, isDormant, linkPhase, type Disp
 export function agentStateLabel(t: Translator, session: SessionRecord, now = Date.now()): string {
   if (session.stopping) return t('agent.state.quitting')
   if (isAsleep(session)) return t(hasUnreadReply(session) ? 'agent.state.asleepUnread' : 'agent.state.asleep')
-  const wait = turnRetryWaitText(t, session, now) ?? limitWaitText(t, session, now)
+  const wait = turnRetryWaitText(t, session, now) ?? usageLimitWait(t, session, now)
   if (wait) return wait.label
 
   const phase = displayPhase(session)
@@ -75,9 +75,10 @@ export function turnRetryWaitText(t: Translator, session: SessionRecord, now = D
 }
 
 /** A session whose account has used up its limit goes on by itself once that resets. */
-function limitWaitText(t: Translator, { limitWaiting }: SessionRecord, now: number): Pick<WaitText, 'label'> | null {
+export function usageLimitWait(t: Translator, { limitWaiting }: SessionRecord, now: number): WaitText | null {
   if (!limitWaiting) return null
   const { releaseAt } = limitWaiting
-  if (releaseAt === null || releaseAt <= now) return { label: t('session.limitWait.unknown') }
-  return { label: t('session.limitWait.until', { time: timeText(releaseAt, now, t.locale) }) }
+  const tip = t('session.limitWait.tip')
+  if (releaseAt === null || releaseAt <= now) return { label: t('session.limitWait.unknown'), tip }
+  return { label: t('session.limitWait.until', { time: timeText(releaseAt, now, t.locale) }), tip }
 }
