@@ -1,0 +1,37 @@
+import type { ListedTerminal } from '#common/terminal/calls.ts'
+import { TerminalPane, type TerminalPaneProps } from './terminal-pane.tsx'
+import type { TerminalRerunRequest } from './use-terminal-command-rerun.ts'
+import { useTerminalQuote } from './use-terminal-quote.ts'
+
+interface TaskTerminalTabProps extends Omit<TerminalPaneProps, 'command' | 'quote'> {
+  onRunAgain: (request: TerminalRerunRequest) => void
+  onStopCommand: (terminalId: string) => void
+  isRunningAgain: boolean
+}
+
+export const rerunRequestOf = (terminal: ListedTerminal): TerminalRerunRequest => {
+  const { taskId, worktreeId, repoId, worktreePath, commandId } = terminal
+  return { taskId, worktreeId, repoId, worktreePath, commandId }
+}
+
+/** A terminal of a task, with the actions that fit it. */
+export function TaskTerminalTab({ onRunAgain, onStopCommand, isRunningAgain, ...pane }: TaskTerminalTabProps) {
+  const { terminal } = pane
+  const quote = useTerminalQuote(terminal)
+  const runsCommand = terminal.kind === 'command' && terminal.commandId !== undefined
+  return (
+    <TerminalPane
+      {...pane}
+      quote={quote}
+      command={
+        runsCommand
+          ? {
+              run: () => onRunAgain(rerunRequestOf(terminal)),
+              stop: () => onStopCommand(terminal.id),
+              isStarting: isRunningAgain,
+            }
+          : null
+      }
+    />
+  )
+}
