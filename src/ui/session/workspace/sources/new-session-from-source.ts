@@ -1,0 +1,69 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
+import type { LaunchOptions } from '#common/agents/selection/launch-options.ts'
+import { selectionFromLiveOptions } from '#ui/agents/settings/selection.ts'
+import type { SessionTarget } from '#ui/session/view/session-pane.ts'
+
+/** The picks with which a new session runs as another one does. */
+export type CopiedOverrides = LaunchOptions & { presetId: string | null; presetEdited?: true }
+
+/** A session that goes on from another one, perhaps with another agent, where that one works. */
+export interface NewSessionFromSourceRequest {
+  sourceSessionId: string
+  title: string
+  sourceAdapterId: string
+  adapterId: string
+  accountId: string | null
+  strategy?: SessionStrategy
+  /** Only for the same agent: another one knows none of these picks. */
+  overrides?: CopiedOverrides
+  /** What of the source's conversation counts. */
+  boundary?: SourceBoundary
+  firstPrompt?: string
+  worktreeId: string
+  worktreePath: string
+  repoId: string
+}
+
+export interface SourceBoundary {
+  sourceLastSeq: number
+  sourceEpoch: string
+}
+
+export function sessionLaunchOverrides(session: SessionRecord): CopiedOverrides {
+  const { configOptions, currentModeId, overrides = {}, preset } = session
+  const { modelId = null, modeId = null, configOverrides, launchConfigOverrides, mcpServers = {} } = overrides
+  const isLive = (configOptions?.length ?? 0) > 0 || currentModeId !== undefined
+  const options: LaunchOptions = isLive
+    ? selectionFromLiveOptions(configOptions ?? [], currentModeId, overrides)
+    : {
+        modelId,
+        modeId,
+        configOverrides: { ...configOverrides },
+        launchConfigOverrides: { ...launchConfigOverrides },
+        ...(Object.keys(mcpServers).length > 0 && { mcpServers: { ...mcpServers } }),
+      }
+  return { ...options, presetId: preset?.id ?? null, ...(preset?.edited && { presetEdited: true }) }
+}
+
+export function newSessionFromSourceRequest(
+  source: SessionRecord,
+  { adapterId, accountId, strategy }: SessionTarget,
+  { boundary, firstPrompt }: Pick<NewSessionFromSourceRequest, 'boundary' | 'firstPrompt'> = {},
+): NewSessionFromSourceRequest {
+  const { id, label, worktreeId, worktreePath, repoId } = source
+  return {
+    sourceSessionId: id,
+    title: label,
+    sourceAdapterId: source.adapterId,
+    adapterId,
+    accountId,
+    ...(strategy && { strategy }),
+    ...(adapterId === source.adapterId && { overrides: sessionLaunchOverrides(source) }),
+    ...(boundary && { boundary }),
+    ...(firstPrompt !== undefined && { firstPrompt }),
+    worktreeId,
+    worktreePath,
+    repoId,
+  }
+}

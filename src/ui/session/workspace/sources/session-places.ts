@@ -1,0 +1,78 @@
+import { useMemo } from 'react'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { folderWorktreeId } from '#common/terminal/calls.ts'
+import { baseName } from '#common/text/base-name.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useRepos } from '#ui/tasks/data/places.ts'
+import { useTaskResources } from '#ui/tasks/data/task-resources.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
+
+/** Where a new session of a task may work. */
+export interface SessionPlaceRow {
+  key: string
+  name: string
+  sub?: string
+  isFolder: boolean
+  worktreeId: string
+  worktreePath: string
+  repoId: string
+  /** It is no longer on the disk. */
+  gone: boolean
+}
+
+/** A worktree that was removed can be made again, as long as its repository is there. */
+const canReturn = (repoId: string, repoNames: ReadonlyMap<string, string>) => repoNames.has(repoId)
+
+export function sessionPlaceRows(
+  resources: readonly TaskResourceRecord[],
+  repoNames: ReadonlyMap<string, string>,
+): SessionPlaceRow[] {
+  return resources.flatMap((resource): SessionPlaceRow[] => {
+    if (resource.kind === 'worktree' && resource.path !== null) {
+      const { id: key, worktreeId, path, base, repo, goneAt } = resource
+      const gone = goneAt !== null
+      if (gone && !canReturn(repo.id, repoNames)) return []
+      const sub = [repoNames.get(repo.id) ?? repo.name, base].filter(Boolean).join(' · ')
+      return [
+        { key, name: baseName(path), sub, isFolder: false, worktreeId, worktreePath: path, repoId: repo.id, gone },
+      ]
+    }
+    if (resource.kind === 'folder' && resource.bindingState === 'live') {
+      const { id: key, resourceId, name, path, onDisk } = resource
+      const worktreeId = folderWorktreeId(resourceId)
+      return [{ key, name, isFolder: true, worktreeId, worktreePath: path, repoId: resourceId, gone: !onDisk }]
+    }
+    return []
+  })
+}
+
+const noRepositories: readonly RepoRecord[] = []
+
+export function useSessionPlaces(taskId: string) {
+  const t = useTranslation()
+  const { data: resources } = useTaskResources(taskId)
+  const { data: repos = noRepositories } = useRepos()
+  const folderPath = useTask(taskId).data?.folderPath
+  return useMemo(() => {
+    const rows = sessionPlaceRows(resources ?? [], repoDisplayNames(repos))
+    const spansTask = rows.length > 0
+    const taskFolder: SessionPlaceRow = {
+      key: 'task-folder',
+      name: t(spansTask ? 'taskDetail.session.global' : 'taskDetail.session.taskFolder'),
+      sub: t(spansTask ? 'taskDetail.session.taskFolderSub' : 'taskDetail.session.taskFolderAloneSub'),
+      isFolder: true,
+      worktreeId: '',
+      worktreePath: folderPath ?? '',
+      repoId: '',
+      gone: false,
+    }
+    return {
+      workdirs: folderPath ? [...rows, taskFolder] : rows,
+      /** Orvane makes worktrees only where it may run git. */
+      newWorktreeRepos: repos.filter(({ trusted }) => trusted),
+      ready: resources !== undefined,
+    }
+  }, [resources, repos, folderPath, t])
+}

@@ -1,0 +1,89 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { toSelectionOverrides } from '#common/agents/selection/launch-options.ts'
+import type { StartSessionRequest } from '#common/session/start-request.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+import { overridesFromSelection, type StoredLaunchChoice } from '#ui/session/data/launch-choice.ts'
+import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
+import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
+import type { CopiedOverrides, NewSessionFromSourceRequest } from './new-session-from-source.ts'
+import { useSessionPlaces, type SessionPlaceRow } from './session-places.ts'
+
+/** Starts sessions that go on from others, in the order in which they were asked for, once the task's places are known. */
+export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessionId: string) => void) {
+  const { agent } = useBackendClient()
+  const queryClient = useQueryClient()
+  const choice = useStoredLaunchChoice()
+  const { workdirs, ready } = useSessionPlaces(taskId)
+  const waiting = useRef<{ sessionId: string; request: NewSessionFromSourceRequest }[]>([])
+
+  async function start(sessionId: string, request: NewSessionFromSourceRequest): Promise<void> {
+    try {
+      await agent.startSession(toStartRequest(taskId, sessionId, request, { choice, workdirs }))
+    } catch (err) {
+      const error = err as Error
+      if (isQuiet(error)) return
+      toast.error({
+        title: translate('taskAction.failed.startSession'),
+        message: error.message || undefined,
+        cause: error,
+        // The same id: if the first call did arrive, this one changes nothing.
+        actions: [
+          { label: translate('agent.retry'), effect: 'in-place', onClick: () => void start(sessionId, request) },
+        ],
+      })
+    } finally {
+      void queryClient.invalidateQueries({ queryKey: queryKeys.agentSessions() })
+    }
+  }
+  const startWaiting = useEffectEvent(() => {
+    for (const { sessionId, request } of waiting.current.splice(0)) {
+      void start(sessionId, request)
+      onStarted(sessionId)
+    }
+  })
+  useEffect(() => {
+    if (ready) startWaiting()
+  }, [ready])
+
+  return (request: NewSessionFromSourceRequest): void => {
+    const sessionId = crypto.randomUUID()
+    if (!ready) return void waiting.current.push({ sessionId, request })
+    void start(sessionId, request)
+    onStarted(sessionId)
+  }
+}
+
+/** Another agent runs with what was last picked for it. */
+function toStartRequest(
+  taskId: string,
+  sessionId: string,
+  request: NewSessionFromSourceRequest,
+  { choice, workdirs }: { choice: StoredLaunchChoice | null; workdirs: readonly SessionPlaceRow[] },
+): StartSessionRequest {
+  const { adapterId, accountId, strategy, boundary, firstPrompt, sourceSessionId } = request
+  const copied: CopiedOverrides = request.overrides ?? overridesFromSelection({ adapterId, accountId }, choice)
+  const overrides = toSelectionOverrides(copied)
+  const { presetId, presetEdited } = copied
+  const known = workdirs.find(({ worktreeId }) => worktreeId === request.worktreeId)
+  const { worktreeId, worktreePath, repoId } = known ?? request
+  return {
+    taskId,
+    sessionId,
+    adapterId,
+    accountId,
+    ...(strategy && { strategy }),
+    ...(overrides && { overrides }),
+    ...(presetId && { preset: { id: presetId, applied: overrides ?? {}, ...(presetEdited && { edited: true }) } }),
+    ...(firstPrompt !== undefined && { initialPrompt: firstPrompt }),
+    worktreeId,
+    worktreePath,
+    repoId,
+    origin: 'from-session',
+    sourceSessionId,
+    ...boundary,
+  }
+}
