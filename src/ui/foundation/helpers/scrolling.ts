@@ -37,9 +37,17 @@ function findAncestor(
 export const findScrollParent = (element: Element): HTMLElement | null =>
   findAncestor(element, (ancestor) => ['auto', 'scroll'].includes(getComputedStyle(ancestor).overflowY))
 
-const canScroll = (element: Element) =>
-  element.scrollHeight > element.clientHeight &&
-  ['auto', 'scroll', 'overlay'].includes(getComputedStyle(element).overflowY)
+const isScrollBox = (element: Element) => ['auto', 'scroll', 'overlay'].includes(getComputedStyle(element).overflowY)
+
+/** What scrolls an element: a box inside the page, else the document. */
+export function scrollContainerOf(element: Element): HTMLElement | Document {
+  const { body, documentElement } = element.ownerDocument
+  const isRoot = (ancestor: Element | null) => ancestor === body || ancestor === documentElement
+  const found = findAncestor(element, (ancestor) => isRoot(ancestor) || isScrollBox(ancestor))
+  return found && !isRoot(found) ? found : element.ownerDocument
+}
+
+const canScroll = (element: Element) => element.scrollHeight > element.clientHeight && isScrollBox(element)
 
 /** Unlike `scrollIntoView`, this moves one container and none around it. */
 export function scrollNearest(element: Element, mode: 'start' | 'nearest' = 'nearest'): void {
