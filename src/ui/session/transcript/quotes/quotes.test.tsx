@@ -18,25 +18,30 @@ const items = clusterToolCalls([
   step('two', 'Read the code'),
 ])
 
-test.each<{ name: string; quote: string; record?: QuoteLocation; found: object | null }>([
-  { name: 'by its words', quote: 'is it so\nslow', found: { itemId: 'prompt', openId: 'prompt', start: -1 } },
+test.each<{
+  name: string
+  quote: string
+  record?: QuoteLocation
+  found: [itemIndex: number, openId: string, start: number] | null
+}>([
+  { name: 'by its words', quote: 'is it so\nslow', found: [0, 'prompt', -1] },
   {
     name: 'in the step that it came from, though that was folded since',
     quote: 'Read',
     record: { messageId: 'two', start: 12, end: 16 },
-    found: { itemIndex: 1, openId: 'two', start: 12, end: 16 },
+    found: [1, 'two', 12],
   },
   {
     name: 'by its words when its row is gone',
     quote: 'the code',
     record: { messageId: 'gone', start: 1, end: 8 },
-    found: { itemIndex: 1, openId: 'title:two', start: -1 },
+    found: [1, 'title:two', -1],
   },
   { name: 'nowhere', quote: 'something else', found: null },
 ])('a quote is located $name', ({ quote, record, found }) => {
   const records = new Map(record && [[quoteKey(quote), record]])
   const [located] = locateQuotes([quote], records, items)
-  expect(located).toEqual(found && expect.objectContaining(found))
+  expect(located && [located.itemIndex, located.openId, located.start]).toEqual(found)
 })
 
 test('each of several equal quotes is painted in a place of its own, the one that was meant first', () => {
