@@ -2,6 +2,9 @@ import { expect, test } from 'vitest'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { TerminalRecord } from '#common/terminal/records.ts'
+import { externalSessionItems } from './external/external-session-items.ts'
+import { shortDisplayPath } from './external/short-display-path.ts'
+import { launchSeedFromPick, type LaunchPick } from './launch/launch-seed.ts'
 import { newSessionFromSourceRequest } from './sources/new-session-from-source.ts'
 import { sessionPlaceRows } from './sources/session-places.ts'
 import { groupTaskSwitcherSections, segmentTapAction, type DrawerSegment } from './switcher/task-switcher.ts'
@@ -135,4 +138,49 @@ test('a session may work in the worktrees and folders of its task', () => {
     ['removed', 'Shop', true, 'removed'],
     ['docs', undefined, true, 'direct:f1'],
   ])
+})
+
+test.each([
+  ['/Users/ana/src/app', '~/src/app'],
+  ['/home/ana/work/a/b', '…/a/b'],
+  [String.raw`C:\Users\ana\proj`, String.raw`~\proj`],
+  [String.raw`C:\x`, 'x'],
+  ['', ''],
+  ['/home', 'home'],
+  ['/srv/3f2a9c1b7d4e', 'srv/3f2a…'],
+])('%s reads %s', (path, expected) => expect(shortDisplayPath(path)).toBe(expected))
+
+test('conversations stand under headers when there are two kinds of them', () => {
+  const list = (kinds: string[], options: object = {}) =>
+    externalSessionItems(
+      kinds.map((kind) => ({ kind })),
+      {
+        labels: { live: 'Now', past: 'Before' },
+        toHeader: (_id, label) => label,
+        toItem: ({ kind }) => kind,
+        footer: 'more',
+        ...options,
+      },
+    )
+  expect(list(['resumable-session', 'task'])).toEqual(['resumable-session', 'more'])
+  expect(list(['resumable-session'], { headed: true, past: true })).toEqual(['Before', 'resumable-session'])
+  expect(list(['resumable-session', 'session'])).toEqual(['Now', 'session', 'Before', 'resumable-session', 'more'])
+})
+
+test('a pick gives what a session starts with, and nothing for an agent that is off', () => {
+  const options = { modelId: 'large', modeId: null, configOverrides: { fast: true }, launchConfigOverrides: {} }
+  const source = {
+    agents: [
+      { id: 'one', enabled: true },
+      { id: 'two', enabled: false },
+    ],
+    accounts: [{ id: 'a', adapterId: 'one' }],
+    presets: [{ id: 'p', name: 'P', adapterId: 'one', options }],
+    defaultOptions: () => ({ ...options, modelId: 'usual' }),
+  }
+  const seed = (pick: Partial<LaunchPick>) => launchSeedFromPick({ adapterId: 'one', accountId: 'a', ...pick }, source)
+  expect(seed({ presetId: 'p' })).toMatchObject({ presetId: 'p', modelId: 'large', configOverrides: { fast: true } })
+  expect(seed({ presetId: 'gone' })).toMatchObject({ presetId: null, modelId: 'usual', accountId: 'a' })
+  expect(seed({ accountId: 'gone', options: { modeId: 'plan' } })).toMatchObject({ accountId: null, modeId: 'plan' })
+  expect(seed({ adapterId: 'two' })).toBeUndefined()
 })

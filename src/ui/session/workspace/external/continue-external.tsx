@@ -1,0 +1,111 @@
+import { History, MessagesSquare, PenLine, X } from 'lucide-react'
+import type { ComponentProps, ReactNode } from 'react'
+import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from './continue-external.module.css'
+
+/** In place of conversations that Orvane was told not to look for. */
+export function ExternalDetectionOffNotice({ onOpenSettings }: { onOpenSettings: () => void }) {
+  const t = useTranslation()
+  return (
+    <p className={styles.notice}>
+      {t('externalSessions.detectionOff')}
+      <Button variant="ghost" size="sm" onClick={onOpenSettings}>
+        {t('externalSessions.turnOnInSettings')}
+      </Button>
+    </p>
+  )
+}
+
+interface ContinueExternalPillProps extends Omit<ButtonProps, 'onToggle'> {
+  open: boolean
+  onToggle: () => void
+  /** It stands among tabs. */
+  tab?: boolean
+}
+
+/** Leads from writing a task to the conversations that can be continued, and back. */
+export function ContinueExternalPill({ open, onToggle, tab = false, className, ...props }: ContinueExternalPillProps) {
+  const t = useTranslation()
+  const Icon = open ? PenLine : History
+  return (
+    <Button
+      size="sm"
+      {...props}
+      aria-expanded={open}
+      className={mergeClassNames(!tab && styles.pill, className)}
+      onClick={onToggle}
+    >
+      <Icon aria-hidden />
+      {t(open ? 'continueExternal.pill.compose' : 'continueExternal.pill.sessions')}
+    </Button>
+  )
+}
+
+export function LiveSessionsBadge({ count }: { count: number }) {
+  const t = useTranslation()
+  return (
+    <span className={styles.live}>
+      <span aria-hidden className={styles.dot} />
+      {t('continueExternal.live', { count })}
+    </span>
+  )
+}
+
+interface ContinueExternalHeaderProps {
+  /** Names the panel. */
+  titleId: string
+  live: number
+  backLabel: string
+  onBack: () => void
+}
+
+export function ContinueExternalHeader({ titleId, live, backLabel, onBack }: ContinueExternalHeaderProps) {
+  const t = useTranslation()
+  return (
+    <header className={styles.header}>
+      <MessagesSquare aria-hidden className={styles.icon} />
+      <h2 id={titleId}>{t('continueExternal.title')}</h2>
+      {live > 0 && <LiveSessionsBadge count={live} />}
+      <span className={styles.spacer} />
+      <IconButton label={backLabel} onClick={onBack}>
+        <X />
+      </IconButton>
+    </header>
+  )
+}
+
+interface ContinueExternalEntryProps extends ComponentProps<'button'> {
+  onOpen: () => void
+  body?: ReactNode
+  live: number
+}
+
+/** The same way as a card, where there is room for a word on it. */
+export function ContinueExternalEntry({ onOpen, body, live, className, ...props }: ContinueExternalEntryProps) {
+  const t = useTranslation()
+  return (
+    <button type="button" {...props} className={mergeClassNames(styles.entry, className)} onClick={onOpen}>
+      <span className={styles.entryTitle}>
+        {t('continueExternal.pill.sessions')}
+        {live > 0 && <LiveSessionsBadge count={live} />}
+      </span>
+      <span className={styles.body}>{body ?? t('onboarding.guided.choose.session.body')}</span>
+    </button>
+  )
+}
+
+export function OpeningSessionRow({ title }: { title: string }) {
+  const t = useTranslation()
+  return (
+    <div role="status" className={styles.opening}>
+      <span className={styles.entryTitle}>{title}</span>
+      <span className={styles.body}>
+        <Spinner /> {t('continueExternal.opening')}
+      </span>
+    </div>
+  )
+}

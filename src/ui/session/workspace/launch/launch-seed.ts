@@ -1,0 +1,53 @@
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import type { AgentPreset, LaunchOptions } from '#common/agents/selection/launch-options.ts'
+import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+
+/** An agent, or one of its presets, as somebody picks it from a list. */
+export interface LaunchPick {
+  adapterId: string
+  accountId: string | null
+  presetId?: string
+  options?: Partial<LaunchOptions>
+}
+
+interface LaunchPickSource {
+  agents: readonly Pick<AgentListEntry, 'id' | 'enabled'>[]
+  accounts: readonly { id: string; adapterId: string }[]
+  presets: readonly AgentPreset[]
+  /** What an agent's sessions start with when nothing else is picked. */
+  defaultOptions: (adapterId: string) => LaunchOptions
+}
+
+/** Nothing when the agent is gone, or off. An account that is gone leaves the agent's default one. */
+export function resolveAgentPick(
+  { adapterId, accountId, options }: LaunchPick,
+  { agents, accounts }: Pick<LaunchPickSource, 'agents' | 'accounts'>,
+) {
+  if (!agents.some(({ id, enabled }) => id === adapterId && enabled)) return undefined
+  const account = accounts.find((known) => known.id === accountId && known.adapterId === adapterId)
+  return { adapterId, accountId: account?.id ?? null, options }
+}
+
+/** What a new session starts with after a pick. */
+export function launchSeedFromPick(pick: LaunchPick, source: LaunchPickSource): SessionLaunchOverrides | undefined {
+  const resolved = resolveAgentPick(pick, source)
+  if (!resolved) return undefined
+  const { adapterId, accountId } = resolved
+  const agent = { adapterIdOverride: adapterId, accountId }
+  if (pick.presetId === undefined) return { ...noLaunchOverrides, ...copyOptions(resolved.options), ...agent }
+  const preset = source.presets.find((known) => known.id === pick.presetId && known.adapterId === adapterId)
+  const options = copyOptions(preset?.options ?? source.defaultOptions(adapterId))
+  return { ...noLaunchOverrides, ...options, ...agent, presetId: preset?.id ?? null }
+}
+
+const copyOptions = ({
+  modelId = null,
+  modeId = null,
+  configOverrides,
+  launchConfigOverrides,
+}: Partial<LaunchOptions> = {}) => ({
+  modelId,
+  modeId,
+  configOverrides: { ...configOverrides },
+  launchConfigOverrides: { ...launchConfigOverrides },
+})

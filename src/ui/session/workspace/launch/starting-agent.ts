@@ -1,0 +1,46 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { startingAgents } from '#contract/settings/choices.ts'
+import { settings } from '#contract/settings/values.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import {
+  findSettingText,
+  parseSettingText,
+  useAppSetting,
+  useChoiceSetting,
+  useSetSetting,
+  type StoredSetting,
+} from '#ui/foundation/settings/app-settings.ts'
+
+export type StartingAgent = (typeof startingAgents)[number]
+
+/** A place where sessions are started, with the setting that says which agent is chosen there at first. */
+export interface StartingSurface {
+  startingAgentKey: string
+}
+
+export const launcherSurface: StartingSurface = { startingAgentKey: settings['tasks.starting-agent'].key }
+export const askPanelSurface: StartingSurface = { startingAgentKey: settings['agents.ask-orvane-starting-agent'].key }
+
+const fallback: StartingAgent = 'last-used'
+const toStartingAgent = (value: unknown) => startingAgents.find((choice) => choice === value) ?? fallback
+
+export const useStartingAgentFor = ({ startingAgentKey }: StartingSurface) =>
+  useChoiceSetting(startingAgentKey, startingAgents, fallback)
+
+export const useLauncherStartingAgent = () => useStartingAgentFor(launcherSurface)
+
+/** As far as the page has read its settings. */
+export function startingAgentValueFor({ startingAgentKey }: StartingSurface, queryClient: QueryClient): StartingAgent {
+  const stored = queryClient.getQueryData<StoredSetting[]>(queryKeys.settings()) ?? []
+  return toStartingAgent(parseSettingText(startingAgentKey, findSettingText(stored, startingAgentKey)))
+}
+
+export const readLauncherStartingAgent = (queryClient: QueryClient): StartingAgent =>
+  startingAgentValueFor(launcherSurface, queryClient)
+
+/** A switch of the assistant's panel. */
+export function useAskPanelFlag(key: string): [isOn: boolean, set: (isOn: boolean) => void] {
+  const { value } = useAppSetting(key)
+  const { mutate } = useSetSetting()
+  return [value === true, (isOn) => mutate({ key, value: JSON.stringify(isOn) })]
+}
