@@ -145,6 +145,10 @@ export interface RequestSignatures
   ) => { releasedHeldPrompts: number }
   'agent.discardImportedSession': (sessionId: string) => { deletedTaskId?: string } | undefined
   'agent.stopBackgroundTask': (sessionId: string, taskId: string) => boolean
+  /** `outcome`: what the person made of it. */
+  'agent.settleUiOffer': (sessionId: string, offerId: string, outcome: string) => void
+  /** Always refused. */
+  'agent.resetSession': (sessionId: string) => never
   'agent.listPendingApprovals': () => PendingApproval[]
   'agent.resolveApproval': (
     approvalId: string,

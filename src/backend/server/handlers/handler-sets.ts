@@ -15,6 +15,7 @@ import { createMcpServerHandlers } from './agent/mcp-servers.ts'
 import { createPromptHandlers } from './agent/prompts.ts'
 import { createReviewReplyHandlers } from './agent/review-replies.ts'
 import { createSessionHandlers } from './agent/sessions.ts'
+import { createSessionFileHandlers } from './agent/session-files.ts'
 import { createSessionSettingHandlers } from './agent/session-settings.ts'
 import { createStartHandlers } from './agent/starting.ts'
 import { createTerminalInputHandlers } from './agent/terminal-input.ts'
@@ -136,6 +137,7 @@ export const handlerSets: HandlerSets['sets'] = {
     createDiscoveryHandlers,
     createSessionHandlers,
     createSessionSettingHandlers,
+    createSessionFileHandlers,
     createPromptHandlers,
     createTurnHandlers,
     createTerminalInputHandlers,

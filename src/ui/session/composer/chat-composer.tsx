@@ -101,9 +101,10 @@ export function ChatComposer({
 
   const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
   const commands = useSessionCommands(session)
+  const { id, repoId, worktreePath } = session
   const suggestions = useMemo(
-    () => createAgentSuggestions(client, session.worktreePath, commands.request),
-    [client, session.worktreePath, commands],
+    () => createAgentSuggestions(client, { id, repoId, worktreePath }, commands.request),
+    [client, id, repoId, worktreePath, commands],
   )
   const getHistory = () => listWrittenPrompts(cachedStream({ queryClient, sessionId: session.id })?.messages ?? [])
 

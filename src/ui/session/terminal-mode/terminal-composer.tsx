@@ -21,8 +21,8 @@ import type { TerminalPrompting } from './delivery/use-terminal-prompts.ts'
 interface TerminalComposerProps {
   prompting: TerminalPrompting
   hasComments: boolean
-  /** Each new number asks for the focus. */
-  focusRequest: number
+  /** The view is the one that the person works in: the composer takes the focus when that begins. */
+  active: boolean
   options: ReactNode
   /** The person would rather write in the terminal. */
   onHide: () => void
@@ -34,7 +34,7 @@ interface TerminalComposerProps {
 export function TerminalComposer({
   prompting,
   hasComments,
-  focusRequest,
+  active,
   options,
   onHide,
   bindAttaching,
@@ -46,14 +46,15 @@ export function TerminalComposer({
   const { isPreparing } = usePageValue(prompts.state)
   const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
   const commands = useSessionCommands(session)
+  const { id, repoId, worktreePath } = session
   const suggestions = useMemo(
-    () => createAgentSuggestions(client, session.worktreePath, commands.request),
-    [client, session.worktreePath, commands],
+    () => createAgentSuggestions(client, { id, repoId, worktreePath }, commands.request),
+    [client, id, repoId, worktreePath, commands],
   )
   useEffect(() => bindAttaching(() => composer.current?.isPreparing() ?? false), [bindAttaching])
   useEffect(() => {
-    if (focusRequest > 0) composer.current?.focus()
-  }, [focusRequest])
+    if (active) composer.current?.focus()
+  }, [active])
 
   const send = () => {
     const { text, attachments } = draft.read()

@@ -82,6 +82,7 @@ export function managerOf(rooms: ManagerRooms) {
     readInboxNow: delivery.readInboxNow,
     markSessionRead: records.markSessionRead,
     markSessionUnread: records.markSessionUnread,
+    settleUiOffer: records.settleUiOffer,
     renameSession: naming.renameSession,
 
     reconnectSession: reconnecting.requestReconnect,

@@ -23,6 +23,11 @@ export interface HostSignatures {
   /** `rootPath` is that of a known repository, worktree or folder. */
   'app.listRootDir': (rootPath: string, relPath?: string | null) => DirectoryListing
   'app.searchRootFiles': (rootPath: string, query: string | null) => FolderSearchHit[]
+  /** In the folder where the session's agent works, also without a repository. */
+  'agent.listSessionDir': (sessionId: string, relPath?: string | null) => DirectoryListing
+  'agent.searchSessionFiles': (sessionId: string, query: string | null) => FolderSearchHit[]
+  /** In the folder that belongs to the task itself. */
+  'agent.searchTaskFolderFiles': (taskId: string, query: string | null) => FolderSearchHit[]
 
   'app.getInstalledEditors': () => InstalledEditor[]
   'app.openInEditor': (editorId: string, folderPath: string, position?: EditorPosition) => void

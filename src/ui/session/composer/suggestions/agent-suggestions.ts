@@ -1,5 +1,6 @@
 import { isRecord } from '#common/json/read.ts'
 import type { AvailableCommand } from '#common/session/acp.ts'
+import type { SessionRecord } from '#common/session/record.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
 import { pathToken } from '../editor/markup/tokens.ts'
@@ -9,8 +10,8 @@ const maxFiles = 20
 
 /** What the agent of a session understands: its own commands, and the files of its folder. */
 export const createAgentSuggestions = (
-  { git }: Pick<BackendClient, 'git'>,
-  worktreePath: string,
+  { agent, git }: Pick<BackendClient, 'agent' | 'git'>,
+  { id, repoId, worktreePath }: Pick<SessionRecord, 'id' | 'repoId' | 'worktreePath'>,
   readCommands: () => Promise<readonly AvailableCommand[]>,
 ): readonly SuggestionSource[] => [
   {
@@ -28,6 +29,11 @@ export const createAgentSuggestions = (
     trigger: '@',
     async find(query) {
       if (query === '') return []
+      // Where no repository tracks the files, all of the folder's are worth a mention.
+      if (repoId === '') {
+        const found = await agent.searchSessionFiles(id, query)
+        return found.slice(0, maxFiles).map(({ path }) => suggestFile(path))
+      }
       const answer = await askIfOffered(() => git.filterTrackedFiles(worktreePath, query, maxFiles))
       const paths = isRecord(answer) && Array.isArray(answer.paths) ? answer.paths : []
       return paths.filter((path) => typeof path === 'string').map(suggestFile)

@@ -21,6 +21,7 @@ import {
   findSessionRecord,
 } from './session-records.ts'
 import { storedSessionRecord, noteUsage } from './stored-record.ts'
+import { settleUiOffer } from './ui-offers.ts'
 
 const operations = {
   broadcastSession,
@@ -41,6 +42,7 @@ const operations = {
   findSessionRecord,
   storedSessionRecord,
   noteUsage,
+  settleUiOffer,
 }
 
 /** What pages see of sessions, live or stored: their records, their errors and their read marks. */
