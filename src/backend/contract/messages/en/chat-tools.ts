@@ -17,6 +17,7 @@ export const chatTools = {
   'chat.plan.open': 'Open plan',
   'chat.promptOrigin.subagentStop': 'Stop {name}',
   'chat.promptOrigin.subagentTo': 'To {name}',
+  'chat.reviewChips.label': 'Replies to your comments',
   'chat.reviewChips.added': {
     one: 'The agent replied to {count} of your comments',
     other: 'The agent replied to {count} of your comments',

@@ -3,6 +3,7 @@ import type { MessageCatalog } from '../catalog.ts'
 /** How a session stands, and what a person can do about it. */
 export const sessionView = {
   // Cards of sessions that rest or can't go on
+  'chat.promptInterrupted': 'You interrupted the agent here',
   'session.card.action.archive': 'Archive',
   'session.card.action.delete': 'Delete session',
   'session.card.action.restart': 'Restart',

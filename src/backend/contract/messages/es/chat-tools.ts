@@ -17,6 +17,7 @@ export const chatTools: TranslationOf<typeof english> = {
   'chat.plan.open': 'Abrir el plan',
   'chat.promptOrigin.subagentStop': 'Detener {name}',
   'chat.promptOrigin.subagentTo': 'Para {name}',
+  'chat.reviewChips.label': 'Respuestas a tus comentarios',
   'chat.reviewChips.added': {
     one: 'El agente ha respondido a {count} de tus comentarios',
     other: 'El agente ha respondido a {count} de tus comentarios',

@@ -2,6 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { sessionView as english } from '../en/session-view.ts'
 
 export const sessionView: TranslationOf<typeof english> = {
+  'chat.promptInterrupted': 'Aquí interrumpiste al agente',
   'session.card.action.archive': 'Archivar',
   'session.card.action.delete': 'Eliminar la sesión',
   'session.card.action.restart': 'Reiniciar',

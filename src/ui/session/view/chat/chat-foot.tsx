@@ -9,6 +9,7 @@ import type { ChatSending } from '#ui/session/composer/sending/use-chat-sending.
 import { WaitingPrompts } from '#ui/session/composer/waiting-prompts.tsx'
 import { LoosePlanOffer } from '#ui/session/plan/open-plan-button.tsx'
 import { SessionApprovals } from '#ui/session/transcript/requests/approvals/session-approvals.tsx'
+import { AgentReplies } from '#ui/session/transcript/requests/reviews/agent-replies.tsx'
 import { AttachedComments } from '#ui/session/transcript/requests/reviews/attached-comments.tsx'
 import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { ActivityUnconfirmedCard } from '../cards/activity-unconfirmed-card.tsx'
@@ -70,6 +71,7 @@ export const ChatFoot = memo(function ChatFoot({
       <WorkChipStrip chips={useWorkChips(session, rows, openSubagent)} />
       <LoosePlanOffer />
       <ActivityUnconfirmedCard session={session} />
+      {session.taskId && <AgentReplies taskId={session.taskId} sessionId={id} active={active} />}
       <SessionApprovals sessionId={id} />
       <TurnRetryCard session={session} />
       <FailedTurnCard session={session} />

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { hasOpenDialog } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
+import { useDeferredComposerWrite } from '#ui/session/composer/deferred-write.ts'
 import { PlanOfferContext, useOpenPlan } from '#ui/session/plan/open-plan.ts'
 import { PlanPane } from '#ui/session/plan/plan-pane.tsx'
 import { OpenSubagentContext } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
@@ -93,20 +94,18 @@ function ChatView({
   })
 
   const { draft } = sending
-  const onReply = useCallback(
-    (entry: AssistantEntry) => {
-      draft.setText(quoteReply(entry, draft.read().text))
+  // While an earlier prompt is written anew, the composer waits behind it.
+  const write = useDeferredComposerWrite<(written: string) => string>(
+    sending.edit === null && takesPrompts(session),
+    active,
+    (compose) => {
+      draft.setText(compose(draft.read().text))
       composer.current?.focus()
     },
-    [draft],
+    () => {},
   )
-  const onQuote = useCallback(
-    (passage: string) => {
-      draft.setText(quotePassage(passage, draft.read().text))
-      composer.current?.focus()
-    },
-    [draft],
-  )
+  const onReply = useCallback((entry: AssistantEntry) => write((written) => quoteReply(entry, written), false), [write])
+  const onQuote = useCallback((passage: string) => write((written) => quotePassage(passage, written), false), [write])
   const conversation = useRef<ConversationHandle>(null)
   const onQuoteClick = useCallback((index: number) => conversation.current?.showQuote(index), [])
   const jumps = useChatJumpTargets(id, { anchorSeq: transcript.anchorSeq, entries: rows.entries })

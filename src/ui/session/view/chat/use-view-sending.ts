@@ -1,12 +1,18 @@
+import { useQueryClient } from '@tanstack/react-query'
 import type { SessionRecord } from '#common/session/record.ts'
 import { CodedError } from '#common/server/coded-error.ts'
+import type { ToastContext } from '#ui/components/toasts/toast.tsx'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { PromptRequest } from '#ui/session/composer/sending/chat-sender.ts'
 import { useChatSending, type ChatSending } from '#ui/session/composer/sending/use-chat-sending.ts'
 import { buildReviewPrompt } from '#ui/session/transcript/requests/reviews/review-prompt.ts'
 import type { HeldReviewItems } from '#ui/session/transcript/requests/reviews/use-held-review-items.ts'
 import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
-import { noSendFollowers } from '#ui/stand-ins.ts'
+import { noSendGate } from '#ui/stand-ins.ts'
+import { markInterruption } from '#ui/session/transcript/rows/interruptions.ts'
+import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
+import { useRepos, useRepoWorktrees } from '#ui/tasks/data/places.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
 import { useInterruptAndSend, useSendPrompt } from '../actions/prompts.ts'
 import { takesPrompts } from '../cards/facts-of-session.ts'
 import { sendFailureMessage } from '../failures/failure-texts.ts'
@@ -21,6 +27,7 @@ export function useViewSending(
   const { mutateAsync: sendPrompt } = useSendPrompt()
   const { mutateAsync: interruptAndSend } = useInterruptAndSend()
   const { scrollToBottom } = useScrollControls()
+  const queryClient = useQueryClient()
   const turnActive = isTurnActive(session)
   const send =
     (request: (prompt: PromptRequest) => Promise<unknown>, isNext: boolean) => async (prompt: PromptRequest) => {
@@ -34,7 +41,13 @@ export function useViewSending(
       }
     }
   return useChatSending({
-    ...noSendFollowers,
+    toastContext: useToastContext(session),
+    sendGate: noSendGate,
+    onInterrupt() {
+      const rows = cachedStream({ queryClient, sessionId: session.id })?.messages ?? []
+      const running = rows.findLast(({ type }) => type === 'user')
+      if (running) markInterruption(running.id)
+    },
     session,
     accepting: takesPrompts(session),
     canInterrupt: turnActive,
@@ -43,4 +56,17 @@ export function useViewSending(
     describeFailure: (error, restored) => sendFailureMessage(error, translate, session.adapterName, restored),
     reviewComments: { hold, release, build: (text) => buildReviewPrompt(text, comments, session.worktreePath) },
   })
+}
+
+/** What the session is about, for whoever reads of it elsewhere in the page. */
+function useToastContext({ repoId, taskId, worktreeId }: SessionRecord): ToastContext {
+  const { data: task } = useTask(taskId)
+  const { data: repos } = useRepos({ enabled: repoId !== '' })
+  const repo = repos?.find(({ id }) => id === repoId)
+  const { data: worktrees } = useRepoWorktrees(repo)
+  return {
+    task: task?.name,
+    repo: repo?.name,
+    branch: worktrees?.find(({ id }) => id === worktreeId)?.branch ?? undefined,
+  }
 }

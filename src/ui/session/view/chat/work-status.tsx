@@ -1,7 +1,7 @@
 import type { SessionRecord } from '#common/session/record.ts'
-import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
+import { LaunchStalledNotice, LaunchWaitCaption, ThinkingIndicator } from '#ui/tasks/launch/wait/launch-wait.tsx'
 import { useLaunchPhase } from '../prompts/use-launch-phase.ts'
 import styles from './work-status.module.css'
 
@@ -19,19 +19,24 @@ export function WorkStatus({ session, entries, isWriting }: WorkStatusProps) {
   const phase = useLaunchPhase(session, entries, isWriting)
   // Whoever waits for the person does nothing meanwhile.
   if (state !== 'running' && state !== 'spawning') return null
+  const isStarting = state === 'spawning'
+  const stillWaiting = phase === 'still-waiting'
+  if (isStarting && entries.length === 0 && phase !== 'gave-up')
+    return <LaunchWaitCaption stillWaiting={stillWaiting} />
   return (
-    <div role="status" className={styles.status}>
-      <Spinner />
-      <p>
-        {state === 'spawning' ? t('chat.startingAgent', { name }) : t('chat.working')}
-        {phase === 'still-waiting' && <span>{t('chat.launchWait.stillWaiting')}</span>}
-        {phase === 'gave-up' && (
-          <span>
-            {t('chat.launchWait.gaveUp')}{' '}
-            {t(state === 'running' ? 'chat.launchWait.gaveUpStop' : 'chat.launchWait.gaveUpStart', { name })}
-          </span>
-        )}
-      </p>
+    <div className={styles.status}>
+      {phase === 'gave-up' && !isStarting ? (
+        <LaunchStalledNotice turnRunning />
+      ) : (
+        <ThinkingIndicator stillWaiting={stillWaiting}>
+          {isStarting ? t('chat.startingAgent', { name }) : t('chat.working')}
+        </ThinkingIndicator>
+      )}
+      {phase === 'gave-up' && isStarting && (
+        <p role="status">
+          {t('chat.launchWait.gaveUp')} {t('chat.launchWait.gaveUpStart', { name })}
+        </p>
+      )}
     </div>
   )
 }

@@ -1,9 +1,11 @@
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { PromptOriginChip } from '#ui/session/transcript/requests/origins/prompt-origin-chip.tsx'
 import { noSenderPage } from '#ui/stand-ins.ts'
 import { MessageAttachments } from '../content/message-attachments.tsx'
 import { MessageMarkdown } from '../content/message-markdown.tsx'
 import { Message, MessageContent } from '../elements/message.tsx'
 import type { RowProps } from '../entry-row.tsx'
+import { useIsInterrupted } from '../interruptions.ts'
 import { useTranscriptScope } from '../transcript-scope.ts'
 import { MessageContextMenu } from './message-context-menu.tsx'
 import { MessageFooter } from './message-footer.tsx'
@@ -11,7 +13,9 @@ import { MessageDivider } from './message-time.tsx'
 import styles from './user-row.module.css'
 
 export function UserRow({ entry, nested }: RowProps<'user'>) {
+  const t = useTranslation()
   const { markers } = useTranscriptScope()
+  const isInterrupted = useIsInterrupted(entry.id)
   const { content, attachments = [], timestamp } = entry
   return (
     <>
@@ -25,6 +29,7 @@ export function UserRow({ entry, nested }: RowProps<'user'>) {
               <MessageMarkdown source={content} className={styles.words} />
             </MessageContent>
           )}
+          {isInterrupted && <small className={styles.interrupted}>{t('chat.promptInterrupted')}</small>}
           {!nested && <MessageFooter message={entry} copyable mode="hidden" />}
         </Message>
       </MessageContextMenu>
