@@ -75,9 +75,10 @@ describe.skipIf(noWindows)('links from outside', { timeout: 300_000 }, () => {
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     const addresses = () => browser.contexts().flatMap((context) => context.pages().map((page) => page.url()))
     await expect.poll(addresses, patiently).toEqual([expect.stringContaining(`#/task-detail/${id}`)])
+    expect(await browser.contexts()[0]!.pages()[0]!.evaluate('__native.fromCheckout')).toBe(true)
 
     await using second = await start('orvane://settings/appearance.mode')
-    await second.waitForOutput(/already running/)
+    expect(await second.exited).toMatchObject({ code: 0 })
     await expect.poll(addresses, patiently).toEqual([expect.stringContaining('#/settings/appearance')])
     await browser.close()
     await orvane.kill()

@@ -1,15 +1,13 @@
 import { expect, test } from 'vitest'
-import { temporaryFolder } from '#test/kit/folders.ts'
 import { createRepository } from '#test/kit/repositories.ts'
 import { readInstanceFlags } from './instance-flags.ts'
 
 test('a development instance names its checkout, and an installed application has no flag', async () => {
   using checkout = await createRepository({ 'README.md': 'Hello' })
-  using installed = temporaryFolder()
   expect(await readInstanceFlags({ ORVANE_DEV_INSTANCE: 'Doors', ORVANE_E2E: '1' }, checkout.path)).toMatchObject({
     fromCheckout: true,
     e2e: true,
     devInstance: { label: 'Doors', branch: 'main', commit: expect.stringMatching(/^[0-9a-f]{40}$/) as string },
   })
-  expect(await readInstanceFlags({}, installed.path)).toEqual({ fromCheckout: false, e2e: false })
+  expect(await readInstanceFlags({}, null)).toEqual({ fromCheckout: false, e2e: false })
 })

@@ -1,21 +1,18 @@
 import { execFile } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import type { InstanceFlags } from '#contract/desktop-channels/host-bridge.ts'
-
-/** Holds `src` and `dist`. */
-const appFolder = fileURLToPath(new URL(import.meta.url.endsWith('.ts') ? '../../..' : '..', import.meta.url))
+import { readCheckoutFolder } from '#platform/updater/release.ts'
 
 /** `ORVANE_DEV_INSTANCE=LABEL` makes a development instance, `ORVANE_E2E=1` an automated run. */
-export async function readInstanceFlags(env: NodeJS.ProcessEnv, folder = appFolder): Promise<InstanceFlags> {
+export async function readInstanceFlags(
+  env: NodeJS.ProcessEnv,
+  checkout = readCheckoutFolder(),
+): Promise<InstanceFlags> {
   const label = env.ORVANE_DEV_INSTANCE
-  const fromCheckout = existsSync(join(folder, '.git'))
   return {
-    fromCheckout,
+    fromCheckout: checkout !== null,
     e2e: env.ORVANE_E2E === '1',
-    ...(label && { devInstance: { label, ...(fromCheckout && (await readCheckout(folder))) } }),
+    ...(label && { devInstance: { label, ...(checkout && (await readCheckout(checkout))) } }),
   }
 }
 

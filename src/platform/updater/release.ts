@@ -46,6 +46,9 @@ export function readRelease(folder: string = join(codeFolder, '..')): Release | 
   }
 }
 
+/** Holds the sources that this program runs from, or was built from; null for a release. */
+export const readCheckoutFolder = (): string | null => (readRelease() ? null : join(codeFolder, '../../..'))
+
 /** Starts Orvane, whichever version is installed by then. Never names a build of a checkout, which gets deleted. */
 export function launchCommand(release: Release | null = readRelease()): { path: string; args: string[] } {
   if (!release) return { path: process.execPath, args: [join(codeFolder, '../../..', 'scripts/run.js'), 'start'] }
