@@ -3,7 +3,7 @@ import { CodedError } from '#common/server/coded-error.ts'
 import { resolveSpawnCommand } from '#backend/git/process/spawn-command.ts'
 
 /** Some editors stay for as long as what they opened: after this time they have surely begun. */
-const launchGraceMs = 2_000
+export const launchGraceMs = 2_000
 
 export const openFailure = (message: string) => new CodedError('open_failed', message, { kind: 'unavailable' })
 

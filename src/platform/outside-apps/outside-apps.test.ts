@@ -1,7 +1,8 @@
-import { chmodSync, existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder, writeFiles } from '#test/kit/folders.ts'
+import { isProcessAlive, waitUntil } from '#test/kit/processes.ts'
 import { createOpener } from '../desktop/opener.ts'
 import { detectEditor } from './detect-editor.ts'
 import { editorArgsFromWsl, editorOpenArgs } from './editor-arguments.ts'
@@ -124,5 +125,26 @@ describe.skipIf(process.platform !== 'linux')('on a desktop', () => {
     writeFileSync(join(folder, 'bin/x-terminal-emulator'), '')
     chmodSync(join(folder, 'bin/x-terminal-emulator'), 0o644)
     await expect(apps.openInTerminal(folder)).rejects.toThrow('Unable to start x-terminal-emulator')
+  })
+
+  test('a terminal that its person closes stays closed, however its last command ended', async () => {
+    const { apps, folder } = openMachine({ 'x-terminal-emulator': 0 })
+    const started = () => readdirSync(folder).filter((name) => name.startsWith('terminal-'))
+    const untilClosed = `while [ ! -e "${folder}/closed" ]; do sleep 0.02; done; exit 1`
+    const script = `touch "${folder}/terminal-$#-$$"; [ -e "${folder}/closed" ] && exit; ${untilClosed}`
+    writeFiles(folder, { 'bin/x-terminal-emulator': `#!/bin/sh\n${script}\n` })
+    await apps.openInTerminal(folder)
+    await expect.poll(started).toHaveLength(1)
+
+    const later = performance.now() + 60_000
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => later)
+    onTestFinished(() => clock.mockRestore())
+    const pid = Number(started()[0]!.split('-')[2])
+    writeFiles(folder, { closed: '' })
+    await waitUntil(async () => !(await isProcessAlive(pid)), { what: 'the terminal to close' })
+    // One that comes back is there before the next one.
+    await apps.openInTerminal(folder)
+    await expect.poll(() => started().length).toBeGreaterThan(1)
+    expect(started().map((name) => name.split('-')[1])).toEqual(['2', '2'])
   })
 })

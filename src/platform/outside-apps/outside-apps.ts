@@ -12,7 +12,7 @@ import type { Opener } from '../services.ts'
 import { detectEditor, type DetectedEditor } from './detect-editor.ts'
 import { editorArgsFromWsl, editorOpenArgs, findDefinition, positionSuffix } from './editor-arguments.ts'
 import { editorDefinitions } from './editor-table.ts'
-import { awaitLaunch, awaitStart, openFailure, startOutside } from './launch.ts'
+import { awaitLaunch, awaitStart, launchGraceMs, openFailure, startOutside } from './launch.ts'
 import { readMachine, type Machine } from './machine.ts'
 
 export interface OutsideApps extends HostOperations {
@@ -109,8 +109,12 @@ export function createOutsideApps(
       const emulator = 'x-terminal-emulator'
       const terminal = startOutside(emulator, ['--working-directory', folder], { cwd: folder })
       await awaitStart(terminal, emulator)
-      // Not every emulator knows that option; all of them begin where they are started.
-      terminal.once('exit', (code) => code !== 0 && startOutside(emulator, [], { cwd: folder }).on('error', () => {}))
+      const startedAt = performance.now()
+      // Not every emulator knows that option; all of them begin where they are started. Later it ends as its last command did.
+      terminal.once('exit', (code) => {
+        if (!code || performance.now() - startedAt > launchGraceMs) return
+        startOutside(emulator, [], { cwd: folder }).on('error', () => {})
+      })
     },
 
     revealInFileManager: reveal,
