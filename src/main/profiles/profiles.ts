@@ -22,6 +22,8 @@ export interface Profiles {
   refresh(): void
   /** Hears of changes by any instance, and of instances that start and end. */
   onChanged(listener: (snapshot: ProfilesSnapshot) => void): () => void
+  /** Hears when the windows of any instance may have changed. Their lists are no part of the snapshot. */
+  onWindowsChanged(listener: () => void): () => void
   /** Changes the state file under its lock, and the snapshot with it. `mutate` runs again when the lock was lost. */
   update(mutate: (state: ProfilesState) => ProfilesState): Promise<ProfilesState>
   /** Only the default profile's instance starts and ends others. */
@@ -49,7 +51,7 @@ const lifeCheckMs = 5_000
 /** Reads nothing until somebody asks: most people have one profile, and wait for its window. */
 export function createProfiles({ dataDir, logger }: { dataDir: string; logger: ScopedLogger }): Profiles {
   const { root, current } = locateProfile(dataDir)
-  const events = new Events<{ changed: [snapshot: ProfilesSnapshot] }>()
+  const events = new Events<{ changed: [snapshot: ProfilesSnapshot]; windows: [] }>()
   let tracker: ReturnType<typeof createProfilesTracker> | undefined
   let lifeCheck: NodeJS.Timeout | undefined
 
@@ -74,6 +76,7 @@ export function createProfiles({ dataDir, logger }: { dataDir: string; logger: S
       onChange() {
         watches.sync()
         onChange()
+        events.emit('windows')
       },
     })
     return () => watches.dispose()
@@ -96,6 +99,7 @@ export function createProfiles({ dataDir, logger }: { dataDir: string; logger: S
     },
     refresh: () => track().refresh(),
     onChanged: (listener) => events.on('changed', listener),
+    onWindowsChanged: (listener) => events.on('windows', listener),
     async update(mutate) {
       const state = await updateJsonFileLocked(root, mutate, {
         onSetAside: (copy) => logger.warn('profiles that could not be read were kept in a copy', { copy }),

@@ -1,12 +1,18 @@
 import { spawnSync } from 'node:child_process'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
 import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { startTestPanel } from '#platform/linux/testing/test-panel.ts'
+import { claimInstance } from '#platform/single-instance.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { missingProgram } from '#test/kit/system-programs.ts'
 import { prepareDist } from '../../../scripts/build/prepare.ts'
+import { windowListFolder } from '../profiles/profile-folders.ts'
+import { testProfile } from '../profiles/testing/test-profiles.ts'
+import { writeWindowList } from '../profiles/window-list.ts'
 import { patiently, see, startTestDesktop } from '../testing/test-desktop.ts'
 
 const noDesktop = noWindows ?? missingProgram('dbus-daemon') ?? missingProgram('xdotool')
@@ -66,5 +72,27 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('tray, badge and key'
     await expect.poll(() => windows.launcher() !== undefined, patiently).toBe(true)
     // The browser that shows the windows has no icon of its own.
     expect(panel.registered).toHaveLength(1)
+  })
+
+  test('the windows of another profile are listed as they are now', async () => {
+    const { root, folder } = openTestBackend()
+    const panel = await startTestPanel()
+    onTestFinished(() => panel.end())
+    const { profiles } = await startTestDesktop(root, folder, { isPainted: true })
+    const work = testProfile('workworkwo', 'Work')
+    const dataFolder = join(profiles.root, work.id)
+    mkdirSync(windowListFolder(dataFolder), { recursive: true })
+    await profiles.update((state) => ({ ...state, profiles: [work] }))
+    expect(await claimInstance(dataFolder, { argv: [], cwd: '/' }, () => {})).toBe(true)
+
+    const listed = async () => {
+      const { items = [] } = (await panel.readMenu()).find(({ label }) => label === 'Work (running)') ?? {}
+      return items.flatMap(({ label }) => label ?? [])
+    }
+    await expect.poll(() => panel.registered, patiently).toHaveLength(1)
+    for (const label of ['Dashboard', 'Tests']) {
+      writeWindowList(dataFolder, { windows: [{ id: 3, label }], lastFocused: 3, focusedAt: 9 })
+      await expect.poll(listed, { timeout: 10_000 }).toEqual(['New window', label, 'Quit Work'])
+    }
   })
 })

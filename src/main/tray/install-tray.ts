@@ -112,6 +112,7 @@ export function installTray(desktop: DesktopContext): void {
     const stops = [
       needsYou.subscribe(refresh),
       profiles.onChanged(refresh),
+      profiles.onWindowsChanged(refresh),
       windows.onOpened(({ window }) => followWindow(window)),
       listen(root.events, {
         'sessions-changed': refresh,

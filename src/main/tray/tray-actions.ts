@@ -15,6 +15,10 @@ export function createTrayActions(desktop: ProfileContext & Pick<DesktopContext,
   const attempt = (what: string, work: Promise<unknown> | undefined) =>
     void work?.catch((err: unknown) => logger.warn('the tray menu could not do what was asked', { what, err }))
 
+  const openProfile = async (profileId: string) => {
+    if (!(await coordinator?.open(profileId))) throw new Error(`The profile ${profileId} did not start`)
+  }
+
   return {
     open: () => void windows.showMain(),
     newWindow: () => void windows.open(),
@@ -31,7 +35,7 @@ export function createTrayActions(desktop: ProfileContext & Pick<DesktopContext,
     quitAndEndSessions: quitting.offersEndSessions()
       ? () => attempt('quit and end sessions', quitting.quit({ endSessions: true }))
       : null,
-    openProfile: (profileId) => attempt('open a profile', coordinator?.open(profileId)),
+    openProfile: (profileId) => attempt('open a profile', openProfile(profileId)),
     newProfileWindow: (profileId) => attempt('open a window', ask(desktop, profileId, { kind: 'new-window' })),
     quitProfile: (profileId) => attempt('quit a profile', coordinator?.quit([profileId], 'self')),
   }
@@ -46,9 +50,9 @@ export function listTrayProfiles(desktop: ProfileContext): TrayProfile[] {
   const { root } = profiles
   const state = profiles.snapshot()
   const running = new Set(state.running)
-  const lastFocused = state.running
+  const lastFocused = [null, ...state.running]
     .map((id) => ({ id, at: readWindowList(profileDataFolder(root, id)).focusedAt }))
-    .reduce((last, each) => (each.at > last.at ? each : last), { id: null as string | null, at: 0 })
+    .reduce((last, each) => (each.at > last.at ? each : last))
   return listProfilesForTray({
     state,
     running,
