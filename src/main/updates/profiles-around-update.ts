@@ -68,7 +68,8 @@ export function createProfileUpdateHooks({
       if (!coordinator) return
       try {
         for (const id of readProfilesState(root).relaunchAfterUpdate) {
-          await coordinator.open(id, { resume: true })
+          const isOpen = await coordinator.open(id, { resume: true })
+          if (!isOpen) log.warn('a profile that an update quit did not start again', { id })
           await forget([id])
         }
       } catch (err) {
