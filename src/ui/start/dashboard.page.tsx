@@ -1,14 +1,12 @@
 import { useSearch } from '@tanstack/react-router'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { FormPage, StartForm } from './form/start-form.tsx'
+import { newSessionDraft } from './new-session-draft.ts'
 import { GonePage, SessionPage } from './session-page.tsx'
 import { useSessions } from './sessions.ts'
 import { StartLayout } from './start-layout.tsx'
 import { useStartingSession } from './starting-session.ts'
-
-const draft = sessionDrafts.draftOf('new-session')
 
 /** One session that belongs to no task, or the form that starts another. */
 export default function DashboardPage() {
@@ -30,17 +28,21 @@ export default function DashboardPage() {
       )
     }
     const failed = start.isError ? start.variables : undefined
+    const { account: accountId = null, agent: adapterId, from } = search
+    const source = sessions?.find(({ id }) => id === from)
     return (
       <FormPage heading={t('chat.emptyState.title')}>
         <StartForm
-          draft={draft}
-          source={failed ?? sessions?.find(({ id }) => id === search.from)}
+          draft={newSessionDraft}
+          source={failed ?? (source && adapterId ? { ...source, adapterId } : source)}
           folder="required"
           failure={start.isError ? { error: start.error, adapterId: start.variables.adapterId } : undefined}
           isStarting={start.isPending}
           onStart={({ folder, prompt, ...request }) =>
             start.mutateAsync({
               ...request,
+              // Another agent hears what was said before.
+              ...(source && adapterId === request.adapterId && { accountId, sourceSessionId: source.id }),
               sessionId: crypto.randomUUID(),
               worktreePath: folder,
               initialPrompt: prompt,

@@ -27,6 +27,7 @@ import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-p
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { noTaskPage } from '#ui/stand-ins.ts'
+import { moveDraftToNewSession } from './new-session-draft.ts'
 import styles from './session-page.module.css'
 
 interface SessionPageProps {
@@ -42,7 +43,14 @@ export function SessionPage({ session, title = session.label, children }: Sessio
   const openAttempt = useOpenAttemptDialog()
   const signIn = openAttempt && ((shown: SessionRecord) => openAttempt(signInAttemptOf(shown), document.activeElement))
   const pane = useMemo<SessionPane>(
-    () => ({ onNewSessionFromSource: ({ id }) => void router.navigate({ to: '/dashboard', search: { from: id } }) }),
+    () => ({
+      openContinuationDraft({ id: from }, target) {
+        moveDraftToNewSession(from)
+        const { accountId: account, adapterId: agent } = target ?? {}
+        const search = { from, ...(agent && { agent }), ...(account && { account }) }
+        void router.navigate({ to: '/dashboard', search })
+      },
+    }),
     [router],
   )
   return (

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, type ReactNode } from 'react'
+import { useCallback, useEffect, useMemo, useReducer, useRef, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { hasOpenDialog } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
 import { useDeferredComposerWrite } from '#ui/session/composer/deferred-write.ts'
@@ -95,6 +95,7 @@ function ChatView({
 
   const { draft } = sending
   // While an earlier prompt is written anew, the composer waits behind it.
+  const [, askForComposer] = useReducer((asked: number) => asked + 1, 0)
   const write = useDeferredComposerWrite<(written: string) => string>(
     sending.edit === null && takesPrompts(session),
     active,
@@ -102,7 +103,7 @@ function ChatView({
       draft.setText(compose(draft.read().text))
       composer.current?.focus()
     },
-    () => {},
+    askForComposer,
   )
   const onReply = useCallback((entry: AssistantEntry) => write((written) => quoteReply(entry, written), false), [write])
   const onQuote = useCallback((passage: string) => write((written) => quotePassage(passage, written), false), [write])

@@ -16,6 +16,8 @@ import { useTranscriptFileWindow } from '#ui/session/transcript/stream/file-wind
 import { emptyTranscript } from '#ui/session/transcript/stream/stream-state.ts'
 import { useSessionTranscript } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
+import { AccountMenu } from '../accounts/account-menu.tsx'
+import { useAccountRows } from '../accounts/use-account-data.ts'
 import { SessionViewFrame } from '../session-view-frame.tsx'
 import { isTurnActive, lastActivityAt } from '../status/session-facts.ts'
 import styles from './external-session-view.module.css'
@@ -42,6 +44,7 @@ export function ExternalSessionView(props: ExternalSessionViewProps) {
   })
   const rows = useTranscriptRows(transcript)
   const { move, canMove } = useMoveExternalConversation(props)
+  const accountRows = useAccountRows(session, { externalTakeover: true })
   return (
     <TranscriptView>
       <SessionViewFrame
@@ -63,6 +66,15 @@ export function ExternalSessionView(props: ExternalSessionViewProps) {
                 canMove={canMove}
                 onMove={() => void move('continue-here')}
               />
+              {accountRows && canMove && (
+                <AccountMenu
+                  session={session}
+                  rows={accountRows}
+                  variant="primary"
+                  onPick={(row) => void move('continue-here', row)}
+                  onPickCurrent={() => void move('continue-here')}
+                />
+              )}
             </div>
             <ExternalQuietRunningFooter session={session} />
           </ComposerArea>
