@@ -1,5 +1,7 @@
+import { useRef } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 import type { AppMenuItem } from '#contract/desktop-channels/app-menu.ts'
 import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import type { HotkeyManager } from '#ui/components/primitives/hotkeys/hotkey-manager.ts'
@@ -13,6 +15,7 @@ import appMenu from './top-bar/app-menu.top-bar.tsx'
 import home from './top-bar/home.top-bar.tsx'
 import newTask from './top-bar/new-task.top-bar.tsx'
 import settings from './top-bar/settings.top-bar.tsx'
+import { useSlideOnMove } from './top-bar/use-slide-on-move.ts'
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
@@ -30,6 +33,41 @@ test('a narrowing bar sheds labels and controls, and hands the focus on', async 
   await expect.element(page.getByRole('link', { name: 'Orvane' })).toHaveFocus()
   expect(width()).toBe(28)
   await page.viewport(1000, 700)
+})
+
+test('a control that glides to its new place never makes the window scroll', async () => {
+  await page.viewport(1000, 600)
+  await openTestWindow({ pages: { launcher: () => null }, topBar: [newTask] })
+  const glides: unknown[] = []
+  const observer = new MutationObserver(([change]) => {
+    const { translate } = (change!.target as HTMLElement).style
+    if (translate) glides.push([translate, document.documentElement.scrollWidth])
+  })
+  observer.observe(button('New task').element().parentElement!, { attributeFilter: ['style'] })
+  await page.viewport(800, 600)
+  await expect.poll(() => glides[0]).toEqual(['200px', 800])
+  observer.disconnect()
+  await page.viewport(1000, 700)
+})
+
+test('what is drawn again on its way glides no further', async () => {
+  function Control({ left }: { left: number }) {
+    const control = useRef<HTMLParagraphElement>(null)
+    useSlideOnMove(control)
+    return (
+      <p ref={control} style={{ marginLeft: left }}>
+        <style>{'p { transition: translate 9s }'}</style>
+        Control
+      </p>
+    )
+  }
+  const { rerender } = await render(<Control left={0} />)
+  const control = page.getByText('Control').element() as HTMLElement
+  await rerender(<Control left={100} />)
+  expect(control.style.translate).toBe('-100px')
+  await expect.poll(() => control.getAnimations()).toHaveLength(1)
+  await rerender(<Control left={100} />)
+  expect(control.style.translate).toBe('')
 })
 
 test('the application menu answers a choice once the focus is back', async () => {

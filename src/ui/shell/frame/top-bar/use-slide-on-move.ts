@@ -7,7 +7,8 @@ export function useSlideOnMove(control: RefObject<HTMLElement | null>): void {
     const element = control.current
     if (!element) return
     const before = lastLeft.current
-    const { left } = element.getBoundingClientRect()
+    // Not the box on screen, which a running glide moves.
+    const left = element.offsetLeft
     lastLeft.current = left
     return before === undefined || before === left ? undefined : glideFrom(element, before - left)
   })
