@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { PenLine } from 'lucide-react'
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useRef, type ReactNode } from 'react'
 import type { ReviewItem } from '#common/reviews/review-item.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { FitStageScope, fitPart, HideFromStage, useFitStage } from '#ui/components/fit/fit-stage.tsx'
@@ -37,6 +37,7 @@ import styles from './terminal-mode.module.css'
 
 interface TerminalFootProps {
   prompting: TerminalPrompting
+  active: boolean
   /** They go with the next prompt. */
   comments: readonly ReviewItem[]
   focusTerminal: () => void
@@ -47,6 +48,7 @@ interface TerminalFootProps {
 /** Everything below an agent's terminal: what the session needs of the person, and where they write prompts. */
 export function TerminalFoot({
   prompting,
+  active,
   comments,
   focusTerminal,
   bindAttaching,
@@ -58,7 +60,6 @@ export function TerminalFoot({
   const writes = takesPrompts(session)
   const controls = useSessionAgentControls(session, { accountPicks: writes, strategySwitch: writes })
   const showsComposer = useComposerShown(sessionId) && writes
-  const [focusRequest, requestFocus] = useState(0)
 
   // A prompt that was begun, or put back, is never out of sight.
   useEffect(() => {
@@ -78,8 +79,7 @@ export function TerminalFoot({
   const chooseComposer = (isChosen: boolean) => {
     setComposerOpened(sessionId, isChosen)
     setUsual(isChosen)
-    if (isChosen) requestFocus(focusRequest + 1)
-    else focusTerminal()
+    if (!isChosen) focusTerminal()
   }
   return (
     <ComposerArea confirm={controls.continueAsDialog}>
@@ -96,7 +96,7 @@ export function TerminalFoot({
           <TerminalComposer
             prompting={prompting}
             hasComments={comments.length > 0}
-            focusRequest={focusRequest}
+            active={active}
             options={
               <>
                 {controls.agentControls}

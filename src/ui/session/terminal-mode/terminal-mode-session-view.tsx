@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { SquareTerminal } from 'lucide-react'
 import { useCallback, useMemo, useRef } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
+import { HiddenScope } from '#ui/components/panes/hidden-scope.tsx'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -15,7 +16,7 @@ import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/mes
 import { useSessionSeenEffect } from '#ui/session/view/actions/seen.ts'
 import { SessionViewFrame } from '#ui/session/view/session-view-frame.tsx'
 import { linkPhase } from '#ui/session/view/status/session-facts.ts'
-import { TerminalDeliveryStrip, useShowsComposerStrip } from './delivery/terminal-delivery-strip.tsx'
+import { TerminalDeliveryStrip, useShowsComposer } from './delivery/terminal-delivery-strip.tsx'
 import { TerminalPromptingContext, useTerminalPrompts } from './delivery/use-terminal-prompts.ts'
 import { useTerminalFiles } from './input/use-terminal-files.ts'
 import { useTerminalPaletteStyle } from './start/palette-style.ts'
@@ -58,6 +59,7 @@ export function TerminalModeSessionView({
   const { isDragging, dropTarget } = useFileDrop(files.attachFiles)
   const overlay = useTerminalOverlay(session, { active, terminal, terminalsLoaded: terminals !== undefined })
   const link = linkPhase(session)
+  const showsComposer = useShowsComposer(session)
   const paste = useMemo(
     () => ({ onImagePaste: files.attachFiles, onNativeFilePaste: files.pasteClipboardFilesToTerminal }),
     [files.attachFiles, files.pasteClipboardFilesToTerminal],
@@ -69,6 +71,7 @@ export function TerminalModeSessionView({
         foot={
           <TerminalFoot
             prompting={prompting}
+            active={active && !collapsed}
             comments={comments.items}
             focusTerminal={() => view.current?.focus(true)}
             bindAttaching={bindAttaching}
@@ -77,14 +80,17 @@ export function TerminalModeSessionView({
         }
       >
         <div className={styles.place} style={useTerminalPaletteStyle(true)} {...(terminal && dropTarget)}>
-          {!useShowsComposerStrip(session) && <TerminalDeliveryStrip sessionId={sessionId} placement="terminal" />}
+          {!showsComposer && <TerminalDeliveryStrip sessionId={sessionId} placement="terminal" />}
           <div className={styles.terminal}>
             {terminal ? (
-              <SessionTerminal
-                {...{ session, terminal, active, collapsed, paste }}
-                handle={view}
-                onDrawn={overlay.onDrawn}
-              />
+              // Beside a composer, the terminal waits until the person goes there.
+              <HiddenScope hidden={false} reason="out-of-view" allowsAutoFocus={!showsComposer}>
+                <SessionTerminal
+                  {...{ session, terminal, active, collapsed, paste }}
+                  handle={view}
+                  onDrawn={overlay.onDrawn}
+                />
+              </HiddenScope>
             ) : (
               !overlay.phase && <NoTerminal session={session} />
             )}
@@ -130,10 +136,12 @@ function SessionTerminal({ session, terminal: { id, exited }, ...view }: Session
 function NoTerminal({ session: { adapterName: name } }: { session: SessionRecord }) {
   const t = useTranslation()
   return (
-    <ConversationEmptyState
-      icon={<SquareTerminal aria-hidden className={iconClass('md')} />}
-      title={t('session.terminalMode.title', { name })}
-      description={t('session.terminalMode.body')}
-    />
+    <div className={styles.empty}>
+      <ConversationEmptyState
+        icon={<SquareTerminal aria-hidden className={iconClass('md')} />}
+        title={t('session.terminalMode.title', { name })}
+        description={t('session.terminalMode.body')}
+      />
+    </div>
   )
 }

@@ -7,12 +7,12 @@ export const terminalMode = {
   'chat.terminalMode.notice.causeVersionUnreadable':
     'The version of {name} can’t be read, so nobody knows whether it takes prompts.',
   'chat.terminalMode.notice.checkTerminal': 'Check the terminal.',
-  'chat.terminalMode.notice.heldDetail': 'The one from {sender} waits until the line is free.',
+  'chat.terminalMode.notice.heldDetail': 'A message from {sender} waits.',
   'chat.terminalMode.notice.heldDetailMore': {
-    one: 'The one from {sender} and {count} more wait until the line is free.',
-    other: 'The one from {sender} and {count} more wait until the line is free.',
+    one: 'A message from {sender} and {count} more wait.',
+    other: 'A message from {sender} and {count} more wait.',
   },
-  'chat.terminalMode.notice.heldTitle': 'There is text on the terminal’s input line, so no message is typed there.',
+  'chat.terminalMode.notice.heldTitle': 'There is text on the terminal’s input line.',
   'chat.terminalMode.notice.messageNotSent': 'Your message was not sent.',
   'chat.terminalMode.notice.promptNotSent': 'The prompt has not been sent to {name}.',
   'chat.terminalMode.notice.promptStaged': 'The prompt waits until {name} is ready for it.',

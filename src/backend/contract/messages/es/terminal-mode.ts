@@ -6,13 +6,13 @@ export const terminalMode = {
   'chat.terminalMode.notice.causeVersionUnreadable':
     'No se puede leer la versión de {name}, así que no se sabe si acepta mensajes.',
   'chat.terminalMode.notice.checkTerminal': 'Revisa el terminal.',
-  'chat.terminalMode.notice.heldDetail': 'El de {sender} espera hasta que la línea quede libre.',
+  'chat.terminalMode.notice.heldDetail': 'Un mensaje de {sender} espera.',
   'chat.terminalMode.notice.heldDetailMore': {
-    one: 'El de {sender} y {count} más esperan hasta que la línea quede libre.',
-    other: 'El de {sender} y {count} más esperan hasta que la línea quede libre.',
+    one: 'Un mensaje de {sender} y {count} más esperan.',
+    other: 'Un mensaje de {sender} y {count} más esperan.',
   },
   'chat.terminalMode.notice.heldTitle':
-    'La línea de entrada del terminal tiene texto, así que no se escribe ningún mensaje en ella.',
+    'La línea de entrada del terminal tiene texto.',
   'chat.terminalMode.notice.messageNotSent': 'Tu mensaje no se ha enviado.',
   'chat.terminalMode.notice.promptNotSent': 'El mensaje no se ha enviado a {name}.',
   'chat.terminalMode.notice.promptStaged': 'El mensaje espera hasta que {name} esté listo.',

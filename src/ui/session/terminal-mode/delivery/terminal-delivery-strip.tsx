@@ -29,8 +29,8 @@ interface TerminalDeliveryStripProps {
   detached?: boolean
 }
 
-/** Whether the strip belongs above the composer, and not above the terminal. */
-export const useShowsComposerStrip = (session: SessionRecord): boolean =>
+/** Whether the session has a composer now. The strip then stands above it, and not above the terminal. */
+export const useShowsComposer = (session: SessionRecord): boolean =>
   useComposerShown(session.id) && takesPrompts(session)
 
 /** What became of the last prompt for the agent's program, and what the person can do about it. */
@@ -53,7 +53,7 @@ function DeliveryStrip({ prompting, className }: { prompting: TerminalPrompting;
     phase.kind === 'staged'
       ? phase
       : { submission: phase.attempt, fromStaged: phase.attempt.origin === 'staged_prompt' },
-    isAtRest(session) && !takesPrompts(session),
+    isAtRest(session),
   )
   const Icon = notice.tone === 'warning' ? TriangleAlert : Info
   const preview = phase.kind === 'staged' ? phase.delivery.promptPreview : phase.attempt.text

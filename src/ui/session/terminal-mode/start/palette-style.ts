@@ -1,5 +1,5 @@
 import type { ITheme } from '@xterm/xterm'
-import { useLayoutEffect, type CSSProperties } from 'react'
+import { useEffect, type CSSProperties } from 'react'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { terminalTheme } from '#ui/session/terminal/widget/terminal-theme.ts'
 import { useTheme } from '#ui/shell/theme/apply/theme-provider.tsx'
@@ -11,7 +11,7 @@ export function useTerminalPaletteStyle(enabled: boolean): CSSProperties | undef
   const theme = useTheme()
   const palette = usePageValue(shownPalette)
   // The colours are read off the page, which has the theme by then.
-  useLayoutEffect(() => {
+  useEffect(() => {
     if (enabled) shownPalette.set(terminalTheme(theme))
   }, [enabled, theme])
   return enabled && palette ? terminalPaletteStyle(palette) : undefined

@@ -21,7 +21,7 @@ export function useTerminalOverlay(
   session: SessionRecord,
   { active, terminal, terminalsLoaded }: TerminalPresence,
 ): { phase: TerminalOverlayPhase | null; onDrawn: () => void } {
-  const { conversationId, id: sessionId, state, terminalId } = session
+  const { id: sessionId, lastReceivedAt, state, terminalId } = session
   const replacement = useReplacement(sessionId)
   const announced = useTerminalPhase(sessionId)
   useResumingPhase(sessionId)
@@ -39,7 +39,7 @@ export function useTerminalOverlay(
     terminalsLoaded,
     terminalKnown: terminal !== undefined,
     terminalId,
-    resumes: conversationId !== undefined,
+    resumes: lastReceivedAt !== undefined,
     terminalExited: terminal?.exited === true,
     drawn: drawnId !== undefined && drawnId === terminalId,
     backstopElapsed: slowId !== undefined && slowId === terminalId,
