@@ -14,8 +14,9 @@ import { decorateTrustRefusalToast } from './trust-refusal.ts'
 /** From so many toasts on, one button dismisses them all. */
 const dismissAllCount = 3
 
-/** In pixels from the window's edges: below the title bar, and below the button while it is there. */
-const offsets = { wide: { plain: 48, withButton: 88 }, compact: { plain: 16, withButton: 88 } }
+/** Below the top bar, and below the button while it is there. On a phone, the bar begins below the display's cut-out. */
+const tops = { plain: 48, withButton: 88 }
+const belowCutOut = (top: number) => `calc(env(safe-area-inset-top) + ${top}px)`
 
 /** Shows the window's toasts. Stands once in every window. */
 export function ToastHost() {
@@ -25,7 +26,8 @@ export function ToastHost() {
   const { polarity } = useTheme()
   const count = useSonner().toasts.length
   const focus = useReturnedFocus(count)
-  const placed = count >= dismissAllCount ? 'withButton' : 'plain'
+  const hasButton = count >= dismissAllCount
+  const top = hasButton ? tops.withButton : tops.plain
 
   useEffect(
     () => installCauseFormatter(decorateTrustRefusalToast({ translate: t, app, queryClient, toast })),
@@ -34,7 +36,7 @@ export function ToastHost() {
   return (
     // Pressing a toast leaves the dialogs and menus open that it lies above.
     <DismissableLayerBranch data-slot="toast-host" className={styles.host} {...focus}>
-      {placed === 'withButton' && (
+      {hasButton && (
         <Button size="sm" className={styles.dismissAll} onClick={() => void store.dismiss()}>
           {t('notification.dismissAll', { count })}
         </Button>
@@ -45,8 +47,8 @@ export function ToastHost() {
         expand
         visibleToasts={5}
         containerAriaLabel={t('toast.list')}
-        offset={{ top: offsets.wide[placed], right: 24 }}
-        mobileOffset={{ top: offsets.compact[placed], left: 16, right: 16 }}
+        offset={{ top, right: 24 }}
+        mobileOffset={{ top: belowCutOut(top), left: 16, right: 16 }}
       />
     </DismissableLayerBranch>
   )

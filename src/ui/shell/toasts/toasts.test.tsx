@@ -98,6 +98,15 @@ test('three toasts can be dismissed at once; the same id takes the place of the 
   expect(onUserDismiss).toHaveBeenCalledOnce()
 })
 
+test("on a phone's width a toast leaves the top bar free", async () => {
+  await page.viewport(420, 700)
+  await showHost()
+  toast.info({ title: 'First' })
+  await expect.poll(() => page.getByText('First').element().getBoundingClientRect().top).toBeGreaterThan(48)
+  expect(document.querySelector('[data-sonner-toaster]')!.getBoundingClientRect().top).toBe(48)
+  await page.viewport(1000, 700)
+})
+
 test('a list of items says how many it leaves out', async () => {
   const items = Array.from({ length: 7 }, (_, index) => ({ primary: `file-${index}` }))
   await render(<ToastItemList items={items} maxItems={5} />)
