@@ -3,7 +3,7 @@ import { CircleAlert } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
-import { SparkleMark } from '#ui/components/primitives/icons/sparkle-mark.tsx'
+import { AppIcon } from '#ui/components/primitives/icons/app-icon.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { applyAuthState } from '#ui/foundation/events/account-queries.ts'
 import { usePageValue } from '#ui/foundation/page-value.ts'
@@ -24,7 +24,7 @@ export function SignInScreen() {
     <main data-slot="sign-in-screen" className={styles.screen}>
       <div ref={copy} className={styles.copy}>
         <div>
-          <SparkleMark className={styles.mark} />
+          <AppIcon className={styles.mark} />
         </div>
         <h1>{t('auth.signIn.title')}</h1>
         <p className={styles.lead}>{t('auth.signIn.detail')}</p>
