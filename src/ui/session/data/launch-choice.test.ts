@@ -28,6 +28,10 @@ test('a choice is restored without an account that is gone, and not at all witho
   expect(restoreLaunchOverrides(whole, [{ id: 'two' }], [{ id: 'work' }])).toBeNull()
 })
 
+test('of a stored choice whose account can not be read, the rest stays', () => {
+  expect(parseStoredLaunchChoice({ ...whole, accountId: 3 })).toMatchObject({ ...whole, accountId: null })
+})
+
 test('a session without picks of its own gets what was last used with its agent and account', () => {
   const choice = parseStoredLaunchChoice(whole)
   expect(overridesFromSelection({ adapterId: 'one', accountId: 'work' }, choice)).toEqual(whole)

@@ -71,11 +71,11 @@ export function parseLaunchOverrides(value: unknown): SessionLaunchOverrides | n
 }
 
 export function parseStoredLaunchChoice(value: unknown): StoredLaunchChoice | null {
-  const overrides = parseLaunchOverrides(value)
-  if (!overrides || !isRecord(value)) return null
-  const adapterIdOverride = textOf(overrides.adapterIdOverride) ?? null
-  const accountId = textOf(overrides.accountId) ?? null
-  const choice = { ...overrides, adapterIdOverride, accountId }
+  if (!isRecord(value)) return null
+  const adapterIdOverride = textOf(value.adapterIdOverride) ?? null
+  const accountId = textOf(value.accountId) ?? null
+  const choice = parseLaunchOverrides({ ...value, adapterIdOverride, accountId })
+  if (!choice) return null
   const byAgent = Object.fromEntries(
     Object.entries(recordOf(value.byAgent) ?? {}).flatMap(([key, stored]) => {
       const parsed = parseLaunchOverrides(stored)
