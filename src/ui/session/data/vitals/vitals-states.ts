@@ -96,7 +96,7 @@ interface VitalsGate {
   canRead: boolean
 }
 
-function vitalsKindOf(
+export function vitalsKindOf(
   states: VitalsStates,
   { adapterId, source }: VitalsParameters,
   { canRead }: VitalsGate,
@@ -109,9 +109,16 @@ function vitalsKindOf(
   if (stored?.data && parseSettingText(key, findSettingText(stored.data, key)) === false) return 'checks-off'
   if (auth?.data?.authenticated === false) return 'signed-out'
   const { snapshot, error } = usage?.data ?? {}
-  if (snapshot) {
-    return resolveSessionVitals({ adapterId, snapshot, mode: source.mode, nowMs }).ghosted ? 'ghosted' : 'usage'
-  }
+  const session = states.roster?.data ?? states.task?.data
+  const { rateLimits } = session?.observed ?? {}
+  const known = resolveSessionVitals({
+    adapterId,
+    snapshot,
+    mode: source.mode,
+    ...(rateLimits && { sessionRateLimits: rateLimits }),
+    nowMs,
+  })
+  if (known.resolved) return known.ghosted ? 'ghosted' : 'usage'
   if (error ?? usage?.error) return 'failed'
   return canRead ? 'loading' : 'offline'
 }

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import type { UsageSnapshot } from '#common/agents/usage.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { fetchAndValidateQuery } from './fetch-and-validate.ts'
 import { resolveSessionVitals } from './resolve-vitals.ts'
+import { collectVitalsStates, vitalsKindOf } from './vitals-states.ts'
 
 const nowMs = 1_000_000_000
 const hourMs = 3_600_000
@@ -41,4 +43,15 @@ test('only an answer that is accepted counts, and later reads are as they were',
   expect([await ask(true), await ask(false)]).toEqual([true, false])
   expect(queryClient.getQueryCache().find({ queryKey })?.options.queryFn).toBe(queryFn)
   expect(await fetchAndValidateQuery(queryClient, { queryKey }, () => true)).toBe(false)
+})
+
+test('what a running session tells of its limits counts where the account has no reading, or an old one', () => {
+  const queryClient = createPageQueryClient()
+  const parameters = { adapterId: 'a', accountId: null, source: { mode: 'live', sessionId: 's' } } as const
+  const kind = () => vitalsKindOf(collectVitalsStates(queryClient, parameters), parameters, { canRead: true }, nowMs)
+  expect(kind()).toBe('loading')
+  queryClient.setQueryData(queryKeys.agentUsage('a', null), { snapshot: fetched(9) })
+  expect(kind()).toBe('ghosted')
+  queryClient.setQueryData(queryKeys.agentSessions(), [{ id: 's', observed: { rateLimits: limits } }])
+  expect(kind()).toBe('usage')
 })
