@@ -202,7 +202,13 @@ const waiting = [
   'src/ui/session/transcript/rows/content/artifact-preview.ts',
   'src/ui/session/transcript/stream/{reply-progress,use-history-pages}.ts',
   'src/ui/session/transcript/stream/reducer/reduce.ts',
+  // For the panes of a task, which fold to a bar.
+  'src/ui/session/status/collapsed-session-bar.tsx',
+  // For dictation into an agent's terminal.
+  'src/ui/session/status/dictation-strip.tsx',
+  'src/ui/session/terminal-mode/input/{dictation-focus,dictation-plan}.ts',
   // For the voice that reads replies aloud.
+  'src/ui/session/status/continuous-read-aloud-toggle.tsx',
   'src/ui/session/read-aloud/{read-from-terminal,speech-text,use-read-aloud}.ts',
   // For the palette that searches all conversations, and for links that name what to look for in one.
   'src/ui/session/transcript/hits/{hit-groups.ts,transcript-hit-groups.tsx}',
@@ -210,7 +216,7 @@ const waiting = [
   'src/ui/session/view/actions/{continuation,lifecycle,settings,turns}.ts',
   'src/ui/session/view/cards/{discard-import,limit-card-gate}.tsx',
   'src/ui/session/view/failures/{failure-texts,organisation}.ts',
-  'src/ui/session/view/status/{attention,program-status}.ts',
+  'src/ui/session/view/status/attention.ts',
   'src/ui/shell/hooks/{focus-when-mounted,suppress-next-click,use-autocomplete-dismiss,use-autofocus-select}.ts',
   'src/ui/shell/hooks/{use-element-width,use-found-once,use-profiles-available}.ts',
   'src/ui/shell/hooks/use-rotating-index.ts',
@@ -222,8 +228,6 @@ const waiting = [
   'src/ui/shell/toasts/voice-suggestion-toast.tsx',
   // Of terminals: for the task page's own ones, and for agents in terminals.
   'src/ui/session/terminal/{links/link-preview,list/terminal-actions}.ts',
-  'src/ui/session/terminal/notices/terminal-upload-banner.tsx',
-  'src/ui/session/terminal/settings/terminal-rich-input-setting.ts',
   // Of the frame: for the dashboard's tabs and stages, the palette, pickers, onboarding and windows on other machines.
   'src/ui/shell/frame/tabs/{starter-tabs,strip-keys,strip-overflow,tab-commands,tab-selection}.ts',
   'src/ui/shell/frame/tabs/tab-name-editor.tsx',
