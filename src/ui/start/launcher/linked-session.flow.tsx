@@ -7,7 +7,7 @@ import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useRevealTask } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import { sessionDrafts, type PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { FlowProps } from '#ui/shell/frame/flows.ts'
 import { StartForm, type StartValues } from '../form/start-form.tsx'
 import { useTasks } from '../sessions.ts'
@@ -20,10 +20,7 @@ export default function LinkedSessionDialog({ session, onClose }: FlowProps['lin
   const { agent } = useBackendClient()
   const revealTask = useRevealTask()
   const taskName = useTasks().data?.find(({ id }) => id === taskId)?.name
-  const draft = sessionDrafts.draftOf(`linked-session:${taskId}`)
-  useEffect(() => {
-    if (prompt) draft.write({ text: prompt, attachments: [] })
-  }, [draft, prompt])
+  const draft = useLinkedDraft(taskId, prompt)
 
   const start = useMutation({
     async mutationFn({ folder: _folder, prompt: initialPrompt, ...launch }: StartValues) {
@@ -84,4 +81,16 @@ export default function LinkedSessionDialog({ session, onClose }: FlowProps['lin
       </DialogContent>
     </Dialog>
   )
+}
+
+/** Begins with the link's prompt, which is stored only once the person has changed it. The same link finds it so again. */
+function useLinkedDraft(taskId: string, prompt: string | undefined): PromptDraft {
+  const draft = sessionDrafts.draftOf(`linked-session:${taskId}:${prompt ?? ''}`)
+  useEffect(() => {
+    if (!prompt) return
+    void draft.loaded.then(() => {
+      if (draft.read().text === '') draft.setText(prompt, { shown: true })
+    })
+  }, [draft, prompt])
+  return draft
 }
