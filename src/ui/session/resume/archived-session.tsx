@@ -1,5 +1,6 @@
 import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
+import { useSessionAgentControls } from '#ui/session/composer/agent/use-session-agent-controls.tsx'
 import { ComposerArea } from '#ui/session/composer/composer-area.tsx'
 import { SessionViewFrame } from '#ui/session/view/session-view-frame.tsx'
 import { ReadOnlyState } from './read-only-state.tsx'
@@ -16,6 +17,7 @@ export const recordOfArchived = (archived: ArchivedSession, adapterName: string)
   repoId: '',
   worktreeId: '',
   worktreePath: archived.worktreePath,
+  ...(archived.overrides && { overrides: archived.overrides }),
   label: archived.label,
   state: 'terminated',
   createdAt: archived.lastActiveAt,
@@ -26,14 +28,17 @@ export const recordOfArchived = (archived: ArchivedSession, adapterName: string)
 })
 
 /** An agent that ran in a terminal has left no screen to show. */
-export const ArchivedTerminalSession = ({ session }: { session: SessionRecord }) => (
-  <SessionViewFrame
-    foot={
-      <ComposerArea>
-        <ArchivedSessionCard session={session} />
-      </ComposerArea>
-    }
-  >
-    <ReadOnlyState kind="terminal" />
-  </SessionViewFrame>
-)
+export function ArchivedTerminalSession({ session }: { session: SessionRecord }) {
+  const controls = useSessionAgentControls(session, { accountPicks: false, strategySwitch: false })
+  return (
+    <SessionViewFrame
+      foot={
+        <ComposerArea confirm={controls.continueAsDialog}>
+          <ArchivedSessionCard session={session} controls={controls} />
+        </ComposerArea>
+      }
+    >
+      <ReadOnlyState kind="terminal" />
+    </SessionViewFrame>
+  )
+}

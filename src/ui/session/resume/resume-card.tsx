@@ -6,6 +6,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitiv
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { SessionAgentControls } from '#ui/session/composer/agent/use-session-agent-controls.tsx'
 import { useAgentSessionById, useArchivedSessionsForTask } from '#ui/session/data/roster.ts'
 import { messageAgeText } from '#ui/session/transcript/rows/messages/time.ts'
 import { useReconnectSession, useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
@@ -37,9 +38,9 @@ export interface ResumeModel {
   status: ReactNode
   primary: { label: string; pendingLabel: string; pending: boolean; run: () => void }
   /** Whether the session goes on as a chat or in a terminal. */
-  modeSwitch?: ReactNode
+  modeSwitch: ReactNode
   /** The agent's options, with which it goes on. */
-  agentControls?: ReactNode
+  agentControls: ReactNode
 }
 
 /** Stands where the composer would, for a session that somebody has to bring back first. */
@@ -76,8 +77,14 @@ export function ResumePlaceholderCard({ model, sentenceId }: { model: ResumeMode
 
 const reconnect = ({ agent }: Pick<BackendClient, 'agent'>, sessionId: string) => agent.reconnectSession(sessionId)
 
+interface ArchivedSessionCardProps {
+  session: SessionRecord
+  /** With what it goes on. */
+  controls: Pick<SessionAgentControls, 'agentControls' | 'strategySwitch'>
+}
+
 /** Brings an archived session back, as it was, and goes on with it. */
-export function ArchivedSessionCard({ session }: { session: SessionRecord }) {
+export function ArchivedSessionCard({ session, controls }: ArchivedSessionCardProps) {
   const t = useTranslation()
   const sentenceId = useId()
   const { id: sessionId, adapterId, taskId } = session
@@ -120,6 +127,8 @@ export function ArchivedSessionCard({ session }: { session: SessionRecord }) {
           pending: isPending,
           run: goOn,
         },
+        modeSwitch: controls.strategySwitch,
+        agentControls: controls.agentControls,
       }}
     />
   )

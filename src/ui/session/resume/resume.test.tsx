@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
 import '#ui/shell/theme/base.css'
 import { renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
-import { ArchivedSessionCard } from './resume-card.tsx'
+import { ArchivedTerminalSession } from './archived-session.tsx'
 
 const overrides = { modeId: 'plan', configOverrides: { effort: 'high', fast: true } }
 const asItWas = ['restore', 'mode plan', 'effort high', 'fast true', 'start']
@@ -32,10 +33,32 @@ test.each([
     setSessionConfigOption: (_id, option, value) => hear(`${option} ${value}`),
     reconnectSession: (async () => hear('start')) as never,
   }
-  await renderView({ session, agent, draw: (shown) => <ArchivedSessionCard session={shown} /> })
+  await renderView({ session, agent, draw: (shown) => <ArchivedTerminalSession session={shown} /> })
   await expect.element(page.getByText(/^Archived .+ ago$/)).toBeVisible()
   const resume = page.getByRole('button', { name: 'Resume' })
   await resume.click()
   await vi.waitFor(() => expect(heard).toEqual(calls))
   await expect.element(resume).not.toHaveAttribute('aria-disabled', 'true')
+})
+
+test('an archived session goes on with what the person picks for it', async () => {
+  const availableModes = ['Ask', 'Plan'].map((name) => ({ id: name.toLowerCase(), name }))
+  const session = sessionOf({ archived: true, state: 'terminated', taskId: 't', availableModes, currentModeId: 'ask' })
+  const archived = { sessionId: session.id, accountId: null, overrides: { modeId: 'ask' } }
+  const setSessionMode = vi.fn<BackendClient['agent']['setSessionMode']>(async (_id, modeId) => {
+    archived.overrides = { modeId }
+  })
+  const agent: FakeRequests['agent'] = {
+    listArchivedForTask: async () => [structuredClone(archived) as unknown as ArchivedSession],
+    restoreSession: async () => {},
+    setSessionMode,
+    reconnectSession: (async () => {}) as never,
+  }
+  await renderView({ session, agent, draw: (shown) => <ArchivedTerminalSession session={shown} /> })
+  await page.getByRole('button', { name: 'Mode: ' }).click()
+  await page.getByRole('option', { name: 'Plan' }).click()
+  await vi.waitFor(() => expect(setSessionMode).toHaveBeenCalledTimes(1))
+  await page.getByRole('button', { name: 'Resume' }).click()
+  await vi.waitFor(() => expect(setSessionMode).toHaveBeenCalledTimes(2))
+  expect(setSessionMode).toHaveBeenLastCalledWith(session.id, 'plan')
 })

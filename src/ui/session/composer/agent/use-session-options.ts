@@ -45,7 +45,8 @@ export function useSessionOptions(
   async function settle(request: Promise<unknown>, forget: () => void): Promise<void> {
     // The action has told of a failure.
     await request.catch(() => {})
-    await queryClient.invalidateQueries({ queryKey: queryKeys.agentSessions() })
+    const queryKey = session.archived ? queryKeys.archivedSessions() : queryKeys.agentSessions()
+    await queryClient.invalidateQueries({ queryKey })
     forget()
   }
   function chooseMode(modeId: string): void {

@@ -1,4 +1,5 @@
 import type { SessionStrategy } from '#common/session/state.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { failureData, isFailure, isQuiet } from '../failures/error-kinds.ts'
@@ -65,6 +66,9 @@ export const useSetSessionStrategy = () =>
       failureMessage: (error) =>
         isFailure(error, 'stillRunning') ? translate('session.strategySwitchStillRunning') : error.message,
       handlesFailure: (error, { strategy }) => tellUnavailable(error, strategy),
+      // Events tell of the other sessions.
+      succeeded: (_answer, _variables, { queryClient }) =>
+        queryClient.invalidateQueries({ queryKey: queryKeys.archivedSessions() }),
     },
   )
 

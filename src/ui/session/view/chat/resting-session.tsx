@@ -26,7 +26,7 @@ interface RestingSessionProps {
  * the next prompt wakes needs no more than a line.
  */
 export const RestingSession = (props: RestingSessionProps) =>
-  props.session.archived ? <ArchivedSessionCard session={props.session} /> : <DormantSession {...props} />
+  props.session.archived ? <ArchivedSessionCard {...props} /> : <DormantSession {...props} />
 
 function DormantSession({ session, controls, onAuthRecoveryRequired }: RestingSessionProps) {
   const t = useTranslation()
