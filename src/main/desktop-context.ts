@@ -37,6 +37,8 @@ export interface DesktopContext {
   systemDark: SystemDarkTracker
   /** In the language that is set now. */
   translate: () => Translator
+  /** What was translated already has to be so anew. */
+  onLanguageChanged: (listener: () => void) => () => void
   /** A window's bridge has the channels that were offered before it opened. */
   offer: (channels: NativeChannels) => void
   /** A value that the documents of each new window find in their bridge. */

@@ -11,6 +11,7 @@ import { installApplicationMenu } from './menu/install-menu.ts'
 import type { NativeChannels } from './native/channels.ts'
 import { createFileChoices } from './native/chosen-files.ts'
 import { createFileSaves } from './native/file-saves.ts'
+import { followLanguage } from './native/followed-language.ts'
 import { followSettings } from './native/followed-settings.ts'
 import { createLogChannels } from './native/logs.ts'
 import { createStoredTextChannels } from './native/stored-texts.ts'
@@ -118,6 +119,7 @@ function createContext({ shell, root, state, logger, afterFirstPaint, bridgeScri
     ...windowServices,
     links,
     openLink: (address) => links.open(address),
+    onLanguageChanged: followLanguage(base),
     showLauncher: () => void windowServices.windows.openLauncher(),
     quitting,
     profiles,

@@ -1,5 +1,9 @@
 import { windowEvents } from '#contract/desktop-channels/host-bridge.ts'
-import { isValidWindowContext, windowContextLabel } from '#contract/desktop-channels/window-context.ts'
+import {
+  isValidWindowContext,
+  windowContextLabel,
+  type WindowContext,
+} from '#contract/desktop-channels/window-context.ts'
 import { hotkeyOverridesKey, isHotkeyOverrides } from '#contract/hotkeys/overrides.ts'
 import type { EditCommand } from '#platform/page.ts'
 import type { ShellWindow } from '#platform/window.ts'
@@ -39,7 +43,8 @@ type Handler = (window: ShellWindow) => void
 
 /** The application menu, the keys of the windows, and their titles. */
 export function installApplicationMenu(desktop: DesktopContext): void {
-  const { shell, root, state, windows, zoom, quitting, updates, tracker, offer, translate, logger } = desktop
+  const { shell, root, state, windows, zoom, quitting, updates, tracker, offer, translate, onLanguageChanged, logger } =
+    desktop
   const isMac = process.platform === 'darwin'
   const byCommand = (actions: Record<string, string>, handlerOf: (action: string) => Handler) =>
     Object.fromEntries(Object.entries(actions).map(([command, action]) => [command, handlerOf(action)]))
@@ -112,11 +117,17 @@ export function installApplicationMenu(desktop: DesktopContext): void {
     'native:window:choose-app-menu-item': ({ window }, command) => menu.choose(window, command),
   })
 
+  const contexts = tracker.byWindowId<WindowContext | null>()
+  const nameWindow = (window: ShellWindow) => {
+    const label = windowContextLabel(contexts.get(window.id) ?? null, translate())
+    window.setTitle(label ? `${label} - Orvane` : 'Orvane')
+  }
   shell.ipc.on(windowEvents.context, ({ window }, context) => {
     if (!isValidWindowContext(context)) return logger.debug('a page reported an invalid window context')
-    const label = windowContextLabel(context, translate())
-    window.setTitle(label ? `${label} - Orvane` : 'Orvane')
+    contexts.set(window.id, context)
+    nameWindow(window)
   })
+  onLanguageChanged(() => windows.list().forEach((window) => contexts.has(window.id) && nameWindow(window)))
 }
 
 /** The keys that every text field knows. */

@@ -75,6 +75,15 @@ describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
     expect(zoom.get()).toBe(1.1)
   })
 
+  test('a window is named in the language that is chosen while it is open', async () => {
+    const { root, folder } = openTestBackend()
+    const { windows } = await startTestDesktop(root, folder)
+    const window = windows.showMain()
+    await see(window, 'document.title').toBe('Tasks - Orvane')
+    root.settingsWriter.set('locale', '"es"')
+    await expect.poll(() => evaluate(window.page, 'document.title'), patiently).toBe('Tareas - Orvane')
+  })
+
   test('keys are the page’s before they are the window’s, and follow the person’s own combinations', async () => {
     const { root, folder } = openTestBackend()
     const { windows, shell, state } = await startTestDesktop(root, folder)

@@ -1,6 +1,4 @@
 import { windowPresets } from '#contract/desktop-channels/host-bridge.ts'
-import { loadLocale } from '#contract/messages/locales.ts'
-import { createTranslator } from '#contract/messages/translator.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import type { Shell } from '#platform/shell.ts'
@@ -15,7 +13,7 @@ export interface FollowedSettingsOptions {
   logger: ScopedLogger
 }
 
-/** Keeps in step with the settings what the desktop needs at hand: the first frame's theme, and the language. */
+/** Keeps the first frame's theme in step with the settings. */
 export function followSettings({ shell, root, state, logger }: FollowedSettingsOptions): ThemeBootProvider {
   const { db, events } = root
   const onSettingsChanged = (listener: () => void) => {
@@ -44,13 +42,5 @@ export function followSettings({ shell, root, state, logger }: FollowedSettingsO
     known = JSON.stringify(record)
     for (const { page } of shell.windows()) page.preset(windowPresets.themeBoot, record)
   }
-
-  const readLanguage = () =>
-    void loadLocale(db.getSetting('locale')).then(
-      (locale) => (state.appMenuTranslation = createTranslator(locale)),
-      (err: unknown) => logger.warn('the texts of the language could not be loaded', { err }),
-    )
-  readLanguage()
-  onSettingsChanged(readLanguage)
   return themeBoot
 }

@@ -27,7 +27,18 @@ const panelReturnMs = 30_000
 
 /** Tells beside the clock and on the program's icon what waits. Only the default profile's instance does. */
 export function installTray(desktop: DesktopContext): void {
-  const { shell, root, windows, tracker, profiles, quitting, systemDark, translate, afterFirstPaint } = desktop
+  const {
+    shell,
+    root,
+    windows,
+    tracker,
+    profiles,
+    quitting,
+    systemDark,
+    translate,
+    onLanguageChanged,
+    afterFirstPaint,
+  } = desktop
   if (!profiles.isDefaultProfile) return
   const logger = desktop.logger.child('tray')
 
@@ -113,6 +124,10 @@ export function installTray(desktop: DesktopContext): void {
       needsYou.subscribe(refresh),
       profiles.onChanged(refresh),
       profiles.onWindowsChanged(refresh),
+      onLanguageChanged(() => {
+        badge.redraw()
+        refresh()
+      }),
       windows.onOpened(({ window }) => followWindow(window)),
       listen(root.events, {
         'sessions-changed': refresh,
