@@ -4,7 +4,11 @@ import type { NeedsYouReport } from '#common/attention/needs-you.ts'
 import { listOtherWaitingWindows, type WindowEntry } from '#common/attention/other-windows.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { translateToEnglish as t } from '#contract/messages/translator.ts'
+import { Dialog, DialogContent, DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import type { HotkeyManager } from '#ui/components/primitives/hotkeys/hotkey-manager.ts'
+import { useHotkeyManager } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { openLauncher, readLauncherState } from '#ui/foundation/launcher/launcher-state.ts'
 import goToCommands from '../commands/go-to-commands.host.tsx'
 import { openTestWindow } from '../testing/test-window.tsx'
 import { CommandCenter } from './command-center.tsx'
@@ -132,6 +136,37 @@ test('a question reaches the top bar and the desktop, F8 visits each place, and 
   expect(reports.at(-1)).toMatchObject({ count: 0, rows: [] })
   await userEvent.keyboard('{F8}')
   await expect.element(page.getByText('Nothing needs you')).toBeInTheDocument()
+})
+
+test('F8 changes nothing behind a dialog, but a chosen command leads on, also from under the launcher', async () => {
+  const listTasks = vi.fn<() => Promise<never[]>>(async () => [])
+  let manager!: HotkeyManager
+  const hold = (found: HotkeyManager | null) => void (manager = found!)
+  const Page = () => (
+    <Dialog open>
+      {hold(useHotkeyManager())}
+      <DialogContent aria-describedby={undefined}>
+        <DialogTitle>Rename</DialogTitle>
+      </DialogContent>
+    </Dialog>
+  )
+  const { router } = await openTestWindow({
+    pages: { dashboard: Page },
+    hosts: [inboxJump],
+    client: {
+      app: { listTasks },
+      agent: { listSessions: async () => [sessionOf('s2', undefined, 'waiting')] },
+      terminal: { list: async () => [] },
+    },
+  })
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  await userEvent.keyboard('{F8}')
+  expect(listTasks).not.toHaveBeenCalled()
+
+  openLauncher()
+  manager.executeById('go-to-next-needs-you-task')
+  await expect.poll(() => router.latestLocation.href).toBe('/dashboard?session=s2')
+  expect(readLauncherState().launcherOpen).toBe(false)
 })
 
 test('where there is a palette, the middle opens it, and the way to what waits stands beside', async () => {

@@ -4,7 +4,8 @@ import type { KeyboardZoneRef } from './zones.ts'
 /** A handler returns it when the command isn't for it now; the next one is asked. */
 export const commandDeclined = Symbol('command declined')
 
-export type CommandHandler = () => unknown
+/** Gets the key press that asks for the command; nothing from a menu or the palette. */
+export type CommandHandler = (press?: KeyboardEvent) => unknown
 
 export interface CommandOptions {
   /** The command runs only while this zone has the focus. */

@@ -94,7 +94,7 @@ export function createHotkeyManager({ isMac, isDesktop }: { isMac: boolean; isDe
       for (const { handler, binding } of findHandlers(event)) {
         // A held key runs most commands once, and still isn't the browser's.
         const isRepeat = event.repeat && !findHotkeyDefinition(binding.id)?.repeatable
-        if (!isRepeat && handler() === commandDeclined) continue
+        if (!isRepeat && handler(event) === commandDeclined) continue
         event.preventDefault()
         if (!isRepeat) keyListeners.call(commandOf(binding.id))
         return true

@@ -20,6 +20,6 @@ export function useZoneCommand(
   const handle = useEffectEvent(handler)
   useEffect(() => {
     if (!bus || !enabled || zone === null) return
-    return bus.on(commandId, () => handle(), { ...(zone && { zone }), fallbackWhenNoZone, innermostOnly })
+    return bus.on(commandId, (press) => handle(press), { ...(zone && { zone }), fallbackWhenNoZone, innermostOnly })
   }, [bus, commandId, zone, fallbackWhenNoZone, innermostOnly, enabled])
 }
