@@ -5,6 +5,7 @@ import type { Page } from '#platform/page.ts'
 import type { DesktopContext } from '../desktop-context.ts'
 import { localMachine } from '../windows/app-windows.ts'
 import type { DesktopShellState } from '../windows/shell-state.ts'
+import { followWithoutWindows } from './notices-without-windows.ts'
 import { parseNotificationRequest } from './notification-request.ts'
 import { createDesktopNotifications } from './system-notifier.ts'
 
@@ -15,7 +16,8 @@ export const createSystemNotifier = (shell: Shell, state: DesktopShellState): Sy
 })
 
 /** Windows and back end show notifications through the desktop, each event once. */
-export function installNotifications({ shell, root, state, windows, offer, ...desktop }: DesktopContext): void {
+export function installNotifications(desktop: DesktopContext): void {
+  const { shell, root, state, windows, offer } = desktop
   const { notify } = shell
   if (!notify) return
   const notifications = createDesktopNotifications({
@@ -32,6 +34,8 @@ export function installNotifications({ shell, root, state, windows, offer, ...de
       },
       onAction() {},
     })
+
+  void desktop.afterFirstPaint.then(() => followWithoutWindows(desktop, notifications))
 
   const machineOf = ({ window }: Page) => windows.machineOf(window) ?? localMachine
   offer({

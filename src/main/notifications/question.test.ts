@@ -21,6 +21,24 @@ function leaveWindows(): void {
   run('xdotool', 'windowfocus', root!)
 }
 
+/** A back end whose agent wants a permission when it is told to ask. */
+function openAskingAgent() {
+  const agent = scriptedAgent({ prompts: { Ask: [{ do: 'tool', call: { title: 'Delete it' }, permission: {} }] } })
+  const { root, folder } = openTestBackend()
+  const { command, args } = agent
+  const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
+  root.settingsWriter.set(customAgentsKey, JSON.stringify(agents))
+  return { root, folder, agent, [Symbol.dispose]: () => agent[Symbol.dispose]() }
+}
+
+const displayed = () => run('dunstctl', 'count', 'displayed')
+
+async function startNotificationServer() {
+  const dunst = await startProgram({ command: 'dunst', args: [] })
+  await expect.poll(displayed, patiently).toBe('0')
+  return dunst
+}
+
 describe.skipIf(noDesktop || process.platform !== 'linux')('a question of an agent', { timeout: 300_000 }, () => {
   let closeScreen = () => {}
   beforeAll(async () => {
@@ -30,14 +48,9 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('a question of an age
   afterAll(() => closeScreen())
 
   test('raises one notification from two windows; its click and F8 lead there, and the answer clears all; so does a program', async () => {
-    await using dunst = await startProgram({ command: 'dunst', args: [] })
-    const displayed = () => run('dunstctl', 'count', 'displayed')
-    await expect.poll(displayed, patiently).toBe('0')
-    using agent = scriptedAgent({ prompts: { Ask: [{ do: 'tool', call: { title: 'Delete it' }, permission: {} }] } })
-    const { root, folder } = openTestBackend()
-    const { command, args } = agent
-    const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
-    root.settingsWriter.set(customAgentsKey, JSON.stringify(agents))
+    await using dunst = await startNotificationServer()
+    using asking = openAskingAgent()
+    const { root, folder, agent } = asking
     const panel = await startTestPanel()
     onTestFinished(() => panel.end())
     const { windows } = await startTestDesktop(root, folder, { isPainted: true })
@@ -91,6 +104,26 @@ describe.skipIf(noDesktop || process.platform !== 'linux')('a question of an age
     for (const window of both) await see(window, middle).toBe('1 needs you')
     await root.handlers.terminal.close(terminalId)
     await expect.poll(displayed, patiently).toBe('0')
+    await dunst.kill()
+  })
+
+  test('is told of while no window is open, and its click opens one', async () => {
+    await using dunst = await startNotificationServer()
+    using asking = openAskingAgent()
+    const { root, folder, agent } = asking
+    const { windows } = await startTestDesktop(root, folder, { isPainted: true })
+    const { id: taskId } = await root.handlers.app.createTask('Release', '')
+    const ask = () =>
+      root.handlers.agent.startSession({
+        adapterId: 'custom:a',
+        worktreePath: agent.folder,
+        taskId,
+        initialPrompt: 'Ask',
+      })
+    const { sessionId } = await ask()
+    await expect.poll(displayed, patiently).toBe('1')
+    run('dunstctl', 'action', '0')
+    await expect.poll(() => windows.main() && windows.shows(windows.main()!), patiently).toEqual({ taskId, sessionId })
     await dunst.kill()
   })
 })

@@ -2,7 +2,6 @@ import type { PendingApproval } from '#common/approvals/approval.ts'
 import { severityOf } from '#common/approvals/rules.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { approvalOffer } from './answer-offers.ts'
-import { taskDeepLink } from './deep-links.ts'
 import type { NoticeSchedule } from './notice-schedule.ts'
 import type { WordsFor } from './notice-words.ts'
 
@@ -20,7 +19,7 @@ export function createApprovalNotices({ schedule, wordsFor, listApprovals, findS
   let pending = readPending()
 
   function raise(approval: PendingApproval) {
-    const { id, facts, summary, requesterTaskId: taskId, requesterSessionId: session } = approval
+    const { id, facts, summary, requesterTaskId: taskId, requesterSessionId: sessionId } = approval
     const words = wordsFor('approvals')
     if (!words || !taskId) return
     const isDestructive = severityOf(facts) === 'destructive'
@@ -29,9 +28,9 @@ export function createApprovalNotices({ schedule, wordsFor, listApprovals, findS
       key: `appr:${id}`,
       kind: 'approval',
       title: words.title(taskId, status),
-      body: words.body(summary, findSession(session)),
+      body: words.body(summary, findSession(sessionId)),
       icon: isDestructive ? 'shield-alert' : 'shield',
-      path: taskDeepLink(taskId, { session, approval: id }),
+      target: { taskId, sessionId, approvalId: id },
       isCurrent: () => pending.has(id),
       answer: approvalOffer(approval),
     })

@@ -1,9 +1,17 @@
+import type { ShownTarget } from '#contract/desktop-channels/host-bridge.ts'
+
 /** Where in a task a notice leads. */
-export type LinkedPlace = Partial<Record<(typeof parameters)[number], string>>
+export type TaskTarget = ShownTarget & { taskId: string }
 
-const parameters = ['session', 'request', 'approval', 'terminal'] as const
+const parameters = {
+  session: 'sessionId',
+  request: 'requestId',
+  approval: 'approvalId',
+  terminal: 'terminalId',
+} as const
 
-export function taskDeepLink(taskId: string, place: LinkedPlace = {}): string {
-  const query = new URLSearchParams(parameters.flatMap((name) => (place[name] ? [[name, place[name]]] : [])))
-  return `/#/task-detail/${encodeURIComponent(taskId)}${query.size > 0 ? `?${query}` : ''}`
+export function taskDeepLink(target: TaskTarget): string {
+  const given = Object.entries(parameters).flatMap(([name, field]) => (target[field] ? [[name, target[field]]] : []))
+  const query = new URLSearchParams(given)
+  return `/#/task-detail/${encodeURIComponent(target.taskId)}${query.size > 0 ? `?${query}` : ''}`
 }

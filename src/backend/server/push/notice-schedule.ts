@@ -1,6 +1,7 @@
 import type { PushAction, PushIcon } from '#common/remote-access/web-push.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { OfferRef } from './action-tokens.ts'
+import type { TaskTarget } from './deep-links.ts'
 
 export interface PushNotice {
   /** Also the tag under which devices group it. */
@@ -9,7 +10,7 @@ export interface PushNotice {
   title: string
   body: string
   icon: PushIcon
-  path: string
+  target: TaskTarget
   /** Asked before a delayed notice is sent. */
   isCurrent: () => boolean
   answer?: AnswerOffer

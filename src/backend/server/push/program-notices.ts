@@ -2,7 +2,6 @@ import { descriptors, type NoticeDescriptor } from '#common/attention/notice-rul
 import type { ProgramState, ProgramStatus, ProgramStatusSummary } from '#common/terminal/program-status.ts'
 import type { TerminalRecord } from '#common/terminal/records.ts'
 import { cleanNoticeText } from '#common/text/notice-text.ts'
-import { taskDeepLink } from './deep-links.ts'
 import type { NoticeSchedule } from './notice-schedule.ts'
 import type { WordsFor } from './notice-words.ts'
 
@@ -61,7 +60,7 @@ export function createProgramNotices({ schedule, wordsFor, listTerminals }: Prog
       title: words.title(terminal.taskId, descriptor.status),
       body: cleanNoticeText(words.t('notification.push.programIn', { program, terminal: terminal.label })),
       icon: descriptor.icon,
-      path: taskDeepLink(terminal.taskId, { terminal: terminalId }),
+      target: { taskId: terminal.taskId, terminalId },
       isCurrent: () => known.get(terminalId)?.state === headline.state,
       notBefore: (before?.changedAt ?? 0) + quietPeriodMs,
     })

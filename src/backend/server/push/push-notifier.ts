@@ -11,20 +11,17 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { desktopNotificationsKey, type NotificationKind } from '#contract/settings/notifications.ts'
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
-import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
-import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
 import type { AppDatabase } from '#backend/storage/app-database.ts'
 import { createPushActionTokens } from './action-tokens.ts'
-import { createApprovalNotices } from './approval-notices.ts'
+import { taskDeepLink } from './deep-links.ts'
 import { buttonsOf, targetOf, unpairedDeviceNotice, withdrawalOf, type PushDevice } from './device-messages.ts'
+import { createNotices, type NoticeSources } from './follow-notices.ts'
 import { createNoticeSchedule, type PushNotice } from './notice-schedule.ts'
 import { createNoticeWords, type NoticeWords, type WordsFor } from './notice-words.ts'
-import { createProgramNotices } from './program-notices.ts'
 import { createPushAnswers } from './push-answers.ts'
 import { createPushSender, plainDelivery, urgentDelivery } from './push-sender.ts'
-import { createSessionNotices } from './session-notices.ts'
 
 /** Tells browsers and phones that have subscribed what waits for the person. A device is a remote session. */
 export interface PushNotifier {
@@ -41,15 +38,11 @@ export interface PushNotifier {
   unpair(reason: UnpairReason, isMeant: (device: PushDevice) => boolean): Promise<void>
 }
 
-export interface PushNotifierOptions {
+export interface PushNotifierOptions extends NoticeSources {
   db: AppDatabase
-  events: BackendEventEmitter
-  logger: ScopedLogger
   fetch: Fetch
   agent: Pick<AgentSessionManager, 'listSessions' | 'findSessionRecord' | 'answerPermission'>
   approvals: Pick<ApprovalQueue, 'listPending' | 'resolve'>
-  readLastReply: (sessionId: string) => Promise<string>
-  listTerminals: Parameters<typeof createProgramNotices>[0]['listTerminals']
   getTunnelState: () => TunnelState
   isDesktopAttended: () => boolean
 }
@@ -90,45 +83,32 @@ export function createPushNotifier(options: PushNotifierOptions): PushNotifier {
     words && phase === 'started' && listDevices().length > 0 && isSwitchedOn(category) ? words : undefined
 
   function follow() {
-    const countBadge = () => sessions.countWaiting() + waitingApprovals.countPending()
     const show = (notice: PushNotice, at: number) => {
-      const { key: tag, title, body, icon, path, answer } = notice
+      const { key: tag, title, body, icon, answer } = notice
       const silent = db.getSettingParsed('notifications.sound') === false
       for (const device of listDevices()) {
-        const target = targetOf(path, device, getTunnelState())
+        const target = targetOf(taskDeepLink(notice.target), device, getTunnelState())
         const buttons = answer && {
           ...buttonsOf(answer, words!.t),
           answerKey: tokens.mint(answer.ref, device.sessionId),
         }
-        const content = { tag, title, body, icon, target, silent, at, badge: countBadge(), ...buttons }
+        const content = { tag, title, body, icon, target, silent, at, badge: notices.countWaiting(), ...buttons }
         void sender.send(device, { v: 1, kind: 'show', ...content }, deliveryOf(notice))
       }
     }
     const withdraw = (notice: PushNotice) => {
       for (const device of listDevices()) {
-        const message = { ...withdrawalOf(notice, device, words!.t), badge: countBadge() }
+        const message = { ...withdrawalOf(notice, device, words!.t), badge: notices.countWaiting() }
         void sender.send(device, message, { ...deliveryOf(notice), urgency: 'normal' })
       }
     }
     const schedule = createNoticeSchedule({ outlet: { show, withdraw }, isDesktopAttended, logger })
-    const ground = { ...options, schedule, wordsFor }
-    const sessions = createSessionNotices(ground)
-    const waitingApprovals = createApprovalNotices({
-      ...ground,
-      listApprovals: () => approvals.listPending(),
-      findSession: (id) => agent.findSessionRecord(id),
-    })
-    sessions.noteAll(agent.listSessions())
-    const stopListening = listen(events, {
-      'state-changed': sessions.note,
-      'sessions-changed': (all) => sessions.noteAll(all),
-      'approvals-changed': () => waitingApprovals.noteChange(),
-      'terminal-program-status-changed': createProgramNotices(ground),
-      'settings-changed': () => words && loadWords(),
-    })
+    const notices = createNotices({ ...options, schedule, wordsFor })
+    const stopNotices = notices.follow()
+    const stopListening = listen(events, { 'settings-changed': () => words && loadWords() })
     return () => {
       stopListening()
-      schedule.clear()
+      stopNotices()
     }
   }
 

@@ -12,7 +12,6 @@ import { cleanNoticeText } from '#common/text/notice-text.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { permissionOffer } from './answer-offers.ts'
-import { taskDeepLink } from './deep-links.ts'
 import type { NoticeSchedule } from './notice-schedule.ts'
 import type { WordsFor } from './notice-words.ts'
 
@@ -79,7 +78,11 @@ export function createSessionNotices({ schedule, wordsFor, readLastReply, logger
       title: words.title(tracked.taskId, status),
       body: words.body(offered?.text ?? (requestText(record, request, words.t) || record.label), record),
       icon,
-      path: taskDeepLink(tracked.taskId, { session: record.id, request: pending?.requestId }),
+      target: {
+        taskId: tracked.taskId,
+        sessionId: record.id,
+        ...(pending && { requestId: pending.requestId }),
+      },
       isCurrent: () => tracked.pushedRequestId === requestId,
       answer: offered?.offer,
     })
@@ -111,7 +114,7 @@ export function createSessionNotices({ schedule, wordsFor, readLastReply, logger
       title: words.title(taskId, status),
       body: cleanNoticeText(text) || cleanNoticeText(record.label),
       icon,
-      path: taskDeepLink(taskId, { session: record.id }),
+      target: { taskId, sessionId: record.id },
       isCurrent,
     })
   }

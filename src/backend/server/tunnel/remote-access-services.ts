@@ -1,7 +1,6 @@
 import { settings } from '#contract/settings/values.ts'
 import type { ApprovalQueue } from '#backend/agents/sessions/approvals/approval-queue.ts'
 import type { AgentSessionManager } from '#backend/agents/sessions/manager/agent-session-manager.ts'
-import { lastAgentReply } from '#backend/agents/sessions/tracking/agent-replies.ts'
 import type { BackendEventEmitter } from '#backend/foundation/events/backend-events.ts'
 import { listen } from '#backend/foundation/events/listen.ts'
 import type { Fetch } from '#backend/foundation/utilities/timeout-controller.ts'
@@ -10,6 +9,7 @@ import type { createAccountServices } from '../accounts/account-services.ts'
 import { sleepInhibitorCommand } from '../keep-awake/inhibitor-command.ts'
 import { createKeepAwake } from '../keep-awake/keep-awake.ts'
 import { createSleepInhibitor } from '../keep-awake/sleep-inhibitor.ts'
+import { createReplyReader } from '../push/last-reply.ts'
 import { createPushNotifier, type PushNotifierOptions } from '../push/push-notifier.ts'
 import type { ServiceContext } from '../services.ts'
 import { guardAgainstOrphans } from './orphan-dial.ts'
@@ -26,9 +26,6 @@ interface Neighbours extends Pick<PushNotifierOptions, 'listTerminals' | 'isDesk
   /** Settles when the agents that ran on have been found again. */
   recovered: Promise<unknown>
 }
-
-/** The end of a reply lies in the last of these bytes of a session's log. */
-const replyBudgetBytes = 256 * 1024
 
 /** The tunnel, Web Push and keep-awake. Building them starts no process and sends nothing. */
 export function createRemoteAccessServices(context: ServiceContext, neighbours: Neighbours) {
@@ -66,11 +63,7 @@ export function createRemoteAccessServices(context: ServiceContext, neighbours: 
     db,
     getTunnelState,
     logger: logger.child('push'),
-    async readLastReply(sessionId) {
-      const { updates } = await agent.getSessionHistory(sessionId, undefined, { budgetBytes: replyBudgetBytes })
-      const end = updates.findLastIndex(({ update }) => update.type === 'session_update')
-      return lastAgentReply(updates, end + 1)
-    },
+    readLastReply: createReplyReader(agent),
   })
   push.start(recovered).catch((err: unknown) => logger.error('push notices could not be started', { err }))
   // Before the agents are let go of, which would withdraw the notices of those that go on waiting.

@@ -1,0 +1,54 @@
+import { randomUUID } from 'node:crypto'
+import { readNotificationSwitches, resolveNotificationPreferences } from '#common/settings/notification-preferences.ts'
+import { settings } from '#contract/settings/values.ts'
+import { createNotices } from '#backend/server/push/follow-notices.ts'
+import { createReplyReader } from '#backend/server/push/last-reply.ts'
+import { createNoticeSchedule } from '#backend/server/push/notice-schedule.ts'
+import { createNoticeWords, type WordsFor } from '#backend/server/push/notice-words.ts'
+import type { DesktopContext } from '../desktop-context.ts'
+import { localMachine } from '../windows/app-windows.ts'
+import type { DesktopNotifications } from './system-notifier.ts'
+
+/** Pages notify the person of what waits. While none of this computer is open, this does. */
+export function followWithoutWindows(
+  { shell, root, windows, quitting, translate, ...desktop }: DesktopContext,
+  notifications: DesktopNotifications,
+): void {
+  const { db, events, agent, approvals, terminal } = root
+  const logger = desktop.logger.child('notices')
+  const hasPage = () => windows.list('main').some((window) => windows.machineOf(window) === localMachine)
+  const isSwitchedOn = (category: Parameters<WordsFor>[0]) =>
+    resolveNotificationPreferences(
+      readNotificationSwitches((key) => db.getSettingParsed(key)),
+      true,
+    )[category].desktop
+
+  const notices = createNotices({
+    events,
+    agent,
+    approvals,
+    logger,
+    readLastReply: createReplyReader(agent),
+    listTerminals: () => terminal.listTerminals(),
+    wordsFor: (category) =>
+      !quitting.isTearingDown() && !hasPage() && isSwitchedOn(category)
+        ? createNoticeWords(db, translate())
+        : undefined,
+    schedule: createNoticeSchedule({
+      isDesktopAttended: () => false,
+      logger,
+      outlet: {
+        show({ key: groupKey, title, body, target }) {
+          const silent = db.getSettingParsed(settings['notifications.sound'].key) === false
+          // Forced: the person may be in a window of another machine, which tells nothing of this one.
+          const request = { id: randomUUID(), title, body, groupKey, silent, force: true }
+          const answers = { onClick: () => void windows.showTarget(target), onAction() {} }
+          void notifications.show(localMachine, request, answers)
+        },
+        withdraw: ({ key }) => notifications.withdraw(localMachine, key),
+      },
+    }),
+  })
+  const stop = notices.follow()
+  shell.app.onExit(async () => stop())
+}
