@@ -1,8 +1,9 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { startBrowser } from './kit/browser.ts'
+import { temporaryFolder } from './kit/folders.ts'
 import { createRepository } from './kit/repositories.ts'
 import { scriptedAgent } from './kit/scripted-agent.ts'
 import { startServer } from './kit/server.ts'
@@ -28,17 +29,21 @@ async function write(page: Page, text: string): Promise<void> {
 
 test('a person and an agent go on after a reload and a killed back end, in two windows that show the same', async () => {
   using repository = await createRepository({ 'README.md': '# Shop\n' })
+  using signals = temporaryFolder()
+  const [wordsAreSeen, backEndIsGone] = [join(signals.path, 'seen'), join(signals.path, 'gone')] as const
   using agent = scriptedAgent({
     prompts: {
       'opening hours': [
-        { do: 'say', text: 'First I read the file. Then I change it.', everyMs: 150 },
+        { do: 'say', text: 'First I read the file.' },
+        { do: 'wait-for-file', path: wordsAreSeen },
+        { do: 'say', text: ' Then I change it.' },
         { do: 'edit', path: 'README.md', text: '# Shop\n\nOpen on Sundays.\n', permission: {} },
         { do: 'say', text: 'It is **done**.' },
       ],
       'what else': [{ do: 'say', text: 'Nothing else.' }],
       'take your time': [
         { do: 'say', text: 'Before,' },
-        { do: 'wait', ms: 3000 },
+        { do: 'wait-for-file', path: backEndIsGone },
         { do: 'say', text: ' and after.' },
       ],
     },
@@ -52,8 +57,8 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   await startSession(page, { folder: repository.path, prompt: 'Add our opening hours' })
 
   const conversation = page.getByRole('region', { name: 'Conversation' })
-  await conversation.getByText('First I read').waitFor()
-  expect(await conversation.textContent(), 'The words show as they come').not.toContain('Then I change it.')
+  await conversation.getByText('First I read the file.', { exact: true }).waitFor()
+  writeFileSync(wordsAreSeen, '')
   const change = conversation.getByText('Open on Sundays.')
   await change.last().waitFor()
   expect(readFileSync(join(repository.path, 'README.md'), 'utf8')).toBe('# Shop\n')
@@ -77,6 +82,8 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   await expectSame(page, said)
   await write(other, 'Now take your time')
   await conversation.getByText('Before,', { exact: true }).waitFor()
+  await server.kill()
+  writeFileSync(backEndIsGone, '')
   await server.restart()
   await conversation.getByText('Before, and after.').waitFor()
   const all = await readTranscript(page)

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Log } from './log.ts'
 import type { ProcessStep } from './script.ts'
@@ -9,6 +10,8 @@ export type Actions<Step extends { do: string }, Context, Result = void> = {
 
 /** Nobody may be left with these for longer, whatever became of the test. */
 const longestSurvivalMs = 10 * 60_000
+
+const fileCheckMs = 50
 
 let survives = false
 
@@ -22,6 +25,9 @@ export const processActions: Actions<ProcessStep, { signal: AbortSignal; log: Lo
   complain: ({ text }) => void process.stderr.write(`${text}\n`),
   wait: async ({ ms }, { signal }) => {
     await sleep(ms, undefined, { signal })
+  },
+  async 'wait-for-file'({ path }, { signal }) {
+    while (!existsSync(path)) await sleep(fileCheckMs, undefined, { signal })
   },
   async hang({ deaf = false }, { signal }) {
     await sleep(longestSurvivalMs, undefined, deaf ? {} : { signal })

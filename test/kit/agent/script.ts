@@ -40,6 +40,8 @@ export type ProcessStep =
   | { do: 'print'; text: string }
   | { do: 'complain'; text: string }
   | { do: 'wait'; ms: number }
+  /** Goes no further until there is a file or folder at this path. */
+  | { do: 'wait-for-file'; path: string }
   /** Goes no further until the turn is cancelled, or not even then. */
   | { do: 'hang'; deaf?: boolean }
   /** From now on neither signals nor the end of its input end the program; only kill -9 does. */
