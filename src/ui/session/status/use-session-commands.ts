@@ -17,7 +17,7 @@ export function useSessionCommands(session: SessionRecord): { request: () => Pro
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
   const { adapterId, id, strategy, worktreePath } = session
-  const isLiveChat = strategy === 'acp' && !isAtRest(session)
+  const isLiveChat = strategy !== 'terminal' && !isAtRest(session)
   return useMemo(
     () => ({
       async request() {
