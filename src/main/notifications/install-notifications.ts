@@ -22,7 +22,8 @@ export function installNotifications(desktop: DesktopContext): void {
   if (!notify) return
   const notifications = createDesktopNotifications({
     notify,
-    isWatched: () => windows.list('main').some(({ focused }) => focused),
+    isWatched: (machine) =>
+      windows.list('main').some((window) => window.focused && windows.machineOf(window) === machine),
     logger: desktop.logger.child('system-notifier'),
   })
 

@@ -40,8 +40,7 @@ export function followWithoutWindows(
       outlet: {
         show({ key: groupKey, title, body, target }) {
           const silent = db.getSettingParsed(settings['notifications.sound'].key) === false
-          // Forced: the person may be in a window of another machine, which tells nothing of this one.
-          const request = { id: randomUUID(), title, body, groupKey, silent, force: true }
+          const request = { id: randomUUID(), title, body, groupKey, silent }
           const answers = { onClick: () => void windows.showTarget(target), onAction() {} }
           void notifications.show(localMachine, request, answers)
         },

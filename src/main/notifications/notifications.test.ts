@@ -30,7 +30,7 @@ function openDesktop() {
   const { logger, lines } = createRecordingLogger()
   const desktop = { isWatched: false, fails: false, shown: [] as NotificationOptions[], closed: [] as string[] }
   const notifications = createDesktopNotifications({
-    isWatched: () => desktop.isWatched,
+    isWatched: (machine) => desktop.isWatched && machine === 'local',
     async notify(options) {
       if (desktop.fails) throw new Error('no server')
       desktop.shown.push(options)
@@ -54,6 +54,7 @@ test('what nobody saw is not taken for shown', async () => {
   const { desktop, show, lines } = openDesktop()
   desktop.isWatched = true
   expect(await show('A')).toBe(false)
+  expect(await show('A', {}, 'far')).toBe(true)
   expect(await show('B', { force: true })).toBe(true)
   desktop.isWatched = false
   desktop.fails = true

@@ -27,8 +27,8 @@ export interface NotificationOutlet {
 const repeatedMs = 10_000
 
 export function createDesktopNotifications(
-  // The person is in one of our main windows, and sees there what happens.
-  { isWatched, ...outlet }: NotificationOutlet & { isWatched: () => boolean },
+  // The person is in a main window of that machine, and sees there what happens.
+  { isWatched, ...outlet }: NotificationOutlet & { isWatched: (machine: string) => boolean },
 ): DesktopNotifications {
   const groups = new Map<string, ShownNotification>()
   /** What was shown lately, or is about to be. */
@@ -42,7 +42,7 @@ export function createDesktopNotifications(
       const key = JSON.stringify([machine, eventKey])
       const known = recent.get(key)
       if (known) return known.isShown
-      if (!force && isWatched()) return false
+      if (!force && isWatched(machine)) return false
 
       const group = groupKey === undefined ? null : JSON.stringify([machine, groupKey])
       const isShown = showNativeNotification(groups, outlet, request, group, answers)
