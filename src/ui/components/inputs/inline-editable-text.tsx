@@ -31,7 +31,7 @@ export function InlineEditableText({ value, label, onCommit, maxLength, classNam
       flushSync(() => setBefore(null))
       editButton.current?.focus()
     } else setBefore(null)
-    if (decision.kind === 'commit') onCommit(decision.text)
+    if (decision.kind === 'commit') onCommit(decision.value)
   }
 
   return (

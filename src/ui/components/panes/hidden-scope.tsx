@@ -1,13 +1,13 @@
 import { createContext, use, useMemo, type ReactNode } from 'react'
 
-interface HiddenFlags {
+interface HiddenScopeFlags {
   hidden: boolean
   attachDeferred: boolean
   closed: boolean
   autoFocusAllowed: boolean
 }
 
-const HiddenContext = createContext<HiddenFlags>({
+const HiddenContext = createContext<HiddenScopeFlags>({
   hidden: false,
   attachDeferred: false,
   closed: false,
