@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { BackendDatabaseOwnedError } from '#backend/storage/backend-lock.ts'
 import { endOrbitersOf } from '#backend/terminals/orbiter-host/end-orbiters-of.ts'
 import { remoteDirNameForServer } from './hosts/server-folders.ts'
 import { ProfileNotFoundError, ProfileStillRunningError } from './profile-errors.ts'
@@ -24,7 +25,11 @@ export async function deleteProfile(
   if (running.length > 0) throw new ProfileStillRunningError(profileId)
 
   const dataFolder = profileDataFolder(root, profileId)
-  await endOrbitersOf(dataFolder, logger)
+  await endOrbitersOf(dataFolder, logger).catch((err: unknown) => {
+    if (err instanceof BackendDatabaseOwnedError) throw new ProfileStillRunningError(profileId)
+    // Its data may be broken, and go all the same. Agents that nobody reaches end themselves after a while.
+    logger.warn('the agents of a deleted profile could not be found', { id: profileId, err })
+  })
   // This computer may be the one on which the profile's server runs, with a sign-in of its own.
   if (!existsSync(join(home, remoteDirNameForServer(profileId)))) {
     await signOutQm(profileId).catch((err: unknown) =>

@@ -100,6 +100,7 @@ test('what is deleted is a profile that has ended, with the folders that it has 
   const { service, staying, dataDir, home, options, asked } = rig
   const folderOf = (id: string) => join(dataDir, 'profiles', id)
   for (const id of [a, b]) mkdirSync(folderOf(id))
+  writeFileSync(join(folderOf(b), 'app.db'), 'broken '.repeat(1000))
   claimProfileTaskFolder(home, three.profiles[0]!, options.logger)
   // Another installation has a profile of that name, too.
   claimProfileTaskFolder(home, { id: 'foreignfor', folderName: 'bo' }, options.logger)
