@@ -53,7 +53,7 @@ export function useFollowedUpdates(): void {
         if (document.hasFocus()) toast.success({ id: 'updater-check', title: t('update.upToDate') })
       }),
       updater.onError?.((message, operation) => {
-        change({ check: operation === 'check' ? 'failed' : 'download-failed' })
+        if (operation !== 'install') change({ check: operation === 'check' ? 'failed' : 'download-failed' })
         reportUpdaterError(message, t, operation)
       }),
     ]
