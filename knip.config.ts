@@ -28,8 +28,13 @@ const waiting = [
   'src/backend/repos/catalog/default-roots.ts',
   // For tasks and tools.
   'src/backend/repos/signing/signing-guard.ts',
-  // For the pickers, and for agents in terminals.
+  // For the composer of new tasks, automations and the onboarding.
   'src/backend/agents/launch/selection/option-overrides.ts',
+  'src/common/agents/selection/launch-options.ts',
+  'src/ui/agents/{menu-items,settings/settings-parts}.tsx',
+  'src/ui/agents/settings/{picker-rows,selection}.ts',
+  'src/ui/session/data/capabilities/adapter-capabilities.ts',
+  'src/ui/components/menus/simple-dropdown-picker.tsx',
   // For branch sync and commit composition.
   'src/backend/repos/{facade/landed-branch,facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
   // Of the providers, without a caller.
@@ -65,7 +70,6 @@ const waiting = [
   'src/backend/server/agents/hook-targets.ts',
   'src/backend/foundation/processes/run-program.ts',
   'src/backend/foundation/utilities/agent-default-strategy.ts',
-  'src/common/agents/account-switch.ts',
   'src/common/records/{agent-auth-method,org-agent-policy}.ts',
   // For tasks, workspace tools and the service host.
   'src/backend/foundation/crash-privacy/crash-reporter.ts',
@@ -104,7 +108,6 @@ const waiting = [
   'src/ui/components/dock/{dock-root,panel-content}.tsx',
   'src/ui/components/dock/{dock-sizes,sash-metrics,use-sash-keyboard}.ts',
   'src/ui/components/inputs/{inline-editable-text,radio-groups,select}.tsx',
-  'src/ui/components/menus/simple-dropdown-picker.tsx',
   'src/ui/components/panes/hidden-scope.tsx',
   'src/ui/components/primitives/tooltip/key-value-table.tsx',
   'src/ui/components/sheet/{back-header,sheet}.tsx',
@@ -172,10 +175,7 @@ const waiting = [
   'src/ui/foundation/providers/{connections,warnings}.ts',
   'src/ui/foundation/settings/locale.tsx',
   'src/ui/foundation/start/first-reads.ts',
-  // For the agent controls of the composer and of resting sessions, and for the limit bar.
-  'src/ui/agents/{menu-items,accounts/account-items}.tsx',
   'src/ui/session/data/{adapter-queries,launch-choice}.ts',
-  'src/ui/session/data/capabilities/adapter-capabilities.ts',
   // For the task pages, their menus and panes.
   'src/ui/tasks/data/*.ts',
   // For the task page and the launcher's window.
@@ -184,10 +184,7 @@ const waiting = [
   'src/ui/session/resume/card-section.tsx',
   // For the agent graph and the embedded browser.
   'src/ui/session/panes/{agent-graph-pane.tsx,browser-comment.ts,browser-slot.ts}',
-  'src/ui/session/composer/agent/agent-settings-panel.ts',
-  'src/ui/session/composer/agent/{continue-as,org-mode-blocked-line}.tsx',
   'src/ui/session/composer/attachments/{clipboard-files,uploader}.ts',
-  'src/ui/session/composer/deferred-write.ts',
   'src/ui/session/composer/dictation/{dictation-placeholder,engine-offers,plan-command}.ts',
   'src/ui/session/composer/dictation/mic-status.tsx',
   'src/ui/session/composer/drafts/merge-drafts.ts',
@@ -196,10 +193,8 @@ const waiting = [
   'src/ui/session/transcript/requests/artifacts/artifact-rows.tsx',
   'src/ui/session/transcript/requests/origins/{automation-text,use-one-time-answer}.ts',
   'src/ui/session/transcript/requests/origins/prompt-origin-chip.tsx',
-  'src/ui/session/transcript/requests/permissions/permission-rules.tsx',
   'src/ui/session/transcript/requests/reviews/{comment-home,quote-target,reply-chips}.ts',
   'src/ui/session/transcript/requests/reviews/use-send-review-reply.ts',
-  'src/ui/session/transcript/rows/content/artifact-preview.ts',
   'src/ui/session/transcript/stream/{reply-progress,use-history-pages}.ts',
   'src/ui/session/transcript/stream/reducer/reduce.ts',
   // For the panes of a task, which fold to a bar.
@@ -213,9 +208,6 @@ const waiting = [
   // For the palette that searches all conversations, and for links that name what to look for in one.
   'src/ui/session/transcript/hits/{hit-groups.ts,transcript-hit-groups.tsx}',
   'src/ui/tasks/search/transcript-find.ts',
-  'src/ui/session/view/actions/{continuation,lifecycle,settings,turns}.ts',
-  'src/ui/session/view/cards/{discard-import,limit-card-gate}.tsx',
-  'src/ui/session/view/failures/{failure-texts,organisation}.ts',
   'src/ui/session/view/status/attention.ts',
   'src/ui/shell/hooks/{focus-when-mounted,suppress-next-click,use-autocomplete-dismiss,use-autofocus-select}.ts',
   'src/ui/shell/hooks/{use-element-width,use-found-once,use-profiles-available}.ts',

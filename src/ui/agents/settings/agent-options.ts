@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '#common/json/read.ts'
+import { parseJson } from '#common/json/read.ts'
 import type { AccountChoice } from '#common/agents/account-switch.ts'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
@@ -102,6 +102,3 @@ export function resolveAccountSwitchContinuation(
     ? { kind: 'same-conversation', row, signInFirst: row.state === 'no-login' }
     : { kind: 'new-session' }
 }
-
-export const isAgentOption = (option: unknown): option is AgentOption =>
-  isRecord(option) && typeof option.value === 'string' && decodeAgentOption(option.value) !== null

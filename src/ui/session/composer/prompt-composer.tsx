@@ -1,6 +1,7 @@
 import { Paperclip } from 'lucide-react'
 import { useImperativeHandle, useMemo, useRef, type ReactNode, type Ref } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { Popper, PopperAnchor } from '#ui/components/primitives/layers/popper.ts'
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { noTaskResources } from '#ui/stand-ins.ts'
@@ -108,9 +109,9 @@ export function PromptComposer({
 
   const { open } = suggestions
   return (
-    <div className={styles.place}>
+    <Popper>
       {open && <SuggestionList suggestions={open} label={t('composer.suggestions')} />}
-      <div
+      <PopperAnchor
         data-slot="prompt-composer"
         className={mergeClassNames(styles.frame, disabled && styles.disabled)}
         onBlur={suggestions.close}
@@ -153,8 +154,8 @@ export function PromptComposer({
           <div className={styles.end}>{children}</div>
         </div>
         {isDragging && <DropToAttachOverlay />}
-      </div>
-    </div>
+      </PopperAnchor>
+    </Popper>
   )
 }
 

@@ -1,7 +1,9 @@
 import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
 
 type AccountId = string | null
 
@@ -99,5 +101,16 @@ export function useInstallAdapter() {
     mutationFn: ({ adapterId, methodId }: { adapterId: string; methodId: string }) =>
       agent.installAdapter(adapterId, methodId),
     onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.agentAdapters() }),
+  })
+}
+
+/** A new account has no login yet. */
+export function useAddAgentAccount() {
+  const { agent } = useBackendClient()
+  const queryClient = useQueryClient()
+  return useMutation({
+    mutationFn: (adapterId: string) => agent.createClaudeAccount(adapterId),
+    onSuccess: () => queryClient.invalidateQueries({ queryKey: queryKeys.claudeAccounts() }),
+    onError: ({ message }) => toast.error({ title: translate('composer.settings.addAccountFailed'), message }),
   })
 }

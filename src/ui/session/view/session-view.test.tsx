@@ -172,6 +172,8 @@ test('comments that wait for the next prompt can be seen, taken out, and go with
     endLine: 4,
     scope: 'working',
     quoted: ['let sum = 0'],
+    replies: [],
+    sends: [],
     delivery: { state: 'attached', sessionId: session.id },
   }
   const items = [

@@ -7,6 +7,7 @@ export const agentSettings = {
   'composer.agentPicker.draftMoves': 'What you have written moves there with you.',
   'composer.agentPicker.otherAgent': "{name} can't take over this conversation. It picks up from it in a new session.",
   'composer.settings.addAccount': 'Add an account to {name}',
+  'composer.settings.addAccountFailed': 'Unable to add an account',
   'composer.settings.agent': 'Agent',
   'composer.settings.applyOnRestart': 'The agent takes these choices when it starts anew.',
   'composer.settings.default': 'Default',

@@ -2,6 +2,9 @@ import type { MessageCatalog } from '../catalog.ts'
 
 /** Pages that agents publish. */
 export const chatArtifacts = {
+  'chat.artifact.preview.missing': 'The files of this page are gone',
+  'chat.artifact.preview.open': 'Preview',
+  'chat.artifact.preview.refused': 'Unable to show this page',
   'chat.artifact.action.list': 'Listed artifacts',
   'chat.artifact.action.open': 'Opened artifact',
   'chat.artifact.action.pin': 'Pinned artifact',

@@ -7,6 +7,7 @@ export const agentSettings: TranslationOf<typeof english> = {
   'composer.agentPicker.draftMoves': 'Lo que has escrito pasa a la sesión nueva.',
   'composer.agentPicker.otherAgent': '{name} no puede continuar esta conversación. La retoma en una sesión nueva.',
   'composer.settings.addAccount': 'Añadir una cuenta a {name}',
+  'composer.settings.addAccountFailed': 'No se pudo añadir una cuenta',
   'composer.settings.agent': 'Agente',
   'composer.settings.applyOnRestart': 'El agente aplica estas opciones cuando se reinicia.',
   'composer.settings.default': 'Predeterminado',

@@ -2,6 +2,9 @@ import type { TranslationOf } from '../catalog.ts'
 import type { chatArtifacts as english } from '../en/chat-artifacts.ts'
 
 export const chatArtifacts: TranslationOf<typeof english> = {
+  'chat.artifact.preview.missing': 'Los archivos de esta página ya no están',
+  'chat.artifact.preview.open': 'Vista previa',
+  'chat.artifact.preview.refused': 'No se puede mostrar esta página',
   'chat.artifact.action.list': 'Ha listado los artefactos',
   'chat.artifact.action.open': 'Ha abierto el artefacto',
   'chat.artifact.action.pin': 'Ha fijado el artefacto',

@@ -11,6 +11,7 @@ import {
 } from '#ui/agents/settings/agent-options.ts'
 import type { AgentChoice } from '#ui/agents/settings/agent-picker.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAddAgentAccount } from '#ui/session/data/adapter-queries.ts'
 import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { useSessionSwitchMenu, type SessionSwitchOptions } from '#ui/session/view/accounts/session-switch-menu.ts'
 import { accountPlainName } from '#ui/session/view/accounts/use-account-data.ts'
@@ -19,6 +20,7 @@ import { accountPlainName } from '#ui/session/view/accounts/use-account-data.ts'
 export function useAgentChoice(session: SessionRecord, options: SessionSwitchOptions): AgentChoice | undefined {
   const t = useTranslation()
   const openAttempt = useOpenAttemptDialog()
+  const addAccount = useAddAgentAccount()
   const { accounts, agents, onNewSession, onSameConversation, rows } = useSessionSwitchMenu(session, options)
   const { accountId, adapterId, adapterName } = session
 
@@ -67,6 +69,15 @@ export function useAgentChoice(session: SessionRecord, options: SessionSwitchOpt
     byAgent,
     continuationOf: (value) => resolveAccountSwitchContinuation(adapterId, selected, value, rows),
     onPick,
-    footer: { targets: listAddAccountTargets(all, agents, adapterId) },
+    ...(openAttempt && {
+      footer: {
+        targets: listAddAccountTargets(all, agents, adapterId),
+        onAddAccount: ({ id, name }) =>
+          addAccount.mutate(id, {
+            onSuccess: (added) =>
+              openAttempt({ prompt: { adapterId: id, adapterName: name, authMethods: [] }, accountId: added.id }),
+          }),
+      },
+    }),
   }
 }

@@ -27,6 +27,7 @@ import type { AccountRow } from '#ui/session/view/accounts/use-account-data.ts'
 import { useRestartSession } from '#ui/session/view/actions/lifecycle.ts'
 import { useApplySessionPreset } from '#ui/session/view/actions/settings.ts'
 import { isDormant } from '#ui/session/view/status/session-facts.ts'
+import { LimitedAccount } from './limited-account.tsx'
 import { OrgModeBlockedLine } from './org-mode-blocked-line.tsx'
 import { useStrategySwitch } from './strategy-switch.tsx'
 import { useAgentChoice } from './use-agent-choice.ts'
@@ -114,6 +115,7 @@ export function useSessionAgentControls(
           )}
         </ComposerAgentSettings>
         {mode && <SettingsGroupDropdown group={mode} variant="ghost" />}
+        {accountPicks && <LimitedAccount session={session} onPick={goOnAs} />}
       </>
     ),
     steering: cache?.advertisesSteering === true,

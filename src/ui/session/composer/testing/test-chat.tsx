@@ -67,7 +67,16 @@ export async function renderChat({
     },
     git: { filterTrackedFiles: async () => ({ snapshot: '', paths: [], total: 0, truncated: false }), ...git },
   })
-  const session = { id: sessionId, taskId, adapterName: 'Agent', worktreePath: '/work', repoId: 'r', worktreeId: 'w' }
+  const session = {
+    id: sessionId,
+    taskId,
+    adapterName: 'Agent',
+    state: 'idle',
+    strategy: 'acp',
+    worktreePath: '/work',
+    repoId: 'r',
+    worktreeId: 'w',
+  }
 
   queryClient.setQueryData(queryKeys.agentSessions(), [{ ...session, usage: { used: 61_000, size: 200_000 } }])
 

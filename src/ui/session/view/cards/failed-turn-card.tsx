@@ -4,6 +4,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useRetryTurnNow } from '../actions/turns.ts'
+import { limitFactsOf } from '../limit/limit-facts.ts'
 import { agentErrorText } from '../status/agent-error-text.ts'
 import { isAtRest } from './facts-of-session.ts'
 import { modelUnavailableDetailOf, modelUnavailableText } from './model-unavailable.ts'
@@ -16,7 +17,8 @@ export function FailedTurnCard({ session }: { session: SessionRecord }) {
   const { isPending, mutate } = useRetryTurnNow()
   const { state: retry } = useTurnRetryState(session)
   const card = sessionStatusCard(session)
-  if (card?.kind !== 'error' || retry || isAtRest(session)) return null
+  // A limit has a bar of its own.
+  if (card?.kind !== 'error' || retry || isAtRest(session) || limitFactsOf(session)) return null
 
   const { adapterName: name, id: sessionId } = session
   const title =

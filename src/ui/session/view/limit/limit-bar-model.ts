@@ -25,6 +25,8 @@ export type LimitCommand =
   | { kind: 'move'; option: LimitContinueOption; stopLiveWork: boolean }
   | { kind: 'start'; option: LimitContinueOption }
   | { kind: 'wait' }
+  /** Sends what the limit has cut off once more. */
+  | { kind: 'retry' }
   | { kind: 'cancelWait' }
   /** Sends what was held for the reset. */
   | { kind: 'sendNow' }

@@ -115,6 +115,14 @@ function askStep(
     variant: best ? 'secondary' : 'primary',
     command: { kind: 'wait' },
   }
+  const retry: LimitAction = {
+    id: 'retry',
+    label: t('agent.error.tryAgain'),
+    variant: isOver ? 'primary' : 'secondary',
+    command: { kind: 'retry' },
+  }
+  // Nobody can tell when it resets, so the person may know better.
+  const others = releaseAt == null ? [retry] : []
   const titles = {
     failed: moveNames.to
       ? t('session.limitBar.failedTitle', { account: moveNames.to })
@@ -134,9 +142,9 @@ function askStep(
         ? t('session.limitBar.askUnknown')
         : t('session.limitBar.askResets', { when: limitWhenText(t, releaseAt, now) }),
     busy: false,
-    ...(isOver ? {} : best ? { primary: moveAction(t, best, 'primary') } : { primary: wait }),
+    primary: isOver ? retry : best ? moveAction(t, best, 'primary') : wait,
     menu: isOver ? [] : menuOf(t, options, best),
-    actions: [...(best && !isOver ? [wait] : []), dismissAction(t, key)],
+    actions: [...others, ...(best && !isOver ? [wait] : []), dismissAction(t, key)],
     dismissKeys: [key],
   }
 }

@@ -4,7 +4,12 @@ import { toast } from '#ui/components/toasts/toast.tsx'
 import { translate, useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSessionRecord } from '#ui/session/transcript/requests/session-record.ts'
 import { useContinueAsRequest } from '../accounts/continue-as-request.tsx'
-import { useCancelContinueAfterReset, useContinueAfterReset, useSendHeldNow } from '../actions/turns.ts'
+import {
+  useCancelContinueAfterReset,
+  useContinueAfterReset,
+  useRetryTurnNow,
+  useSendHeldNow,
+} from '../actions/turns.ts'
 import { LimitCardGate, type LimitCardProps } from '../cards/limit-card-gate.tsx'
 import { SessionPaneContext } from '../session-pane.ts'
 import { automaticModes } from './automatic-mode-submenu.tsx'
@@ -12,24 +17,13 @@ import type { LimitCommand } from './limit-bar-model.ts'
 import { LimitBar } from './limit-bar.tsx'
 import { limitAutomaticHint, useLimitHintDismissal } from './limit-hint.ts'
 import { LimitSettingsDialog } from './limit-settings-dialog.tsx'
+import { limitFactsOf } from './limit-facts.ts'
 import type { LimitFacts } from './limit-steps.ts'
 import { useLimitMode, useLimitModel } from './use-limit-model.ts'
 
 export interface SessionLimitBarProps {
   session: SessionRecord
   onOpenSession?: ((session: SessionRecord) => void) | undefined
-}
-
-const tellingKinds = new Set<string | undefined>(['ask', 'failed', 'no-room', 'moved', 'deferred'])
-
-/** Null while no limit keeps the session from anything. */
-function limitFactsOf({ limitHeld, limitOutcome, limitWaiting }: SessionRecord): LimitFacts | null {
-  if (!limitHeld && !limitWaiting && !tellingKinds.has(limitOutcome?.kind)) return null
-  return {
-    ...(limitHeld && { limitHeld }),
-    ...(limitOutcome && { limitOutcome }),
-    ...(limitWaiting && { limitWaiting }),
-  }
 }
 
 /** Above every composer: what a usage limit does to the session, and how it goes on. */
@@ -61,6 +55,7 @@ function LimitCard({ session, facts, dismissed, onDismiss, onEngaged, onOpenSess
   const continueAs = useContinueAsRequest()
   const wait = useContinueAfterReset()
   const cancelWait = useCancelContinueAfterReset()
+  const retry = useRetryTurnNow()
   const sendNow = useSendHeldNow()
   const starter = useSessionRecord(limitOutcome?.decidedBy ?? '')
 
@@ -87,6 +82,8 @@ function LimitCard({ session, facts, dismissed, onDismiss, onEngaged, onOpenSess
             },
           },
         )
+      case 'retry':
+        return retry.mutate({ sessionId })
       case 'cancelWait':
         return cancelWait.mutate({ sessionId })
       case 'sendNow':
@@ -107,7 +104,7 @@ function LimitCard({ session, facts, dismissed, onDismiss, onEngaged, onOpenSess
 
   const isAsked = model !== null && (model.step === 'ask' || model.step === 'waiting' || model.step === 'failed')
   const hint = limitAutomaticHint({ ...context, hintSaved, hintAutomatic: isAsked && hintDismissal.show }, options)
-  const busy = continueAs.isPending || wait.isPending || cancelWait.isPending || sendNow.isPending
+  const busy = continueAs.isPending || wait.isPending || cancelWait.isPending || sendNow.isPending || retry.isPending
   return (
     <>
       {model && !dismissed.includes(model.key) && (

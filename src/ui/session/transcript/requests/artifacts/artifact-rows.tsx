@@ -1,4 +1,5 @@
 import { CircleAlert, Globe, LoaderCircle } from 'lucide-react'
+import type { ReactNode } from 'react'
 import type { PublishAction } from '#common/agents/artifact-input.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -10,6 +11,7 @@ import type { SegmentAttributes } from '#ui/session/transcript/rows/section-open
 import { useTranscriptScope } from '#ui/session/transcript/rows/transcript-scope.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { isRunning } from '#ui/session/transcript/stream/tool-call-index.ts'
+import { ArtifactPreviewButton } from './artifact-preview-button.tsx'
 import styles from './artifact-rows.module.css'
 import { artifactRejectionText, artifactRowText, publishedName } from './artifact-text.ts'
 
@@ -25,7 +27,10 @@ export function ArtifactToolRow({ call }: { call: ToolCallEntry }) {
   if (input.action === 'publish' && isRunning(call.status))
     return <ArtifactPublishingRow input={input} segment={segment} />
   const text = artifactRowText(t, call)
-  if (call.status !== 'failed') return <ArtifactDoneRow text={text} segment={segment} />
+  if (call.status !== 'failed') {
+    const preview = input.action === 'publish' && <ArtifactPreviewButton call={call} name={publishedName(t, input)} />
+    return <ArtifactDoneRow text={text} segment={segment} action={preview} />
+  }
   const failure = [text.verb, text.detail, t('aiElements.tool.status.failed')].filter(Boolean).join(' · ')
   return <ArtifactFailedRow text={failure} segment={segment} />
 }
@@ -58,14 +63,17 @@ export function ArtifactPublishingRow({ input, segment }: { input: PublishAction
 export const ArtifactDoneRow = ({
   text: { verb, detail },
   segment,
+  action,
 }: {
   text: { verb: string; detail?: string }
   segment: SegmentAttributes
+  action?: ReactNode
 }) => (
   <div {...segment} className={styles.row}>
     <CheckIcon className={styles.done} />
     <span className={styles.verb}>{verb}</span>
     {detail && <span className={styles.detail}>{detail}</span>}
+    {action}
   </div>
 )
 

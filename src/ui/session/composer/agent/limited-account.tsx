@@ -1,0 +1,83 @@
+import type { ReactNode } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { ContinueAsAccountItems } from '#ui/agents/accounts/account-items.tsx'
+import type { MenuItemProps, MenuLabelProps } from '#ui/components/menus/menu-parts.tsx'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { PopoverClose } from '#ui/components/primitives/popover/popover.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
+import { accountPlainName, useAccountRows, type AccountRow } from '#ui/session/view/accounts/use-account-data.ts'
+import styles from './agent.module.css'
+import { continueAsAccount, ContinueAsAccountControl } from './continue-as.tsx'
+
+const idOf = (accountId: string | null) => accountId ?? 'cli'
+
+interface LimitedAccountProps {
+  session: SessionRecord
+  onPick: (row: AccountRow) => void
+}
+
+/** Warns beside the composer while the session's account has nothing left, and lets the person change to another one. */
+export function LimitedAccount({ session, onPick }: LimitedAccountProps): ReactNode {
+  const t = useTranslation()
+  const rows = useAccountRows(session)
+  const openAttempt = useOpenAttemptDialog()
+  const { accountId, adapterId, adapterName, limitHeld, limitOutcome, limitWaiting } = session
+  const isLimited = limitHeld || limitWaiting !== undefined || limitOutcome?.kind === 'ask'
+  if (!isLimited || !rows) return null
+  const options = rows.map((row) => ({
+    id: idOf(row.accountId),
+    name: accountPlainName(row.account),
+    agentId: adapterId,
+    agentName: adapterName,
+    account: { label: accountPlainName(row.account) },
+  }))
+  const account = continueAsAccount([{ id: 'account', selectedId: idOf(accountId), options }], t)
+  if (!account) return null
+  return (
+    <ContinueAsAccountControl
+      account={{ ...account, limited: true }}
+      shedAt={limitOutcome?.limitAt}
+      switcher={{
+        optionGroup: (
+          <div role="group" aria-label={t('session.continueAs.title')} className={styles.accounts}>
+            <ContinueAsAccountItems
+              session={session}
+              rows={rows}
+              parts={{ Item: AccountButton, Label: NoLabel }}
+              onPick={onPick}
+              onSignIn={(row) =>
+                openAttempt?.({
+                  prompt: { adapterId, adapterName, authMethods: [] },
+                  accountId: row.accountId,
+                  onSignedIn: () => onPick(row),
+                })
+              }
+            />
+          </div>
+        ),
+      }}
+    />
+  )
+}
+
+/** An account outside of a menu. */
+const AccountButton = ({ disabled, onSelect, children }: MenuItemProps) => (
+  <PopoverClose asChild>
+    <Button
+      variant="ghost"
+      size="sm"
+      disabled={disabled}
+      onClick={(click) => {
+        const event = new Event('select', { cancelable: true })
+        onSelect?.(event)
+        // What prevents a menu from closing keeps the popover open, too.
+        if (event.defaultPrevented) click.preventDefault()
+      }}
+    >
+      {children}
+    </Button>
+  </PopoverClose>
+)
+
+const NoLabel = (_props: MenuLabelProps) => null
