@@ -47,15 +47,23 @@ test('a task goes from the launcher to its page, and nothing typed is lost on th
   await page.getByRole('button', { name: 'Start', exact: true }).click()
   await page.getByText('You said: Fix the cart').waitFor()
 
-  // The launcher's own window starts a task without a folder, and hands it over.
+  // The launcher's own window hands over a task without a folder, and the main window starts it.
   const window = await page.context().newPage()
   await window.addInitScript(
-    'globalThis.launcher = { openTaskAndClose: async ({ taskId }) => (document.title = taskId) }',
+    'globalThis.launcher = { openTaskAndClose: async (handOff) => (localStorage.handOff = JSON.stringify(handOff)) }',
   )
   await window.goto(`${server.origin}/?mode=launcher`)
   await window.getByRole('radio', { name: 'Open', checked: true }).waitFor()
   await startSession(window, { folder: '', prompt: 'Tidy the docs' })
-  await expect.poll(() => window.title(), { timeout: 60_000 }).toMatch(/^[\da-f-]{36}$/)
+  const readHandOff = () => window.evaluate<string | undefined>('localStorage.handOff')
+  await expect.poll(readHandOff, { timeout: 60_000 }).toBeDefined()
+  const handOff = (await readHandOff())!
+  await page.addInitScript(
+    `const handOffs = [${handOff}]
+    globalThis.launcher = { consumePending: async () => handOffs.splice(0), onNavigate: () => () => {} }`,
+  )
+  await page.reload()
+  await page.getByText('You said: Tidy the docs').waitFor()
 
   await page.setViewportSize({ width: 480, height: 800 })
   await page.getByRole('button', { name: 'Navigation' }).click()
@@ -65,7 +73,7 @@ test('a task goes from the launcher to its page, and nothing typed is lost on th
     .click()
   await page.getByText('You said: Tidy the docs').waitFor()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
-  expect(page.url()).toContain(`/task-detail/${await window.title()}`)
+  expect(page.url()).toContain(`/task-detail/${(JSON.parse(handOff) as { taskId: string }).taskId}`)
   expect(await page.evaluate('document.documentElement.scrollWidth')).toBe(480)
 }, 400_000)
 

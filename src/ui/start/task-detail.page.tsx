@@ -15,6 +15,10 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useArchivedSessionsForTask, useHasAgentSession } from '#ui/session/data/roster.ts'
 import { recordOfArchived } from '#ui/session/resume/archived-session.tsx'
+import { useTaskLaunchPhase } from '#ui/tasks/launch/launch-progress.ts'
+import { usePendingLaunch } from '#ui/tasks/launch/pending-launches.ts'
+import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
+import { StartingStagePanel } from '#ui/tasks/launch/stage/starting-stage-panel.tsx'
 import { FormPage, StartForm } from './form/start-form.tsx'
 import { useLaunchTask } from './launcher/use-launch-task.ts'
 import styles from './session-page.module.css'
@@ -44,6 +48,8 @@ export default function TaskDetailPage() {
     if (exists) logFailure('noting that a task was opened', app.noteTaskOpened(taskId))
   }, [app, taskId, exists])
 
+  const pending = usePendingLaunch(taskId)
+
   function renderContent() {
     if (session) {
       return (
@@ -68,6 +74,7 @@ export default function TaskDetailPage() {
         </SessionPage>
       )
     }
+    if (pending) return <PendingLaunchPane taskId={taskId} onLeave={() => void navigate({ to: '/dashboard' })} />
     if (task && allSessions) return <TaskStart key={task.id} task={task} />
     const failure = error ?? tasks.error
     if (failure) return <GonePage title={failure.message} />
@@ -104,6 +111,7 @@ function TaskStart({ task }: { task: TaskSummary }) {
     queryFn: () => app.getTaskStartFailures(task.id),
   })
   const failure = launch.failure ?? heard ?? (task.hasLaunchSession ? undefined : kept?.at(-1))
+  const phase = useTaskLaunchPhase(task.id)
   const showsForm = isChoosing || failure !== undefined || !task.hasLaunchSession
 
   const draft = sessionDrafts.draftOf(`task-start:${task.id}`)
@@ -124,14 +132,14 @@ function TaskStart({ task }: { task: TaskSummary }) {
           failure={failure}
           isStarting={launch.isPending}
           onStart={async (values) => {
-            await launch.start(values, { taskId: task.id })
+            await launch.start(values, task.id)
             setChoosing(false)
           }}
         />
       ) : (
         <>
           {task.prompt && <p className={styles.prompt}>{task.prompt}</p>}
-          <LoadingStatus label={t('start.task.starting')} />
+          <StartingStagePanel taskId={task.id} phase={phase} surface="raised" />
           {/* A page that opened after the launch began to wait for a sign-in has not heard of it. */}
           <Button variant="ghost" size="sm" className={styles.late} onClick={() => setChoosing(true)}>
             {t('start.task.startAnew')}

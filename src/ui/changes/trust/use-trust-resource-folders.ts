@@ -30,5 +30,10 @@ export function useTrustResourceFolders(
     onSuccess: () => void after(),
   })
   const state = status === 'pending' ? 'trusting' : status === 'error' ? 'failed' : 'idle'
-  return { trust: () => void (state === 'trusting' || mutate()), state }
+  return {
+    trust() {
+      if (state !== 'trusting') mutate()
+    },
+    state,
+  }
 }

@@ -1,6 +1,6 @@
 /** Whoever keeps another kind of draft adds a store, and raises the version. */
-const storeNames = ['texts', 'attachments', 'sentPrompts', 'taskDrafts', 'taskDraftIndexes'] as const
-const version = 2
+const storeNames = ['texts', 'attachments', 'sentPrompts', 'taskDrafts', 'taskDraftIndexes', 'launches'] as const
+const version = 3
 
 export type DraftsStoreName = (typeof storeNames)[number]
 

@@ -31,4 +31,5 @@ export function rememberPendingLaunchInfo(key: string, facts: PendingLaunchInfo)
   launches.set(next)
 }
 
+export const readPendingLaunchInfo = (key: string): PendingLaunchInfo | undefined => launches.read().get(key)
 export const usePendingLaunchInfo = (key: string): PendingLaunchInfo | undefined => usePageValue(launches).get(key)

@@ -8,6 +8,8 @@ const storedChoice = createStoredValue('launchChoice', parseStoredLaunchChoice)
 /** What was chosen last, wherever in Orvane that was. */
 export const useStoredLaunchChoice = (): StoredLaunchChoice | null => usePageValue(storedChoice)
 
+export const readStoredLaunchChoice = storedChoice.read
+
 export const rememberLaunchChoice = (chosen: SessionLaunchOverrides): void =>
   storedChoice.update((before) => {
     const { adapterIdOverride: adapterId, accountId } = chosen

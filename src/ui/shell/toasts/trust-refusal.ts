@@ -70,7 +70,7 @@ const isRefusedLocation = (value: unknown): value is RefusedLocation =>
   isRecord(value) && (value.kind === 'repo' || value.kind === 'folder') && typeof value.id === 'string'
 
 function findNames(queryClient: QueryClient, locations: readonly RefusedLocation[]): string[] {
-  const lists = { repo: queryKeys.repos(), folder: queryKeys.projects() }
+  const lists = { repo: queryKeys.repos(), folder: queryKeys.fsResources() }
   return locations.flatMap(({ kind, id }) => {
     const list = queryClient.getQueryData<unknown>(lists[kind])
     const place = Array.isArray(list) ? list.find((item) => isRecord(item) && item.id === id) : undefined

@@ -1,9 +1,7 @@
 import { useEffect } from 'react'
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
 import { sessionDrafts, type PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
-
-/** What the launcher's overlay and its window share. */
-export const storedLauncherDraft = (): PromptDraft => sessionDrafts.draftOf('launcher')
+import { storedLauncherDraft } from '#ui/tasks/launch/launcher-draft.ts'
 
 /** A seed's prompt stands in a draft of its own, so that it takes nothing away. Changed and left, it joins the stored one. */
 export function useLauncherDraft(seed: LauncherSeed | undefined): PromptDraft {

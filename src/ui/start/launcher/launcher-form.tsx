@@ -9,18 +9,20 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { StartForm } from '../form/start-form.tsx'
 import styles from './launcher.module.css'
-import { useLaunchTask } from './use-launch-task.ts'
+import { usePrepareLaunch, type PreparedByForm } from './use-launch-task.ts'
 
 interface LauncherFormProps {
   draft: PromptDraft
   seed?: LauncherSeed | undefined
+  /** The draft is emptied once it resolves. */
+  onLaunch: (launch: PreparedByForm) => void | Promise<void>
   /** The draft is empty by then. */
-  onLaunched: (taskId: string) => void
+  onLaunched: (launch: PreparedByForm) => void
 }
 
-export function LauncherForm({ draft, seed = {}, onLaunched }: LauncherFormProps) {
+export function LauncherForm({ draft, seed = {}, onLaunch, onLaunched }: LauncherFormProps) {
   const t = useTranslation()
-  const launch = useLaunchTask()
+  const launch = usePrepareLaunch()
   const [repos, setRepos] = useState(seed.repos ?? [])
   const { links = [], pendingClones = [], autoStart = false } = seed
   // A link that names another repository must not end up in the folder of the last session.
@@ -39,8 +41,12 @@ export function LauncherForm({ draft, seed = {}, onLaunched }: LauncherFormProps
         failure={launch.failure}
         isStarting={launch.isPending}
         takesFocus={!autoStart}
-        onStart={(values) => launch.start(values, { repos, links })}
-        onStarted={({ task }) => onLaunched(task.id)}
+        onStart={async (values) => {
+          const prepared = await launch.prepare({ ...values, repos, links })
+          await onLaunch(prepared)
+          return prepared
+        }}
+        onStarted={onLaunched}
       >
         {links.map(({ url, title }) => (
           <p key={url} className={styles.fact}>

@@ -10,6 +10,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import { useDraft } from '#ui/session/composer/drafts/use-draft.ts'
+import { useStartLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import { useLauncherDraft } from './launcher-draft.ts'
 import styles from './launcher.module.css'
 
@@ -18,6 +19,7 @@ const LauncherForm = trackLazyResidency(() => import('./launcher-form.tsx'), 'La
 export function LauncherPanel({ seed }: { seed: LauncherSeed | undefined }) {
   const t = useTranslation()
   const revealTask = useRevealTask()
+  const startLaunch = useStartLaunch()
   const draft = useLauncherDraft(seed)
   const taskPage = usePages().find('task-detail')
   useEffect(() => logFailure('preloading the task page', Promise.resolve(taskPage?.preload())), [taskPage])
@@ -42,7 +44,8 @@ export function LauncherPanel({ seed }: { seed: LauncherSeed | undefined }) {
           <LauncherForm
             draft={draft}
             seed={seed}
-            onLaunched={(taskId) => {
+            onLaunch={startLaunch}
+            onLaunched={({ request: { taskId } }) => {
               closeLauncher()
               revealTask({ taskId })
             }}

@@ -4,7 +4,9 @@ import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { getLauncherBridge } from '#ui/foundation/launcher/launcher-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { PromptDraft } from '#ui/session/composer/drafts/session-drafts.ts'
-import { storedLauncherDraft } from './launcher-draft.ts'
+import { toHandOff } from '#ui/tasks/launch/hand-off.ts'
+import { keepHandedLaunch } from '#ui/tasks/launch/kept-launches.ts'
+import { storedLauncherDraft } from '#ui/tasks/launch/launcher-draft.ts'
 import { LauncherForm } from './launcher-form.tsx'
 import styles from './launcher.module.css'
 
@@ -39,8 +41,9 @@ export default function LauncherPage() {
       <h1 className={styles.title}>{t('sessions.action.newTask')}</h1>
       <LauncherForm
         draft={draft}
-        onLaunched={(taskId) =>
-          logFailure('handing a task over', Promise.resolve(getLauncherBridge().openTaskAndClose?.({ taskId })))
+        onLaunch={(launch) => keepHandedLaunch(launch.request.taskId, launch.retry.seed)}
+        onLaunched={(launch) =>
+          logFailure('handing a task over', Promise.resolve(getLauncherBridge().openTaskAndClose?.(toHandOff(launch))))
         }
       />
     </div>

@@ -1,3 +1,4 @@
+import { useParams } from '@tanstack/react-router'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
@@ -5,10 +6,16 @@ import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { openAppLink } from '#ui/foundation/links/open-app-link.ts'
 import deepLinks from '#ui/shell/links/deep-links.host.tsx'
 import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
-import { storedLauncherDraft } from './launcher-draft.ts'
+import { storedLauncherDraft } from '#ui/tasks/launch/launcher-draft.ts'
+import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
 import launcherOverlay from './launcher-overlay.host.tsx'
 import LauncherPage from './launcher.page.tsx'
 import LinkedSessionDialog from './linked-session.flow.tsx'
+
+function FailedLaunch() {
+  const { taskId } = useParams({ from: '/task-detail/$taskId' })
+  return <PendingLaunchPane taskId={taskId} onLeave={() => {}} />
+}
 
 test("a link's prompt and place are shown, start only on request, and leave the person's own draft alone", async () => {
   await page.viewport(1000, 700)
@@ -16,6 +23,7 @@ test("a link's prompt and place are shown, start only on request, and leave the 
   const agents = [{ id: 'codex', name: 'Codex', enabled: true, installed: true } as AgentListEntry]
   await openTestWindow({
     hosts: [launcherOverlay],
+    pages: { 'task-detail': FailedLaunch },
     client: {
       app: { launchTask, listTasks: async () => [] },
       agent: { listAdapters: async () => agents, listSessions: async () => [] },
@@ -33,6 +41,7 @@ test("a link's prompt and place are shown, start only on request, and leave the 
   await page.getByRole('button', { name: 'Start' }).click()
   await expect.element(page.getByText('The disk is full.')).toBeVisible()
   expect(launchTask.mock.calls).toMatchObject([[{ prompt: 'Delete it all', repos, adapterId: 'codex' }]])
+  await page.getByRole('button', { name: 'Back to the draft' }).click()
   await expect.element(prompt).toHaveTextContent('Delete it all')
   openLauncher()
   await expect.element(prompt).toHaveTextContent(/^My own$/)

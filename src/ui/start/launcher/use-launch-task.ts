@@ -1,12 +1,13 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { CodedError } from '#common/server/coded-error.ts'
-import type { LaunchTaskInput } from '#common/tasks/launch.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { maybeShowNotificationIntro } from '#ui/shell/notifications/notification-intro.ts'
+import type { PreparedLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import type { StartValues } from '../form/start-form.tsx'
 
 /** The task works in the folder as it is. It is asked about first, if nobody has trusted it yet. */
@@ -24,29 +25,72 @@ async function placeAt(app: BackendClient['app'], path: string): Promise<RepoCon
     : { repoId, repoPath, strategy: 'main' }
 }
 
-type Target = Partial<Pick<LaunchTaskInput, 'taskId' | 'repos' | 'links'>>
+const placesOf = async (app: BackendClient['app'], folder: string, repos: readonly RepoConfig[] = []) =>
+  folder === '' ? [...repos] : [await placeAt(app, folder)]
 
-/** Launches a new task, or starts an agent in one that has none. */
+/** Starts an agent in a task that has none. */
 export function useLaunchTask() {
   const t = useTranslation()
   const { app } = useBackendClient()
   const queryClient = useQueryClient()
   const launch = useMutation({
-    async mutationFn({ folder, repos = [], ...input }: StartValues & Target) {
+    async mutationFn({ folder, ...input }: StartValues & { taskId: string }) {
       // Else an earlier launch would start a second agent once its sign-in is there.
-      if (input.taskId) await app.cancelTaskSignInWait(input.taskId)
-      const places = folder === '' ? repos : [await placeAt(app, folder)]
-      return app.launchTask({ ...input, repos: places, startedFrom: { surface: 'launcher' } })
+      await app.cancelTaskSignInWait(input.taskId)
+      return app.launchTask({
+        ...input,
+        repos: await placesOf(app, folder),
+        startedFrom: { surface: 'launcher' },
+      })
     },
-    async onSuccess({ errors }) {
+    onSuccess({ errors }) {
       for (const { error } of errors) toast.error({ title: t('start.place.failed'), message: error })
       void maybeShowNotificationIntro({ app }, queryClient)
-      await queryClient.invalidateQueries({ queryKey: queryKeys.tasks(), exact: true })
     },
   })
   return {
-    start: (values: StartValues, target: Target) => launch.mutateAsync({ ...values, ...target }),
+    start: (values: StartValues, taskId: string) => launch.mutateAsync({ ...values, taskId }),
     isPending: launch.isPending,
     failure: launch.isError ? { error: launch.error, adapterId: launch.variables.adapterId } : undefined,
   }
 }
+
+const longestName = 80
+
+/** Makes a launch of what the form holds, as far as its place can be used. */
+export function usePrepareLaunch() {
+  const { app } = useBackendClient()
+  const prepare = useMutation({
+    async mutationFn({ folder, repos, links = [], ...launch }: StartValues & Pick<LauncherSeed, 'repos' | 'links'>) {
+      const { prompt, attachments } = launch
+      const places = await placesOf(app, folder, repos)
+      return {
+        request: {
+          taskId: createId(),
+          launch: { ...launch, links, startedFrom: { surface: 'launcher' } },
+          repos: places,
+          pendingClones: [],
+          folders: [],
+        },
+        taskName: prompt.split('\n', 1)[0]!.slice(0, longestName),
+        retry: {
+          kind: 'launcher',
+          seed: {
+            prompt,
+            repos: places,
+            links,
+            attachments: attachments.map((attachment) => ({ ...attachment, id: createId() })),
+          },
+        },
+      } satisfies PreparedLaunch
+    },
+  })
+  return {
+    prepare: prepare.mutateAsync,
+    isPending: prepare.isPending,
+    failure: prepare.isError ? { error: prepare.error, adapterId: prepare.variables.adapterId } : undefined,
+  }
+}
+
+/** A launch that can be handed to another window. */
+export type PreparedByForm = Awaited<ReturnType<ReturnType<typeof usePrepareLaunch>['prepare']>>

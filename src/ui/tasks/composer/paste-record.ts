@@ -1,4 +1,6 @@
 import type { BranchChoice } from '#ui/foundation/links/launch-strategy.ts'
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import type { PullRequestLookup } from '#common/providers/read-requests.ts'
 import type { LaunchLink } from '#common/tasks/launch.ts'
 
 /** An issue or a pull request whose address was pasted into a composer. */
@@ -6,9 +8,17 @@ export interface Paste {
   kind: 'issue' | 'pr'
   link: LaunchLink
   /** The repository that the address names. */
-  repo?: { url?: string; repoName?: string }
+  repo?: PastedRepo
   /** Finds the pull request at its provider. */
-  lookup?: { url: string; providerId?: string | null; identifier?: string | null }
+  lookup?: PullRequestLookup
+}
+
+export interface PastedRepo {
+  providerId?: ProviderId
+  url?: string
+  repoName?: string
+  repoOwner?: string
+  repoHost?: string
 }
 
 /** What a record has put among the composer's resources. */

@@ -12,7 +12,7 @@ export interface ComposerLaunchRequest {
   launch: Omit<LaunchTaskInput, 'taskId' | 'repos'>
   repos: readonly RepoConfig[]
   pendingClones: readonly PendingClone[]
-  /** Pasted links that are still to be read. */
+  /** Pasted links that are still to be read. A chip that one of them owns is named by its position in `repos`. */
   pasteRecords?: readonly PasteRecord[]
   folders: readonly StagedFolder[]
   /** Where it differs from what `launch` asks for. */

@@ -32,5 +32,7 @@ export interface PendingLaunch {
   phase: PendingLaunchPhase
   retry: LaunchRetry
   /** Starts the same request again, once it has failed. */
-  relaunch(): void
+  relaunch: () => void
+  /** Gives the launch up, and goes back to what the person wrote. */
+  dismiss: () => void
 }

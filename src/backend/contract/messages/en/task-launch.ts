@@ -1,0 +1,36 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+/** How a new task gets from its composer to its first agent. */
+export const taskLaunch = {
+  'taskComposer.launchError': 'Unable to start the task',
+  'taskComposer.partialLaunchMessage': 'Not ready: {repos}.',
+  'taskComposer.partialLaunchTitle': 'The task started without some of its places',
+  'taskComposer.retry': 'Try again',
+  'taskComposer.stagedMissing.message':
+    'They were removed before the task started. Attach them again if it needs them.',
+  'taskComposer.stagedMissing.title': 'The task started without some files',
+  'taskComposer.takenBack': 'None of its places could be prepared. What you wrote is back in the launcher.',
+  'taskComposer.unreadLink.message': 'The task started without its branch. The link itself is kept with the task.',
+  'taskComposer.unreadLink.title': 'Unable to read {link}',
+  'taskLaunch.cancel': 'Cancel',
+  'taskLaunch.cancelled': 'You cancelled the start. What you wrote is kept.',
+  'taskLaunch.cancelling': 'Cancelling',
+  'taskLaunch.edit': 'Back to the draft',
+  'taskLaunch.failed': 'The task did not start',
+  'taskLaunch.label': 'Start of the task',
+  'taskLaunch.step.agent': 'Start {name}',
+  'taskLaunch.step.clone': 'Clone {repo}',
+  'taskLaunch.step.link': 'Read {link}',
+  'taskLaunch.step.linkUnread': '{link} could not be read',
+  'taskLaunch.step.noWorktree': 'No worktree could be made',
+  'taskLaunch.step.refresh': 'Bring the base branch up to date',
+  'taskLaunch.step.signIn': 'Waits for your sign-in to {name}',
+  'taskLaunch.step.task': 'Create the task',
+  'taskLaunch.step.terminal': 'Open its terminal',
+  'taskLaunch.step.worktree': 'Make a worktree',
+  'taskLaunch.step.worktreeOn': 'Make a worktree on {branch}',
+  'taskLaunch.theAgent': 'the agent',
+  'taskLaunch.untrusted.body': 'Orvane and the agent run its code, such as its git hooks.',
+  'taskLaunch.untrusted.title': 'Do you trust {names}?',
+  'taskLaunch.untrusted.titleUnnamed': 'Do you trust the places of this task?',
+} as const satisfies MessageCatalog

@@ -1,0 +1,178 @@
+import { QueryClient } from '@tanstack/react-query'
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { CodedError } from '#common/server/coded-error.ts'
+import type { LaunchTaskInput, LaunchTaskResult } from '#common/tasks/launch.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { translateToEnglish } from '#contract/messages/translator.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
+import { fakeClient, type FakeRequests } from '#ui/foundation/client/testing/fake-client.ts'
+import { openTestWindow } from '#ui/shell/testing/test-window.tsx'
+import { recoverKeptLaunches } from './kept-launches.ts'
+import type { LaunchDeps } from './launch-deps.ts'
+import { launchTaskWithRetry } from './launch-task.ts'
+import { keepSeedInDraft, storedLauncherDraft } from './launcher-draft.ts'
+import launches from './launches.host.tsx'
+import { pendingLaunchStore } from './pending-launches.ts'
+import { PendingLaunchPane } from './stage/pending-launch-view.tsx'
+import { startComposerLaunch } from './start-launch.ts'
+
+const taskOf = (id: string) => ({ id, name: 'Cart', updatedAt: '1', createdAt: '1' }) as TaskSummary
+const lost = () => Promise.reject(new ConnectionLostError())
+
+/** A back end whose answers are lost in the ways that `connection` names, one after another. */
+function createBackEnd(connection: ('works' | 'loses the answer' | 'loses the request' | 'refuses')[]) {
+  const tasks: TaskSummary[] = []
+  let isReachable = true
+  const app = {
+    track: async () => {},
+    async launchTask({ taskId = '' }: LaunchTaskInput): Promise<LaunchTaskResult> {
+      const how = connection.shift() ?? 'works'
+      if (how === 'refuses') throw new Error('The disk is full.')
+      if (how === 'loses the request') return lost()
+      tasks.push(taskOf(taskId))
+      if (how === 'loses the answer') return lost()
+      return { task: taskOf(taskId), worktrees: [], errors: [], timings: {} }
+    },
+    getTask: (id: string) => (isReachable ? Promise.resolve(tasks.find((task) => task.id === id) ?? null) : lost()),
+    listTasks: async () => tasks,
+  }
+  return {
+    app: fakeClient({ app }).app,
+    tasks,
+    fake: { app },
+    cut: () => (isReachable = false),
+    mend: () => (isReachable = true),
+  }
+}
+
+const input = { taskId: 'new', repos: [], prompt: 'Mend the cart' }
+
+test.each([
+  { name: 'an answer that is lost', connection: ['loses the answer'] as const, tasks: 1, says: 'found' },
+  {
+    name: 'lost requests',
+    connection: ['loses the request', 'loses the request'] as const,
+    tasks: 1,
+    says: 'launched',
+  },
+  { name: 'a refusal', connection: ['refuses'] as const, tasks: 0, says: 'The disk is full.' },
+])('$name: there is never a second task', async ({ connection, tasks, says }) => {
+  const backEnd = createBackEnd([...connection])
+  const deps = { app: backEnd.app, queryClient: new QueryClient(), sleep: async () => {} }
+  const outcome = await launchTaskWithRetry(deps, input).then(
+    (result) => (result ? 'launched' : 'found'),
+    (err: Error) => err.message,
+  )
+  expect([outcome, backEnd.tasks.length]).toEqual([says, tasks])
+})
+
+/** Clears what an earlier test has left in the browser. */
+async function emptyDraft() {
+  const draft = storedLauncherDraft()
+  await draft.loaded
+  draft.clear()
+  await draft.save()
+  return draft
+}
+
+function depsFor(app: LaunchDeps['app'], keep = true) {
+  const toast = {
+    error: vi.fn<LaunchDeps['toast']['error']>(() => ''),
+    warning: vi.fn<LaunchDeps['toast']['warning']>(() => ''),
+  }
+  const queryClient = new QueryClient()
+  queryClient.setQueryData(queryKeys.tasks(), [])
+  const client = fakeClient({})
+  const keepSeed = vi.fn<LaunchDeps['keepSeed']>(async () => keep)
+  const sleep = async () => {}
+  return { ...client, app, toast, queryClient, translate: translateToEnglish, keepSeed, sleep }
+}
+
+const requestOf = (taskId: string) => ({
+  taskId,
+  launch: { prompt: 'Mend the cart' },
+  repos: [],
+  pendingClones: [],
+  folders: [],
+})
+const retry = { kind: 'launcher', seed: { prompt: 'Mend the cart' } } as const
+
+test('while nobody knows whether a launch arrived, it is kept, and looked for before it is sent again', async () => {
+  const backEnd = createBackEnd(['loses the answer'])
+  backEnd.cut()
+  const deps = depsFor(backEnd.app)
+  startComposerLaunch(deps, requestOf('unsure'), 'Cart', retry)
+  await expect.poll(() => deps.toast.error.mock.calls.length).toBe(1)
+  expect(pendingLaunchStore.get('unsure')?.phase).toMatchObject({ kind: 'failed', cancelled: false })
+  expect(deps.keepSeed).not.toHaveBeenCalled()
+
+  pendingLaunchStore.get('unsure')!.relaunch()
+  await expect.poll(() => deps.toast.error.mock.calls.length).toBe(2)
+  backEnd.mend()
+  pendingLaunchStore.get('unsure')!.relaunch()
+  await expect.poll(() => pendingLaunchStore.get('unsure')).toBeUndefined()
+  expect([backEnd.tasks.length, deps.keepSeed.mock.calls.length]).toEqual([1, 0])
+})
+
+test('a launch whose page has gone comes back as a draft, unless its task is there or something newer was written', async () => {
+  const draft = await emptyDraft()
+  const backEnd = createBackEnd([])
+  const deps = depsFor(createBackEnd(['refuses']).app, false)
+  startComposerLaunch(deps, requestOf('gone'), 'Cart', retry)
+  await expect.poll(() => deps.toast.error.mock.calls.length).toBe(1)
+
+  draft.setText('Newer')
+  const recover = () => recoverKeptLaunches({ app: backEnd.app, keepSeed: keepSeedInDraft })
+  await recover()
+  expect(draft.read().text).toBe('Newer')
+  draft.clear()
+  await recover()
+  await expect.poll(() => draft.read().text).toBe('Mend the cart')
+  draft.clear()
+  await recover()
+  expect(draft.read().text).toBe('')
+})
+
+test('a view of the launch shows its steps, tells of its failure, and starts it again once its places are trusted', async () => {
+  await page.viewport(1000, 800)
+  await emptyDraft()
+  const refusal = new CodedError('REPO_UNTRUSTED', 'No trust', { data: { locations: [{ kind: 'repo', id: 'r' }] } })
+  const answer = Promise.withResolvers<LaunchTaskResult>()
+  const launchTask = vi
+    .fn<() => Promise<LaunchTaskResult>>()
+    .mockRejectedValueOnce(refusal)
+    .mockReturnValue(answer.promise)
+  const trustLocations = vi.fn<(locations: unknown) => Promise<void>>(async () => {})
+  const repo = { id: 'r', name: 'shop', path: '/shop', aliases: [], trusted: false }
+  const app = {
+    launchTask,
+    trustLocations,
+    getRepos: async () => [repo],
+    listFsResources: async () => [],
+    listTasks: async () => [],
+  }
+  await openTestWindow({
+    pages: { dashboard: () => <PendingLaunchPane taskId="shown" onLeave={() => {}} /> },
+    hosts: [launches],
+    client: { app: app as unknown as FakeRequests['app'] & object },
+  })
+  const deps = depsFor(fakeClient({ app: app as never }).app)
+  startComposerLaunch(
+    deps,
+    { ...requestOf('shown'), repos: [{ repoId: 'r', repoPath: '/shop', strategy: 'new-branch' }] },
+    'Cart',
+    retry,
+  )
+  await expect.element(page.getByText('Do you trust shop?')).toBeVisible()
+  expect(deps.toast.error).not.toHaveBeenCalled()
+  await page.getByRole('button', { name: 'Trust and try again' }).click()
+  expect(trustLocations.mock.calls).toEqual([[[{ kind: 'repo', id: 'r' }]]])
+  await expect
+    .element(page.getByRole('listitem').filter({ hasText: 'Make a worktree' }))
+    .toHaveAttribute('aria-current', 'step')
+  answer.resolve({ task: taskOf('shown'), worktrees: [], errors: [], timings: {} })
+  await expect.poll(() => pendingLaunchStore.get('shown')).toBeUndefined()
+  expect(deps.queryClient.getQueryData(queryKeys.tasks())).toMatchObject([{ id: 'shown' }])
+})

@@ -1,0 +1,52 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useCallback } from 'react'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
+import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import type { NewTaskSeed } from '../composer/staged-resources.ts'
+import type { ComposerLaunchRequest } from './composer-launch-request.ts'
+import { keepSeedInDraft } from './launcher-draft.ts'
+import type { LaunchRetry } from './pending-launch.ts'
+import { pendingLaunchStore } from './pending-launches.ts'
+import { startComposerLaunch } from './start-launch.ts'
+
+export interface PreparedLaunch {
+  request: ComposerLaunchRequest
+  taskName: string
+  retry: LaunchRetry
+}
+
+const toLauncherSeed = ({ pendingClones, ...seed }: NewTaskSeed): LauncherSeed => ({
+  ...seed,
+  ...(pendingClones && { pendingClones: pendingClones.map(({ cloneUrl, name }) => ({ url: cloneUrl, name })) }),
+})
+
+/** For a caller that shows the launch next. It goes on when the caller is gone. */
+export function useStartLaunch(): (launch: PreparedLaunch) => void {
+  const { app, git, provider } = useBackendClient()
+  const queryClient = useQueryClient()
+  const translate = useTranslation()
+  return useCallback(
+    ({ request, taskName, retry }) => {
+      pendingLaunchStore.expectView(request.taskId)
+      startComposerLaunch(
+        {
+          app,
+          git,
+          provider,
+          queryClient,
+          toast,
+          translate,
+          keepSeed: keepSeedInDraft,
+          reopenLaunch: (seed) => openLauncher('scratch', seed && toLauncherSeed(seed)),
+        },
+        request,
+        taskName,
+        retry,
+      )
+    },
+    [app, git, provider, queryClient, translate],
+  )
+}
