@@ -1,8 +1,9 @@
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import { readMakerServices } from '#backend/foundation/maker-services.ts'
 import { desktopFolder } from '#platform/folders.ts'
 import { findQm, provisionQmCli, type QmCli, type QmOptions } from './provision-qm.ts'
+import { qmExecutable } from './qm-release.ts'
 
 const environment = 'production'
 
@@ -21,6 +22,8 @@ export function openDesktopQm(parent: ScopedLogger, env: NodeJS.ProcessEnv = pro
     manifestAddress,
     // All profiles share it.
     folder: join(desktopFolder('appData', env), 'Orvane'),
+    // A release may bring one.
+    siblingPath: (platform) => join(dirname(process.execPath), qmExecutable(platform)),
     async openFetch() {
       const { createHttpClient } = await import('#backend/providers/clients/core/http-client.ts')
       return createHttpClient({ env, timeoutMs: 30 * 60_000 }).fetch

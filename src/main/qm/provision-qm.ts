@@ -23,7 +23,7 @@ export interface QmOptions {
   channel?: string
   installRoot?: string
   /** Of a copy beside the application. */
-  siblingPath?: () => string
+  siblingPath?: (platform: string) => string
   /** Downloads in any case. */
   force?: boolean
   beforeDownload?: () => Promise<unknown>
@@ -60,7 +60,7 @@ export function findQm(env: QmEnvironment, options: QmOptions): QmCli | null {
 
   const { platform, arch } = nameHost(options)
   const folder = cacheFolderOf(options)
-  const sibling = siblingPath?.()
+  const sibling = siblingPath?.(platform)
   const cached = join(folder, qmExecutable(platform))
   const isSibling = sibling !== undefined && existsSync(sibling)
   if (isSibling && installRoot === undefined) return use('sibling', sibling)

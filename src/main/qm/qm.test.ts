@@ -88,7 +88,7 @@ test('a copy whose installation was broken off is never run under the old stamp'
   expect(readQmStamp(join(folder, 'qm'))).toBeNull()
 })
 
-test('without releases only the tool that the person names counts', async () => {
+test('a tool that is there is used, but without releases only the one that the person names', async () => {
   const { options, folder, requests } = await createReleases({})
   mkdirSync(join(folder, 'bin'))
   writeFileSync(join(folder, 'bin/qm'), tool, { mode: 0o755 })
@@ -97,7 +97,10 @@ test('without releases only the tool that the person names counts', async () => 
     provisionQmCli('production', { ...options, manifestAddress, processEnv: { QM_BINARY, PATH } })
   expect(await provision(' /opt/qm ')).toEqual({ path: '/opt/qm', source: 'env' })
   await expect(provision('  ')).rejects.toThrow('No qm tool is set up: name one in QM_BINARY.')
-  expect(await provision('', options.manifestAddress)).toEqual({ path: join(PATH, 'qm'), source: 'system' })
+  const system = { path: join(PATH, 'qm'), source: 'system' }
+  expect(await provision('', options.manifestAddress)).toEqual(system)
+  const siblingPath = (platform: string) => (platform === 'linux' ? system.path : '')
+  expect(await provisionQmCli('production', { ...options, siblingPath })).toEqual({ ...system, source: 'sibling' })
   expect(requests).toEqual([])
 })
 
