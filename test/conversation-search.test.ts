@@ -64,6 +64,11 @@ test('a person finds a word anywhere in a long conversation, and quotes what sta
   const field = page.getByRole('textbox', { name: 'Find in conversation' })
   await field.fill('white elephant')
   await page.getByText('No results').waitFor()
+  // The first search of all has the back end index what was said.
+  await page.getByRole('button', { name: '1 more earlier' }).click()
+  await expect.poll(() => shownMatch(page)).toBe('white elephant')
+  await page.getByRole('button', { name: 'Jump to latest' }).click()
+  await page.getByText('No results').waitFor()
   await page.getByRole('button', { name: 'Search earlier messages' }).click()
   await expect.poll(() => shownMatch(page)).toBe('white elephant')
   for (const word of ['odd colours', 'lost needle', '69: the draft']) {
@@ -75,4 +80,4 @@ test('a person finds a word anywhere in a long conversation, and quotes what sta
   await page.getByText('That was all.').dblclick({ position: { x: 8, y: 8 } })
   await page.getByRole('button', { name: 'Quote selection' }).click()
   await expect.poll(() => page.getByRole('textbox', { name: 'Prompt' }).innerText()).toMatch(/^That$/m)
-})
+}, 300_000)

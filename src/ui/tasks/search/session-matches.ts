@@ -1,8 +1,10 @@
-import { useQuery } from '@tanstack/react-query'
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import { useEffect } from 'react'
 import type { InSessionMatches, TranscriptSearchStatus } from '#common/transcript-search/records.ts'
 import { parseInSessionQuery } from '#common/transcript-search/query.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 
 /** What was found is worth keeping while somebody steps through it. */
 const keepMatchesMs = 60_000
@@ -17,6 +19,18 @@ export function useTranscriptSearchStatus(enabled: boolean): TranscriptSearchSta
     enabled,
   })
   return data
+}
+
+/** For whatever a person searches conversations with: the back end indexes none before somebody has opened a search. */
+export function useTranscriptSearchOpened(): void {
+  const { agent } = useBackendClient()
+  const queryClient = useQueryClient()
+  useEffect(() => {
+    const opening = agent
+      .transcriptSearchOpened()
+      .then(() => queryClient.invalidateQueries({ queryKey: queryKeys.transcriptSearchStatus() }))
+    logFailure('opening the search of conversations', opening)
+  }, [agent, queryClient])
 }
 
 /** Where a text stands in the whole conversation, loaded or not; nothing while the index can't tell. */

@@ -1,6 +1,6 @@
 import { useDeferredValue, useState } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useSessionTranscriptSearch } from '#ui/tasks/search/session-matches.ts'
+import { useSessionTranscriptSearch, useTranscriptSearchOpened } from '#ui/tasks/search/session-matches.ts'
 import { useHeldEarlierPages } from '../pages/held-pages.ts'
 import { seqInEpoch, type HistoryTarget } from '../stream/history/anchored-view.ts'
 import type { TranscriptViewModel } from '../stream/stream-state.ts'
@@ -19,6 +19,7 @@ interface TranscriptSearchProps extends Omit<FindBarProps, 'jumps' | 'earlier'> 
 /** The find bar, with what it knows of the history that isn't loaded. */
 export function TranscriptSearch({ sessionId, transcript, pages, openAt, ...bar }: TranscriptSearchProps) {
   const { baseSeq } = transcript
+  useTranscriptSearchOpened()
   const livePages = useSessionPages(sessionId, baseSeq)
   const { hasEarlier, isLoading, error, loadAllEarlier } = useHeldEarlierPages(pages ?? livePages)
   const jumps = useJumps({ sessionId, transcript, isLive: !pages, query: bar.query, openAt })

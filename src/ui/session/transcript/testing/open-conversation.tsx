@@ -25,6 +25,12 @@ const turn = (index: number): SessionUpdate[] => [
 ]
 export const turns = (count: number) => Array.from({ length: count }, (_, index) => turn(index)).flat()
 
+const searchStatus = {
+  available: true,
+  activated: true,
+  backfill: { running: false, sessionsDone: 0, sessionsTotal: 0 },
+}
+
 interface ConversationOptions {
   pageRows?: number
   session?: Partial<SessionRecord>
@@ -48,11 +54,8 @@ export async function openConversation(
       getSessionHistoryEarlier: backend.agent.getSessionHistoryEarlier,
       getSessionHistoryAround: backend.agent.getSessionHistoryAround,
       searchSessionTranscript,
-      transcriptSearchStatus: async () => ({
-        available: true,
-        activated: true,
-        backfill: { running: false, sessionsDone: 0, sessionsTotal: 0 },
-      }),
+      transcriptSearchOpened: async () => searchStatus,
+      transcriptSearchStatus: async () => searchStatus,
       ...agent,
     },
     draw: (session) => <SessionViewHost {...noSurroundings} session={session} active />,

@@ -100,9 +100,12 @@ const isOfLog = (live: SessionStreamState | undefined, logId: string) => isEpoch
 
 const isEpochOfLog = (epoch: string | null | undefined, logId: string) => epoch?.split('~')[0] === logId
 
-/** Where a stored row stands in a stream; null when it belongs to another one. */
+/**
+ * Where a stored row stands in a stream; null when it belongs to another one. A log gets its name when the session is taken
+ * up again. Until then there is no other one.
+ */
 export const seqInEpoch = ({ seq, logId }: HistoryTarget, epoch: string | null): number | null =>
-  seq !== undefined && logId !== null && isEpochOfLog(epoch, logId) ? seq : null
+  seq !== undefined && epoch !== null && (logId === null || isEpochOfLog(epoch, logId)) ? seq : null
 
 const holdsSeq = (live: SessionStreamState | undefined, seq: number) =>
   live !== undefined && seq > (live.baseSeq ?? 0) && seq <= live.lastSeq
