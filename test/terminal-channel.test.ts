@@ -126,3 +126,17 @@ test('a view that does not control its terminal keeps what was typed, and drops 
   await channel.drain()
   expect(received()).toBe(`typed ${'😀'.repeat(40_000)}end`)
 })
+
+test.each([
+  { what: 'that was held', held: true },
+  { what: 'whose answers were lost', held: false },
+])('text $what is told when its view goes', async ({ held }) => {
+  const { channel, dropped } = openBadRoad({ seed: 9, losses: 1, refusals: 0 })
+  if (held) channel.suspend('offline')
+  channel.writeInput('make test')
+  await new Promise((resolve) => setTimeout(resolve))
+  channel.dispose()
+  expect(dropped()).toBe(9)
+  channel.dispose()
+  expect(dropped()).toBe(9)
+})

@@ -104,20 +104,19 @@ export class OrderedTerminalChannel implements TerminalChannel {
     const isSame = binding.producerId === this.#binding.producerId
     this.#binding = binding
     if (isSame) return
-    const lost = [...this.#sent.values()].reduce((sum, { typedChars }) => sum + typedChars, this.#refusal?.chars ?? 0)
-    const wasInterrupted = this.#sent.size > 0 || this.#refusal !== null
-    this.#sent = new Map()
-    this.#refusal = null
+    this.#abandon('new-producer')
     this.#nextSeq = 1
-    if (wasInterrupted) this.#giveUp({ reason: 'delivery-unknown', giveUp: 'new-producer' }, lost)
     this.#pump()
   }
 
+  /** Tells what has not arrived by now. */
   dispose(): void {
+    if (this.#isDisposed) return
+    this.#abandon('view-left')
+    this.#giveUp({ reason: 'not-sent', giveUp: 'view-left' }, 0)
     this.#isDisposed = true
     clearTimeout(this.#askTimer)
     this.#queue.clear()
-    this.#sent.clear()
     this.#report()
   }
 
@@ -226,6 +225,15 @@ export class OrderedTerminalChannel implements TerminalChannel {
     clearTimeout(this.#askTimer)
     this.#askTimer = setTimeout(() => this.#settleDoubts(), delayMs)
     this.#askDelayMs = Math.min(this.#askDelayMs * 2, askAgainMs.most)
+  }
+
+  /** Nobody will hear any more what became of the actions that are under way. */
+  #abandon(giveUp: string) {
+    const lost = [...this.#sent.values()].reduce((sum, { typedChars }) => sum + typedChars, this.#refusal?.chars ?? 0)
+    const wasInterrupted = this.#sent.size > 0 || this.#refusal !== null
+    this.#sent = new Map()
+    this.#refusal = null
+    if (wasInterrupted) this.#giveUp({ reason: 'delivery-unknown', giveUp }, lost)
   }
 
   #giveUp(why: Omit<DroppedByChannel, 'origin' | 'chars'>, lost: number) {

@@ -452,8 +452,11 @@ export class TerminalViewSession {
 
   async #leave() {
     const { binding } = this.#lease
-    if (this.#control.role !== 'control') this.#channel?.discard()
-    await Promise.race([this.#channel?.drain(), new Promise((resolve) => setTimeout(resolve, maxLeaveMs))])
+    const { length: chars } = this.#earlyInput
+    if (chars > 0) this.#options.onInputDropped({ origin: 'held', cause: 'not-sent', chars })
+    // Only the view that controls the terminal can still send.
+    const sending = this.#control.role === 'control' ? this.#channel?.drain() : undefined
+    await Promise.race([sending, new Promise((resolve) => setTimeout(resolve, maxLeaveMs))])
     this.#channel?.dispose()
     if (binding) await this.#options.client.terminal.closeView(binding)
   }
