@@ -1,9 +1,9 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useRouter } from '@tanstack/react-router'
 import { useEffect, useState } from 'react'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useApprovalAnnouncements } from '#ui/session/transcript/requests/approvals/use-approval-announcements.ts'
 import { useNotificationPreferences } from '#ui/shell/notifications/notification-preferences.ts'
 import { createLimitNotices } from './limit-notices.ts'
@@ -36,10 +36,7 @@ export function RootBackgroundEffects() {
     [notices, client, queryClient, router, preferences],
   )
 
-  const { data: sessions } = useQuery({
-    queryKey: queryKeys.agentSessions(),
-    queryFn: () => client.agent.listSessions(),
-  })
+  const { data: sessions } = useAgentSessions()
   useEffect(() => {
     if (!isReady || !sessions) return
     notices.sessions(sessions)

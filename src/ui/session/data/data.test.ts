@@ -4,13 +4,13 @@ import { CodedError } from '#common/server/coded-error.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { agentSessionsQuery } from '#ui/foundation/cache/roster-query.ts'
 import { createEventHub } from '#ui/foundation/client/event-hub.ts'
 import { fakeClient } from '#ui/foundation/client/testing/fake-client.ts'
 import { discoveredSessionHistoryQuery, sessionIdentityKey } from './conversations.ts'
 import { createListAppearanceWatcher } from './list-appearance.ts'
 import { missingSessionPlace } from './missing-place.ts'
 import { quotedBlockLines } from './quoted-block.ts'
-import { agentSessionsQuery } from './roster-query.ts'
 
 const session = (id: string, label = id) => ({ id, label }) as SessionRecord
 

@@ -1,13 +1,13 @@
 import { useQueries, useQuery, type UseQueryResult } from '@tanstack/react-query'
 import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
-import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import {
   agentSessionsQuery,
   archivedPanelChatsQuery,
   archivedSessionsQuery,
   taskSessionsQuery,
-} from './roster-query.ts'
+} from '#ui/foundation/cache/roster-query.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 
 type Sessions = readonly SessionRecord[]
 const everySession = (sessions: Sessions) => sessions
