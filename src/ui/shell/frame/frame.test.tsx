@@ -35,18 +35,17 @@ test('a narrowing bar sheds labels and controls, and hands the focus on', async 
   await page.viewport(1000, 700)
 })
 
-test('a control that glides to its new place never makes the window scroll', async () => {
+test('in a narrowing window controls are at their places at once, and none of them makes it scroll', async () => {
   await page.viewport(1000, 600)
-  await openTestWindow({ pages: { launcher: () => null }, topBar: [newTask] })
-  const glides: unknown[] = []
-  const observer = new MutationObserver(([change]) => {
-    const { translate } = (change!.target as HTMLElement).style
-    if (translate) glides.push([translate, document.documentElement.scrollWidth])
-  })
+  const wide = { side: 'end', order: 10, Component: () => <p style={{ width: 900 }} /> } as const
+  await openTestWindow({ pages: { launcher: () => null }, topBar: [wide, newTask] })
+  const glides: string[] = []
+  const observer = new MutationObserver(([change]) => glides.push((change!.target as HTMLElement).style.translate))
   observer.observe(button('New task').element().parentElement!, { attributeFilter: ['style'] })
   await page.viewport(800, 600)
-  await expect.poll(() => glides[0]).toEqual(['200px', 800])
-  observer.disconnect()
+  await expect.poll(() => document.querySelector('header')!.dataset.shedStage).toBe('2')
+  expect(glides).toEqual([])
+  expect(document.documentElement.scrollWidth).toBe(800)
   await page.viewport(1000, 700)
 })
 
