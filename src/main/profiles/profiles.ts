@@ -6,7 +6,7 @@ import type { QuitMode } from '../quit/quitting.ts'
 import { createProfileCoordinator } from './coordinator.ts'
 import { locateProfile, profileDataFolder, windowListFolder } from './profile-folders.ts'
 import { updateJsonFileLocked } from './state/locked-file.ts'
-import { readProfilesState, type ProfilesState } from './state/profiles-state.ts'
+import { isStateDamaged, readProfilesState, type ProfilesState } from './state/profiles-state.ts'
 import { createDirWatchSet, createProfilesTracker } from './state/tracker.ts'
 
 /** The profiles of this computer, seen from this instance, which is that of one of them. */
@@ -55,8 +55,10 @@ export function createProfiles({ dataDir, logger }: { dataDir: string; logger: S
   let tracker: ReturnType<typeof createProfilesTracker> | undefined
   let lifeCheck: NodeJS.Timeout | undefined
 
-  const track = () =>
-    (tracker ??= createProfilesTracker({
+  const track = () => (tracker ??= startTracking())
+  const startTracking = () => {
+    if (isStateDamaged(root)) logger.warn('some profiles of this computer cannot be read', { root })
+    return createProfilesTracker({
       root,
       current,
       isRunning: isInstanceRunning,
@@ -65,7 +67,8 @@ export function createProfiles({ dataDir, logger }: { dataDir: string; logger: S
         followLives(snapshot)
         events.emit('changed', snapshot)
       },
-    }))
+    })
+  }
   const watchProfiles = (_root: string, onChange: () => void) => {
     const dirs = () => {
       const folders = readProfilesState(root).profiles.map(({ id }) => windowListFolder(profileDataFolder(root, id)))

@@ -6,6 +6,7 @@ import { isProfileId } from '#common/settings/profile-id.ts'
 import { taskGroupColors } from '#common/tasks/organising.ts'
 import { validateEntityName } from '#common/text/entity-name.ts'
 import type { DefaultProfile, ProfileRecord } from '#contract/desktop-channels/profiles.ts'
+import { isMissing } from '#backend/foundation/files/error-codes.ts'
 
 /** What all profiles of this computer share. It is changed through `updateJsonFileLocked` alone. */
 export interface ProfilesState {
@@ -67,6 +68,15 @@ export function readProfilesState(root: string): ProfilesState {
     return parseProfilesState(parseJson(readFileSync(join(root, stateFileName), 'utf8')))
   } catch {
     return emptyState
+  }
+}
+
+/** Whether the file has something that counts as missing because it can't be read. */
+export function isStateDamaged(root: string): boolean {
+  try {
+    return hasUnreadableRecords(parseJson(readFileSync(join(root, stateFileName), 'utf8')))
+  } catch (err) {
+    return !isMissing(err)
   }
 }
 

@@ -54,6 +54,21 @@ test('an instance hears of changes by others once, and of profiles that start', 
   other.dispose()
 })
 
+test.each([
+  ['broken', '{ "profiles": [', true],
+  ['whole', JSON.stringify({ profiles: [work] }), false],
+])('of a file that is %s, the log tells only if profiles are missing', (_name, content, isTold) => {
+  using folder = temporaryFolder({ 'profiles/profiles.json': content })
+  const warnings: string[] = []
+  const profiles = createProfiles({
+    dataDir: folder.path,
+    logger: { warn: (text: string) => warnings.push(text) } as never,
+  })
+  expect(profiles.snapshot().entries).toHaveLength(isTold ? 0 : 1)
+  profiles.dispose()
+  expect(warnings).toEqual(isTold ? ['some profiles of this computer cannot be read'] : [])
+})
+
 test('watches follow the folders that are named, and many events are one change', () => {
   let dirs = ['a', 'gone', 'b']
   const watched = new Map<string, { event: () => void; end: () => void }>()
