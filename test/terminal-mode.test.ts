@@ -90,3 +90,22 @@ test('a prompt that a stopped agent has not got goes on in another session, with
   await waitUntil(() => prompts().length === 3, { what: 'the prompt to arrive', timeoutMs: 60_000 })
   expect(prompts()[2]).toMatch(/^while it asks @.*note\.txt/)
 }, 300_000)
+
+test('a picture that is dropped on the terminal stands on its input line', async () => {
+  using folder = temporaryFolder()
+  await using mode = await openTerminalMode(folder.path)
+  const { client, page, prompts, sessionId, until } = mode
+  const terminal = page.getByRole('region', { name: 'Claude Code runs in a terminal' })
+  await terminal.waitFor()
+  const dataTransfer = await page.evaluateHandle(() => {
+    const dropped = new DataTransfer()
+    dropped.items.add(new File(['png'], 'shot.png', { type: 'image/png' }))
+    return dropped
+  })
+  const attached = page.waitForResponse((answer) => answer.request().postData()?.includes('"attachments"') === true)
+  await terminal.dispatchEvent('drop', { dataTransfer })
+  await attached
+  await waitUntil(() => client.agent.submitTerminalInput(sessionId), { what: 'the input line' })
+  await until('the end of its turn', () => prompts().length === 2)
+  expect(prompts()[1]).toMatch(/^@.*shot\.png/)
+}, 300_000)

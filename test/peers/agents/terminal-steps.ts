@@ -23,9 +23,14 @@ export interface TerminalPeer {
   hidesFailures?: true
 }
 
+/** As much of it as sessions need. */
+export interface ServedPeer extends Pick<TerminalPeer, 'adapterId' | 'worktreePath' | 'overrides'> {
+  orvane: Pick<TerminalPeer['orvane'], 'client'>
+}
+
 const patienceMs = 90_000
 
-export function follow({ orvane }: TerminalPeer, sessionId: string) {
+export function follow({ orvane }: ServedPeer, sessionId: string) {
   const { agent, terminal } = orvane.client
   const record = async () => (await agent.listSessions()).find(({ id }) => id === sessionId)!
   async function screen(): Promise<string> {
@@ -51,7 +56,7 @@ export function follow({ orvane }: TerminalPeer, sessionId: string) {
 }
 
 /** Only the sessions of a task run in terminals. */
-export async function startInTask(peer: TerminalPeer, strategy: 'acp' | 'terminal', initialPrompt: string) {
+export async function startInTask(peer: ServedPeer, strategy: 'acp' | 'terminal', initialPrompt: string) {
   const { orvane, adapterId, worktreePath, overrides } = peer
   const { agent, app } = orvane.client
   const repo =

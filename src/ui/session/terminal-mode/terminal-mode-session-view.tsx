@@ -16,7 +16,9 @@ import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/mes
 import { useSessionSeenEffect } from '#ui/session/view/actions/seen.ts'
 import { SessionViewFrame } from '#ui/session/view/session-view-frame.tsx'
 import { linkPhase } from '#ui/session/view/status/session-facts.ts'
-import { TerminalDeliveryStrip, useShowsComposer } from './delivery/terminal-delivery-strip.tsx'
+import { useComposerShown } from './delivery/composer-visibility.ts'
+import { showsComposerStrip } from './delivery/delivery-phase.ts'
+import { TerminalDeliveryStrip } from './delivery/terminal-delivery-strip.tsx'
 import { TerminalPromptingContext, useTerminalPrompts } from './delivery/use-terminal-prompts.ts'
 import { useTerminalFiles } from './input/use-terminal-files.ts'
 import { useTerminalPaletteStyle } from './start/palette-style.ts'
@@ -59,7 +61,7 @@ export function TerminalModeSessionView({
   const { isDragging, dropTarget } = useFileDrop(files.attachFiles)
   const overlay = useTerminalOverlay(session, { active, terminal, terminalsLoaded: terminals !== undefined })
   const link = linkPhase(session)
-  const showsComposer = useShowsComposer(session)
+  const showsComposer = showsComposerStrip(session, useComposerShown(sessionId))
   const paste = useMemo(
     () => ({ onImagePaste: files.attachFiles, onNativeFilePaste: files.pasteClipboardFilesToTerminal }),
     [files.attachFiles, files.pasteClipboardFilesToTerminal],

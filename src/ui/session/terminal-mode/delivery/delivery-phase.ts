@@ -30,6 +30,10 @@ export function terminalDeliveryPhase(
   return attempt ? { kind: 'attempt', attempt } : null
 }
 
+/** Whether the strip stands above a composer, and not above the terminal. */
+export const showsComposerStrip = (session: SessionRecord, isComposerShown: boolean): boolean =>
+  isComposerShown && takesPrompts(session)
+
 /** A staged prompt has to go first, and a session that was stopped has to be resumed. */
 export const refusesTerminalSend = (session: SessionRecord): boolean =>
   !takesPrompts(session) || session.terminalPromptDelivery?.deliveryId !== undefined

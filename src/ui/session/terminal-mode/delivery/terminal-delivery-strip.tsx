@@ -1,7 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { Info, TriangleAlert } from 'lucide-react'
 import { use, useState, type ReactNode } from 'react'
-import type { SessionRecord } from '#common/session/record.ts'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
@@ -15,7 +14,7 @@ import { isAtRest, takesPrompts } from '#ui/session/view/cards/facts-of-session.
 import { useComposerShown } from './composer-visibility.ts'
 import { discardAttempt } from './deliver-prompt.ts'
 import { terminalDeliveryNotice, terminalDeliveryNoticeText } from './delivery-notice.ts'
-import { terminalDeliveryPhase, type TerminalDeliveryPhase } from './delivery-phase.ts'
+import { showsComposerStrip, terminalDeliveryPhase, type TerminalDeliveryPhase } from './delivery-phase.ts'
 import { useReplacementSession } from './replacement-session.ts'
 import { useSubmissionAttempts } from './submission-attempts.ts'
 import styles from './terminal-delivery-strip.module.css'
@@ -29,15 +28,12 @@ interface TerminalDeliveryStripProps {
   detached?: boolean
 }
 
-/** Whether the session has a composer now. The strip then stands above it, and not above the terminal. */
-export const useShowsComposer = (session: SessionRecord): boolean =>
-  useComposerShown(session.id) && takesPrompts(session)
-
 /** What became of the last prompt for the agent's program, and what the person can do about it. */
 export function TerminalDeliveryStrip({ sessionId, placement, detached = false }: TerminalDeliveryStripProps) {
   const prompting = use(TerminalPromptingContext)
-  const isAboveComposer = useComposerShown(sessionId)
-  if (!prompting || (placement === 'composer' && !isAboveComposer)) return null
+  const isComposerShown = useComposerShown(sessionId)
+  if (!prompting) return null
+  if (placement === 'composer' && !showsComposerStrip(prompting.session, isComposerShown)) return null
   const place = placement === 'terminal' ? styles.terminal : detached ? styles.detached : styles.attached
   return <DeliveryStrip prompting={prompting} className={place} />
 }
