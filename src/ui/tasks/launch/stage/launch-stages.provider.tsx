@@ -1,0 +1,19 @@
+import type { ComponentProps, ReactNode } from 'react'
+import type { ProviderSlot } from '#ui/foundation/slots/slots.ts'
+import { LaunchStagesContext } from '#ui/session/terminal-mode/start/launch-stages.ts'
+import { ResidencyFallback, trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+
+const OpeningStagePanel = trackLazyResidency(() => import('./opening-stage-panel.tsx'), 'OpeningStagePanel')
+
+const drawLaunchStages: ComponentProps<typeof LaunchStagesContext>['value'] = ({ session }) => (
+  <ResidencyFallback fallback={null}>
+    <OpeningStagePanel session={session} />
+  </ResidencyFallback>
+)
+
+/** Shows sessions in terminals how their launch goes. */
+const LaunchStages = ({ children }: { children: ReactNode }) => (
+  <LaunchStagesContext value={drawLaunchStages}>{children}</LaunchStagesContext>
+)
+
+export default { order: 70, Component: LaunchStages } satisfies ProviderSlot
