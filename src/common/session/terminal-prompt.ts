@@ -1,5 +1,8 @@
 import type { PromptAttachment } from './attachments.ts'
 
+/** The code by which a page learns that a prompt may have been typed already. */
+export const deliveryUncertainCode = 'delivery_uncertain'
+
 /** Why a prompt has not reached the agent program in a terminal. */
 export type StagedPromptState =
   | {

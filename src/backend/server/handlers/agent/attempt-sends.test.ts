@@ -4,7 +4,8 @@ import { createAttemptSends } from './attempt-sends.ts'
 
 test('a prompt that a page asks for again is typed once, and one that was refused can be typed anew', async () => {
   const settle = vi.fn<TerminalSubmissionRecovery['settle']>()
-  const list = () => ['a', 'b'].map((attemptId) => ({ attemptId, text: '', outcome: 'sending' as const }))
+  const stored = { a: 'sending', b: 'sending', 'of an earlier back end': 'uncertain' } as const
+  const list = () => Object.entries(stored).map(([attemptId, outcome]) => ({ attemptId, text: '', outcome }))
   const sendAttempt = createAttemptSends({ list, settle })
   const typing = Promise.withResolvers<void>()
   const type = vi.fn<() => Promise<void>>(() => typing.promise)
@@ -21,6 +22,8 @@ test('a prompt that a page asks for again is typed once, and one that was refuse
     ['b', 'rejected'],
     ['b', 'delivered'],
   ])
+
+  await expect(sendAttempt('s', 'of an earlier back end', type)).rejects.toThrow('Nobody knows')
 
   // What no page has stored is the chat's own affair.
   await Promise.all([sendAttempt('s', 'chat', type), sendAttempt('s', 'chat', type), sendAttempt('s', undefined, type)])

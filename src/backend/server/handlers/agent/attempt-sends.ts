@@ -1,9 +1,19 @@
+import { CodedError } from '#common/server/coded-error.ts'
+import { deliveryUncertainCode } from '#common/session/terminal-prompt.ts'
 import type { TerminalSubmissionRecovery } from '#backend/agents/sessions/submissions/submission-recovery.ts'
 
 /** Runs the send of a prompt that may be an attempt of a page. */
 export type SendAttempt = (sessionId: string, attemptId: string | undefined, send: () => Promise<void>) => Promise<void>
 
 const maxRememberedSends = 200
+
+class DeliveryUncertainError extends CodedError {
+  override name = 'DeliveryUncertainError'
+
+  constructor() {
+    super(deliveryUncertainCode, 'Nobody knows whether the agent has got the prompt.', { kind: 'conflict' })
+  }
+}
 
 /**
  * Types each prompt of a terminal's composer once, however often a page on a bad line asks for it, and settles the
@@ -27,7 +37,10 @@ export function createAttemptSends(submissions: Pick<TerminalSubmissionRecovery,
     if (attemptId === undefined) return send()
     const known = sends.get(attemptId)
     if (known) return known
-    if (!submissions.list(sessionId).some((attempt) => attempt.attemptId === attemptId)) return send()
+    const attempt = submissions.list(sessionId).find((each) => each.attemptId === attemptId)
+    if (!attempt) return send()
+    // The back end that was typing it is gone, and may have come to the end.
+    if (attempt.outcome === 'uncertain') return Promise.reject(new DeliveryUncertainError())
     const sending = settleAfter(sessionId, attemptId, send)
     sends.set(attemptId, sending)
     if (sends.size > maxRememberedSends) sends.delete(sends.keys().next().value!)

@@ -66,7 +66,8 @@ export async function deliverTerminalPrompt(
     try {
       await agent.saveTerminalSubmissionRecovery(sessionId, stored, recoveryAttemptId)
     } catch (err) {
-      settleSubmissionAttempt(sessionId, attempt.id)
+      // It may have been stored, and only the answer was lost.
+      discardAttempt({ agent }, sessionId, attempt)
       tellFailure(sessionId, err)
       return false
     }

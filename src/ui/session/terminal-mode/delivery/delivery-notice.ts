@@ -1,9 +1,8 @@
 import { finiteNumberOf, recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import { maxAttachmentBytes } from '#common/session/attachments.ts'
-import type { TerminalPromptDelivery } from '#common/session/terminal-prompt.ts'
+import { deliveryUncertainCode, type TerminalPromptDelivery } from '#common/session/terminal-prompt.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { ConnectionLostError } from '#ui/foundation/client/errors.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import { AttachmentTooLargeError } from '#ui/session/composer/attachments/attachment-errors.ts'
 import { failureData, isFailure, isQuiet, isWordedForPeople } from '#ui/session/view/failures/error-kinds.ts'
@@ -61,6 +60,8 @@ export function classifySendFailure(error: unknown): SendFailure {
     reason,
     toast: message === undefined ? null : { title: translate('chat.sendFailed.title'), message },
   })
+  const uncertain: SendFailure = { outcome: 'uncertain', reason: null, toast: null }
+  if (error instanceof CodedError && error.code === deliveryUncertainCode) return uncertain
   const refusal = refusalReasonOf(error)
   if (error instanceof AttachmentTooLargeError || refusal === 'too_large') {
     const data = error instanceof CodedError ? recordOf(error.data) : undefined
@@ -79,8 +80,8 @@ export function classifySendFailure(error: unknown): SendFailure {
   if (isQuiet(error) || isFailure(error, 'gone')) return rejected()
   if (isWordedForPeople(error)) return rejected(error.message)
   // The back end answered, so it did not take the prompt.
-  if (error instanceof CodedError && !(error instanceof ConnectionLostError)) return rejected()
-  return { outcome: 'uncertain', reason: null, toast: null }
+  if (error instanceof CodedError) return rejected()
+  return uncertain
 }
 
 export type ShownDelivery =

@@ -210,6 +210,7 @@ test.each([
   { error: new CodedError('session_closed', 'x'), outcome: 'rejected' },
   { error: new CodedError('account_locked', 'Locked.'), outcome: 'rejected', message: /^Locked\.$/ },
   { error: new ConnectionLostError(), outcome: 'uncertain' },
+  { error: new CodedError('delivery_uncertain', 'x'), outcome: 'uncertain' },
 ])('a send that failed with $error is $outcome', ({ error, outcome, reason = null, message = /^$/ }) => {
   const failure = classifySendFailure(error)
   expect(failure).toMatchObject({ outcome, reason })
