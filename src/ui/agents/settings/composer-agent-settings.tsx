@@ -62,7 +62,8 @@ export function ComposerAgentSettings({ summary, onOpenChange, ...settings }: Co
 
 function AgentSettingsRows({ agent, children, groups, mcp, preset, savePreset, toggles }: AgentSettings) {
   const t = useTranslation()
-  const isEmpty = groups.length === 0 && toggles.length === 0 && !agent && !mcp
+  const hasPicks = groups.length > 0 || toggles.length > 0
+  const isEmpty = !hasPicks && !agent && !mcp?.servers.length && !children
   return (
     <>
       {agent && (
@@ -97,7 +98,7 @@ function AgentSettingsRows({ agent, children, groups, mcp, preset, savePreset, t
         </SettingRow>
       )}
       {mcp?.restart && <McpRestartRow {...mcp.restart} />}
-      {(preset || savePreset) && (
+      {(preset || (savePreset && hasPicks)) && (
         <SettingRow label={t('composer.settings.preset')}>
           {preset ? <SettingsGroupDropdown group={preset} /> : <span>{t('composer.settings.preset.none')}</span>}
           {savePreset && <SavePresetButton {...savePreset} />}

@@ -98,7 +98,7 @@ export const agent = {
   'agent.response.permissionFailed': 'Unable to answer the permission request',
   'agent.response.planReviewFailed': 'Unable to answer the plan review',
   'agent.response.questionFailed': 'Unable to send your answer',
-  'agent.response.settingFailed': 'Unable to change the setting',
+  'agent.response.settingFailed': 'Unable to change the session setting',
   'agent.resumeFailed': 'Resume failed',
   'agent.retry': 'Retry',
   'agent.retrying.attempt': 'Attempt {current} of {total}',

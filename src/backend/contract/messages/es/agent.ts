@@ -103,7 +103,7 @@ export const agent: TranslationOf<typeof english> = {
   'agent.response.permissionFailed': 'No se ha podido responder a la solicitud de permiso',
   'agent.response.planReviewFailed': 'No se ha podido responder a la revisión del plan',
   'agent.response.questionFailed': 'No se ha podido enviar tu respuesta',
-  'agent.response.settingFailed': 'No se ha podido cambiar el ajuste',
+  'agent.response.settingFailed': 'No se ha podido cambiar el ajuste de la sesión',
   'agent.resumeFailed': 'No se ha podido reanudar',
   'agent.retry': 'Reintentar',
   'agent.retrying.attempt': 'Intento {current} de {total}',

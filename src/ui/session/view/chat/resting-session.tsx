@@ -38,6 +38,8 @@ function DormantSession({ session, controls, onAuthRecoveryRequired }: RestingSe
     onAuthRecoveryRequired && (() => onAuthRecoveryRequired(session)),
     controls.strategySwitch,
   )
+  // Only an agent that comes back can be told how.
+  const comesBack = bar.primary?.id === 'resume' || bar.primary?.id === 'restart'
   const pending = [bar.primary, ...bar.secondary].find((action) => action?.pending)
   const sentence = sentenceOf(t, session, facts)
   const badge = sessionCardBadge(facts, facts.state)
@@ -80,7 +82,14 @@ function DormantSession({ session, controls, onAuthRecoveryRequired }: RestingSe
             <PathLabel path={session.worktreePath} />
           </div>
         }
-        actions={<PrimaryRow {...{ session, bar }} describedBy={sentenceId} agentControls={controls.agentControls} />}
+        actions={
+          <PrimaryRow
+            session={session}
+            bar={comesBack ? bar : { ...bar, strategySwitch: null }}
+            describedBy={sentenceId}
+            agentControls={comesBack && controls.agentControls}
+          />
+        }
       />
       {dialog}
     </>
