@@ -2,7 +2,6 @@
  * What stands where a service or a screen is still to be built. Ports and callbacks are required, so whoever has nothing to
  * pass yet passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
-import type { CloneOptions, RepoRecord } from '#common/repositories/catalog.ts'
 import type { WindowEntry } from '#common/attention/other-windows.ts'
 import type { ConnectSite } from './foundation/client/connect-site.ts'
 import { isCompactLayout } from './foundation/compact-layout.ts'
@@ -76,13 +75,3 @@ export const noVoiceActivity: VoiceActivity = { useDictation: () => undefined, u
 
 /** Windows don't know of those that show other machines. */
 export const noWindowEntries: { entries: readonly WindowEntry[]; selfId: string | null } = { entries: [], selfId: null }
-
-/** Pages clone no repositories yet. */
-export async function noClone(
-  _app: unknown,
-  _git: unknown,
-  _queryClient: unknown,
-  { url }: CloneOptions,
-): Promise<RepoRecord> {
-  throw new Error(`${url} is not on this machine. Clone it, and add its folder.`)
-}

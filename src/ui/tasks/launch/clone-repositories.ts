@@ -1,10 +1,10 @@
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
+import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
 import { rememberPendingLaunchInfo } from '#ui/session/data/launch-facts.ts'
 import type { ComposerLaunchRequest } from './composer-launch-request.ts'
 import type { LaunchDeps } from './launch-deps.ts'
-import { noClone } from '#ui/stand-ins.ts'
 import { stopIfCancelled } from './launch-cancelled.ts'
 import { pendingLaunchStore } from './pending-launches.ts'
 import { repoPlaceKey } from './places/place-key.ts'
@@ -28,7 +28,7 @@ export async function clonePendingRepositories(
     rememberPendingLaunchInfo(taskId, { clonedRepo: repoLabel })
     pendingLaunchStore.setPhase(taskId, { kind: 'cloning', repoLabel })
     const options = { url, parentPath, folderName, customName, description }
-    records.set(url, await noClone(app, git, queryClient, options))
+    records.set(url, await cloneOrAdoptRepository(app, git, queryClient, options))
   }
 
   const taken = new Set(repos.map(repoPlaceKey))

@@ -26,8 +26,8 @@ export function useAnchoredPlacement(
     update()
     join()
     const sizes = new ResizeObserver(update)
-    sizes.observe(element)
-    sizes.observe(anchor)
+    // The box around both may leave the anchor its size, and move it.
+    for (const each of [element, anchor, anchor.offsetParent]) if (each) sizes.observe(each)
     element.addEventListener('animationstart', join)
     window.addEventListener('resize', update)
     return () => {
