@@ -57,7 +57,7 @@ function SavePresetDialog({
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent aria-describedby={undefined}>
-        <form onSubmit={submit}>
+        <form className={styles.form} onSubmit={submit}>
           <DialogHeader>
             <DialogTitle>{t('composer.settings.preset.save')}</DialogTitle>
           </DialogHeader>

@@ -8,9 +8,11 @@ import type { UsageResult } from '#common/agents/usage.ts'
 import type { SessionConfigOption } from '#common/session/acp.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import '#ui/shell/theme/base.css'
+import { McpRestartRow } from '#ui/agents/settings/settings-parts.tsx'
 import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
 import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
 import { noSurroundings, renderView, sessionOf } from '#ui/session/view/testing/test-view.tsx'
+import { useSessionMcpServers } from './use-session-mcp-servers.ts'
 
 const select = (id: string, category: string, name: string, values: string[], currentValue = values[0]!) =>
   ({
@@ -87,6 +89,7 @@ const drawSession = (session: Partial<SessionRecord>, agent: object = {}, pane: 
       listMcpServers: async () => mcp,
       ...agent,
     },
+    app: { setSetting: async () => {} },
     draw: (record) => (
       <SessionPaneContext value={pane}>
         <SessionViewHost {...noSurroundings} session={record} active />
@@ -201,4 +204,65 @@ test('a session that rests is resumed with other options, known from the catalog
   await userEvent.click(page.getByRole('button', { name: 'Continue as', exact: true }))
   await userEvent.click(page.getByRole('menuitem', { name: 'home@example.com' }))
   expect(continueSessionAs).toHaveBeenCalledWith(expect.any(String), 'home', undefined)
+})
+
+test('what is chosen is kept as a preset, and applied from then on', async () => {
+  const applySessionPreset = vi.fn<(...preset: unknown[]) => Promise<void>>().mockResolvedValue(undefined)
+  await drawSession({}, { applySessionPreset })
+  await userEvent.click(settings)
+  await userEvent.click(panel.getByRole('button', { name: 'Save as preset' }))
+  const dialog = page.getByRole('dialog', { name: 'Save as preset' })
+  await userEvent.type(dialog.getByRole('textbox', { name: 'Name' }), 'Careful')
+  await screenshot('save-preset')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Preset saved')).toBeVisible()
+  expect(applySessionPreset.mock.lastCall?.[1]).toMatchObject({
+    applied: { modelId: 'Swift', modeId: 'ask', configOverrides: { effort: 'Low', web: false, fast: 'off' } },
+  })
+})
+
+test('an account without anything left is marked beside the composer, and can be left there', async () => {
+  const continueSessionAs = vi.fn<(...move: unknown[]) => Promise<unknown>>()
+  continueSessionAs.mockResolvedValue({ sessionId: '', releasedHeldPrompts: 1, resumedWork: false })
+  await drawSession({ limitHeld: true }, { continueSessionAs })
+  await userEvent.click(page.getByRole('button', { name: 'usage limit reached' }))
+  await screenshot('limited')
+  await userEvent.click(page.getByRole('button', { name: 'home@example.com' }))
+  await expect.element(page.getByText('1 waiting message is being sent')).toBeVisible()
+})
+
+test('switched servers of a program in a terminal wait for a restart that works', async () => {
+  const restartSession = vi.fn<() => Promise<void>>().mockRejectedValueOnce(new Error('Not now'))
+  restartSession.mockResolvedValue(undefined)
+  function Servers({ session }: { session: SessionRecord }) {
+    const { mcp: shown, onOpenChange } = useSessionMcpServers(session, { enabled: true, terminal: true }, () => {})
+    return (
+      <>
+        <button onClick={() => onOpenChange(true)}>Open</button>
+        {shown.servers.map(({ checked, name, onChange }) => (
+          <button key={name} onClick={() => onChange(!checked)}>
+            {name}
+          </button>
+        ))}
+        {shown.restart && <McpRestartRow {...shown.restart} />}
+      </>
+    )
+  }
+  await renderView({
+    session: sessionOf(),
+    agent: { listMcpServers: async () => mcp, setSessionMcpServer: async () => {}, restartSession },
+    draw: (session) => <Servers session={session} />,
+  })
+  await userEvent.click(page.getByRole('button', { name: 'Open' }))
+  await userEvent.click(page.getByRole('button', { name: 'docs' }))
+  const offer = page.getByText('1 change of MCP servers needs a restart')
+  await expect.element(offer).toBeVisible()
+  const restart = page.getByRole('button', { name: 'Restart' })
+  await userEvent.click(restart)
+  await expect.element(page.getByText('Not now')).toBeVisible()
+  await expect.element(offer).toBeVisible()
+  // A toast may cover the button.
+  ;(restart.element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(offer).not.toBeInTheDocument()
 })

@@ -11,14 +11,17 @@ import { modelUnavailableDetailOf, modelUnavailableText } from './model-unavaila
 import { sessionStatusCard } from './status-card.ts'
 import { useTurnRetryState } from './turn-retry-card.tsx'
 
+const limitCodes = new Set(['quota_exhausted', 'rate_limited'])
+
 /** Why the agent gave no answer. Retries and agents that are gone have cards of their own. */
 export function FailedTurnCard({ session }: { session: SessionRecord }) {
   const t = useTranslation()
   const { isPending, mutate } = useRetryTurnNow()
   const { state: retry } = useTurnRetryState(session)
   const card = sessionStatusCard(session)
-  // A limit has a bar of its own.
-  if (card?.kind !== 'error' || retry || isAtRest(session) || limitFactsOf(session)) return null
+  if (card?.kind !== 'error' || retry || isAtRest(session)) return null
+  // A usage limit has a bar of its own.
+  if (limitCodes.has(card.code) && limitFactsOf(session)) return null
 
   const { adapterName: name, id: sessionId } = session
   const title =

@@ -1,7 +1,8 @@
-import { useQueryClient } from '@tanstack/react-query'
+import { useQuery, useQueryClient } from '@tanstack/react-query'
 import type { SessionRecord } from '#common/session/record.ts'
 import { CodedError } from '#common/server/coded-error.ts'
 import type { ToastContext } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
 import type { PromptRequest } from '#ui/session/composer/sending/chat-sender.ts'
 import { useChatSending, type ChatSending } from '#ui/session/composer/sending/use-chat-sending.ts'
@@ -11,7 +12,7 @@ import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.t
 import { noSendGate } from '#ui/stand-ins.ts'
 import { markInterruption } from '#ui/session/transcript/rows/interruptions.ts'
 import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
-import { useRepos, useRepoWorktrees } from '#ui/tasks/data/places.ts'
+import { repoWorktreesQuery, useRepos } from '#ui/tasks/data/places.ts'
 import { useTask } from '#ui/tasks/data/tasks.ts'
 import { useInterruptAndSend, useSendPrompt } from '../actions/prompts.ts'
 import { takesPrompts } from '../cards/facts-of-session.ts'
@@ -58,12 +59,16 @@ export function useViewSending(
   })
 }
 
-/** What the session is about, for whoever reads of it elsewhere in the page. */
+/** What the session is about, as far as the page knows it, for whoever reads of it elsewhere. */
 function useToastContext({ repoId, taskId, worktreeId }: SessionRecord): ToastContext {
   const { data: task } = useTask(taskId)
-  const { data: repos } = useRepos({ enabled: repoId !== '' })
+  const client = useBackendClient()
+  const { data: repos } = useRepos({ enabled: false })
   const repo = repos?.find(({ id }) => id === repoId)
-  const { data: worktrees } = useRepoWorktrees(repo)
+  const { data: worktrees } = useQuery({
+    ...repoWorktreesQuery(client, repo ?? { id: '', path: '' }),
+    enabled: false,
+  })
   return {
     task: task?.name,
     repo: repo?.name,
