@@ -12,14 +12,18 @@ import { findBrowser } from '#platform/chromium/find-browser.ts'
 import { openScratchBackend } from './backend.ts'
 import { temporaryFolder } from './folders.ts'
 import { endProcessesNaming } from './processes.ts'
+import { pageClient } from './requests.ts'
 import type { terminalPage } from './terminal-page/page.tsx'
-
-const pageFolder = fileURLToPath(new URL('terminal-page', import.meta.url))
 
 export interface TerminalPages extends AsyncDisposable {
   readonly root: BackendRoot
+  /** Asks the back end as a page does. */
+  readonly requests: ReturnType<typeof pageClient>
   /** A window that shows these terminals; it closes with the scope that holds it. */
-  open(terminalIds: string[], options?: { width?: number; height?: number; plain?: boolean }): Promise<TerminalPage>
+  open(
+    terminalIds: string[],
+    options?: { width?: number; height?: number; plain?: boolean; task?: string },
+  ): Promise<TerminalPage>
 }
 
 export interface TerminalPage extends AsyncDisposable {
@@ -33,13 +37,16 @@ export interface TerminalPage extends AsyncDisposable {
 }
 
 /** A back end in this process, with real terminals, and browser windows that show them as pages do. */
-export async function openTerminalPages(): Promise<TerminalPages> {
+export async function openTerminalPages(
+  /** The folder beside this file that holds the page. */
+  pageName: 'terminal-page' | 'workspace-page' = 'terminal-page',
+): Promise<TerminalPages> {
   const executablePath = findBrowser()
   if (!executablePath) throw new Error('This needs a browser.')
   const folder = temporaryFolder({ 'pages/index.html': '' })
   const outDir = `${folder.path}/pages`
   await build({
-    root: pageFolder,
+    root: fileURLToPath(new URL(pageName, import.meta.url)),
     configFile: false,
     logLevel: 'error',
     plugins: [react()],
@@ -53,12 +60,14 @@ export async function openTerminalPages(): Promise<TerminalPages> {
 
   return {
     root,
-    async open(terminalIds, { width = 900, height = 600, plain = false } = {}) {
+    requests: pageClient(`http://127.0.0.1:${server.port}`, token),
+    async open(terminalIds, { width = 900, height = 600, plain = false, task } = {}) {
       const road = await openRoad(server.port)
       roads.push(road)
       const page = await browser.newPage({ viewport: { width, height } })
       const query = new URLSearchParams([['token', token], ...terminalIds.map((id) => ['terminal', id])])
       if (plain) query.set('plain', '')
+      if (task !== undefined) query.set('task', task)
       await page.goto(`http://127.0.0.1:${road.port}/?${query}`)
       return {
         page,

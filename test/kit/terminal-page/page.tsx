@@ -1,13 +1,7 @@
-import { QueryClientProvider } from '@tanstack/react-query'
 import { WebglAddon } from '@xterm/addon-webgl'
 import { Terminal } from '@xterm/xterm'
-import { createRoot } from 'react-dom/client'
-import { HotkeysProvider } from '#ui/components/primitives/hotkeys/hotkeys-provider.tsx'
-import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
-import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
-import { BackendClientProvider, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { createHttpTransport } from '#ui/foundation/client/http-transport.ts'
-import { startEventBridge } from '#ui/foundation/events/event-bridge.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import terminalEvents from '#ui/foundation/terminals/terminals.events.ts'
 import { useTerminals } from '#ui/session/terminal/list/terminal-actions.ts'
@@ -15,7 +9,7 @@ import { parkedTerminals } from '#ui/session/terminal/parking/adopt.ts'
 import { TerminalSessionView } from '#ui/session/terminal/terminal-session-view.tsx'
 import type { TerminalViewHandle } from '#ui/session/terminal/terminal-view-props.ts'
 import { countWebglContexts } from '#ui/session/terminal/widget/webgl-renderer.ts'
-import '#ui/shell/theme/base.css'
+import { drawPage } from '../draw-page.tsx'
 
 // Terminals of a real back end, as the address names them: `?token=…&terminal=ID`. With `plain` without their views.
 
@@ -24,8 +18,6 @@ const transport = createHttpTransport({ token: parameters.get('token') ?? '' })
 /** As that of a page whose back end is older than the views of terminals. */
 const plainClient = { ...transport, attachTerminalView: undefined } as unknown as BackendClient
 const client = parameters.has('plain') ? plainClient : transport
-const queryClient = createPageQueryClient()
-startEventBridge({ client, queryClient, slots: [terminalEvents] })
 const views = new Map<string, TerminalViewHandle>()
 const shownTerminals = createPageValue(parameters.getAll('terminal'))
 
@@ -121,14 +113,4 @@ export const terminalPage = {
 }
 Object.assign(window, { terminalPage })
 
-createRoot(document.querySelector('#root')!).render(
-  <QueryClientProvider client={queryClient}>
-    <BackendClientProvider value={client}>
-      <HotkeysProvider>
-        <TooltipProvider>
-          <Page />
-        </TooltipProvider>
-      </HotkeysProvider>
-    </BackendClientProvider>
-  </QueryClientProvider>,
-)
+drawPage(client, [terminalEvents], <Page />)

@@ -65,7 +65,8 @@ export function TabStrip(props: TabStripProps) {
       history.current = history.current.filter((id) => known.has(id))
       const wasShown = layout.activePanel?.id
       removeStrayTabs(layout, known)
-      if (tabs.length > 0) arrangeTabs(layout, layout.groups[0] ?? layout.addGroup(), tabs)
+      // An empty strip keeps its controls.
+      arrangeTabs(layout, layout.groups[0] ?? layout.addGroup(), tabs)
 
       const isAskedAnew = activeId !== shownBefore.current
       shownBefore.current = activeId

@@ -29,14 +29,14 @@ export function useTerminalCloseRequest(onClosing: (terminalId: string) => void)
     closing.mutate({ terminalId })
   }
   return {
-    async requestClose(terminalId: string) {
+    requestClose: async (terminalId: string) => {
       const probe = await cancellable(terminal.probeBusy(terminalId), probeTimeoutMs).catch(() => unknownProgram)
       if (probe.busy) setConfirm({ terminalId, probe })
       else close(terminalId)
     },
     confirm,
     cancelConfirm: () => setConfirm(null),
-    confirmClose() {
+    confirmClose: () => {
       if (confirm) close(confirm.terminalId)
       setConfirm(null)
     },

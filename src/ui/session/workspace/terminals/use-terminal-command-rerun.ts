@@ -58,7 +58,7 @@ export function useTerminalCommandRerun(onStarted: (terminalId: string) => void)
   }
   return {
     onRunTerminalCommandAgain: (request: TerminalRerunRequest) => void runAgain(request),
-    onStopTerminalCommand(terminalId: string) {
+    onStopTerminalCommand: (terminalId: string) => {
       const run = activeRuns.find((active) => active.terminalId === terminalId)
       if (run) stopping.mutate(run.runId)
     },
