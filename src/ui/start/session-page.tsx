@@ -13,6 +13,7 @@ import {
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { PathLabel } from '#ui/components/primitives/text/path-label.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -20,7 +21,7 @@ import { ArchivedTerminalSession } from '#ui/session/resume/archived-session.tsx
 import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
 import { agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
 import { ConversationEmptyState } from '#ui/session/transcript/rows/elements/message.tsx'
-import { useArchiveSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
+import { useArchiveSession, useRestoreArchivedSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
 import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
 import { useSessionDeletion } from '#ui/session/view/cards/session-deletion.tsx'
 import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
@@ -97,12 +98,21 @@ function SessionHeader({ session, title }: { session: SessionRecord; title: stri
     ({ baseAdapterId, id, isCli }) => baseAdapterId === adapterId && (isCli ? null : id) === accountId,
   )
   const stop = useStopSession()
-  const archive = useArchiveSession()
+  const { mutateAsync: archive } = useArchiveSession()
+  const { mutateAsync: restore } = useRestoreArchivedSession()
   const deletion = useSessionDeletion(session)
+  const offerUndo = () =>
+    toast.info({
+      id: `session-archived:${sessionId}`,
+      duration: Infinity,
+      title: t('session.archived'),
+      actions: [{ label: t('common.undo'), onClick: () => restore({ sessionId }) }],
+    })
   const putAway = () => {
     // The address leads to it also when it is no longer among the task's sessions.
     if (taskId) void showSession(router, { sessionId, taskId })
-    archive.mutate({ sessionId })
+    // Nothing else leads back to a session without a task. A failure has its own notice.
+    archive({ sessionId }).then(taskId ? undefined : offerUndo, () => {})
   }
   return (
     <PageHeader divider="subtle" edgeAbove className={styles.header}>

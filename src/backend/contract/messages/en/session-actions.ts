@@ -6,6 +6,7 @@ export const sessionActions = {
   'agentReports.notice.readFailed': 'Unable to let {agent} read its reports',
   'agentReports.notice.resumeFailed': 'Unable to resume reports',
   'session.action.continueBusy': 'The agent is still working. Wait until it is done, or stop it first.',
+  'session.archived': 'Session archived',
   'session.archiveFailed': 'Unable to archive the session',
   'session.continueAs.confirm.action': 'Stop and continue',
   'session.continueAs.confirm.background': "The agent's background work stops, and the session continues as {login}.",

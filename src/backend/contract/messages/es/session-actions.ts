@@ -6,6 +6,7 @@ export const sessionActions: TranslationOf<typeof english> = {
   'agentReports.notice.readFailed': 'No se pudo hacer que {agent} lea sus informes',
   'agentReports.notice.resumeFailed': 'No se pudieron reanudar los informes',
   'session.action.continueBusy': 'El agente sigue trabajando. Espera a que termine o deténlo antes.',
+  'session.archived': 'Sesión archivada',
   'session.archiveFailed': 'No se pudo archivar la sesión',
   'session.continueAs.confirm.action': 'Detener y continuar',
   'session.continueAs.confirm.background':
