@@ -1,0 +1,76 @@
+import { useRef, type ComponentProps, type ReactNode } from 'react'
+import { FitStageScope, fitPart, useFitStage } from '#ui/components/fit/fit-stage.tsx'
+import { IconButton, type IconButtonProps } from '#ui/components/primitives/button/icon-button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import styles from './composer-card.module.css'
+
+/** What a prompt is written in; `working` shows that its agent is at work. */
+export const ComposerCardFrame = ({ working = false, children }: { working?: boolean; children: ReactNode }) => (
+  <div data-slot="composer-card" className={mergeClassNames(styles.frame, working && styles.working)}>
+    {working && <span aria-hidden className={styles.ring} />}
+    {children}
+  </div>
+)
+
+interface ComposerCardTopRowProps {
+  /** The tabs. */
+  children: ReactNode
+  afterTabs?: ReactNode
+  trailing?: ReactNode
+  /** Measured without it. */
+  fitStage?: number
+}
+
+export function ComposerCardTopRow({ children, afterTabs, trailing, fitStage }: ComposerCardTopRowProps) {
+  const row = useRef<HTMLDivElement>(null)
+  const measured = useFitStage(row, 1)
+  const stage = fitStage ?? measured
+  return (
+    <div ref={row} className={styles.row}>
+      <FitStageScope stage={stage}>
+        <div {...fitPart} className={mergeClassNames(styles.tabs, stage > 0 && styles.wrapping)}>
+          {children}
+          {afterTabs}
+        </div>
+        <div {...fitPart} className={styles.group}>
+          {trailing}
+        </div>
+      </FitStageScope>
+    </div>
+  )
+}
+
+const mostCompactFooter = 7
+
+interface ComposerCardFooterProps {
+  start: ReactNode
+  end: ReactNode
+  /** Measured without it. */
+  fitStage?: number
+}
+
+/** `end` is read and reached first: the button that sends stands there. */
+export function ComposerCardFooter({ start, end, fitStage }: ComposerCardFooterProps) {
+  const row = useRef<HTMLDivElement>(null)
+  const measured = useFitStage(row, mostCompactFooter)
+  return (
+    <div ref={row} className={styles.row}>
+      <FitStageScope stage={fitStage ?? measured}>
+        <div {...fitPart} className={styles.end}>
+          {end}
+        </div>
+        <div {...fitPart} className={styles.start}>
+          {start}
+        </div>
+      </FitStageScope>
+    </div>
+  )
+}
+
+export const ComposerChipRow = ({ className, ...props }: ComponentProps<'div'>) => (
+  <div {...props} className={mergeClassNames(styles.chips, className)} />
+)
+
+export const ComposerIconButton = ({ className, ...props }: IconButtonProps) => (
+  <IconButton {...props} data-hit-area="" className={mergeClassNames(styles.button, className)} />
+)
