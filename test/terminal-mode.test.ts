@@ -59,6 +59,7 @@ test('a prompt that is held behind a half-written line is taken back, outlives a
   using folder = temporaryFolder()
   await using mode = await openTerminalMode(folder.path)
   await sendHeldPrompt(mode.page, mode.client, mode.sessionId, 'second')
+  await waitUntil(() => mode.prompts().length > 1, { what: 'the program to read it', timeoutMs: 60_000 })
   expect(mode.prompts()).toEqual(['first', 'second'])
 }, 300_000)
 
