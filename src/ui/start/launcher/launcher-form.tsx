@@ -42,7 +42,7 @@ export function LauncherForm({ draft, seed = {}, onLaunch, onLaunched }: Launche
         isStarting={launch.isPending}
         takesFocus={!autoStart}
         onStart={async (values) => {
-          const prepared = await launch.prepare({ ...values, repos, links })
+          const prepared = await launch.prepare({ ...values, repos, links, pendingClones })
           await onLaunch(prepared)
           return prepared
         }}

@@ -7,6 +7,7 @@ import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
 import { maybeShowNotificationIntro } from '#ui/shell/notifications/notification-intro.ts'
+import { defaultBranchChoice } from '#ui/tasks/launch/links/pasted-repo.ts'
 import type { PreparedLaunch } from '#ui/tasks/launch/use-start-launch.ts'
 import type { StartValues } from '../form/start-form.tsx'
 
@@ -61,15 +62,22 @@ const longestName = 80
 export function usePrepareLaunch() {
   const { app } = useBackendClient()
   const prepare = useMutation({
-    async mutationFn({ folder, repos, links = [], ...launch }: StartValues & Pick<LauncherSeed, 'repos' | 'links'>) {
+    async mutationFn({
+      folder,
+      repos,
+      links = [],
+      pendingClones = [],
+      ...launch
+    }: StartValues & Pick<LauncherSeed, 'repos' | 'links' | 'pendingClones'>) {
       const { prompt, attachments } = launch
       const places = await placesOf(app, folder, repos)
+      const clones = pendingClones.map(({ url, name = '' }) => ({ cloneUrl: url, name, config: defaultBranchChoice }))
       return {
         request: {
           taskId: createId(),
           launch: { ...launch, links, startedFrom: { surface: 'launcher' } },
           repos: places,
-          pendingClones: [],
+          pendingClones: clones,
           folders: [],
         },
         taskName: prompt.split('\n', 1)[0]!.slice(0, longestName),
@@ -79,6 +87,7 @@ export function usePrepareLaunch() {
             prompt,
             repos: places,
             links,
+            pendingClones: clones,
             attachments: attachments.map((attachment) => ({ ...attachment, id: createId() })),
           },
         },

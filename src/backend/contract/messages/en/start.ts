@@ -38,7 +38,7 @@ export const start = {
   'start.place.change': 'Change',
   'start.place.failed': 'A place of the task could not be prepared',
   'start.place.newWorktree': 'in a new worktree',
-  'start.place.notCloned': '{url} is not on this computer. Clone it, and choose its folder.',
+  'start.place.notCloned': '{url} is cloned when the task starts.',
   'start.prompt': 'First message',
   'start.promptPlaceholder': 'Describe the task',
   'start.sessionMenu': 'Session actions',

@@ -39,7 +39,7 @@ export const start: TranslationOf<typeof english> = {
   'start.place.change': 'Cambiar',
   'start.place.failed': 'No se pudo preparar un lugar de la tarea',
   'start.place.newWorktree': 'en un worktree nuevo',
-  'start.place.notCloned': '{url} no está en este equipo. Clónalo y elige su carpeta.',
+  'start.place.notCloned': '{url} se clona cuando empieza la tarea.',
   'start.prompt': 'Primer mensaje',
   'start.promptPlaceholder': 'Describe la tarea',
   'start.sessionMenu': 'Acciones de la sesión',
