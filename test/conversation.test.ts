@@ -91,4 +91,9 @@ test('a person and an agent go on after a reload and a killed back end, in two w
   await expectSame(other, all)
   await page.reload()
   await expectSame(page, all)
+
+  await page.getByRole('button', { name: 'Session actions' }).click()
+  await page.getByRole('menuitem', { name: 'Archive' }).click()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expectSame(page, all)
 }, 300_000)
