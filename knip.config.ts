@@ -97,15 +97,16 @@ const waiting = [
   'src/main/resources/voice-files.ts',
   'src/platform/shell.ts',
   // General helpers.
-  'src/common/async/cancellable.ts',
   'src/common/collections/{iterators,object-tag,row-list}.ts',
   'src/common/json/getters-in-json.ts',
   'src/common/text/{natural-order,template-tokens}.ts',
   // For the windows that host the tabs of the browser pane.
   'src/main/browser-pane/browser-pane-host.ts',
   // For the task pages and their panes.
+  'src/ui/session/cards/*.{ts,tsx}',
+  'src/ui/session/workspace/*/*.{ts,tsx}',
+  'src/ui/tasks/composer/composer-card.tsx',
   'src/ui/components/chips/segmented-chip.tsx',
-  'src/ui/components/dock/{dock-root,panel-content}.tsx',
   'src/ui/components/dock/{dock-sizes,sash-metrics,use-sash-keyboard}.ts',
   'src/ui/components/inputs/{inline-editable-text,radio-groups,select}.tsx',
   'src/ui/components/panes/hidden-scope.tsx',
@@ -140,7 +141,7 @@ const waiting = [
   'src/ui/foundation/helpers/{dashboard-view-ids,row-order,scrolling,strip-reveal,track-quietly,use-tab-state}.ts',
   'src/ui/components/primitives/{hotkeys/modifier-key-label,text/overline}.ts',
   // For the views of changes.
-  'src/ui/foundation/helpers/{changes-prefetch,diff-scope,diff-view-state,list-selection}.ts',
+  'src/ui/foundation/helpers/{changes-prefetch,diff-scope,diff-view-state,dom-elements,list-selection,text-segments}.ts',
   'src/ui/components/panes/overlay-pop-out.tsx',
   // For the guided onboarding.
   'src/ui/foundation/helpers/onboarding.ts',
@@ -178,6 +179,7 @@ const waiting = [
   'src/ui/session/data/{adapter-queries,launch-choice}.ts',
   // For the task pages, their menus and panes.
   'src/ui/tasks/data/*.ts',
+  'src/ui/tasks/launch/{launch-progress,pending-launches,links/launch-links,links/paste-records}.ts',
   // For the task page and the launcher's window.
   'src/ui/session/data/{conversations,launch-facts,list-appearance,missing-place,quoted-block,roster}.ts',
   'src/ui/session/data/vitals/{fetch-and-validate,vitals-states}.ts',
