@@ -135,6 +135,7 @@ const waiting = [
   'src/ui/components/save-status/{save-indicator.tsx,use-save-status.ts}',
   'src/ui/components/surfaces/outline-card.tsx',
   // For the task page and its composers.
+  'src/ui/tasks/{menus/{menu-section,resource-row-model},page/selection}.ts',
   'src/ui/foundation/drafts/draft-tabs.ts',
   'src/ui/foundation/helpers/{discovered-sessions,scroll-anchor,use-task-opened}.ts',
   // For the dashboard, its strips and lists.

@@ -19,4 +19,5 @@ const types: Record<string, string> = {
   '.xml': 'application/xml',
 }
 
-export const mimeTypeOf = (path: string): string => types[/[^./\\](\.[^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? ''] ?? 'application/octet-stream'
+export const mimeTypeOf = (path: string): string =>
+  types[/[^./\\](\.[^./\\]+)$/.exec(path)?.[1]?.toLowerCase() ?? ''] ?? 'application/octet-stream'

@@ -11,8 +11,7 @@ export const terminalMode = {
     one: 'Un mensaje de {sender} y {count} más esperan.',
     other: 'Un mensaje de {sender} y {count} más esperan.',
   },
-  'chat.terminalMode.notice.heldTitle':
-    'La línea de entrada del terminal tiene texto.',
+  'chat.terminalMode.notice.heldTitle': 'La línea de entrada del terminal tiene texto.',
   'chat.terminalMode.notice.messageNotSent': 'Tu mensaje no se ha enviado.',
   'chat.terminalMode.notice.promptNotSent': 'El mensaje no se ha enviado a {name}.',
   'chat.terminalMode.notice.promptStaged': 'El mensaje espera hasta que {name} esté listo.',

@@ -11,7 +11,9 @@ export function useSlideOnMove(control: RefObject<HTMLElement | null>): void {
     const left = element.offsetLeft
     last.current = { left, windowWidth: innerWidth }
     // In a window that became narrower, it would come from outside.
-    return before?.windowWidth === innerWidth && before.left !== left ? glideFrom(element, before.left - left) : undefined
+    return before?.windowWidth === innerWidth && before.left !== left
+      ? glideFrom(element, before.left - left)
+      : undefined
   })
 }
 
