@@ -10,7 +10,10 @@ import {
   ContextMenuTrigger,
 } from '#ui/components/menus/context-menu.tsx'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
+import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { translate } from '#ui/foundation/settings/locale.tsx'
 import { GroupedTabLayout, type GroupedTabLayoutProps } from './grouped-tab-layout.tsx'
+import { sessionPreviewTabChrome } from './session-preview-tab.tsx'
 import type { TabDefinition, TabGroupModel } from './tab-definition.ts'
 import { TabLabel } from './tab-labels.tsx'
 import { TabStrip, type TabStripProps } from './tab-strip.tsx'
@@ -132,6 +135,24 @@ test('tabs give way before they are cut off', async () => {
   await page.screenshot({ path: '../../../../../.cache/screenshots/workspace-strip-narrow.png' })
   await page.viewport(1000, 600)
   await expect.poll(stage).toBe('0')
+})
+
+test('a preview says so, and a draft goes by what is written in it', async () => {
+  const draftKey = 'task\0draft'
+  const options = { t: translate, closable: true, draftMenu: () => ({}), content: null }
+  taskDrafts.local.write(draftKey, { text: '\n  Mend the cart  \nand more', attachments: [] })
+  await render(
+    <Strip
+      initial={[
+        sessionPreviewTabChrome({ id: 'found', label: 'Found' }, options),
+        sessionPreviewTabChrome({ id: 'draft', label: 'New session', draftKey }, options),
+      ]}
+    />,
+  )
+  await expect.element(page.getByText('(preview)')).toBeVisible()
+  await expect.element(page.getByText('Mend the cart')).toBeVisible()
+  taskDrafts.local.write(draftKey, undefined)
+  await expect.element(page.getByText('New session', { exact: true })).toBeVisible()
 })
 
 const groupOf = (id: string, tabs: string[], pinned: string[] = []): TabGroupModel => ({
