@@ -35,6 +35,10 @@ const waiting = [
   'src/ui/agents/settings/{picker-rows,selection}.ts',
   'src/ui/session/data/capabilities/adapter-capabilities.ts',
   'src/ui/components/menus/simple-dropdown-picker.tsx',
+  // For the cards and menus of sessions on the task page.
+  'src/ui/session/view/accounts/continue-as-request.tsx',
+  'src/ui/session/view/actions/turns.ts',
+  'src/ui/session/view/cards/discard-import.tsx',
   // For branch sync and commit composition.
   'src/backend/repos/{facade/landed-branch,facade/pull-request-groups,facade/sync-ports,network/sync-lock}.ts',
   // Of the providers, without a caller.
