@@ -1,12 +1,11 @@
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { noConnections } from '#backend/server/stand-ins.ts'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
-import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { noWindows } from '#platform/chromium/testing/test-screen.ts'
 import { evaluate } from '#platform/chromium/testing/test-shell.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import { startServer } from '#test/kit/server.ts'
-import { prepareDist } from '../../scripts/build/prepare.ts'
-import { interfaceOf, patiently, see, startTestDesktop } from './testing/test-desktop.ts'
+import { interfaceOf, patiently, see, shareTestScreen, startTestDesktop } from './testing/test-desktop.ts'
 import { defaultWindowRecord } from './windows/placement.ts'
 
 const press = (window: ShellWindow, label: string) =>
@@ -17,12 +16,7 @@ const press = (window: ShellWindow, label: string) =>
   ).toBe(1)
 
 describe.skipIf(noWindows)('the desktop', { timeout: 300_000 }, () => {
-  let closeScreen = () => {}
-  beforeAll(async () => {
-    closeScreen = await openTestScreen()
-    await prepareDist()
-  }, 300_000)
-  afterAll(() => closeScreen())
+  shareTestScreen()
 
   test('pages show targets and ask before work is lost; places and zoom outlive a restart', async () => {
     const { root, folder } = openTestBackend()

@@ -1,15 +1,14 @@
 import { spawnSync } from 'node:child_process'
 import { chmodSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
 import { agentSettingKey } from '#contract/settings/agent-keys.ts'
-import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { noWindows } from '#platform/chromium/testing/test-screen.ts'
 import { evaluate } from '#platform/chromium/testing/test-shell.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { missingProgram } from '#test/kit/system-programs.ts'
-import { prepareDist } from '../../scripts/build/prepare.ts'
-import { interfaceOf, patiently, see, startTestDesktop } from './testing/test-desktop.ts'
+import { interfaceOf, patiently, see, shareTestScreen, startTestDesktop } from './testing/test-desktop.ts'
 
 /** An agent whose program is a shell. */
 const program = `#!/bin/sh
@@ -18,12 +17,7 @@ export PS1='$ ' HISTFILE=
 exec bash --norc --noprofile -i`
 
 describe.skipIf(noWindows ?? missingProgram('xdotool'))('a terminal in a window', { timeout: 300_000 }, () => {
-  let closeScreen = () => {}
-  beforeAll(async () => {
-    closeScreen = await openTestScreen()
-    await prepareDist()
-  }, 300_000)
-  afterAll(() => closeScreen())
+  shareTestScreen()
 
   test('the keys of its shell are not those of the window', async () => {
     using agent = temporaryFolder({ claude: program })

@@ -1,18 +1,12 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
-import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { noWindows } from '#platform/chromium/testing/test-screen.ts'
 import { scriptedAgent } from '#test/kit/scripted-agent.ts'
-import { prepareDist } from '../../../scripts/build/prepare.ts'
-import { patiently, see, startTestDesktop } from '../testing/test-desktop.ts'
+import { patiently, see, shareTestScreen, startTestDesktop } from '../testing/test-desktop.ts'
 
 describe.skipIf(noWindows)('the launcher window', { timeout: 300_000 }, () => {
-  let closeScreen = () => {}
-  beforeAll(async () => {
-    closeScreen = await openTestScreen()
-    await prepareDist()
-  }, 300_000)
-  afterAll(() => closeScreen())
+  shareTestScreen()
 
   test('starts a task where no window was open, and a main window shows it', async () => {
     using agent = scriptedAgent()

@@ -2,27 +2,21 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { chromium } from 'playwright-core'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
 import { findBrowser } from '#platform/chromium/find-browser.ts'
-import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { noWindows } from '#platform/chromium/testing/test-screen.ts'
 import { evaluate } from '#platform/chromium/testing/test-shell.ts'
 import { openScratchBackend } from '#test/kit/backend.ts'
 import { temporaryFolder } from '#test/kit/folders.ts'
 import { endProcessesNaming, startProgram, waitUntil } from '#test/kit/processes.ts'
-import { prepareDist } from '../../../scripts/build/prepare.ts'
-import { interfaceOf, patiently, see, startTestDesktop } from '../testing/test-desktop.ts'
+import { interfaceOf, patiently, see, shareTestScreen, startTestDesktop } from '../testing/test-desktop.ts'
 
 const projectFolder = fileURLToPath(new URL('../../../', import.meta.url))
 
 describe.skipIf(noWindows)('links from outside', { timeout: 300_000 }, () => {
-  let closeScreen = () => {}
-  beforeAll(async () => {
-    closeScreen = await openTestScreen()
-    await prepareDist()
-  }, 300_000)
-  afterAll(() => closeScreen())
+  shareTestScreen()
 
   test('open a window where none is, and else the one that shows the task', async () => {
     const { root, folder } = openTestBackend()

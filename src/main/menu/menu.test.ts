@@ -1,12 +1,11 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import type { AppMenuItem } from '#contract/desktop-channels/app-menu.ts'
 import { hotkeyOverridesKey } from '#contract/hotkeys/overrides.ts'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
-import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { noWindows } from '#platform/chromium/testing/test-screen.ts'
 import { evaluate } from '#platform/chromium/testing/test-shell.ts'
 import type { ShellWindow } from '#platform/window.ts'
-import { prepareDist } from '../../../scripts/build/prepare.ts'
-import { interfaceOf, patiently, see, startTestDesktop } from '../testing/test-desktop.ts'
+import { interfaceOf, patiently, see, shareTestScreen, startTestDesktop } from '../testing/test-desktop.ts'
 import { toCaughtKeys } from './caught-keys.ts'
 
 test.each([
@@ -18,12 +17,7 @@ test.each([
 })
 
 describe.skipIf(noWindows)('the application menu', { timeout: 300_000 }, () => {
-  let closeScreen = () => {}
-  beforeAll(async () => {
-    closeScreen = await openTestScreen()
-    await prepareDist()
-  }, 300_000)
-  afterAll(() => closeScreen())
+  shareTestScreen()
 
   const control = 2
   const shift = 8

@@ -1,14 +1,17 @@
 import { spawnSync } from 'node:child_process'
-import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
-import { customAgentsKey } from '#common/agents/custom-agents.ts'
-import { openTestBackend } from '#backend/server/testing/test-backend.ts'
-import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { describe, expect, onTestFinished, test } from 'vitest'
+import { noWindows } from '#platform/chromium/testing/test-screen.ts'
 import { startTestPanel } from '#platform/linux/testing/test-panel.ts'
 import { startProgram } from '#test/kit/processes.ts'
-import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { missingProgram } from '#test/kit/system-programs.ts'
-import { prepareDist } from '../../../scripts/build/prepare.ts'
-import { interfaceOf, patiently, see, startTestDesktop } from '../testing/test-desktop.ts'
+import {
+  interfaceOf,
+  openAskingAgent,
+  patiently,
+  see,
+  shareTestScreen,
+  startTestDesktop,
+} from '../testing/test-desktop.ts'
 
 const noDesktop = noWindows ?? (['dbus-daemon', 'dunst', 'xdotool'] as const).map(missingProgram).find(Boolean)
 
@@ -21,16 +24,6 @@ function leaveWindows(): void {
   run('xdotool', 'windowfocus', root!)
 }
 
-/** A back end whose agent wants a permission when it is told to ask. */
-function openAskingAgent() {
-  const agent = scriptedAgent({ prompts: { Ask: [{ do: 'tool', call: { title: 'Delete it' }, permission: {} }] } })
-  const { root, folder } = openTestBackend()
-  const { command, args } = agent
-  const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
-  root.settingsWriter.set(customAgentsKey, JSON.stringify(agents))
-  return { root, folder, agent, [Symbol.dispose]: () => agent[Symbol.dispose]() }
-}
-
 const displayed = () => run('dunstctl', 'count', 'displayed')
 
 async function startNotificationServer() {
@@ -40,12 +33,7 @@ async function startNotificationServer() {
 }
 
 describe.skipIf(noDesktop || process.platform !== 'linux')('a question of an agent', { timeout: 300_000 }, () => {
-  let closeScreen = () => {}
-  beforeAll(async () => {
-    closeScreen = await openTestScreen()
-    await prepareDist()
-  }, 300_000)
-  afterAll(() => closeScreen())
+  shareTestScreen()
 
   test('raises one notification from two windows; its click and F8 lead there, and the answer clears all; so does a program', async () => {
     await using dunst = await startNotificationServer()

@@ -1,18 +1,33 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished } from 'vitest'
+import { customAgentsKey } from '#common/agents/custom-agents.ts'
 import { createRecordingLogger } from '#backend/foundation/logging/testing/recording-logger.ts'
 import type { BackendRoot } from '#backend/server/backend-root.ts'
 import { serveStaticUi } from '#backend/server/http/static-ui.ts'
+import { openTestBackend } from '#backend/server/testing/test-backend.ts'
 import { createChromiumShell } from '#platform/chromium/chromium-shell.ts'
+import { openTestScreen } from '#platform/chromium/testing/test-screen.ts'
 import { evaluate } from '#platform/chromium/testing/test-shell.ts'
 import type { ShellWindow } from '#platform/window.ts'
 import { hostScriptFile, pagesFolder } from '#server/built-files.ts'
+import { scriptedAgent } from '#test/kit/scripted-agent.ts'
+import { prepareDist } from '../../../scripts/build/prepare.ts'
 import { createDesktop } from '../desktop.ts'
 import { createShellState } from '../windows/shell-state.ts'
 
 export const patiently = { timeout: 60_000 }
+
+/** The tests of a `describe` get a desktop of their own, and the pages as they are built now. */
+export function shareTestScreen(): void {
+  let close = () => {}
+  beforeAll(async () => {
+    close = await openTestScreen()
+    await prepareDist()
+  }, 300_000)
+  afterAll(() => close())
+}
 
 /** The real windows and pages on a back end of this process. What waits for the first paint starts only when asked for. */
 export async function startTestDesktop(root: BackendRoot, folder: string, { isPainted = false } = {}) {
@@ -36,6 +51,16 @@ export async function startTestDesktop(root: BackendRoot, folder: string, { isPa
   await shell.start({ background: true })
   const registry = desktop.state.windowState!
   return { ...desktop, lines, registry, stored: registry.restoreWindows(randomUUID)?.set.windows ?? [] }
+}
+
+/** A back end whose agent wants a permission when it is told to ask. */
+export function openAskingAgent() {
+  const agent = scriptedAgent({ prompts: { Ask: [{ do: 'tool', call: { title: 'Delete it' }, permission: {} }] } })
+  const { root, folder } = openTestBackend()
+  const { command, args } = agent
+  const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
+  root.settingsWriter.set(customAgentsKey, JSON.stringify(agents))
+  return { root, folder, agent, [Symbol.dispose]: () => agent[Symbol.dispose]() }
 }
 
 export const see = ({ page }: ShellWindow, expression: string) =>

@@ -1,36 +1,25 @@
 import { spawnSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
-import { customAgentsKey } from '#common/agents/custom-agents.ts'
+import { describe, expect, onTestFinished, test } from 'vitest'
 import { openTestBackend } from '#backend/server/testing/test-backend.ts'
-import { noWindows, openTestScreen } from '#platform/chromium/testing/test-screen.ts'
+import { noWindows } from '#platform/chromium/testing/test-screen.ts'
 import { startTestPanel } from '#platform/linux/testing/test-panel.ts'
 import { claimInstance } from '#platform/single-instance.ts'
-import { scriptedAgent } from '#test/kit/scripted-agent.ts'
 import { missingProgram } from '#test/kit/system-programs.ts'
-import { prepareDist } from '../../../scripts/build/prepare.ts'
 import { windowListFolder } from '../profiles/profile-folders.ts'
 import { testProfile } from '../profiles/testing/test-profiles.ts'
 import { writeWindowList } from '../profiles/window-list.ts'
-import { patiently, see, startTestDesktop } from '../testing/test-desktop.ts'
+import { openAskingAgent, patiently, see, shareTestScreen, startTestDesktop } from '../testing/test-desktop.ts'
 
 const noDesktop = noWindows ?? missingProgram('dbus-daemon') ?? missingProgram('xdotool')
 
 describe.skipIf(noDesktop || process.platform !== 'linux')('tray, badge and key', { timeout: 300_000 }, () => {
-  let closeScreen = () => {}
-  beforeAll(async () => {
-    closeScreen = await openTestScreen()
-    await prepareDist()
-  }, 300_000)
-  afterAll(() => closeScreen())
+  shareTestScreen()
 
   test('a question shows in tray and badge with no window open, its row leads there, and the answer clears all', async () => {
-    using agent = scriptedAgent({ prompts: { Ask: [{ do: 'tool', call: { title: 'Delete it' }, permission: {} }] } })
-    const { root, folder } = openTestBackend()
-    const { command, args } = agent
-    const agents = [{ id: 'a', name: 'Scripted', command, args, env: {}, kind: 'acp' }]
-    root.settingsWriter.set(customAgentsKey, JSON.stringify(agents))
+    using asking = openAskingAgent()
+    const { root, folder, agent } = asking
     const panel = await startTestPanel()
     onTestFinished(() => panel.end())
     const { windows } = await startTestDesktop(root, folder, { isPainted: true })
