@@ -1,6 +1,7 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { useSessionRecord } from '#ui/session/transcript/requests/session-record.ts'
+import { useTask } from '#ui/tasks/data/tasks.ts'
 import { shortSessionId } from '../status/session-facts.ts'
 
 /** What a session's task is to the task of the session that started it. */
@@ -27,7 +28,19 @@ export interface ReferencedSession {
   session?: string
 }
 
-export function useReferencedSession(sessionId: string | undefined): ReferencedSession {
+/** What another session is called in a session of the task `ownTaskId`: one of another task goes by its task's name. */
+export function useReferencedSession(sessionId: string | undefined, ownTaskId: string | undefined): ReferencedSession {
   const record = useSessionRecord(sessionId ?? '')
-  return { record, text: record?.label || shortSessionId(sessionId ?? '') }
+  const otherTaskId = record?.taskId === ownTaskId ? undefined : record?.taskId
+  const taskName = useTask(otherTaskId).data?.name
+  const label = record?.label || shortSessionId(sessionId ?? '')
+  return taskName ? { record, text: taskName, session: label } : { record, text: label }
+}
+
+/** What a session's task is to the task of the session that started it. */
+export function useTaskRelation(taskId: string | undefined, starterTaskId: string | undefined): TaskRelation | null {
+  const isOther = starterTaskId !== undefined && starterTaskId !== taskId
+  const { data: task } = useTask(isOther ? taskId : undefined)
+  const relation = task?.relations?.find((each) => each.taskId === starterTaskId)?.relation
+  return relation === 'follow-up-of' || relation === 'subtask-of' ? relation : null
 }

@@ -8,7 +8,12 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { sessionOriginKey, useReferencedSession, type ReferencedSession } from './referenced-session.ts'
+import {
+  sessionOriginKey,
+  useReferencedSession,
+  useTaskRelation,
+  type ReferencedSession,
+} from './referenced-session.ts'
 import styles from './session-origin-lines.module.css'
 
 export interface OriginLineModel {
@@ -48,9 +53,10 @@ interface SessionOriginLinesProps {
 export function SessionOriginLines({ session, onOpenSession, placement = 'transcript' }: SessionOriginLinesProps) {
   const t = useTranslation()
   const { sourceSessionId, startedBySessionId, startedAs, taskId } = session
-  const source = useReferencedSession(sourceSessionId)
+  const source = useReferencedSession(sourceSessionId, taskId)
   const archived = useArchivedSource(taskId, source.record ? undefined : sourceSessionId)
-  const starter = useReferencedSession(startedBySessionId)
+  const starter = useReferencedSession(startedBySessionId, taskId)
+  const relation = useTaskRelation(taskId, starter.record?.taskId)
   const openerOf = ({ record }: ReferencedSession) => (record && onOpenSession ? () => onOpenSession(record) : null)
 
   const lines: OriginLineModel[] = []
@@ -59,7 +65,7 @@ export function SessionOriginLines({ session, onOpenSession, placement = 'transc
     lines.push(originLineModel(t, t('chat.emptyState.continuesFrom'), { ...source, text }, openerOf(source)))
   }
   if (startedBySessionId) {
-    lines.push(originLineModel(t, t(sessionOriginKey(startedAs)), starter, openerOf(starter)))
+    lines.push(originLineModel(t, t(sessionOriginKey(startedAs, relation)), starter, openerOf(starter)))
   }
   if (lines.length === 0) return null
   const drawn = lines.map((line) => <OriginLine key={line.openLabel} line={line} />)
