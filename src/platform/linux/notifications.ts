@@ -26,14 +26,6 @@ export async function createNotifications(
   const close = (id: number) => void bus.call(notifications, 'CloseNotification', 'u', [id]).catch(() => {})
   let capabilities: readonly string[] = []
 
-  const answer = (id: unknown, action: unknown) => {
-    const options = shown.get(Number(id))
-    if (action === clickAction) options?.onClick?.()
-    else options?.onAction?.(Number(action))
-    // Some leave it there after its click.
-    if (options) close(Number(id))
-  }
-  // A quick click comes together with the id of its notification, which is noted only once the promise of that settles.
   // A click may come together with the answer that names the notification, which has to be known first.
   const onSignal = (signal: string, listener: (id: number, detail: unknown) => void) =>
     bus.onSignal(notifications, signal, (id, detail) => void setImmediate(listener, Number(id), detail))
