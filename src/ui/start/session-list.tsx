@@ -14,6 +14,8 @@ import { lastActivityAt, needsUser } from '#ui/session/view/status/session-facts
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { relativeAge } from '#ui/shell/hooks/relative-age.ts'
+import type { PendingLaunch } from '#ui/tasks/launch/pending-launch.ts'
+import { usePendingLaunches } from '#ui/tasks/launch/pending-launches.ts'
 import styles from './session-list.module.css'
 import { useSessions, useTasks, wroteAt } from './sessions.ts'
 
@@ -48,6 +50,7 @@ export function SessionList({ shownId }: { shownId: string | undefined }) {
   const t = useTranslation()
   const { data: sessions, error } = useSessions()
   const { data: tasks } = useTasks()
+  const launches = usePendingLaunches()
   const [count, setCount] = useState(rowsAtOnce)
   const rows = useMemo(() => sessions && listRows(sessions, tasks ?? []), [sessions, tasks])
   if (error)
@@ -57,9 +60,14 @@ export function SessionList({ shownId }: { shownId: string | undefined }) {
       </p>
     )
   if (!rows) return null
-  if (rows.length === 0) return <p className={styles.note}>{t('start.noSessions')}</p>
+  if (rows.length + launches.length === 0) return <p className={styles.note}>{t('start.noSessions')}</p>
   return (
     <ul className={styles.list}>
+      {launches.map(({ launch }) => (
+        <li key={launch.taskId}>
+          <LaunchRow launch={launch} isShown={launch.taskId === shownId} />
+        </li>
+      ))}
       {rows.slice(0, count).map(({ id, session, task }) => (
         <li key={id}>
           {session ? (
@@ -113,6 +121,27 @@ const SessionRow = memo(function SessionRow({ session, taskName, isShown }: Sess
     </Link>
   )
 })
+
+function LaunchRow({ launch: { taskId, taskName, phase }, isShown }: { launch: PendingLaunch; isShown: boolean }) {
+  const t = useTranslation()
+  return (
+    <Link to="/task-detail/$taskId" params={{ taskId }} data-shown={isShown || undefined} className={styles.row}>
+      <TruncationTooltip content={taskName}>
+        <span className={styles.title}>{taskName}</span>
+      </TruncationTooltip>
+      <span className={styles.about}>
+        <StatusDot aria-hidden size="sm" pulse={phase.kind !== 'failed'} className={styles.dot} />
+        <span className={styles.state}>
+          {t(
+            phase.kind === 'failed'
+              ? 'taskComposer.pendingLaunch.pillFailed'
+              : 'taskComposer.pendingLaunch.pillPreparing',
+          )}
+        </span>
+      </span>
+    </Link>
+  )
+}
 
 const TaskRow = memo(function TaskRow({ task, isShown }: { task: TaskSummary; isShown: boolean }) {
   const t = useTranslation()

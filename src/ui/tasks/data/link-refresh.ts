@@ -72,10 +72,10 @@ export function useTaskLinkRefreshGroups(taskId: string) {
   const { state, read, write } = useCachedState(queryKeys.taskLinkRefreshGroups(taskId), noGroups)
   return {
     refreshingGroups: new Set(state),
-    async refreshGroup(
+    refreshGroup: async (
       group: string,
       run: () => Promise<LinkRefreshResult>,
-    ): Promise<Pick<LinkRefreshResult, 'rateLimited'>> {
+    ): Promise<Pick<LinkRefreshResult, 'rateLimited'>> => {
       if (read().includes(group)) return { rateLimited: [] }
       write([...read(), group])
       try {

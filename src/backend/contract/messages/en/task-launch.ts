@@ -5,6 +5,8 @@ export const taskLaunch = {
   'taskComposer.launchError': 'Unable to start the task',
   'taskComposer.partialLaunchMessage': 'Not ready: {repos}.',
   'taskComposer.partialLaunchTitle': 'The task started without some of its places',
+  'taskComposer.pendingLaunch.pillFailed': 'Not started',
+  'taskComposer.pendingLaunch.pillPreparing': 'Preparing',
   'taskComposer.retry': 'Try again',
   'taskComposer.stagedMissing.message':
     'They were removed before the task started. Attach them again if it needs them.',

@@ -5,6 +5,8 @@ export const taskLaunch: TranslationOf<typeof english> = {
   'taskComposer.launchError': 'No se pudo iniciar la tarea',
   'taskComposer.partialLaunchMessage': 'Sin preparar: {repos}.',
   'taskComposer.partialLaunchTitle': 'La tarea empezó sin algunos de sus lugares',
+  'taskComposer.pendingLaunch.pillFailed': 'Sin empezar',
+  'taskComposer.pendingLaunch.pillPreparing': 'Preparando',
   'taskComposer.retry': 'Reintentar',
   'taskComposer.stagedMissing.message':
     'Se quitaron antes de que empezara la tarea. Vuelve a adjuntarlos si los necesita.',
