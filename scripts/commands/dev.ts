@@ -34,6 +34,10 @@ export default async function dev([size = 'small']: string[]): Promise<number> {
   installUncaughtErrorFilter(logger)
   const root = openScratchBackend(scratch, logger, runtimeFolder)
   running.defer(() => root.shutdown({ endSessions: true }))
+  // What is started in it leaves nothing in the person's own folders.
+  for (const places of ['tasks', 'worktrees']) {
+    root.settingsWriter.set(`${places}.defaultRoot`, JSON.stringify(join(scratch, places)))
+  }
   if (size !== 'empty') furniture.use(await furnishProfile(root, size))
 
   const pages = await createServer({ configFile: 'vite.config.ts', server: { host: '127.0.0.1' }, logLevel: 'warn' })
