@@ -68,12 +68,11 @@ const waiting = [
   'src/backend/agents/sessions/content/recovered-attachments.ts',
   'src/backend/agents/sessions/context/{task-context,task-relations}.ts',
   'src/backend/agents/sessions/manager/records/stored-record.ts',
-  'src/backend/agents/sessions/tracking/{agent-replies,injected-blocks,session-slots}.ts',
+  'src/backend/agents/sessions/tracking/{agent-replies,injected-blocks}.ts',
   'src/backend/agents/sessions/manager/history/transcript-source.ts',
   'src/backend/foundation/files/trace-file.ts',
   'src/backend/server/agents/hook-targets.ts',
   'src/backend/foundation/processes/run-program.ts',
-  'src/backend/foundation/utilities/agent-default-strategy.ts',
   'src/common/records/{agent-auth-method,org-agent-policy}.ts',
   // For tasks, workspace tools and the service host.
   'src/backend/foundation/crash-privacy/crash-reporter.ts',

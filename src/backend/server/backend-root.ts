@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { RequestHandlers } from '#contract/requests/calls.ts'
 import { protectOwnFiles } from '#backend/foundation/files/own-files.ts'
+import { migrateAgentDefaultStrategy } from '#backend/foundation/utilities/agent-default-strategy.ts'
 import { providerLinkRules } from '#backend/providers/link-rules.ts'
 import {
   acquireBackendDatabaseLock,
@@ -81,6 +82,7 @@ function composeBackendRoot(options: ServerRuntimeOptions, databasePath: string)
       warn: (message) => logger.child('database').warn(message),
     })
     releases.push(() => db.close())
+    migrateAgentDefaultStrategy(db, db.transaction)
     const seed = applyProfileSeedSettings({ dataDir, db, log: logger })
     const services = createServices({
       ...options,

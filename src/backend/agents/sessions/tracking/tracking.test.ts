@@ -7,7 +7,6 @@ import { InjectedBlockRegistry, normalizeInjectedRequest, type InjectedBlockSour
 import { reduceNativeHookRun, type NativeHookRunEvent, type NativeHookRuns } from './native-hook-runs.ts'
 import { PendingAttention, toPermissionAttention } from './pending-attention.ts'
 import { PlanProposalTracker } from './plan-proposals.ts'
-import { createSessionSlots } from './session-slots.ts'
 
 test('blocks are offered and committed in one order, whatever order their sources came in', () => {
   const calls: string[] = []
@@ -189,26 +188,4 @@ test("an agent's reply is what it says after its last tool call", () => {
   expect(replies.replyOf('s').length).toBeLessThan(20_000)
   replies.turnStarted('s')
   expect(replies.replyOf('s')).toBe('')
-})
-
-test('what is known of a session goes at once, or with its process', () => {
-  const slots = createSessionSlots<{ error: string; muted: true; pid: number }>({ runScoped: ['pid'] })
-  const [error, pid, muted] = [slots.slot('error'), slots.slot('pid'), slots.flag('muted')]
-  pid.set('a', 1)
-  error.set('a', 'x')
-  error.set('b', 'y')
-  muted.add('b')
-  slots.forgetRun('a')
-  expect([pid.has('a'), error.get('a'), error.entries()]).toEqual([
-    false,
-    'x',
-    [
-      ['a', 'x'],
-      ['b', 'y'],
-    ],
-  ])
-  error.clear()
-  expect([slots.holds('a'), slots.holds('b'), muted.has('b')]).toEqual([false, true, true])
-  slots.forget('b')
-  expect([muted.has('b'), muted.delete('b'), slots.holds('b')]).toEqual([false, false, false])
 })
