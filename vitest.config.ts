@@ -23,8 +23,9 @@ export default defineConfig({
           // No test meets the agent programs and logins of this machine.
           env: { ORVANE_AGENTS: 'none' },
           setupFiles,
-          testTimeout: patientMs,
-          hookTimeout: patientMs,
+          // Some run git hundreds of times, beside tests that open windows.
+          testTimeout: 3 * patientMs,
+          hookTimeout: 3 * patientMs,
           expect: expectations,
           retry,
         },

@@ -160,6 +160,8 @@ test('every other way on does what it says', async () => {
   await page.screenshot({ path: '../../../../../.cache/screenshots/limit-settings.png' })
   await userEvent.keyboard('{Escape}')
 
-  await userEvent.click(page.getByRole('region', { name: 'Usage limit' }).getByRole('button', { name: 'Dismiss' }))
+  // By keyboard: in a window as low as this one, the notice of the refused wait lies over the bar.
+  page.getByRole('region', { name: 'Usage limit' }).getByRole('button', { name: 'Dismiss' }).element().focus()
+  await userEvent.keyboard('{Enter}')
   await expect.element(page.getByRole('region', { name: 'Usage limit' })).not.toBeInTheDocument()
 })
