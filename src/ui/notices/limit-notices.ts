@@ -1,7 +1,7 @@
 import type { SessionRecord } from '#common/session/record.ts'
-import { isPlanWindow, type PlanWindowKind, type UsageResult } from '#common/agents/usage.ts'
+import { isPlanWindow, type PlanWindowKind } from '#common/agents/usage.ts'
 import { cleanNoticeText } from '#common/text/notice-text.ts'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { agentUsageQuery } from '#ui/agents/usage/use-agent-usage.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { showSession } from '#ui/foundation/routes/show-task.ts'
 import { translate } from '#ui/foundation/settings/locale.tsx'
@@ -67,11 +67,6 @@ async function readUsedUpWindow(
   adapterId: string,
   accountId: string | null,
 ): Promise<PlanWindowKind | undefined> {
-  const usage = await queryClient
-    .ensureQueryData<UsageResult>({
-      queryKey: queryKeys.agentUsage(adapterId, accountId),
-      queryFn: () => client.agent.getUsageSnapshot(adapterId, accountId),
-    })
-    .catch(() => undefined)
+  const usage = await queryClient.ensureQueryData(agentUsageQuery(client, adapterId, accountId)).catch(() => undefined)
   return usage?.snapshot?.windows.filter(isPlanWindow).find(({ usedPct }) => usedPct >= 100)?.kind
 }
