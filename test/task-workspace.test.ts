@@ -55,10 +55,12 @@ test('the terminals and sessions of a task are started, stopped and closed from 
   const [serve] = await app.editRepoCommands(repoId, [{ kind: 'add', command }])
   const commandId = serve!.id
   await app.runRepoCommand({ repoId, commandId, worktreePath, worktreeId, taskId: task.id })
+  const runs = () => existsSync(count) && readFileSync(count, 'utf8')
+  await expect.poll(runs).toBe('run\n')
   await page.getByRole('tab', { name: 'Serve' }).click()
   await page.getByRole('button', { name: 'Stop' }).click()
   await page.getByRole('button', { name: 'Run again' }).dblclick()
-  await expect.poll(() => existsSync(count) && readFileSync(count, 'utf8')).toBe('run\nrun\n')
+  await expect.poll(runs).toBe('run\nrun\n')
   await expect.poll(() => page.getByRole('button', { name: 'Stop' }).count()).toBe(1)
   await screenshot('command')
 
