@@ -103,6 +103,8 @@ const waiting = [
   'src/common/text/{natural-order,template-tokens}.ts',
   // For the windows that host the tabs of the browser pane.
   'src/main/browser-pane/browser-pane-host.ts',
+  // Shared by the packages of the changes views, which are being built.
+  'src/ui/changes/{panel,code,files,edits,review}/*.ts',
   // For the task pages and their panes.
   'src/ui/session/cards/*.{ts,tsx}',
   'src/ui/session/workspace/*/*.{ts,tsx}',

@@ -6,12 +6,19 @@ const treeModes = ['changed', 'all-files'] as const
 const views = ['changes', 'file'] as const
 const flagNames = ['treeVisible', 'pinnedScope', 'root', 'commitMode', 'incoming'] as const
 
+/** A file in a list of changes. */
+export interface FileKey {
+  /** From the worktree's root, with slashes. */
+  path: string
+  /** The list that it stands in: a scope's, `incoming`, or `untouched` for a file without a change. */
+  section: string
+}
+
 /** A changes view as an address or a store holds it. */
 export interface DiffViewState extends Partial<Record<(typeof flagNames)[number], boolean>> {
   worktreeResourceId: string
   scope: DiffScope
-  /** `section` names the list that a file was selected in. */
-  selection: { path: string; section: string }[]
+  selection: FileKey[]
   treeMode?: (typeof treeModes)[number]
   view?: (typeof views)[number]
   line?: number

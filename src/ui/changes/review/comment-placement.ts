@@ -1,0 +1,14 @@
+import type { ReviewItem } from '#common/reviews/review-item.ts'
+
+/** Lines of one side, both ends included. */
+export type CommentRange = Pick<ReviewItem, 'side' | 'startLine' | 'endLine'>
+
+/** Where a comment stands in the file as shown. */
+export interface CommentPlacement extends CommentRange {
+  /** `unloaded`: in a part of the file that isn't read yet. `outdated`: its lines are gone, and it stands near them. */
+  state: 'exact' | 'moved' | 'unloaded' | 'outdated'
+}
+
+/** The one comment that a place's views are writing. */
+export type CommentDraft = CommentRange &
+  Pick<ReviewItem, 'path' | 'quoted' | 'excerpt' | 'baseRevision' | 'scope' | 'note'>
