@@ -1,0 +1,61 @@
+import { useState, type ReactNode } from 'react'
+import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
+import type { ComposerDraft } from '#ui/foundation/drafts/composer-draft.ts'
+import { keyOf, refOf } from '#ui/foundation/drafts/local-drafts.ts'
+import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { draftStarts } from './draft-starts.ts'
+
+/** Choices alone are quickly made again. */
+export const isWorthKeeping = ({ text, attachments, reviewItemIds }: ComposerDraft): boolean =>
+  text.trim() !== '' || attachments.length > 0 || Boolean(reviewItemIds?.length)
+
+interface DiscardDraftOptions {
+  /** Closes a draft's tab. */
+  closeDraft: (tabKey: string) => void
+  /** The draft's key (`keyOf`), where tabs have keys of their own. */
+  resolveKey?: (tabKey: string) => string
+}
+
+interface DiscardDraft {
+  onCloseDraft: (tabKey: string, afterClose?: () => void) => void
+  dialog: ReactNode
+}
+
+/** Closes drafts. What somebody has written is asked about first. */
+export function useDiscardDraft({ closeDraft, resolveKey = (key) => key }: DiscardDraftOptions): DiscardDraft {
+  const t = useTranslation()
+  const [asked, ask] = useState<{ tabKey: string; afterClose: (() => void) | undefined } | null>(null)
+
+  function close(tabKey: string, afterClose: (() => void) | undefined): void {
+    const ref = refOf(resolveKey(tabKey))
+    if (ref) {
+      draftStarts.abort(ref)
+      taskDrafts.remove(ref)
+    }
+    closeDraft(tabKey)
+    afterClose?.()
+  }
+  return {
+    onCloseDraft(tabKey, afterClose) {
+      const ref = refOf(resolveKey(tabKey))
+      const draft = ref && taskDrafts.local.read(keyOf(ref))
+      if (draft && isWorthKeeping(draft)) ask({ tabKey, afterClose })
+      else close(tabKey, afterClose)
+    },
+    dialog: asked && (
+      <ConfirmDialog
+        open
+        destructive
+        title={t('taskDetail.session.discardDraftTitle')}
+        description={t('taskDetail.session.discardDraftBody')}
+        confirmLabel={t('taskDetail.session.discardDraftConfirm')}
+        onClose={() => ask(null)}
+        onConfirm={() => {
+          ask(null)
+          close(asked.tabKey, asked.afterClose)
+        }}
+      />
+    ),
+  }
+}
