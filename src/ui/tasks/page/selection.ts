@@ -28,3 +28,24 @@ export function selectionKey(selection: TaskSelection): string {
       return `branch-pr:${selection.url}`
   }
 }
+
+/** Nothing for a text that is no key: stored tabs may come from another version. */
+export function parseSelectionKey(key: string): TaskSelection | undefined {
+  const colon = key.indexOf(':')
+  const id = key.slice(colon + 1)
+  if (colon < 0 || id === '') return undefined
+  switch (key.slice(0, colon)) {
+    case 'session':
+      return { kind: 'session', sessionId: id }
+    case 'preview':
+      return { kind: 'session-preview', previewId: id }
+    case 'resource':
+      return { kind: 'resource', resourceId: id }
+    case 'terminal':
+      return { kind: 'terminal', terminalId: id }
+    case 'branch-pr':
+      return { kind: 'branch-pr', url: id }
+    default:
+      return undefined
+  }
+}

@@ -1,0 +1,38 @@
+/** What a tab shows that is no live session of the task yet. */
+export type PreviewTarget =
+  /** A new session's composer. Without a `draftId` it is the task's own draft. */
+  | { kind: 'draft'; taskId: string; draftId?: string }
+  | { kind: 'archived'; sessionId: string }
+  /** A conversation that another program holds or has stored, by its `sessionIdentityKey`. */
+  | { kind: 'external'; conversationKey: string }
+
+export function previewIdOf(target: PreviewTarget): string {
+  switch (target.kind) {
+    case 'draft':
+      return joinParts('draft', target.taskId, ...(target.draftId ? [target.draftId] : []))
+    case 'archived':
+      return joinParts('archived', target.sessionId)
+    case 'external':
+      return joinParts('external', target.conversationKey)
+  }
+}
+
+/** Nothing for a text that is no preview id: it may come from an address. */
+export function parsePreviewId(previewId: string): PreviewTarget | undefined {
+  const [kind, id, draftId, ...rest] = splitParts(previewId)
+  if (!id || rest.length > 0) return undefined
+  if (kind === 'draft') return { kind, taskId: id, ...(draftId && { draftId }) }
+  if (draftId !== undefined) return undefined
+  if (kind === 'archived') return { kind, sessionId: id }
+  return kind === 'external' ? { kind, conversationKey: id } : undefined
+}
+
+const joinParts = (...parts: string[]) => parts.map(encodeURIComponent).join(':')
+
+function splitParts(text: string): string[] {
+  try {
+    return text.split(':').map(decodeURIComponent)
+  } catch {
+    return []
+  }
+}
