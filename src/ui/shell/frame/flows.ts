@@ -1,6 +1,7 @@
 import { createContext, use, type ComponentType } from 'react'
 import type { PendingReconnect } from '#contract/desktop-channels/host-bridge.ts'
 import type { ConnectionPrompt } from '#contract/desktop-channels/page-prompts.ts'
+import type { DirectoryPickerProps } from '#ui/components/directory-picker/picker-opener.ts'
 import { filesByName } from '#ui/foundation/slots/found-files.ts'
 import { trackLazyResidency, type LazyModule } from '#ui/foundation/start/lazy-module.tsx'
 
@@ -20,11 +21,6 @@ export interface LinkedSession {
   start: boolean
 }
 
-export interface DirectoryPickerOptions {
-  mode: 'directory' | 'file-path'
-  defaultPath?: string
-}
-
 /**
  * What the frame shows and another folder owns, with the properties that it gets. Each is the default export of a file
  * `NAME.flow.tsx`, loaded when it is first shown. Without the file, no command, button or prompt leads there.
@@ -38,12 +34,7 @@ export interface FlowProps {
   automations: object
   insights: object
   'dashboard-tab-strip': { orientation: 'horizontal' | 'vertical'; onNavigate?: () => void }
-  'directory-picker': {
-    options: DirectoryPickerOptions
-    onPick: (path: string) => void
-    onUpload: (files: readonly File[]) => void
-    onCancel: () => void
-  }
+  'directory-picker': DirectoryPickerProps
   feedback: Closes & { initialType: string | undefined }
   'go-to-palette': Closes & { mode: 'files' | 'tasks' }
   'import-shared-task': Closes & { initialUrl: string | undefined }

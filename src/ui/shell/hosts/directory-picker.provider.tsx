@@ -1,14 +1,13 @@
-import { createContext, Suspense, use, useMemo, useState, type ReactNode } from 'react'
+import { Suspense, useMemo, useState, type ReactNode } from 'react'
+import {
+  PickerOpenerContext,
+  type DirectoryPickerOptions,
+  type PickerAnswer,
+  type PickerOpener,
+} from '#ui/components/directory-picker/picker-opener.ts'
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import type { ProviderSlot } from '#ui/foundation/slots/slots.ts'
-import { useFlows, type DirectoryPickerOptions } from '#ui/shell/frame/flows.ts'
-
-/** A path, files to upload, or nothing when the person changed their mind. */
-type PickerAnswer = string | readonly File[] | undefined
-
-interface PickerOpener {
-  open(options: DirectoryPickerOptions): Promise<PickerAnswer>
-}
+import { useFlows } from '#ui/shell/frame/flows.ts'
 
 interface PickerRequest {
   id: number
@@ -16,14 +15,7 @@ interface PickerRequest {
   resolve: (answer: PickerAnswer) => void
 }
 
-const OpenerContext = createContext<PickerOpener | null>(null)
 let lastId = 0
-
-export function useDirectoryPickerOpener(): PickerOpener {
-  const opener = use(OpenerContext)
-  if (!opener) throw new Error('useDirectoryPicker called without a <DirectoryPickerHost /> in the tree')
-  return opener
-}
 
 /** Shows Orvane's own folder picker for whoever opens it. */
 function DirectoryPickerHost({ children }: { children: ReactNode }) {
@@ -44,7 +36,7 @@ function DirectoryPickerHost({ children }: { children: ReactNode }) {
     if (pending.read() === request) pending.set(null)
   }
   return (
-    <OpenerContext value={opener}>
+    <PickerOpenerContext value={opener}>
       {children}
       <Suspense>
         {Picker && request && (
@@ -57,7 +49,7 @@ function DirectoryPickerHost({ children }: { children: ReactNode }) {
           />
         )}
       </Suspense>
-    </OpenerContext>
+    </PickerOpenerContext>
   )
 }
 

@@ -2,10 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { PendingReconnect } from '#contract/desktop-channels/host-bridge.ts'
 import type { ConnectionPrompt } from '#contract/desktop-channels/page-prompts.ts'
+import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
 import pendingLaunches from '#ui/tasks/launch/launches.host.tsx'
 import { createChannel, openTestWindow } from '#ui/shell/testing/test-window.tsx'
 import browserRequests from './browser-requests.host.tsx'
-import directoryPicker, { useDirectoryPickerOpener } from './directory-picker.provider.tsx'
+import directoryPicker from './directory-picker.provider.tsx'
 import hostPrompt from './host-prompt.host.tsx'
 import pendingReconnect from './pending-reconnect.host.tsx'
 import sshPrompt from './ssh-prompt.host.tsx'
@@ -114,8 +115,8 @@ test('a connection that was cancelled stays busy', async () => {
 test('a second question or folder picker answers the first with no', async () => {
   const picks: Promise<unknown>[] = []
   function Dashboard() {
-    const picker = useDirectoryPickerOpener()
-    return <button onClick={() => picks.push(picker.open({ mode: 'directory' }))}>Open</button>
+    const picker = useDirectoryPicker()
+    return <button onClick={() => picks.push(picker.pick())}>Open</button>
   }
   await openTestWindow({
     pages: { dashboard: Dashboard },

@@ -1,6 +1,7 @@
 import type { MessageCatalog } from '../catalog.ts'
 
 export const directoryPicker = {
+  'directoryPicker.addFolderTitle': 'Add folder as repository',
   'directoryPicker.browsingLocal': 'Browsing local files',
   'directoryPicker.browsingRemote': 'Browsing remote:',
   'directoryPicker.browsingRemoteFiles': 'Browsing remote files',

@@ -2,6 +2,7 @@ import type { TranslationOf } from '../catalog.ts'
 import type { directoryPicker as english } from '../en/directory-picker.ts'
 
 export const directoryPicker: TranslationOf<typeof english> = {
+  'directoryPicker.addFolderTitle': 'Añadir carpeta como repositorio',
   'directoryPicker.browsingLocal': 'Explorando archivos locales',
   'directoryPicker.browsingRemote': 'Explorando el remoto:',
   'directoryPicker.browsingRemoteFiles': 'Explorando archivos remotos',
