@@ -2,6 +2,7 @@ import { queryOptions, useMutation, useQueryClient } from '@tanstack/react-query
 import type { ConversationIdentity, DiscoveredConversation } from '#common/agents/discovered-conversation.ts'
 import { recordOf, textOf } from '#common/json/read.ts'
 import { CodedError } from '#common/server/coded-error.ts'
+import type { StartedFrom } from '#common/tasks/launch.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -69,7 +70,7 @@ export interface ContinueConversationInput {
   target: { kind: 'live'; sessionId: string } | { kind: 'stored'; session: DiscoveredConversation }
   worktreeId?: string
   repoId?: string
-  startedFrom?: { surface: string }
+  startedFrom?: StartedFrom
 }
 
 /** Goes on in Orvane with a conversation that was begun in an agent program. */

@@ -54,7 +54,7 @@ export const limitBar = {
   'session.limitBar.switchedAutomaticallyOther': 'Switched to another account',
   'session.limitBar.wait': 'Wait',
   'session.limitBar.waitInstead': 'Wait for the reset instead',
-  'session.limitBar.waitNotPossible': 'There is no limit to wait for any more. Write to the agent to go on.',
+  'session.limitBar.waitNotPossible': 'No reset is known that the agent could wait for. Try again, or write to it.',
   'session.limitBar.waitTip': 'The agent continues by itself when the limit resets',
   'session.limitBar.waitingDetail': 'The agent continues {when}.',
   'session.limitBar.waitingDetailUnknown': 'The agent continues by itself.',

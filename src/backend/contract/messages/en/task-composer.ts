@@ -12,7 +12,7 @@ export const taskComposer = {
   'taskComposer.branchName.label': 'Name of the new branch',
   'taskComposer.branchName.placeholder': 'Named after the task',
   'taskComposer.branchName.prefixDropped': 'Without your prefix: the branch {branch} is in its way',
-  'taskComposer.branchName.taken': 'There is a branch of this name already',
+  'taskComposer.branchName.taken': 'There is a branch of this name. The new one gets a number.',
   'taskComposer.branches.empty': 'No branch has this name',
   'taskComposer.branches.failed': 'Unable to list the branches',
   'taskComposer.branches.find': 'Find a branch',

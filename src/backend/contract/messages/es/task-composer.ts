@@ -12,7 +12,7 @@ export const taskComposer: TranslationOf<typeof english> = {
   'taskComposer.branchName.label': 'Nombre de la rama nueva',
   'taskComposer.branchName.placeholder': 'Con el nombre de la tarea',
   'taskComposer.branchName.prefixDropped': 'Sin tu prefijo: la rama {branch} lo impide',
-  'taskComposer.branchName.taken': 'Ya hay una rama con este nombre',
+  'taskComposer.branchName.taken': 'Ya hay una rama con este nombre. La nueva lleva un número.',
   'taskComposer.branches.empty': 'Ninguna rama se llama así',
   'taskComposer.branches.failed': 'No se pudieron leer las ramas',
   'taskComposer.branches.find': 'Buscar una rama',
