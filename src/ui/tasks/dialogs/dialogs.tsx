@@ -1,0 +1,24 @@
+import { Suspense, type ComponentType } from 'react'
+import { trackLazyResidency, type LazyModule } from '#ui/foundation/start/lazy-module.tsx'
+
+/** The dialogs of a task. The code of each is loaded when it is first shown, so show one only while it is open. */
+
+export const AddResourceDialog = late(
+  trackLazyResidency(() => import('./add/add-resource-dialog.tsx'), 'AddResourceDialog'),
+)
+export const TaskCleanupDialog = late(
+  trackLazyResidency(() => import('./cleanup/task-cleanup-dialog.tsx'), 'TaskCleanupDialog'),
+)
+export const TaskGroupDialog = late(
+  trackLazyResidency(() => import('./groups/task-group-dialog.tsx'), 'TaskGroupDialog'),
+)
+
+function late<Props extends object>(Module: LazyModule<Props>): ComponentType<Props> {
+  return function LateDialog(props: Props) {
+    return (
+      <Suspense fallback={null}>
+        <Module {...props} />
+      </Suspense>
+    )
+  }
+}
