@@ -131,6 +131,7 @@ export const queryKeys = {
 
   // Repositories, folders and worktrees
   repos: family('repos'),
+  repoCommands: family<[repoId: string]>('repoCommands'),
   projects: family('projects'),
   fsResources: family('fsResources'),
   trustedFolders: family('trustedFolders'),
@@ -154,6 +155,7 @@ export const queryKeys = {
   gitWorktrees: git('worktrees'),
   gitBranches: git('branches'),
   gitDefaultBranch: git('defaultBranch'),
+  branchNameSuggestion: family<[repoId: string, prompt: string]>('branchNameSuggestion'),
   gitRemotes: git('remotes'),
   gitStashes: git('stashes'),
   gitPublishTarget: git('publishTarget'),
@@ -173,6 +175,7 @@ export const queryKeys = {
     >('log'),
   gitMergeBaseRoot: git('mergeBase'),
   gitMergeTargetStateRoot: git('mergeTargetState'),
+  gitMergeTargetState: git<[branch: string]>('mergeTargetState'),
   gitIgnoredEntries: git('ignoredEntries'),
   gitFolderHoldsIgnoredRoot: git('folderHoldsIgnored'),
   gitFolderHoldsIgnored: git<[folder: string]>('folderHoldsIgnored'),

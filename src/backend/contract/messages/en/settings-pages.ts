@@ -21,4 +21,6 @@ export const settingsPages = {
   'settings.page.remote-access': 'Remote access',
   'settings.page.updates': 'Updates',
   'settings.page.help': 'Help',
+  'settings.tasks.newTasks': 'New tasks',
+  'settings.tasks.title': 'Tasks',
 } as const satisfies MessageCatalog

@@ -22,4 +22,6 @@ export const settingsPages: TranslationOf<typeof english> = {
   'settings.page.remote-access': 'Acceso remoto',
   'settings.page.updates': 'Actualizaciones',
   'settings.page.help': 'Ayuda',
+  'settings.tasks.newTasks': 'Tareas nuevas',
+  'settings.tasks.title': 'Tareas',
 }
