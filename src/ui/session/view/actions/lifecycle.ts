@@ -32,6 +32,11 @@ export const useDeleteSession = () =>
     },
   })
 
+export const useRenameSession = () =>
+  useSessionAction((agent, { sessionId, name }: OfSession & { name: string }) => agent.renameSession(sessionId, name), {
+    failed: 'session.renameFailed',
+  })
+
 export interface StopVariables extends OfSession {
   force?: boolean
   /** The person has seen for themselves that the agent has ended. */

@@ -4,30 +4,57 @@ import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.t
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDeleteSession } from '../actions/lifecycle.ts'
 
-/** Deletes a session once the person has confirmed it. The caller draws `dialog`. */
-export function useSessionDeletion({ id: sessionId, worktreePath: cwd }: SessionRecord): {
-  isPending: boolean
+export interface SessionToDelete {
+  id: string
+  /** Named where the person can't see which session is meant. */
+  label?: string
+  cwd?: string
+}
+
+interface SessionDeletionDialogProps {
+  session: SessionToDelete | null
+  onClose: () => void
+  onDeleted?: (sessionId: string) => void
+}
+
+/** Deletes a session once the person has confirmed it. */
+export function SessionDeletionDialog({ session, onClose, onDeleted }: SessionDeletionDialogProps) {
+  const t = useTranslation()
+  const { isPending, mutate } = useDeleteSession()
+  // It fades out with the words that it had.
+  const [shown, setShown] = useState(session)
+  if (session && session !== shown) setShown(session)
+
+  function remove() {
+    if (!session) return
+    const { id: sessionId, cwd } = session
+    const variables = { sessionId, ...(cwd !== undefined && { cwd }) }
+    mutate(variables, { onSuccess: () => onDeleted?.(sessionId), onSettled: onClose })
+  }
+  return (
+    <ConfirmDialog
+      open={session !== null}
+      destructive
+      title={
+        shown?.label ? t('session.deleteConfirm.titleNamed', { name: shown.label }) : t('session.deleteConfirm.title')
+      }
+      description={t('session.deleteConfirm.body')}
+      confirmLabel={t('common.delete')}
+      pending={isPending}
+      onConfirm={remove}
+      onClose={onClose}
+    />
+  )
+}
+
+/** For a view that shows the session. The caller draws `dialog`. */
+export function useSessionDeletion({ id, worktreePath: cwd }: SessionRecord): {
   requestDeletion: () => void
   dialog: ReactNode
 } {
-  const t = useTranslation()
   const [isAsking, setAsking] = useState(false)
-  const { isPending, mutate } = useDeleteSession()
-  const close = () => setAsking(false)
   return {
-    isPending,
     requestDeletion: () => setAsking(true),
-    dialog: (
-      <ConfirmDialog
-        open={isAsking}
-        destructive
-        title={t('session.deleteConfirm.title')}
-        description={t('session.deleteConfirm.body')}
-        confirmLabel={t('common.delete')}
-        pending={isPending}
-        onConfirm={() => mutate({ sessionId, cwd }, { onSettled: close })}
-        onClose={close}
-      />
-    ),
+    dialog: <SessionDeletionDialog session={isAsking ? { id, cwd } : null} onClose={() => setAsking(false)} />,
   }
 }

@@ -68,7 +68,7 @@ export function useDormantBar(
     'start-new': { run: startNew && (() => startNew(session)) },
     archive: { run: () => archive.mutate({ sessionId }), pending: archive.isPending },
     discard: { run: discard.requestDiscard, pending: discard.isPending },
-    delete: { run: deletion.requestDeletion, pending: deletion.isPending },
+    delete: { run: deletion.requestDeletion },
   }
   const actions = sessionCardActions(facts).flatMap(({ id, variant }): DormantAction[] => {
     if (id === 'resume' || id === 'restart') return [makeRestartAction(restartHost, id, variant)]

@@ -35,7 +35,7 @@ export function useContinueExternalInTask({
   liveWorktrees,
   taskFolderPath,
   onConverted,
-}: ContinueInTaskOptions): { continueInTask: (target: ExternalTarget) => Promise<void>; isPending: boolean } {
+}: ContinueInTaskOptions): { continueInTask: (target: ExternalTarget) => Promise<boolean>; isPending: boolean } {
   const queryClient = useQueryClient()
   const showTask = useShowTask()
   const { mutateAsync: bindDirectory } = useAttachFolderToTask({ failed: null })
@@ -49,10 +49,11 @@ export function useContinueExternalInTask({
     return bindDirectory({ taskId, cwd })
   }
 
-  async function continueInTask(target: ExternalTarget): Promise<void> {
+  /** False when the conversation stays where it is. */
+  async function continueInTask(target: ExternalTarget): Promise<boolean> {
     const conversationId = conversationIdOf(target)
     const release = conversationId === undefined ? null : claimSessionAction('resume', conversationId)
-    if (!release) return
+    if (!release) return false
     setPending(true)
     try {
       const { worktreeId, repoId } = await findPlace(workingDirectoryOf(target))
@@ -69,14 +70,19 @@ export function useContinueExternalInTask({
         }),
       )
       const sessionId = textOf(session?.id)
-      if (sessionId === undefined) return
+      if (sessionId === undefined) return false
       const owner = textOf(session?.taskId)
-      if (owner === undefined || owner === taskId) return onConverted?.(sessionId)
+      if (owner === undefined || owner === taskId) {
+        onConverted?.(sessionId)
+        return true
+      }
       showTask({ taskId: owner, sessionId })
       const name = cachedTasks(queryClient)?.find(({ id }) => id === owner)?.name
       if (name !== undefined) toast.info({ title: translate('taskDetail.rail.sessionInOtherTask', { task: name }) })
+      return true
     } catch (err) {
       reportTaskFailure('agent.resumeFailed', err as Error)
+      return false
     } finally {
       release()
       setPending(false)
