@@ -81,7 +81,11 @@ const drawSession = (session: Partial<SessionRecord>, agent: object = {}, pane: 
     ],
     agent: {
       listAdapters: async () => agents,
-      listClaudeAccounts: async () => [account('cli', { login: 'work@example.com' }), account('home')],
+      listClaudeAccounts: async () => [
+        account('cli', { login: 'work@example.com' }),
+        account('home'),
+        { id: 'other', baseAdapterId: 'custom:two', isCli: true, label: '', login: null },
+      ],
       getUsageSnapshot: async (adapterId) => ({ adapterId, snapshot: null, error: null }) as UsageResult,
       getAdapterAuthStatus: async () => ({ authenticated: true }) as never,
       getAdapterCapabilities: async () => null,
@@ -112,6 +116,7 @@ test.each(['light', 'dark'])('the panel says how the agent runs, in %s', async (
   await expect.element(panel.getByRole('button', { name: 'MCP servers: 2 of 2 on' })).toBeVisible()
   await screenshot(`panel-${mode}`)
   await userEvent.click(panel.getByRole('button', { name: 'Agent: work@example.com' }))
+  // Nobody has named its account, or signed it in.
   await expect.element(page.getByRole('option', { name: 'Agent Two' })).toBeVisible()
   await screenshot(`picker-${mode}`)
   await userEvent.keyboard('{Escape}')

@@ -1,6 +1,8 @@
 import { useQuery } from '@tanstack/react-query'
+import { useMemo } from 'react'
 import { accountSwitchChoices, type AccountChoice } from '#common/agents/account-switch.ts'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { isTextOrNull } from '#common/json/checks.ts'
 import { parseJson } from '#common/json/read.ts'
 import type { SessionRecord } from '#common/session/record.ts'
@@ -24,11 +26,19 @@ export const accountPlainName = ({ label, login }: Pick<ListedAgentAccount, 'lab
 const none: readonly never[] = []
 const strategies: readonly SessionStrategy[] = ['acp', 'terminal']
 
+/** An account that nobody has named or signed in goes by its agent's name. */
+const withLabels = (accounts: readonly ListedAgentAccount[], agents: readonly AgentListEntry[]) =>
+  accounts.map((account) => ({
+    ...account,
+    label: account.label || (agents.find(({ id }) => id === account.baseAdapterId)?.name ?? account.baseAdapterId),
+  }))
+
 /** The agents and their accounts, as the person has ordered them. */
 export function useAgentAccounts() {
   const client = useBackendClient()
-  const { data: accounts = none } = useQuery(agentAccountsQuery(client))
+  const { data: listed = none } = useQuery(agentAccountsQuery(client))
   const { data: agents = none } = useQuery(agentsQuery(client))
+  const accounts = useMemo(() => withLabels(listed, agents), [listed, agents])
   const { data: settings = none } = useQuery(settingsQuery(client))
   const settingOf = (adapterId: string, name: AgentSettingName) =>
     parseJson(findSettingText(settings, agentSettingKey(adapterId, name)) ?? 'null')
