@@ -54,7 +54,8 @@ export const limitBar: TranslationOf<typeof english> = {
   'session.limitBar.switchedAutomaticallyOther': 'Se ha cambiado a otra cuenta',
   'session.limitBar.wait': 'Esperar',
   'session.limitBar.waitInstead': 'Mejor esperar al restablecimiento',
-  'session.limitBar.waitNotPossible': 'No se conoce ningún restablecimiento que el agente pueda esperar. Vuelve a intentarlo o escríbele.',
+  'session.limitBar.waitNotPossible':
+    'No se conoce ningún restablecimiento que el agente pueda esperar. Vuelve a intentarlo o escríbele.',
   'session.limitBar.waitTip': 'El agente continuará solo cuando se restablezca el límite',
   'session.limitBar.waitingDetail': 'El agente continuará {when}.',
   'session.limitBar.waitingDetailUnknown': 'El agente continuará solo.',

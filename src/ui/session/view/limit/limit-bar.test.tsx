@@ -150,7 +150,7 @@ test('every other way on does what it says', async () => {
 
   await userEvent.click(page.getByRole('button', { name: 'Wait', exact: true }))
   // Nothing was queued, so nothing may look as if it were.
-  await expect.element(page.getByText('no limit to wait for any more')).toBeVisible()
+  await expect.element(page.getByText('No reset is known')).toBeVisible()
 
   await userEvent.click(page.getByRole('button', { name: 'continue by itself after the reset' }))
   const settings = page.getByRole('button', { name: 'limit settings' })
