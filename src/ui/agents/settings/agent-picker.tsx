@@ -1,7 +1,8 @@
-import { Check, Download, UserPlus } from 'lucide-react'
+import { Check, Download, Plus, UserPlus } from 'lucide-react'
 import { useState } from 'react'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import { PickerActionRow, PickerItemText } from '#ui/components/menus/picker.tsx'
+import type { ButtonProps } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { CommandItem, matchesSearch } from '#ui/components/surfaces/command-list.tsx'
@@ -27,7 +28,7 @@ export interface AgentChoice {
 }
 
 /** The agent and account of a prompt. What the conversation itself can't follow is asked about in the menu's place. */
-export function AgentPicker({ choice }: { choice: AgentChoice }) {
+export function AgentPicker({ choice, variant }: { choice: AgentChoice } & Pick<ButtonProps, 'variant'>) {
   const t = useTranslation()
   const { byAgent, continuationOf, footer, group, onPick } = choice
   const [asked, ask] = useState<AgentRow | null>(null)
@@ -96,42 +97,44 @@ export function AgentPicker({ choice }: { choice: AgentChoice }) {
       </>
     )
   }
-  return <SettingsGroupDropdown group={group} renderItems={renderItems} />
+  return <SettingsGroupDropdown group={group} renderItems={renderItems} variant={variant} />
 }
 
 interface AgentPickerFooterRowsProps {
   /** The agents that take another account. */
   targets: readonly Pick<AgentListEntry, 'id' | 'name'>[]
   onAddAccount?: (agent: Pick<AgentListEntry, 'id' | 'name'>) => void
-  onInstallAgent?: () => void
+  onInstallAgent?: (() => void) | undefined
+  /** Makes a program that Orvane doesn't know an agent. */
+  onAddAgent?: () => void
   onClose: () => void
 }
 
 /** What else can be done below the agents; nothing without anything to do. */
-export function AgentPickerFooterRows({ targets, onAddAccount, onInstallAgent, onClose }: AgentPickerFooterRowsProps) {
+export function AgentPickerFooterRows(props: AgentPickerFooterRowsProps) {
+  const { targets, onAddAccount, onAddAgent, onInstallAgent, onClose } = props
   const t = useTranslation()
-  const added = onAddAccount ? targets : []
-  return (
-    <>
-      {added.map((agent, place) => (
-        <PickerActionRow
-          key={agent.id}
-          icon={<UserPlus aria-hidden />}
-          label={t('composer.settings.addAccount', { name: agent.name })}
-          divider={place === 0}
-          onSelect={() => onAddAccount?.(agent)}
-          onAfterSelect={onClose}
-        />
-      ))}
-      {onInstallAgent && (
-        <PickerActionRow
-          icon={<Download aria-hidden />}
-          label={t('composer.settings.installAgent')}
-          divider={added.length === 0}
-          onSelect={onInstallAgent}
-          onAfterSelect={onClose}
-        />
-      )}
-    </>
-  )
+  const rows = [
+    ...(onAddAccount ? targets : []).map((agent) => ({
+      key: agent.id,
+      icon: <UserPlus aria-hidden />,
+      label: t('composer.settings.addAccount', { name: agent.name }),
+      onSelect: () => onAddAccount?.(agent),
+    })),
+    onInstallAgent && {
+      key: 'install',
+      icon: <Download aria-hidden />,
+      label: t('composer.settings.installAgent'),
+      onSelect: onInstallAgent,
+    },
+    onAddAgent && {
+      key: 'add',
+      icon: <Plus aria-hidden />,
+      label: t('agentInstall.add'),
+      onSelect: onAddAgent,
+    },
+  ].filter((row) => row !== undefined)
+  return rows.map(({ key, ...row }, place) => (
+    <PickerActionRow key={key} {...row} divider={place === 0} onAfterSelect={onClose} />
+  ))
 }

@@ -10,6 +10,7 @@ export const agentSettings = {
   'composer.settings.addAccountFailed': 'Unable to add an account',
   'composer.settings.agent': 'Agent',
   'composer.settings.applyOnRestart': 'The agent takes these choices when it starts anew.',
+  'composer.settings.chooseAgent': 'Choose an agent',
   'composer.settings.default': 'Default',
   'composer.settings.defaultEffort': 'Default effort',
   'composer.settings.defaultMode': 'Default mode',

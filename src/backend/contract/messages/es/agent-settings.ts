@@ -10,6 +10,7 @@ export const agentSettings: TranslationOf<typeof english> = {
   'composer.settings.addAccountFailed': 'No se pudo añadir una cuenta',
   'composer.settings.agent': 'Agente',
   'composer.settings.applyOnRestart': 'El agente aplica estas opciones cuando se reinicia.',
+  'composer.settings.chooseAgent': 'Elegir un agente',
   'composer.settings.default': 'Predeterminado',
   'composer.settings.defaultEffort': 'Esfuerzo predeterminado',
   'composer.settings.defaultMode': 'Modo predeterminado',

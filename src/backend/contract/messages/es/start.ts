@@ -4,17 +4,6 @@ import type { start as english } from '../en/start.ts'
 export const start: TranslationOf<typeof english> = {
   'start.addAgent': 'Añadir agente',
   'start.agent': 'Agente',
-  'start.agentForm.args': 'Argumentos',
-  'start.agentForm.argsHelp': 'Uno por línea',
-  'start.agentForm.badEnvLines': 'Estas líneas no son NOMBRE=valor: {lines}',
-  'start.agentForm.command': 'Comando',
-  'start.agentForm.commandHelp': 'El nombre de un programa o su ruta completa',
-  'start.agentForm.env': 'Entorno',
-  'start.agentForm.envHelp': 'Un NOMBRE=valor por línea. Los valores se guardan cifrados.',
-  'start.agentForm.failed': 'No se pudo guardar {name}. {reason}',
-  'start.agentForm.help':
-    'Sirve cualquier programa que hable el Agent Client Protocol por su entrada y salida estándar.',
-  'start.agentForm.name': 'Nombre',
   'start.confirm.body': 'Lee el mensaje y el lugar. No se ejecuta nada hasta que pulses Iniciar.',
   'start.confirm.title': 'Un enlace pide iniciar esta tarea',
   'start.copied': 'Copiado',

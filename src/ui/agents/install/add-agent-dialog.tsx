@@ -66,13 +66,13 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
       <DialogContent>
         <form className={styles.form} onSubmit={submit}>
           <DialogHeader>
-            <DialogTitle>{t('start.addAgent')}</DialogTitle>
-            <DialogDescription>{t('start.agentForm.help')}</DialogDescription>
+            <DialogTitle>{t('agentInstall.add')}</DialogTitle>
+            <DialogDescription>{t('agentInstall.add.help')}</DialogDescription>
           </DialogHeader>
-          <Field id={`${id}-name`} label={t('start.agentForm.name')}>
+          <Field id={`${id}-name`} label={t('agentInstall.add.name')}>
             <Input id={`${id}-name`} size="md" value={form.name} onChange={change('name')} />
           </Field>
-          <Field id={`${id}-command`} label={t('start.agentForm.command')} help={t('start.agentForm.commandHelp')}>
+          <Field id={`${id}-command`} label={t('agentInstall.add.command')} help={t('agentInstall.add.commandHelp')}>
             <Input
               id={`${id}-command`}
               size="md"
@@ -82,7 +82,7 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
               onChange={change('command')}
             />
           </Field>
-          <Field id={`${id}-args`} label={t('start.agentForm.args')} help={t('start.agentForm.argsHelp')}>
+          <Field id={`${id}-args`} label={t('agentInstall.add.args')} help={t('agentInstall.add.argsHelp')}>
             <TextArea
               id={`${id}-args`}
               rows={2}
@@ -94,9 +94,9 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
           </Field>
           <Field
             id={`${id}-env`}
-            label={t('start.agentForm.env')}
-            help={t('start.agentForm.envHelp')}
-            error={badEnvLines.length > 0 && t('start.agentForm.badEnvLines', { lines: badEnvLines.join(', ') })}
+            label={t('agentInstall.add.env')}
+            help={t('agentInstall.add.envHelp')}
+            error={badEnvLines.length > 0 && t('agentInstall.add.badEnvLines', { lines: badEnvLines.join(', ') })}
           >
             <TextArea
               id={`${id}-env`}
@@ -110,7 +110,7 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
           </Field>
           {save.error && (
             <p role="alert" className={styles.error}>
-              {t('start.agentForm.failed', { name: form.name.trim(), reason: save.error.message })}
+              {t('agentInstall.add.failed', { name: form.name.trim(), reason: save.error.message })}
             </p>
           )}
           <DialogFooter>
@@ -121,7 +121,7 @@ export function AddAgentDialog({ open, onClose, onAdded }: AddAgentDialogProps) 
               aria-disabled={!isCustomAgentFormReady(form)}
               loading={save.isPending}
             >
-              {t('start.addAgent')}
+              {t('agentInstall.add.confirm')}
             </Button>
           </DialogFooter>
         </form>

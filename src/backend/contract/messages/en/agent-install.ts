@@ -1,0 +1,31 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+/** Agents that are not on this machine yet, and those that people add themselves. */
+export const agentInstall = {
+  'agentInstall.add': 'Add your own agent',
+  'agentInstall.add.args': 'Arguments',
+  'agentInstall.add.argsHelp': 'One per line',
+  'agentInstall.add.badEnvLines': 'These lines are no NAME=value: {lines}',
+  'agentInstall.add.command': 'Command',
+  'agentInstall.add.commandHelp': 'The name of a program, or its full path',
+  'agentInstall.add.confirm': 'Add agent',
+  'agentInstall.add.env': 'Environment',
+  'agentInstall.add.envHelp': 'One NAME=value per line. The values are stored encrypted.',
+  'agentInstall.add.failed': 'Unable to save {name}. {reason}',
+  'agentInstall.add.help': 'Any program works that speaks the Agent Client Protocol on its standard input and output.',
+  'agentInstall.add.name': 'Name',
+  'agentInstall.action': 'Install',
+  'agentInstall.check': 'Check again',
+  'agentInstall.copied': 'Copied',
+  'agentInstall.copy': 'Copy the command',
+  'agentInstall.done': '{name} is installed',
+  'agentInstall.failed': 'The installation has failed. Run the command in a terminal to see why.',
+  'agentInstall.installing': 'Installing {name}…',
+  'agentInstall.manual': 'Install it as its maker describes, then check again.',
+  'agentInstall.missing': '{name} is not installed',
+  'agentInstall.needsNode': 'Install Node.js first, then {name}.',
+  'agentInstall.none': 'Every agent that Orvane knows is installed.',
+  'agentInstall.notInstalled': 'Not installed',
+  'agentInstall.still': 'It is still not found.',
+  'agentInstall.title': 'Install another agent',
+} as const satisfies MessageCatalog

@@ -1,0 +1,124 @@
+import { useEffect } from 'react'
+import { isLaunchTimeOption, type OptionValue } from '#common/agents/selection/config-options.ts'
+import { toSelectionOverrides, type LaunchOptions } from '#common/agents/selection/launch-options.ts'
+import { resolveConfigOptions } from '#common/agents/selection/resolve-config-options.ts'
+import type { SessionConfigOption } from '#common/session/acp.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useAgentSettingsPanel } from '#ui/session/composer/agent/agent-settings-panel.ts'
+import { OrgModeBlockedLine } from '#ui/session/composer/agent/org-mode-blocked-line.tsx'
+import { overridesFromSelection, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import { readStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
+import { useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
+import { ComposerAgentSettings } from './composer-agent-settings.tsx'
+import { LaunchAgentPicker } from './launch-agent-picker.tsx'
+import { buildOptionGroups } from './option-groups.ts'
+import { summarizePicks } from './picks-summary.ts'
+import { defaultedSelectionFields, reconcileCatalogSelection } from './selection.ts'
+import { SettingRow, SettingsGroupDropdown, type SettingToggle } from './settings-parts.tsx'
+import { strategyGroup } from './strategy-group.ts'
+import { useLaunchCatalog } from './use-launch-catalog.ts'
+import { useLaunchPresets } from './use-launch-presets.ts'
+
+export interface LaunchAgentSettingsProps {
+  /** Without an agent, the person is asked to choose one. */
+  value: SessionLaunchOverrides
+  /** What the person has picked. */
+  onChange: (value: SessionLaunchOverrides, picked: 'agent' | 'option') => void
+  /** What is left of the picks now that it is known what the account offers. */
+  onCorrect: (value: SessionLaunchOverrides) => void
+  /** Undefined: the way in which the agent runs by itself. */
+  strategy: SessionStrategy | undefined
+  onStrategyChange: (strategy: SessionStrategy) => void
+  /** Where the agent will work: its MCP servers can depend on it. */
+  worktreePath: string | undefined
+}
+
+/** With which agent, account and settings a session is to start. */
+export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
+  const { value, onChange, onCorrect, onStrategyChange, worktreePath } = props
+  const t = useTranslation()
+  const { agents, strategyOf } = useAgentAccounts()
+  const { accountId, adapterIdOverride, presetId } = value
+  const adapterId = adapterIdOverride ?? ''
+  const agent = agents.find(({ id }) => id === adapterId)
+  const strategy = props.strategy ?? strategyOf(adapterId) ?? agent?.terminal?.defaultStrategy ?? 'acp'
+  const { catalog, isProbing } = useLaunchCatalog({ adapterId, accountId })
+
+  const corrected = reconcileCatalogSelection(catalog, value, {
+    isProbing,
+    terminalLaunch: strategy === 'terminal',
+    presetChosen: presetId !== null,
+  })
+  useEffect(() => {
+    if (corrected) onCorrect({ ...value, ...corrected })
+  })
+
+  const pickOption = (change: Partial<LaunchOptions>) =>
+    onChange({ ...value, ...change, ...(presetId !== null && { presetEdited: true }) }, 'option')
+  function onOption(option: SessionConfigOption, chosen: OptionValue): void {
+    if (option.category === 'model') return pickOption({ modelId: String(chosen) })
+    const member = isLaunchTimeOption(option) ? 'launchConfigOverrides' : 'configOverrides'
+    pickOption({ [member]: { ...value[member], [option.id]: chosen } })
+  }
+  const overrides = toSelectionOverrides(value)
+  const offered = catalog ? resolveConfigOptions(catalog, overrides) : undefined
+  const { groups, mode, toggles, violation } = buildOptionGroups({
+    t,
+    configOptions: offered?.configOptions ?? [],
+    availableModes: offered?.availableModes ?? [],
+    currentModeId: offered?.currentModeId,
+    strategy,
+    agent,
+    defaults: defaultedSelectionFields({ overrides }, offered ?? {}, catalog, null, {}),
+    orgModeCap: catalog?.orgModeCap,
+    onMode: (modeId) => pickOption({ modeId }),
+    onOption,
+  })
+
+  const { agentControls, onAgentSettingsOpenChange } = useAgentSettingsPanel(
+    { mcpSelection: agent && worktreePath ? { adapterId, accountId } : null, onRevalidateCapabilities() {} },
+    { worktreePath: worktreePath ?? '' },
+  )
+  const { mcp } = agentControls
+  const servers = (mcp?.sessionSwitches ? mcp.servers : []).map((server): SettingToggle => {
+    const { enabled, name, offInAgentConfig = false, scope } = server
+    return {
+      key: `${scope}:${name}`,
+      name,
+      description: offInAgentConfig ? t('composer.settings.mcp.offInAgent') : undefined,
+      checked: !offInAgentConfig && (value.mcpServers?.[name] ?? enabled),
+      disabled: offInAgentConfig,
+      onChange: (isOn) => pickOption({ mcpServers: { ...value.mcpServers, [name]: isOn } }),
+    }
+  })
+  const runsIn = strategyGroup(t, agent, strategy, onStrategyChange)
+  const presets = useLaunchPresets(agent, value, (next) => onChange(next, 'option'))
+  return (
+    <>
+      <LaunchAgentPicker
+        pick={adapterIdOverride === null ? null : { adapterId: adapterIdOverride, accountId }}
+        // Each agent and account gets back what it was last used with.
+        onPick={(pick) => onChange(overridesFromSelection(pick, readStoredLaunchChoice()), 'agent')}
+      />
+      {agent && (
+        <ComposerAgentSettings
+          summary={summarizePicks({ groups }) || t('composer.settings.default')}
+          onOpenChange={onAgentSettingsOpenChange}
+          groups={groups}
+          toggles={toggles}
+          mcp={{ servers }}
+          {...presets}
+        >
+          {runsIn && (
+            <SettingRow label={t('session.strategySwitch.label')}>
+              <SettingsGroupDropdown group={runsIn} />
+            </SettingRow>
+          )}
+          {violation && <OrgModeBlockedLine sentence={violation} />}
+        </ComposerAgentSettings>
+      )}
+      {mode && <SettingsGroupDropdown group={mode} variant="ghost" />}
+    </>
+  )
+}

@@ -1,0 +1,50 @@
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { agentPresetsKey, parseAgentPresets, type LaunchOptions } from '#common/agents/selection/launch-options.ts'
+import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
+import type { AgentSettings } from './composer-agent-settings.tsx'
+import { buildPresetGroup, buildSavePresetProps } from './presets.ts'
+
+/** The presets of an agent that is still to be started. */
+export function useLaunchPresets(
+  agent: Pick<AgentListEntry, 'id' | 'name'> | undefined,
+  value: SessionLaunchOverrides,
+  onChange: (value: SessionLaunchOverrides) => void,
+): Pick<AgentSettings, 'preset' | 'savePreset'> {
+  const t = useTranslation()
+  const presets = parseAgentPresets(useAppSetting(agentPresetsKey).value)
+  const { mutateAsync: store } = useSetSetting()
+  if (!agent) return {}
+
+  const { accountId, adapterIdOverride, configOverrides, launchConfigOverrides, mcpServers, modeId, modelId } = value
+  const options: LaunchOptions = { modelId, modeId, configOverrides, launchConfigOverrides, mcpServers }
+  const apply = (presetId: string | null, chosen: Partial<LaunchOptions> = {}) =>
+    onChange({ ...noLaunchOverrides, ...chosen, adapterIdOverride, accountId, presetId })
+  const current = presets.find(({ id }) => id === value.presetId)
+  return {
+    preset: buildPresetGroup({
+      presets,
+      adapterId: agent.id,
+      presetId: value.presetId,
+      dirty: value.presetEdited === true,
+      labels: {
+        label: t('composer.settings.preset'),
+        none: t('composer.settings.preset.none'),
+        changed: (name) => t('composer.settings.preset.changed', { name }),
+      },
+      // Without a preset, the agent makes its own choices again.
+      onPresetChange: (id) => apply(id, presets.find((preset) => preset.id === id)?.options),
+    }),
+    savePreset: buildSavePresetProps({
+      adapterId: agent.id,
+      adapterName: agent.name,
+      presets,
+      current,
+      options: () => options,
+      persist: (next) => store({ key: agentPresetsKey, value: JSON.stringify(next) }),
+      afterOverwrite: () => apply(value.presetId, options),
+      afterCreate: apply,
+    }),
+  }
+}

@@ -1,0 +1,13 @@
+import { useQuery } from '@tanstack/react-query'
+import type { AgentListEntry } from '#common/agents/agent-list.ts'
+import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+
+const listEnabled = (agents: readonly AgentListEntry[]) => agents.filter(({ enabled }) => enabled)
+
+/** The agents that the person hasn't switched off, whether or not their programs are there. */
+export const useEnabledAgents = () => useQuery({ ...agentsQuery(useBackendClient()), select: listEnabled })
+
+/** An agent of the person's own is started even when its program seems gone: its session says what is wrong. */
+export const isStartable = ({ id, installed }: Pick<AgentListEntry, 'id' | 'installed'>): boolean =>
+  installed || id.startsWith('custom:')
