@@ -3,6 +3,7 @@
  * pass yet passes one of these by name. This file only shrinks: who builds the real side deletes its stand-in.
  */
 import type { WindowEntry } from '#common/attention/other-windows.ts'
+import type { TargetComparison } from './changes/data/worktree-git-state.ts'
 import type { ConnectSite } from './foundation/client/connect-site.ts'
 import { isCompactLayout } from './foundation/compact-layout.ts'
 import type { ProviderWarningsDisplay } from './foundation/events/providers/follow-warnings.ts'
@@ -11,9 +12,13 @@ import type { ReadKeys } from './foundation/events/providers/issue-comments.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
 import type { ReadAloudEngine } from './session/read-aloud/read-aloud-engine.ts'
 import type { VoiceActivity } from './shell/attention/voice-activity.ts'
+import type { ChangesViews } from './tasks/resources/changes-views.ts'
 
 /** Orvane shows no files itself yet: each press on a file's name opens it outside. */
 export const noFileViewer = null
+
+/** Nothing shows changes or files yet: a worktree's pane tells where it stands, and a file's how to open it. */
+export const noChangesViews: Partial<ChangesViews> = {}
 
 /** Nothing speaks yet, so nothing offers to read a reply aloud. */
 export const noReadAloud: ReadAloudEngine | null = null
@@ -75,3 +80,6 @@ export const noVoiceActivity: VoiceActivity = { useDictation: () => undefined, u
 
 /** Windows don't know of those that show other machines. */
 export const noWindowEntries: { entries: readonly WindowEntry[]; selfId: string | null } = { entries: [], selfId: null }
+
+/** Nobody counts yet what a worktree lacks of its merge target, so its menu doesn't offer to look at that. */
+export const useNoTargetComparison = (_worktreePath: string): TargetComparison | undefined => undefined

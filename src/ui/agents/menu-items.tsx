@@ -37,7 +37,7 @@ export function MenuItemTip({ tip, children }: { tip: string | null; children: R
 
 interface DisabledMenuItemProps {
   Item: ComponentType<MenuItemProps>
-  icon: IconComponent
+  icon?: IconComponent | undefined
   label: string
   reason: string
   variant?: MenuItemProps['variant']
@@ -53,7 +53,7 @@ export const DisabledMenuItem = ({ Item, icon: Icon, label, reason, variant = 'd
       style={{ cursor: 'default', opacity: 0.5 }}
       onSelect={(event) => event.preventDefault()}
     >
-      <Icon aria-hidden className={iconClass()} />
+      {Icon && <Icon aria-hidden className={iconClass()} />}
       {label}
     </Item>
   </MenuItemTip>

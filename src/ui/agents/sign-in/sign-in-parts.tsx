@@ -6,7 +6,7 @@ import { Button, type ButtonProps } from '#ui/components/primitives/button/butto
 import { DialogFooter } from '#ui/components/primitives/dialog/dialog.tsx'
 import { Alert, AlertDescription, AlertTitle } from '#ui/components/surfaces/cards.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { safeLink } from '#ui/session/transcript/rows/content/message-link.tsx'
+import { safeLink } from '#ui/foundation/links/external-address.ts'
 import { splitFailure } from './failure-text.ts'
 import styles from './sign-in.module.css'
 

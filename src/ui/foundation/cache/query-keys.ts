@@ -132,6 +132,7 @@ export const queryKeys = {
   // Repositories, folders and worktrees
   repos: family('repos'),
   repoCommands: family<[repoId: string]>('repoCommands'),
+  repoCommands: family<[repoId: string]>('repoCommands'),
   projects: family('projects'),
   fsResources: family('fsResources'),
   trustedFolders: family('trustedFolders'),
@@ -175,6 +176,7 @@ export const queryKeys = {
     >('log'),
   gitMergeBaseRoot: git('mergeBase'),
   gitMergeTargetStateRoot: git('mergeTargetState'),
+  gitMergeTargetState: git<[branch: string]>('mergeTargetState'),
   gitMergeTargetState: git<[branch: string]>('mergeTargetState'),
   gitIgnoredEntries: git('ignoredEntries'),
   gitFolderHoldsIgnoredRoot: git('folderHoldsIgnored'),

@@ -1,53 +1,97 @@
-import type { ReactNode } from 'react'
+import type { CommandRunRequest } from '#common/repositories/commands.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import type { AgentPick } from '#ui/session/data/capabilities/adapter-capabilities.ts'
+import type { AccountRow } from '#ui/session/view/accounts/use-account-data.ts'
 
-/** A menu as data, so that a rail, a tab and a pane offer the same. */
+/** A menu as data, so that a rail, a tab and a pane offer the same. A section without items is not drawn. */
 export interface MenuSection {
   id: string
   items: readonly MenuEntry[]
 }
 
-export type MenuEntry = { id: string } & (ActionEntry | CopyEntry | SubmenuEntry | DeferredEntry)
+/** Its id is unique in the menu. */
+export type MenuEntry = { id: string } & (PlainEntry | SubmenuEntry | DeferredEntry)
+
+type PlainEntry = ActionEntry | CopyEntry | RefreshLinkEntry | RevealEntry
 
 interface ActionEntry {
   type: 'action'
   label: string
-  icon?: ReactNode
+  icon?: IconComponent
   disabled?: boolean
   variant?: 'destructive'
-  onSelect(): void
+  onSelect: () => void
   /** Of the hotkey catalogue, such as `copy` or `move-tab-left`. */
   shortcut?: string
-  /** With the shortcut `copy`. */
+  /** What the key copies, with the shortcut `copy`. */
   copyText?: string
   /** Why the entry can't be chosen now. */
-  lockReason?: string
+  lockReason?: string | undefined
+  /** It moves the focus, as a dialog does: the closing menu then doesn't take it back. */
+  handsOffFocus?: boolean
 }
 
+/** Copies what it reads then, and says so in place of its label. */
 interface CopyEntry {
   type: 'copy'
   label: string
-  icon?: ReactNode
-  text(): string | undefined | Promise<string | undefined>
+  icon?: IconComponent
+  text: () => string | undefined | Promise<string | undefined>
   shortcut?: string
+}
+
+/** Reads a link anew. The menu stays open meanwhile. */
+export interface RefreshLinkEntry {
+  type: 'refresh-link'
+  onRefresh: () => Promise<unknown>
+}
+
+/** Shows a path in the file manager. Absent where the window can't do that. */
+interface RevealEntry {
+  type: 'reveal'
+  path: string
 }
 
 interface SubmenuEntry {
   type: 'submenu'
   label: string
-  icon?: ReactNode
+  icon?: IconComponent
   content: { kind: 'items'; sections: readonly MenuSection[] } | DeferredContent
 }
 
 /** What is read, and whose code is loaded, when the submenu opens. */
 export type DeferredContent =
-  | { kind: 'agent'; [option: string]: unknown }
-  | { kind: 'continue-as'; [option: string]: unknown }
-  | { kind: 'run-command'; [option: string]: unknown }
-  | { kind: 'path'; path: string; [option: string]: unknown }
+  | { kind: 'agent'; onPick: (pick: AgentPick) => void }
+  | { kind: 'continue-as'; session: SessionRecord; onPick: (row: AccountRow) => void }
+  | {
+      kind: 'run-command'
+      repoId: string
+      worktreePath: string
+      onRun: (request: CommandRunRequest) => void
+      onCreateCommand?: () => void
+    }
+  /** The applications of this computer that open a folder. Only where the window reaches them. */
+  | { kind: 'open-in'; path: string }
 
 /** Entries that read git's state first. Whether they show anything turns out when the menu is open. */
 export type DeferredEntry =
-  | { type: 'worktree-operation'; path: string; onContinue(): void; onAbort(): void }
-  | { type: 'worktree-sync'; path: string }
-  | { type: 'target-new' | 'target-compare'; path: string; onSelect?(): void }
-  | { type: 'update-from-target'; path: string; mode: 'rebase' | 'merge'; onSelect(): void }
+  /** `onAbort` gets what puts the focus back where it was when the menu was opened. */
+  | { type: 'worktree-operation'; path: string; onContinue: () => void; onAbort: (restoreFocus: () => void) => void }
+  | { type: 'target-new'; path: string; onSelect: () => void }
+  | { type: 'target-compare'; path: string }
+  | { type: 'target-update'; path: string; mode: 'rebase' | 'merge'; onSelect: () => void }
+
+const deferredTypes: ReadonlySet<string> = new Set<DeferredEntry['type']>([
+  'worktree-operation',
+  'target-new',
+  'target-compare',
+  'target-update',
+])
+
+export const isDeferredEntry = (entry: MenuEntry): entry is { id: string } & DeferredEntry =>
+  deferredTypes.has(entry.type)
+
+/** Leaves out what the place around the menu can't do. */
+export const entriesOf = (...entries: readonly (MenuEntry | false | '' | null | undefined)[]): MenuEntry[] =>
+  entries.filter((entry) => typeof entry === 'object' && entry !== null)

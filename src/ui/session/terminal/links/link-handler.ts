@@ -1,7 +1,7 @@
 import { parseEntityLink } from '#common/links/entity-link.ts'
 import { findAppLinksInText } from '#ui/foundation/links/links-in-text.ts'
 import { openAppLink } from '#ui/foundation/links/open-app-link.ts'
-import { safeLink } from '#ui/session/transcript/rows/content/message-link.tsx'
+import { safeLink } from '#ui/foundation/links/external-address.ts'
 import type { TextSpan } from './find-terminal-links.ts'
 import { parseFileLinkUrl, type FileTarget } from './file-link-url.ts'
 import type { ProbePaths } from './path-probes.ts'

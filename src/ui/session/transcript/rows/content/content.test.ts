@@ -3,7 +3,7 @@ import { artifactPreviewUrl } from './artifact-preview.ts'
 import { blockSource, fenceJson, mergeAssistantContent } from './assistant-content.ts'
 import { parseFileCandidate } from './files/file-candidate.ts'
 import { splitMarkdownBlocks } from './markdown-blocks.ts'
-import { safeLink } from './message-link.tsx'
+import { safeLink } from '#ui/foundation/links/external-address.ts'
 
 const text = (words: string) => ({ type: 'text' as const, text: words })
 

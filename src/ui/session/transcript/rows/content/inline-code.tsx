@@ -1,8 +1,9 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { MarkdownCode } from '#ui/components/markdown/markdown-elements.tsx'
+import { safeLink } from '#ui/foundation/links/external-address.ts'
 import { parseFileCandidate } from './files/file-candidate.ts'
 import { InlineFileReference } from './files/file-link.tsx'
-import { MessageLink, safeLink } from './message-link.tsx'
+import { MessageLink } from './message-link.tsx'
 
 /** Code in messages: what names a page or a file leads there. */
 export function InlineCode({ className, children, ...props }: ComponentProps<'code'>) {

@@ -1,0 +1,53 @@
+import { useQuery } from '@tanstack/react-query'
+import type { PausedOperationType, StatusAnswer } from '#common/git/status.ts'
+import type { ProviderId } from '#common/providers/provider-ids.ts'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+
+/** How a worktree stands to git, for places that show one fact of it. */
+
+export function useWorktreeStatus(path: string): StatusAnswer | undefined {
+  const { git } = useBackendClient()
+  return useQuery({ queryKey: queryKeys.gitStatus(path), queryFn: () => git.status(path), enabled: path !== '' }).data
+}
+
+export interface PausedOperation {
+  type: PausedOperationType
+  /** How many files still have conflicts. */
+  conflicts: number
+}
+
+export function usePausedOperation(path: string): PausedOperation | undefined {
+  const status = useWorktreeStatus(path)
+  return status?.operation && { type: status.operation, conflicts: status.conflicted.length }
+}
+
+export const operationNameKeys = {
+  rebase: 'worktreePill.operation.rebase',
+  merge: 'worktreePill.operation.merge',
+  'cherry-pick': 'worktreePill.operation.cherryPick',
+  revert: 'worktreePill.operation.revert',
+} as const satisfies Record<PausedOperationType, PlainMessageKey>
+
+/** The branch that the worktree's own one is to land on; nothing where there is none, and until it is known. */
+export function useMergeTarget(path: string): string | undefined {
+  const { git } = useBackendClient()
+  const status = useWorktreeStatus(path)
+  const branch = status && !status.detached ? status.branch : ''
+  const { data } = useQuery({
+    queryKey: queryKeys.gitMergeTargetState(path, branch),
+    queryFn: () => git.getMergeTargetState(path, branch),
+    enabled: branch !== '',
+  })
+  return (data?.kind === 'known' && data.effective) || undefined
+}
+
+/** What a worktree lacks of its merge target. */
+export interface TargetComparison {
+  target: string
+  /** Commits. */
+  behind: number
+  /** Where the git host shows both side by side. */
+  compare?: { url: string; providerId: ProviderId }
+}

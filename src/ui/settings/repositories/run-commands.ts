@@ -1,0 +1,33 @@
+import { queryOptions, useQuery } from '@tanstack/react-query'
+import type { RepoCommand } from '#common/repositories/commands.ts'
+import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
+
+/** The command lines that people keep with a repository. */
+export const repoCommandsQuery = ({ app }: Pick<BackendClient, 'app'>, repoId: string) =>
+  queryOptions({ queryKey: queryKeys.repoCommands(repoId), queryFn: () => app.listRepoCommands(repoId) })
+
+const none: readonly RepoCommand[] = []
+
+export interface RunCommands {
+  /** None while they are being read. */
+  commands: readonly RepoCommand[]
+  /** The one that runs when nobody names another. */
+  pinnedCommandId: string | null
+  setDefault: (commandId: string) => void
+  unsetDefault: () => void
+}
+
+export function useRunCommands(repoId: string): RunCommands {
+  const { data: commands = none } = useQuery(repoCommandsQuery(useBackendClient(), repoId))
+  const key = `repos.defaultCommand.${repoId}`
+  const { value } = useAppSetting(key)
+  const { mutate } = useSetSetting()
+  return {
+    commands,
+    pinnedCommandId: typeof value === 'string' ? value : null,
+    setDefault: (commandId) => mutate({ key, value: JSON.stringify(commandId) }),
+    unsetDefault: () => mutate({ key, value: 'null' }),
+  }
+}

@@ -1,0 +1,31 @@
+import type { MenuEntry, MenuSection } from '../menu-section.ts'
+
+/** Answers the text that the copy shortcut copies. */
+export type CopyAction = () => string | undefined
+
+/** What the copy shortcut does, of everything that a menu offers; nothing where no entry has it. */
+export function findCopyShortcutAction(sections: readonly MenuSection[]): CopyAction | undefined {
+  for (const { items } of sections) {
+    for (const entry of items) {
+      const found = copyActionOf(entry)
+      if (found) return found
+    }
+  }
+  return undefined
+}
+
+function copyActionOf(entry: MenuEntry): CopyAction | undefined {
+  if (entry.type === 'submenu') {
+    return entry.content.kind === 'items' ? findCopyShortcutAction(entry.content.sections) : undefined
+  }
+  if (entry.type === 'action' && entry.shortcut === 'copy') {
+    const { copyText } = entry
+    return copyText === undefined ? undefined : () => copyText
+  }
+  if (entry.type !== 'copy' || entry.shortcut !== 'copy') return undefined
+  return () => {
+    const text = entry.text()
+    // The clipboard is written while the key is handled, so a text that is still to come is too late.
+    return typeof text === 'string' ? text : undefined
+  }
+}

@@ -1,0 +1,38 @@
+import { ContinueAsAccountItems } from '#ui/agents/accounts/account-items.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
+import { useAccountRows, useAgentAccounts } from '#ui/session/view/accounts/use-account-data.ts'
+import type { MenuParts } from '../drawing/menu-kinds.ts'
+import type { DeferredContent } from '../menu-section.ts'
+
+interface ContinueAsEntriesProps {
+  content: Omit<Extract<DeferredContent, { kind: 'continue-as' }>, 'kind'>
+  parts: MenuParts
+}
+
+/** The accounts with which a session can go on. */
+export function ContinueAsEntries({ content: { session, onPick }, parts }: ContinueAsEntriesProps) {
+  const t = useTranslation()
+  const rows = useAccountRows(session)
+  const openAttempt = useOpenAttemptDialog()
+  const { agents } = useAgentAccounts()
+  if (!rows) return null
+  const { adapterId, adapterName } = session
+  const keepsConversation = agents.find(({ id }) => id === adapterId)?.supportsSharedHistory ?? true
+  return (
+    <ContinueAsAccountItems
+      session={session}
+      rows={rows}
+      parts={parts}
+      {...(!keepsConversation && { title: t('session.continueAs.restartsConversation') })}
+      onPick={onPick}
+      onSignIn={(row) =>
+        openAttempt?.({
+          prompt: { adapterId, adapterName, authMethods: [] },
+          accountId: row.accountId,
+          onSignedIn: () => onPick(row),
+        })
+      }
+    />
+  )
+}

@@ -1,0 +1,51 @@
+import { Plus } from 'lucide-react'
+import type { ComponentType } from 'react'
+import type { CommandRunRequest } from '#common/repositories/commands.ts'
+import { DropdownMenuItem, DropdownMenuSeparator } from '#ui/components/menus/dropdown-menu.tsx'
+import type { MenuItemProps } from '#ui/components/menus/menu-parts.tsx'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { RunCommandRow } from '#ui/settings/repositories/run-command-row.tsx'
+import { useRunCommands } from '#ui/settings/repositories/run-commands.ts'
+
+interface RunCommandEntriesProps {
+  repoId: string
+  worktreePath: string
+  onRun: (request: CommandRunRequest) => void
+  onCreateCommand?: (() => void) | undefined
+  item?: ComponentType<MenuItemProps>
+  separator?: ComponentType
+}
+
+/** What can be run in a worktree, of the commands that people keep with its repository. */
+export function RunCommandEntries(props: RunCommandEntriesProps) {
+  const { repoId, worktreePath, onRun, onCreateCommand } = props
+  const { item: Item = DropdownMenuItem, separator: Separator = DropdownMenuSeparator } = props
+  const t = useTranslation()
+  const { commands, pinnedCommandId, setDefault, unsetDefault } = useRunCommands(repoId)
+  return (
+    <>
+      {commands.length === 0 && <Item disabled>{t('runCommand.noneYet')}</Item>}
+      {commands.map((cmd) => (
+        <RunCommandRow
+          key={cmd.id}
+          Item={Item}
+          cmd={cmd}
+          onRun={() => onRun({ repoId, commandId: cmd.id, worktreePath })}
+          isPinned={cmd.id === pinnedCommandId}
+          setDefault={setDefault}
+          unsetDefault={unsetDefault}
+        />
+      ))}
+      {onCreateCommand && (
+        <>
+          <Separator />
+          <Item handsOffFocus onSelect={onCreateCommand}>
+            <Plus aria-hidden className={iconClass()} />
+            {t('runCommand.createCommand')}
+          </Item>
+        </>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,64 @@
+import { ArchiveRestore, Copy, Link, Trash2 } from 'lucide-react'
+import type { Translator } from '#contract/messages/translator.ts'
+import { entriesOf, type MenuSection } from '../menu-section.ts'
+
+interface ArchivedSessionCallbacks {
+  onRestore: () => void
+  onCopyText: (text: string) => void
+  /** Where the session worked. */
+  path?: string | null | undefined
+  /** The session's own address. */
+  link?: string | undefined
+  onRemove?: (() => void) | undefined
+}
+
+export const archivedSessionSections = (
+  t: Translator,
+  { onRestore, onCopyText, path, link, onRemove }: ArchivedSessionCallbacks,
+): MenuSection[] => [
+  {
+    id: 'restore',
+    items: [
+      {
+        id: 'restore-session',
+        type: 'action',
+        label: t('taskDetail.action.restoreSession'),
+        icon: ArchiveRestore,
+        onSelect: onRestore,
+      },
+    ],
+  },
+  {
+    id: 'copy',
+    items: entriesOf(
+      path && {
+        id: 'copy-path',
+        type: 'action',
+        label: t('git.file.copyPath'),
+        icon: Copy,
+        onSelect: () => onCopyText(path),
+      },
+      link && {
+        id: 'copy-session-link',
+        type: 'action',
+        label: t('common.copyLink'),
+        icon: Link,
+        onSelect: () => onCopyText(link),
+      },
+    ),
+  },
+  {
+    id: 'delete',
+    items: entriesOf(
+      onRemove && {
+        id: 'delete-session',
+        type: 'action',
+        label: t('session.action.deleteSession'),
+        icon: Trash2,
+        variant: 'destructive',
+        handsOffFocus: true,
+        onSelect: onRemove,
+      },
+    ),
+  },
+]

@@ -1,0 +1,51 @@
+import { Copy, Download, Link } from 'lucide-react'
+import { entityLink } from '#common/links/entity-link.ts'
+import type { NoteResource } from '#common/tasks/task-resources.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { entriesOf, type MenuEntry } from '../menu-section.ts'
+
+interface NoteCallbacks {
+  onCopyText?: ((text: string) => void) | undefined
+  onSaveNote?: ((note: NoteResource, content: string) => void) | undefined
+  /** Missing while it is being read. */
+  content: string | undefined
+}
+
+export function noteMenuEntries(
+  t: Translator,
+  note: NoteResource,
+  { onCopyText, onSaveNote, content = '' }: NoteCallbacks,
+): { openExt: MenuEntry[]; copy: MenuEntry[] } {
+  const disabled = content === ''
+  return {
+    openExt: entriesOf(
+      onSaveNote && {
+        id: 'save-note-file',
+        type: 'action',
+        label: t('files.saveAs'),
+        icon: Download,
+        disabled,
+        onSelect: () => onSaveNote(note, content),
+      },
+    ),
+    copy: onCopyText
+      ? [
+          {
+            id: 'copy-note',
+            type: 'action',
+            label: t('taskDetail.note.copy'),
+            icon: Copy,
+            disabled,
+            onSelect: () => onCopyText(content),
+          },
+          {
+            id: 'copy-note-link',
+            type: 'action',
+            label: t('taskDetail.note.copyLink'),
+            icon: Link,
+            onSelect: () => onCopyText(entityLink('note', note.id)),
+          },
+        ]
+      : [],
+  }
+}

@@ -1,0 +1,107 @@
+import { AppWindow, Copy, Download, ExternalLink, FolderOpen } from 'lucide-react'
+import { hasDangerousExtension } from '#common/files/dangerous-extensions.ts'
+import type { FileResource, FolderResource } from '#common/tasks/task-resources.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { revealLabelKey } from '#ui/foundation/host/shell-capabilities.ts'
+import { entriesOf, type MenuEntry } from '../menu-section.ts'
+
+interface FileCallbacks {
+  onCopyPath?: ((path: string) => void) | undefined
+  onOpenWithDefaultApp?: ((file: FileResource) => void) | undefined
+  onReveal?: ((file: FileResource) => void) | undefined
+  onSave?: ((file: FileResource) => void) | undefined
+}
+
+interface FileMenuOptions {
+  /** The copy shortcut copies the file's path. */
+  copyShortcut?: boolean
+  /** Saving means downloading, as in a browser. */
+  download?: boolean
+}
+
+export interface PathEntries {
+  openExt: MenuEntry[]
+  save: MenuEntry[]
+  copy: MenuEntry[]
+}
+
+export function fileMenuEntries(
+  t: Translator,
+  file: FileResource,
+  { onCopyPath, onOpenWithDefaultApp, onReveal, onSave }: FileCallbacks,
+  { copyShortcut = false, download = false }: FileMenuOptions = {},
+): PathEntries {
+  const { onDisk, path } = file
+  return {
+    openExt: entriesOf(
+      onDisk &&
+        onOpenWithDefaultApp &&
+        // Such a file would start something.
+        !hasDangerousExtension(path) && {
+          id: 'open-default-app',
+          type: 'action',
+          label: t('filePreview.openWithDefaultApp'),
+          icon: ExternalLink,
+          onSelect: () => onOpenWithDefaultApp(file),
+        },
+      onDisk &&
+        onReveal && {
+          id: 'reveal-in-file-manager',
+          type: 'action',
+          label: t(revealLabelKey()),
+          icon: FolderOpen,
+          onSelect: () => onReveal(file),
+        },
+    ),
+    save: entriesOf(
+      onDisk &&
+        onSave && {
+          id: 'save-file',
+          type: 'action',
+          label: t(download ? 'files.download' : 'files.saveAs'),
+          icon: Download,
+          onSelect: () => onSave(file),
+        },
+    ),
+    copy: entriesOf(onCopyPath && copyPathEntry(t, path, onCopyPath, copyShortcut)),
+  }
+}
+
+interface FolderCallbacks {
+  onCopyPath?: ((path: string) => void) | undefined
+  /** The window reaches the applications of the computer that has the folder. */
+  opensOutside: boolean
+}
+
+export const folderMenuEntries = (
+  t: Translator,
+  { onDisk, path }: Pick<FolderResource, 'onDisk' | 'path'>,
+  { onCopyPath, opensOutside }: FolderCallbacks,
+  { copyShortcut = false }: Pick<FileMenuOptions, 'copyShortcut'> = {},
+): PathEntries => ({
+  openExt: entriesOf(onDisk && opensOutside && openInEntry(t, path)),
+  save: [],
+  copy: entriesOf(onCopyPath && copyPathEntry(t, path, onCopyPath, copyShortcut)),
+})
+
+export const openInEntry = (t: Translator, path: string): MenuEntry => ({
+  id: 'open-in',
+  type: 'submenu',
+  label: t('git.file.openInSubmenu'),
+  icon: AppWindow,
+  content: { kind: 'open-in', path },
+})
+
+const copyPathEntry = (
+  t: Translator,
+  path: string,
+  onCopyPath: (path: string) => void,
+  copyShortcut: boolean,
+): MenuEntry => ({
+  id: 'copy-path',
+  type: 'action',
+  label: t('git.file.copyPath'),
+  icon: Copy,
+  onSelect: () => onCopyPath(path),
+  ...(copyShortcut && { shortcut: 'copy', copyText: path }),
+})
