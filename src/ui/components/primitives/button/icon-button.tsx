@@ -48,9 +48,11 @@ export interface ToolbarIconButtonProps extends Omit<IconButtonProps, 'children'
   icon: IconComponent
   /** A command; its keys show in the tooltip. */
   shortcut?: string
+  /** In place of the name in the tooltip, such as what a toggle does next. */
+  tip?: string
 }
 
-export function ToolbarIconButton({ label, icon: Icon, shortcut, ...props }: ToolbarIconButtonProps) {
+export function ToolbarIconButton({ label, icon: Icon, shortcut, tip = label, ...props }: ToolbarIconButtonProps) {
   const combo = useEffectiveCombo(shortcut)
   return (
     <Tooltip>
@@ -66,7 +68,7 @@ export function ToolbarIconButton({ label, icon: Icon, shortcut, ...props }: Too
           <Icon />
         </Button>
       </TooltipTrigger>
-      <TooltipContent>{combo ? <ShortcutLabel shortcut={shortcut}>{label}</ShortcutLabel> : label}</TooltipContent>
+      <TooltipContent>{combo ? <ShortcutLabel shortcut={shortcut}>{tip}</ShortcutLabel> : tip}</TooltipContent>
     </Tooltip>
   )
 }

@@ -1,0 +1,15 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { addDialog as english } from '../en/add-dialog.ts'
+
+export const addDialog: TranslationOf<typeof english> = {
+  'taskDetail.addDialog.phone.backToKinds': 'Todos los tipos',
+  'taskDetail.addDialog.provider.preview': 'Vista previa',
+  'taskDetail.addDialog.provider.previewHide': 'Ocultar la vista previa',
+  'taskDetail.addDialog.provider.previewShow': 'Mostrar la vista previa',
+  'taskDetail.resources.picks.details': 'Detalles de {name}',
+  'taskDetail.resources.picks.keep': 'Conservar {name}',
+  'taskDetail.resources.picks.preview': 'Detalles',
+  'taskDetail.resources.picks.remove': 'Quitar {name}',
+  'taskDetail.resources.picks.toAdd': 'Se añadirá',
+  'taskDetail.resources.picks.toRemove': 'Se quitará',
+}

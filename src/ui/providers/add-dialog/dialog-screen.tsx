@@ -1,0 +1,68 @@
+import { use, useEffect, useRef, type ReactNode } from 'react'
+import { BackHeader } from '#ui/components/sheet/back-header.tsx'
+import { DialogTitle } from '#ui/components/primitives/dialog/dialog.tsx'
+import { useEscapeWithin } from '#ui/components/primitives/layers/use-escape-within.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from './add-dialog.module.css'
+import { KindScreenContext, PhoneKindsContext } from './phone-kinds.ts'
+
+interface AddDialogScreenProps {
+  label: string
+  onBack?: (() => void) | undefined
+  backLabel?: string | undefined
+  hidden?: boolean | undefined
+  /** Its label is the title of the dialog. */
+  titleHeading?: boolean
+  /** Off where Escape is to close the dialog at once. */
+  escapeBack?: boolean
+  children: ReactNode
+}
+
+/** One of several views that take turns in a dialog. */
+export function AddDialogScreen(props: AddDialogScreenProps) {
+  const { label, onBack, backLabel, hidden = false, titleHeading = false, escapeBack = true, children } = props
+  const t = useTranslation()
+  const section = useRef<HTMLElement>(null)
+  useEscapeWithin(section, onBack && escapeBack && !hidden ? onBack : null)
+  useEffect(() => {
+    if (!hidden) section.current?.focus({ preventScroll: true })
+  }, [hidden])
+  return (
+    <section ref={section} aria-label={label} tabIndex={-1} hidden={hidden} className={styles.screen}>
+      {onBack ? (
+        <BackHeader ariaLabel={label} backLabel={backLabel ?? t('common.back')} onBack={onBack} title={label} />
+      ) : (
+        <div className={styles.title}>{titleHeading ? <DialogTitle>{label}</DialogTitle> : <h2>{label}</h2>}</div>
+      )}
+      {children}
+    </section>
+  )
+}
+
+interface AddDialogKindScreenProps {
+  hidden?: boolean
+  /** Goes back inside the kind, before all kinds are shown again. */
+  backFirst?: (() => void) | undefined
+  children: ReactNode
+}
+
+/** What one kind of resources is picked from. On a phone it has the dialog to itself. */
+export function AddDialogKindScreen({ hidden = false, backFirst, children }: AddDialogKindScreenProps) {
+  const t = useTranslation()
+  const phone = use(PhoneKindsContext)
+  const screen = use(KindScreenContext)
+  if (!phone) return children
+  const { backLabel, kindLabel, onBackToKinds } = phone
+  return (
+    <AddDialogScreen
+      label={kindLabel}
+      onBack={onBackToKinds && (backFirst ?? onBackToKinds)}
+      backLabel={backLabel ?? t('taskDetail.addDialog.phone.backToKinds')}
+      hidden={hidden || screen.hidden}
+      escapeBack={false}
+    >
+      {screen.topSlot}
+      {children}
+    </AddDialogScreen>
+  )
+}

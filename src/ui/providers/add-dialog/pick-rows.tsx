@@ -1,0 +1,70 @@
+import { Eye, Undo2, X } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import styles from './add-dialog.module.css'
+
+/** In place of a list that has nothing in it. */
+export const AddDialogEmptyState = ({ children, action }: { children: ReactNode; action?: ReactNode }) => (
+  <div className={styles.empty}>
+    <p>{children}</p>
+    {action}
+  </div>
+)
+
+/** What saving the dialog does with a row. */
+export function PickBadge({ add = false }: { add?: boolean }) {
+  const t = useTranslation()
+  return (
+    <span className={add ? styles.toAdd : styles.toRemove}>
+      {t(add ? 'taskDetail.resources.picks.toAdd' : 'taskDetail.resources.picks.toRemove')}
+    </span>
+  )
+}
+
+interface PickDetailsButtonProps {
+  name: string
+  phone: boolean
+  /** Gets the button, beside which the details can open. */
+  onClick: (button: HTMLButtonElement) => void
+}
+
+export function PickDetailsButton({ name, phone, onClick }: PickDetailsButtonProps) {
+  const t = useTranslation()
+  return (
+    <Button
+      variant="ghost"
+      size="xs"
+      aria-label={t('taskDetail.resources.picks.details', { name })}
+      className={mergeClassNames(!phone && styles.onHover)}
+      onClick={({ currentTarget }) => onClick(currentTarget)}
+    >
+      <Eye aria-hidden />
+      {t('taskDetail.resources.picks.preview')}
+    </Button>
+  )
+}
+
+interface RemoveToggleProps {
+  name: string
+  /** It goes when the dialog is saved. */
+  marked: boolean
+  onChange: (marked: boolean) => void
+}
+
+/** Marks something that the task has for removal, and takes the mark back. */
+export function RemoveToggle({ name, marked, onChange }: RemoveToggleProps) {
+  const t = useTranslation()
+  return (
+    <IconButton
+      size="xs"
+      aria-pressed={marked}
+      label={t(marked ? 'taskDetail.resources.picks.keep' : 'taskDetail.resources.picks.remove', { name })}
+      onClick={() => onChange(!marked)}
+    >
+      {marked ? <Undo2 aria-hidden /> : <X aria-hidden />}
+    </IconButton>
+  )
+}
