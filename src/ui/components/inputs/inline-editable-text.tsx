@@ -1,5 +1,14 @@
 import { Check, Pencil, X } from 'lucide-react'
-import { useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
+import {
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type MouseEvent,
+  type Ref,
+} from 'react'
 import { flushSync } from 'react-dom'
 import { decideEditableCommit } from '#ui/foundation/helpers/editable-commit.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -9,7 +18,13 @@ import { TruncationTooltip } from '../primitives/tooltip/truncation-tooltip.tsx'
 import styles from './inline-editable-text.module.css'
 import { Input } from './text-inputs.tsx'
 
+export interface InlineEditableTextHandle {
+  /** For a command elsewhere, such as a menu's. */
+  edit: () => void
+}
+
 export interface InlineEditableTextProps {
+  ref?: Ref<InlineEditableTextHandle>
   value: string
   /** What the text is, such as "Task name". */
   label: string
@@ -20,10 +35,11 @@ export interface InlineEditableTextProps {
 }
 
 /** Text that becomes a field by its button or a double click. Enter and leaving the field commit; Escape reverts. */
-export function InlineEditableText({ value, label, onCommit, maxLength, className }: InlineEditableTextProps) {
+export function InlineEditableText({ ref, value, label, onCommit, maxLength, className }: InlineEditableTextProps) {
   const t = useTranslation()
   const [before, setBefore] = useState<string | null>(null)
   const editButton = useRef<HTMLButtonElement>(null)
+  useImperativeHandle(ref, () => ({ edit: () => setBefore((editing) => editing ?? value) }), [value])
 
   function finish(edited: string, { refocus }: { refocus: boolean }) {
     const decision = decideEditableCommit(edited, before ?? value)
@@ -54,7 +70,7 @@ export function InlineEditableText({ value, label, onCommit, maxLength, classNam
           </IconButton>
         </>
       ) : (
-        <Editor before={before} label={label} maxLength={maxLength} finish={finish} />
+        <InlineTextEditor before={before} label={label} maxLength={maxLength} finish={finish} />
       )}
     </span>
   )
@@ -62,14 +78,16 @@ export function InlineEditableText({ value, label, onCommit, maxLength, classNam
 
 const editButtonProps = { size: 'xs', 'data-hit-area': 'block', className: styles.button } as const
 
-interface EditorProps {
+export interface InlineTextEditorProps {
   before: string
   label: string
-  maxLength: number | undefined
+  maxLength?: number | undefined
+  /** Called once, with `before` when the person gave up. `refocus`: the focus was in the field, which goes now. */
   finish: (edited: string, options: { refocus: boolean }) => void
 }
 
-function Editor({ before, label, maxLength, finish }: EditorProps) {
+/** The field alone, for whoever decides elsewhere that a text is edited. */
+export function InlineTextEditor({ before, label, maxLength, finish }: InlineTextEditorProps) {
   const t = useTranslation()
   const [text, setText] = useState(before)
   const field = useRef<HTMLInputElement>(null)

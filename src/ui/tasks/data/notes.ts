@@ -39,15 +39,16 @@ export const useTaskNoteHistory = ({ taskId, noteId }: NoteOfTask, enabled = tru
 }
 
 /** A revision never changes. */
-export const useTaskNoteRevision = ({ taskId, noteId }: NoteOfTask, version: number | undefined) => {
-  const { app } = useBackendClient()
-  return useQuery({
+export const taskNoteRevisionQuery = (
+  { app }: Pick<BackendClient, 'app'>,
+  { taskId, noteId }: NoteOfTask,
+  version: number,
+) =>
+  queryOptions({
     queryKey: queryKeys.taskNoteRevision(taskId, noteId, version),
-    queryFn: ({ signal }) => withAbortSignal(app, { signal }).getTaskNoteRevision(taskId, noteId, version ?? 0),
-    enabled: version !== undefined,
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).getTaskNoteRevision(taskId, noteId, version),
     staleTime: Infinity,
   })
-}
 
 export const useAddTaskNote = taskAction(
   'taskAction.failed.add',

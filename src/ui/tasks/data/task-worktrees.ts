@@ -1,4 +1,4 @@
-import { useMutationState, useQuery } from '@tanstack/react-query'
+import { useMutationState, useQueries, useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -30,6 +30,36 @@ export const useTasksWorktreeGuards = (taskIds: readonly string[], enabled = tru
     gcTime: 0,
   })
 }
+
+export interface WorktreeToInspect {
+  repoPath: string
+  repoId: string
+  worktreePath: string
+  /** The task that asks: what it has in the worktree itself is no reason to keep it. */
+  excludeTaskId: string | undefined
+}
+
+/** What deleting each of these worktrees would lose; nothing for a place in the list without a worktree. */
+export function useWorktreeDeletionGuards(worktrees: readonly (WorktreeToInspect | undefined)[]) {
+  const { git } = useBackendClient()
+  const answers = useQueries({
+    queries: worktrees
+      .filter((worktree) => worktree !== undefined)
+      .map(({ repoPath, repoId, worktreePath, excludeTaskId }) => ({
+        queryKey: queryKeys.worktreeDeletionGuard(worktreePath, excludeTaskId),
+        queryFn: ({ signal }: { signal: AbortSignal }) =>
+          withAbortSignal(git, { signal }).inspectWorktreeDeletion(repoPath, repoId, worktreePath, excludeTaskId),
+        staleTime: 0,
+        gcTime: 0,
+        refetchOnWindowFocus: false,
+      })),
+  })
+  let place = 0
+  return worktrees.map((worktree) => (worktree ? answers[place++] : undefined))
+}
+
+export const useWorktreeDeletionGuard = (worktree: WorktreeToInspect | undefined) =>
+  useWorktreeDeletionGuards([worktree])[0]
 
 export const useTasksForWorktree = (worktreeId: string | undefined, enabled = true) => {
   const { app } = useBackendClient()

@@ -5,8 +5,8 @@ export interface CopiedFlag {
   copied: boolean
   available: boolean
   /** Answers whether it worked. */
-  copy(text: string): Promise<boolean>
-  reset(): void
+  copy: (text: string) => Promise<boolean>
+  reset: () => void
 }
 
 /** `copied` is true for a while after each copy, in milliseconds. */

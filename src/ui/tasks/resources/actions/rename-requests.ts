@@ -1,0 +1,19 @@
+import { useEffect, useEffectEvent } from 'react'
+import { createRequestChannel } from '#ui/foundation/request-channel.ts'
+
+const renameRequests = createRequestChannel<true>({ retain: { ttlMs: 10_000 } })
+
+/** Has the view of a resource rename it, for menus and tabs. The view may still be on its way to the screen. */
+export const requestResourceRename = (resourceId: string): void => renameRequests.request(resourceId, true)
+
+export function useRenameRequests(resourceId: string, enabled: boolean, start: () => void): void {
+  const handle = useEffectEvent(start)
+  useEffect(() => {
+    if (!enabled) return
+    return renameRequests.answer((key) => {
+      if (key !== resourceId) return false
+      handle()
+      return true
+    })
+  }, [resourceId, enabled])
+}

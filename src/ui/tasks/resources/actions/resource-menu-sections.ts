@@ -1,0 +1,109 @@
+import { MessageSquarePlus } from 'lucide-react'
+import type { FileResource, FolderResource, NoteResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { entriesOf, type MenuEntry, type MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import { linkMenuEntries } from '#ui/tasks/menus/sections/link-sections.ts'
+import { noteMenuEntries } from '#ui/tasks/menus/sections/note-entries.ts'
+import { fileMenuEntries, folderMenuEntries } from '#ui/tasks/menus/sections/path-entries.ts'
+
+/** What the place around a resource can do with it. An entry without its callback is absent. */
+export interface ResourceMenuHandlers {
+  onOpenUrl: (url: string) => void
+  onCopyText?: (text: string) => void
+  onSaveNote?: (note: NoteResource, content: string) => void
+  onOpenWithDefaultApp?: (file: FileResource) => void
+  onReveal?: (file: FileResource) => void
+  onSaveFile?: (file: FileResource) => void
+  onNewSessionInFolder?: (folder: FolderResource) => void
+  /** Of the hotkey catalogue: starts a session in the folder that is shown. */
+  sessionLaunchKeys?: string
+  /** Takes the resource out of the task, once the person has confirmed it. */
+  onRemove?: () => void
+  /** That is under way. */
+  removePending?: boolean
+  /** The window reaches the applications of the computer that has the files. */
+  opensOutside: boolean
+}
+
+interface EntryGroups {
+  openExt: readonly MenuEntry[]
+  save?: readonly MenuEntry[]
+  copy: readonly MenuEntry[]
+}
+
+/** The menu of one resource. `removeItem` is that of everything but a link, which has its own. */
+export function resourceMenuSections(
+  t: Translator,
+  resource: TaskResourceRecord,
+  handlers: ResourceMenuHandlers,
+  { removeItem, noteContent }: { removeItem: MenuEntry | undefined; noteContent: string | undefined },
+): MenuSection[] {
+  if (resource.kind === 'link') {
+    const { onRemove } = handlers
+    const { open, copy, remove } = linkMenuEntries(
+      t,
+      { kind: 'bound', link: resource },
+      {
+        onOpenUrl: handlers.onOpenUrl,
+        onDetach: onRemove,
+        onDeleteLink: onRemove,
+        detachPending: handlers.removePending ?? false,
+      },
+    )
+    return orderSections({ openExt: open, copy }, [], remove)
+  }
+  const isPrompt = resource.kind === 'note' && resource.origin === 'prompt'
+  return orderSections(
+    entriesOfResource(t, resource, handlers, noteContent),
+    resource.kind === 'folder' ? entriesOf(newSessionEntry(t, resource, handlers)) : [],
+    isPrompt ? [] : entriesOf(removeItem),
+  )
+}
+
+const orderSections = (
+  { openExt, save = [], copy }: EntryGroups,
+  start: readonly MenuEntry[],
+  remove: readonly MenuEntry[],
+): MenuSection[] => [
+  { id: 'open', items: openExt },
+  ...(save.length > 0 ? [{ id: 'save', items: save }] : []),
+  { id: 'start', items: start },
+  { id: 'copy', items: copy },
+  { id: 'remove', items: remove },
+]
+
+function entriesOfResource(
+  t: Translator,
+  resource: Exclude<TaskResourceRecord, { kind: 'link' }>,
+  handlers: ResourceMenuHandlers,
+  content: string | undefined,
+): EntryGroups {
+  const { onCopyText: onCopyPath, onSaveFile: onSave, opensOutside } = handlers
+  switch (resource.kind) {
+    case 'note':
+      return noteMenuEntries(t, resource, { ...handlers, content })
+    case 'file':
+      return fileMenuEntries(t, resource, { ...handlers, onCopyPath, onSave })
+    case 'folder':
+      return folderMenuEntries(t, resource, { onCopyPath, opensOutside })
+    case 'worktree': {
+      const { path, goneAt } = resource
+      if (path === null) return { openExt: [], copy: [] }
+      return folderMenuEntries(t, { path, onDisk: goneAt === null }, { onCopyPath, opensOutside })
+    }
+  }
+}
+
+const newSessionEntry = (
+  t: Translator,
+  folder: FolderResource,
+  { onNewSessionInFolder, sessionLaunchKeys }: ResourceMenuHandlers,
+): MenuEntry | undefined =>
+  onNewSessionInFolder && {
+    id: 'new-session-in-folder',
+    type: 'action',
+    label: t('taskDetail.action.newSessionHere'),
+    icon: MessageSquarePlus,
+    onSelect: () => onNewSessionInFolder(folder),
+    ...(sessionLaunchKeys && { shortcut: sessionLaunchKeys }),
+  }

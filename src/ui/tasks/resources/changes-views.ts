@@ -1,0 +1,43 @@
+import type { ComponentType } from 'react'
+import type { FileLocation } from '#contract/requests/directories.ts'
+import type { DiffViewState } from '#ui/foundation/helpers/diff-view-state.ts'
+
+/** Opens the task's changes. */
+export type OpenChanges = (origin: DiffViewState) => void
+
+/** The changes of one worktree, and how its branch stands to its remote and its target. */
+export interface WorktreeChangesPanelProps {
+  taskId: string
+  repoId: string
+  worktreePath: string
+  worktreeResourceId: string
+  title: string
+  onOpenChanges: OpenChanges
+}
+
+/** Which file is to be shown, and who asks. */
+export interface FileRequest {
+  path: string
+  source: 'menu' | 'tab' | 'link'
+  line?: number
+}
+
+export interface FileOverlayViewProps {
+  request: FileRequest
+  taskId: string
+  /** Gives the focus back to where the file was opened from. */
+  restoreFocus: () => void
+  onClose: () => void
+  /** Absent where the file can't have a window of its own. */
+  onPopOut?: () => void
+}
+
+/** A file among the changes of the worktree that holds it. */
+export type ChangesOverlayViewProps = FileOverlayViewProps & { location: FileLocation }
+
+/** Each is there once it is built. */
+export interface ChangesViews {
+  ChangesPanel: ComponentType<WorktreeChangesPanelProps>
+  ChangesOverlay: ComponentType<ChangesOverlayViewProps>
+  FileOverlay: ComponentType<FileOverlayViewProps>
+}

@@ -1,0 +1,18 @@
+import type { ReactNode } from 'react'
+import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
+
+/** The first row of a resource's header, as the pane around the resource wants it. */
+export interface DetailTitleRow {
+  /** The pane is labelled by the element that holds the name. */
+  titleId?: string
+  glyph?: ReactNode
+  /** Opens from the name; without any, the name is plain text. */
+  nameMenu?: readonly MenuSection[]
+  /** The name's menu leads to other resources, which its look tells. */
+  switches?: boolean
+  /** Stands right after the name, such as what counts the resources of its kind. */
+  kindAction?: ReactNode
+  /** What the pane itself offers, before the glyph and after the resource's own actions. */
+  leading?: ReactNode
+  trailing?: ReactNode
+}

@@ -1,0 +1,80 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useEffect, useEffectEvent } from 'react'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useShowTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { trackLazyResidency } from '#ui/foundation/start/lazy-module.tsx'
+import { NoteConflict } from './note-conflict.tsx'
+import { dropNoteEdit, saveNoteEdit, writeNoteText, type Note } from './note-edits.ts'
+import { noteTitleText } from './note-title.ts'
+import styles from './note.module.css'
+import type { NoteCardState } from './use-note-card-state.ts'
+
+const MarkdownEditor = trackLazyResidency(() => import('./markdown-editor.tsx'), 'MarkdownEditor')
+
+interface NoteEditorProps {
+  taskId: string
+  note: Note
+  state: NoteCardState
+}
+
+/** Saves what is written when the person leaves it: another tab, another window, or done. */
+export function NoteEditor({ taskId, note, state }: NoteEditorProps) {
+  const t = useTranslation()
+  const parts = { client: useBackendClient(), queryClient: useQueryClient() }
+  const showTask = useShowTask()
+  const { edit, problem, opening, focusOnOpen, setEditing, editRef } = state
+  const title = noteTitleText(t, note)
+
+  const saveOnExit = useEffectEvent(async () => {
+    const left = await saveNoteEdit(parts, note.id)
+    if (!left) return
+    toast.warning({
+      id: `note-unsaved:${note.id}`,
+      title: t('taskDetail.note.unsaved', { name: title }),
+      message: left.kind === 'failed' ? left.message : t('taskDetail.note.conflictKept'),
+      actions: [
+        {
+          label: t('taskDetail.note.open'),
+          effect: 'leaves',
+          onClick: () => showTask({ taskId, note: { noteId: note.id } }),
+        },
+      ],
+    })
+  })
+  useEffect(() => () => void saveOnExit(), [])
+
+  async function finish() {
+    if (await saveNoteEdit(parts, note.id)) return
+    setEditing(false)
+    // The button comes back with the reader.
+    requestAnimationFrame(() => editRef.current?.focus())
+  }
+  return (
+    <div className={styles.editor}>
+      {problem?.kind === 'conflict' && <NoteConflict note={note} edit={edit} />}
+      {problem?.kind === 'failed' && (
+        <div role="alert" className={styles.problem}>
+          <span>{t('taskDetail.note.saveFailed', { reason: problem.message })}</span>
+          <Button size="xs" onClick={() => dropNoteEdit(note.id)}>
+            {t('taskDetail.note.discard')}
+          </Button>
+          <Button size="xs" onClick={() => void saveNoteEdit(parts, note.id)}>
+            {t('taskDetail.note.saveAgain')}
+          </Button>
+        </div>
+      )}
+      <MarkdownEditor
+        text={edit?.text ?? note.content}
+        label={title}
+        opening={opening ?? { at: 'end' }}
+        focusOnOpen={focusOnOpen}
+        onChange={(text) => writeNoteText(taskId, note, text)}
+        onLeave={() => void saveNoteEdit(parts, note.id)}
+        onDone={() => void finish()}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,140 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { recordOf } from '#common/json/read.ts'
+import type { TaskContextItemRecord } from '#common/tasks/task-resources.ts'
+import { errorMessage } from '#common/text/error-message.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
+import { errorCodeOf } from '#ui/foundation/client/errors.ts'
+import { createPageValue } from '#ui/foundation/page-value.ts'
+import { createStoredValue } from '#ui/foundation/stored-value.ts'
+import { taskContextQuery } from '#ui/tasks/data/notes.ts'
+
+export type Note = Extract<TaskContextItemRecord, { type: 'markdown' }>
+
+/** What a person has written into a note, until the back end has it. */
+export interface NoteEdit {
+  taskId: string
+  /** The version that it was written over. */
+  version: number
+  text: string
+}
+
+type Edits = Readonly<Record<string, NoteEdit>>
+
+export type SaveProblem =
+  /** Somebody else has changed the note since. */
+  { kind: 'conflict' } | { kind: 'failed'; message: string }
+
+/** By the note's id. The browser keeps them, so no end of the page loses what was typed. */
+export const noteEdits = createStoredValue<Edits>('note-edits', parseEdits)
+
+/** By the note's id. */
+export const saveProblems = createPageValue<ReadonlyMap<string, SaveProblem>>(new Map())
+
+function parseEdits(stored: unknown): Edits {
+  const entries = Object.entries(recordOf(stored) ?? {}).flatMap(([noteId, value]): [string, NoteEdit][] => {
+    const { taskId, version, text } = recordOf(value) ?? {}
+    const isEdit = typeof taskId === 'string' && typeof version === 'number' && typeof text === 'string'
+    return isEdit ? [[noteId, { taskId, version, text }]] : []
+  })
+  return Object.fromEntries(entries)
+}
+
+function setProblem(noteId: string, problem: SaveProblem | undefined): void {
+  const before = saveProblems.read()
+  if (!problem && !before.has(noteId)) return
+  const next = new Map(before)
+  if (problem) next.set(noteId, problem)
+  else next.delete(noteId)
+  saveProblems.set(next)
+}
+
+/** Takes in what the note says with the person's last key. */
+export function writeNoteText(taskId: string, note: Note, text: string): void {
+  noteEdits.update(({ [note.id]: edit, ...others }) => {
+    // Whoever takes back all that they typed has nothing to save.
+    if (text === note.content && (!edit || edit.version === note.version)) return others
+    return { ...others, [note.id]: { taskId, version: edit?.version ?? note.version, text } }
+  })
+}
+
+export function dropNoteEdit(noteId: string): void {
+  noteEdits.update(({ [noteId]: _dropped, ...others }) => others)
+  setProblem(noteId, undefined)
+}
+
+interface SaveParts {
+  client: Pick<BackendClient, 'app'>
+  queryClient: QueryClient
+}
+
+/** The last save of each note: a later one waits, since it is made over the version that this one writes. */
+const saves = new Map<string, Promise<SaveProblem | undefined>>()
+
+/** Answers why the person's text is still only theirs; nothing once the note says it. */
+export function saveNoteEdit(parts: SaveParts, noteId: string): Promise<SaveProblem | undefined> {
+  const save = (saves.get(noteId) ?? Promise.resolve()).then(() => writeEdit(parts, noteId))
+  saves.set(noteId, save)
+  return save.finally(() => {
+    if (saves.get(noteId) === save) saves.delete(noteId)
+  })
+}
+
+async function writeEdit({ client, queryClient }: SaveParts, noteId: string): Promise<SaveProblem | undefined> {
+  const edit = noteEdits.read()[noteId]
+  if (!edit) return undefined
+  const { taskId, version: expectedVersion, text } = edit
+  try {
+    const saved = await client.app.updateTaskContextItem(taskId, noteId, { content: text, expectedVersion })
+    putCachedNote(queryClient, taskId, saved)
+    settleEdit(noteId, text, saved.version)
+    return undefined
+  } catch (err) {
+    const isConflict = errorCodeOf(err) === 'version_conflict'
+    const current = isConflict ? await readNote({ client, queryClient }, taskId, noteId) : undefined
+    if (current?.content === text) {
+      settleEdit(noteId, text, current.version)
+      return undefined
+    }
+    const problem: SaveProblem = isConflict ? { kind: 'conflict' } : { kind: 'failed', message: errorMessage(err) }
+    setProblem(noteId, problem)
+    return problem
+  }
+}
+
+/** The note says `saved` now. What was typed meanwhile stays, over the new version. */
+function settleEdit(noteId: string, saved: string, version: number): void {
+  setProblem(noteId, undefined)
+  noteEdits.update(({ [noteId]: edit, ...others }) =>
+    !edit || edit.text === saved ? others : { ...others, [noteId]: { ...edit, version } },
+  )
+}
+
+/** The person has seen what the note says now, and wants their own text in its place. */
+export function keepOwnText(parts: SaveParts, note: Note): Promise<SaveProblem | undefined> {
+  noteEdits.update((edits) => {
+    const edit = edits[note.id]
+    return edit ? { ...edits, [note.id]: { ...edit, version: note.version } } : edits
+  })
+  return saveNoteEdit(parts, note.id)
+}
+
+export function putCachedNote(queryClient: QueryClient, taskId: string, note: TaskContextItemRecord): void {
+  queryClient.setQueryData<{ items: TaskContextItemRecord[] }>(
+    queryKeys.taskContext(taskId),
+    (context) =>
+      context && {
+        items: context.items.map((item) => (item.id === note.id && item.version <= note.version ? note : item)),
+      },
+  )
+}
+
+/** What the note says now. */
+export async function readNote(
+  { client, queryClient }: SaveParts,
+  taskId: string,
+  noteId: string,
+): Promise<Note | undefined> {
+  const { items } = await queryClient.fetchQuery({ ...taskContextQuery(client, taskId), staleTime: 0 })
+  return items.find((item): item is Note => item.id === noteId && item.type === 'markdown')
+}

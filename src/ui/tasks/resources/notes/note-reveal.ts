@@ -1,0 +1,24 @@
+import { useEffect, type RefObject } from 'react'
+import { createRequestChannel } from '#ui/foundation/request-channel.ts'
+
+/** The note may still have to be read. */
+const sectionRequests = createRequestChannel<string>({ retain: { ttlMs: 30_000 } })
+
+/** Leads the person to a heading of a note, by its slug. */
+export const requestNoteSection = (noteId: string, slug: string): void => sectionRequests.request(noteId, slug)
+
+/** For what draws a note: scrolls to the heading that somebody asks for. */
+export function useShownSection(noteId: string, body: RefObject<HTMLElement | null>): void {
+  useEffect(
+    () =>
+      sectionRequests.answer((key, slug) => {
+        const heading = key === noteId && body.current?.querySelector(`[data-heading-slug="${CSS.escape(slug)}"]`)
+        if (!(heading instanceof HTMLElement)) return false
+        heading.scrollIntoView({ block: 'start' })
+        heading.tabIndex = -1
+        heading.focus({ preventScroll: true })
+        return true
+      }),
+    [noteId, body],
+  )
+}

@@ -1,0 +1,52 @@
+import { useRef, useState, type RefObject } from 'react'
+import { usePageValue } from '#ui/foundation/page-value.ts'
+import { useDeleteTaskNote } from '#ui/tasks/data/notes.ts'
+import { noteEdits, saveProblems, type Note, type NoteEdit, type SaveProblem } from './note-edits.ts'
+
+/** Where the caret stands when the editor opens. */
+export type NoteOpening = { at: 'end' } | { at: 'line'; line: number }
+
+export interface NoteCardState {
+  /** The note is the task's prompt. */
+  isPrompt: boolean
+  editing: boolean
+  setEditing: (editing: boolean, opening?: NoteOpening) => void
+  /** What was typed and not saved yet. */
+  edit: NoteEdit | undefined
+  problem: SaveProblem | undefined
+  /** The button that opens the editor gets the focus back. */
+  editRef: RefObject<HTMLButtonElement | null>
+  /** Null while the note is read. */
+  opening: NoteOpening | null
+  /** The editor takes the focus, for the person asked for it. */
+  focusOnOpen: boolean
+  /** Absent for the prompt, which stays as long as its task. */
+  onDelete: (() => void) | undefined
+  deleting: boolean
+}
+
+/** Whether a note is read or edited. With text that is still to be saved it opens as it was left. */
+export function useNoteCardState(taskId: string, note: Note): NoteCardState {
+  const edit = usePageValue(noteEdits)[note.id]
+  const problem = usePageValue(saveProblems).get(note.id)
+  const [opening, setOpening] = useState<NoteOpening | null>(edit ? { at: 'end' } : null)
+  const [focusOnOpen, setFocusOnOpen] = useState(false)
+  const editRef = useRef<HTMLButtonElement>(null)
+  const deletion = useDeleteTaskNote()
+  const isPrompt = note.origin === 'prompt'
+  return {
+    isPrompt,
+    editing: opening !== null,
+    setEditing(editing, at = { at: 'end' }) {
+      setOpening(editing ? at : null)
+      setFocusOnOpen(editing)
+    },
+    edit,
+    problem,
+    editRef,
+    opening,
+    focusOnOpen,
+    onDelete: isPrompt ? undefined : () => deletion.mutate({ taskId, noteId: note.id }),
+    deleting: deletion.isPending,
+  }
+}

@@ -1,0 +1,58 @@
+import { useQuery } from '@tanstack/react-query'
+import type { WorktreeSignals } from '#common/git/worktree-summary.ts'
+import type { RepoRecord } from '#common/repositories/catalog.ts'
+import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import { baseName } from '#common/text/base-name.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { errorCodeOf } from '#ui/foundation/client/errors.ts'
+import { useRepos, useRepoWorktrees } from '#ui/tasks/data/places.ts'
+
+/** A worktree of a task as it stands on the disk now. */
+export interface LiveWorktree {
+  repo: RepoRecord | undefined
+  /** `unknown`: its repository is no longer in the catalogue, or could not be read. */
+  disk: 'present' | 'gone' | 'unknown'
+  isLoading: boolean
+  /** Nobody has said yet that its repository's code may run. */
+  isUntrusted: boolean
+  /** Why the repository's worktrees could not be read. */
+  error: Error | null
+  /** Null while the head is detached. */
+  branch: string | null
+  /** The commit; null before the first. */
+  head: string | null
+  signals: WorktreeSignals | undefined
+  title: string
+  /** Null when there are no changes to show. */
+  reviewPath: string | null
+}
+
+export function useLiveWorktree(worktree: WorktreeResource): LiveWorktree {
+  const { git } = useBackendClient()
+  const repos = useRepos()
+  const repo = repos.data?.find(({ id }) => id === worktree.repo.id)
+  const listed = useRepoWorktrees(repo?.trusted ? repo : undefined)
+  const entry = listed.data?.find(({ id }) => id === worktree.worktreeId)
+  const isGone = worktree.goneAt !== null
+  const path = isGone ? undefined : entry?.path
+  const signals = useQuery({
+    queryKey: queryKeys.worktreeSignals(path ?? ''),
+    queryFn: ({ signal }) => withAbortSignal(git, { signal }).worktreeSignals(path ?? ''),
+    enabled: path !== undefined,
+  })
+  const branch = entry ? entry.branch : worktree.branch
+  return {
+    repo,
+    disk: isGone ? 'gone' : entry ? 'present' : 'unknown',
+    isLoading: repos.isPending || listed.isLoading,
+    isUntrusted: (repo && !repo.trusted) || errorCodeOf(listed.error) === 'REPO_UNTRUSTED',
+    error: repos.error ?? listed.error,
+    branch,
+    head: entry?.head || null,
+    signals: signals.data,
+    title: branch ?? baseName(worktree.path ?? worktree.repo.name),
+    reviewPath: path ?? null,
+  }
+}

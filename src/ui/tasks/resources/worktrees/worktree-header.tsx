@@ -1,0 +1,43 @@
+import { GitBranch } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import detailStyles from '../detail/detail.module.css'
+import { DetailTitle } from '../detail/detail-title.tsx'
+import type { DetailTitleRow } from '../detail/title-row.ts'
+import { useLiveWorktree } from './live-worktree.ts'
+import { WorktreeSigns } from './worktree-signs.tsx'
+
+interface WorktreeHeaderProps {
+  worktree: WorktreeResource
+  titleRow?: DetailTitleRow | undefined
+  /** Leads to the task's other worktrees. */
+  switcher?: ReactNode
+}
+
+/** Names a worktree by its branch, and tells in a glance what is in it. */
+export function WorktreeHeader({ worktree, titleRow, switcher }: WorktreeHeaderProps) {
+  const t = useTranslation()
+  const { title, repo, signals, disk } = useLiveWorktree(worktree)
+  const repoName = repo?.customName ?? worktree.repo.name
+  return (
+    <header className={detailStyles.header}>
+      <DetailTitle
+        title={title}
+        titleRow={{ glyph: <GitBranch aria-hidden className={iconClass('md')} />, ...titleRow }}
+        actions={
+          <>
+            {disk === 'present' && signals && <WorktreeSigns signals={signals} />}
+            {switcher}
+          </>
+        }
+      />
+      <p className={detailStyles.subtitle}>
+        {worktree.base === null
+          ? repoName
+          : `${t('taskDetail.worktree.fromBase', { base: worktree.base })} · ${repoName}`}
+      </p>
+    </header>
+  )
+}
