@@ -1,14 +1,6 @@
 import { useQueries } from '@tanstack/react-query'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { taskContextQuery } from '#ui/tasks/data/notes.ts'
-
-/** The task that a note belongs to. */
-const noteLookup = ({ app }: Pick<BackendClient, 'app'>, noteId: string) => ({
-  queryKey: queryKeys.noteTask(noteId),
-  queryFn: () => app.resolveNoteTask(noteId),
-  staleTime: Infinity,
-})
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { noteTaskQuery, taskContextQuery } from '#ui/tasks/data/notes.ts'
 
 const noTitles: ReadonlyMap<string, string> = new Map()
 
@@ -16,7 +8,7 @@ const noTitles: ReadonlyMap<string, string> = new Map()
 export function useNoteTitles(noteIds: readonly string[]): ReadonlyMap<string, string> {
   const client = useBackendClient()
   const notes = useQueries({
-    queries: noteIds.map((noteId) => noteLookup(client, noteId)),
+    queries: noteIds.map((noteId) => noteTaskQuery(client, noteId)),
     combine: (answers) =>
       answers.flatMap(({ data }, index) =>
         data?.status === 'known' ? [{ noteId: noteIds[index]!, taskId: data.taskId }] : [],

@@ -23,6 +23,14 @@ export const useTaskNote = (taskId: string | undefined, noteId: string) =>
     select: ({ items }) => items.find(({ id }) => id === noteId) ?? null,
   })
 
+/** The task that holds a note. */
+export const noteTaskQuery = ({ app }: Pick<BackendClient, 'app'>, noteId: string) =>
+  queryOptions({
+    queryKey: queryKeys.noteTask(noteId),
+    queryFn: ({ signal }) => withAbortSignal(app, { signal }).resolveNoteTask(noteId),
+    staleTime: Infinity,
+  })
+
 interface NoteOfTask {
   taskId: string
   noteId: string

@@ -10,7 +10,6 @@ export function useSessionTask(sessionId: string | undefined): { taskId: string 
     queryKey: queryKeys.sessionTask(sessionId ?? ''),
     queryFn: ({ signal }) => withAbortSignal(app, { signal }).resolveSessionTask(sessionId ?? ''),
     enabled: Boolean(sessionId),
-    networkMode: 'always',
   })
   if (!sessionId) return { taskId: undefined, pending: false }
   return { taskId: data?.status === 'known' ? data.taskId : undefined, pending: isPending }

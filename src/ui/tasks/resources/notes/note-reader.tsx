@@ -5,13 +5,13 @@ import { Markdown, type MarkdownComponents } from '#ui/components/markdown/markd
 import { TaskToggleContext } from '#ui/components/markdown/task-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { InlineCode } from '#ui/session/transcript/rows/content/inline-code.tsx'
+import { MessageLink } from '#ui/session/transcript/rows/content/message-link.tsx'
 import type { Note } from './note-edits.ts'
-import { NoteMarkdownLink } from './note-links.tsx'
 import { useShownSection } from './note-reveal.ts'
 import styles from './note.module.css'
 import { useNoteTicks } from './use-note-ticks.ts'
 
-const components: MarkdownComponents = { a: NoteMarkdownLink, code: InlineCode }
+const components: MarkdownComponents = { a: MessageLink, code: InlineCode }
 
 interface NoteReaderProps {
   taskId: string

@@ -1,13 +1,27 @@
-import type { ComponentProps } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
+import { parseEntityLink } from '#common/links/entity-link.ts'
+import { parseAppUrl } from '#common/links/link-route.ts'
 import { MarkdownLink } from '#ui/components/markdown/markdown-elements.tsx'
 import { safeLink } from '#ui/foundation/links/external-address.ts'
+import { OrvaneLinkChip } from '#ui/tasks/resources/app-links/orvane-link-chip.tsx'
 
-/** A link in a message. It leads to a place in the text, or out of the application. */
-export function MessageLink({ href, children, ...props }: ComponentProps<typeof MarkdownLink>) {
-  if (!href?.startsWith('#') && !safeLink(href)) return children
+/** A link in a message or a note. It leads to a place in the text, to one in Orvane, or out of the application. */
+export function MessageLink({ href, title, children, ...props }: ComponentProps<typeof MarkdownLink>) {
+  if (href && parseEntityLink(href)) {
+    return (
+      <OrvaneLinkChip url={href} title={title} hasOwnText={!isAddress(children, href)}>
+        {children}
+      </OrvaneLinkChip>
+    )
+  }
+  if (!href?.startsWith('#') && !safeLink(href) && !parseAppUrl(href ?? '')) return children
   return (
-    <MarkdownLink {...props} href={href}>
+    <MarkdownLink {...props} title={title} href={href}>
       {children}
     </MarkdownLink>
   )
 }
+
+/** Nobody has given the link a text: it says where it leads. */
+const isAddress = (text: ReactNode, href: string): boolean =>
+  Array.isArray(text) ? text.length === 1 && text[0] === href : text === href

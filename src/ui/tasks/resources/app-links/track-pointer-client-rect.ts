@@ -1,0 +1,25 @@
+/**
+ * A link that wraps has one box for each line, and its bounding box spans them all: a tooltip would stand beside the text.
+ * Until what this answers is called, the element names the line under the pointer as its box.
+ */
+export function trackPointerClientRect(element: HTMLElement): () => void {
+  let line = 0
+  const follow = ({ clientX, clientY }: PointerEvent) => {
+    const under = [...element.getClientRects()].findIndex(
+      ({ left, right, top, bottom }) => clientX >= left && clientX <= right && clientY >= top && clientY <= bottom,
+    )
+    if (under >= 0) line = under
+  }
+  element.addEventListener('pointermove', follow)
+  element.getBoundingClientRect = () => {
+    const lines = element.getClientRects()
+    return lines.length > 1
+      ? lines[Math.min(line, lines.length - 1)]!
+      : Element.prototype.getBoundingClientRect.call(element)
+  }
+  return () => {
+    element.removeEventListener('pointermove', follow)
+    // The prototype's own is there again.
+    Reflect.deleteProperty(element, 'getBoundingClientRect')
+  }
+}
