@@ -52,6 +52,10 @@ export function listLosses(guard: GuardedWork, { deleteBranch }: { deleteBranch:
   return [...(count > 0 ? [{ kind: 'uncommitted' as const, count }] : []), ...(ofCommits ? [ofCommits] : [])]
 }
 
+/** The open pull request has all that the worktree has. */
+export const coversHead = ({ headSha, openPullRequest }: Pick<GuardedWork, 'headSha' | 'openPullRequest'>): boolean =>
+  headSha !== null && openPullRequest?.headSha === headSha
+
 function findCommitLoss(
   { unpushed, headSha, openPullRequest, mergedPullRequest }: GuardedWork,
   deleteBranch: boolean,
@@ -60,6 +64,6 @@ function findCommitLoss(
   const count = unpushed.kind === 'counts' ? unpushed.aheadBy : unpushed.localCommits
   if (count === 0) return undefined
   if (unpushed.kind === 'detached') return { kind: 'detached', count }
-  if (!deleteBranch || mergedPullRequest || (headSha && openPullRequest?.headSha === headSha)) return undefined
+  if (!deleteBranch || mergedPullRequest || coversHead({ headSha, openPullRequest })) return undefined
   return count === null ? { kind: 'branchUnpublished' } : { kind: 'branchLoss', count }
 }

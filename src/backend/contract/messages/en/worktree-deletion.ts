@@ -1,0 +1,68 @@
+import type { MessageCatalog } from '../catalog.ts'
+
+/** What becomes of the work in worktrees that are deleted. */
+export const worktreeDeletion = {
+  'dashboard.cleanup.confirmUnsafe.many': {
+    one: '{count} worktree holds work that exists nowhere else. Delete it?',
+    other: '{count} worktrees hold work that exists nowhere else. Delete them?',
+  },
+  'dashboard.cleanup.confirmUnsafe.onePrefix': 'Deleting',
+  'dashboard.cleanup.confirmUnsafe.oneSuffix': 'loses {what} for good.',
+  'dashboard.cleanup.confirmUnsafe.worktree': 'worktree',
+  'dashboard.cleanup.fate.branchCoveredByPullRequest': 'Its commits are in pull request #{prNumber}.',
+  'dashboard.cleanup.fate.branchKept': 'The branch stays.',
+  'dashboard.cleanup.fate.branchLanded': 'Its commits have landed on {base}.',
+  'dashboard.cleanup.fate.branchLocalSafe': 'The branch has no commits of its own.',
+  'dashboard.cleanup.fate.branchLoss': {
+    one: '{count} commit exists only on its branch, and is lost.',
+    other: '{count} commits exist only on its branch, and are lost.',
+  },
+  'dashboard.cleanup.fate.branchMergedByPullRequest': 'Its commits were merged with pull request #{prNumber}.',
+  'dashboard.cleanup.fate.branchPushed': 'The branch is pushed.',
+  'dashboard.cleanup.fate.branchUnpublished': 'Its branch may hold commits that exist nowhere else.',
+  'dashboard.cleanup.fate.clean': 'Nothing is lost.',
+  'dashboard.cleanup.fate.statusUnavailable': "Its state can't be read, so it may hold work.",
+  'dashboard.cleanup.loss.branchLoss': { one: '{count} unpushed commit', other: '{count} unpushed commits' },
+  'dashboard.cleanup.loss.branchUnpublished': 'whatever was never pushed',
+  'dashboard.cleanup.loss.detached': 'commits that are on no branch',
+  'dashboard.cleanup.loss.detachedCount': {
+    one: '{count} commit that is on no branch',
+    other: '{count} commits that are on no branch',
+  },
+  'dashboard.cleanup.loss.statusUnavailable': 'whatever it holds',
+  'dashboard.cleanup.loss.uncommitted': { one: '{count} uncommitted file', other: '{count} uncommitted files' },
+  'dashboard.cleanup.section.summaryKept':
+    '{deleted} of {total} worktrees will be deleted. The others hold work, and stay.',
+  'dashboard.cleanup.section.summaryLoses': {
+    one: 'Work in {count} worktree will be lost.',
+    other: 'Work in {count} worktrees will be lost.',
+  },
+  'dashboard.cleanup.section.summarySafe': 'No work will be lost.',
+  'dashboard.cleanup.tag.branchCoveredByPullRequest': 'In #{prNumber}',
+  'dashboard.cleanup.tag.branchKept': 'Branch stays',
+  'dashboard.cleanup.tag.branchLanded': 'On {base}',
+  'dashboard.cleanup.tag.branchLocalSafe': 'No own commits',
+  'dashboard.cleanup.tag.branchLoss': '{count} unpushed',
+  'dashboard.cleanup.tag.branchMergedByPullRequest': 'Merged in #{prNumber}',
+  'dashboard.cleanup.tag.branchPushed': 'Pushed',
+  'dashboard.cleanup.tag.branchUnpublished': 'Not pushed',
+  'dashboard.cleanup.tag.clean': 'Clean',
+  'dashboard.cleanup.tag.detached': 'Commits on no branch',
+  'dashboard.cleanup.tag.detachedCount': '{count} on no branch',
+  'dashboard.cleanup.tag.statusUnavailable': 'State unknown',
+  'dashboard.cleanup.tag.uncommitted': '{count} uncommitted',
+  'taskDetail.wtDelete.lock.acceptLead': 'The worktree is locked.',
+  'taskDetail.wtDelete.lock.foreign.accept': 'Another program has locked it, and may still need it.',
+  'taskDetail.wtDelete.lock.ownTask.accept': 'This task has locked it.',
+  'taskDetail.wtDelete.lock.staleTask.accept': 'The task that locked it is archived or gone.',
+  'taskDetail.wtDelete.lock.task.accept': 'It is in use by the task {name}.',
+  'taskDetail.wtDelete.uncommitted': {
+    one: '{count} uncommitted file is lost.',
+    other: '{count} uncommitted files are lost.',
+  },
+  'taskDetail.wtDelete.unpushedDetached': 'Commits that are on no branch are lost.',
+  'taskDetail.wtDelete.unpushedDetachedCount': {
+    one: '{count} commit that is on no branch is lost.',
+    other: '{count} commits that are on no branch are lost.',
+  },
+} as const satisfies MessageCatalog

@@ -1,0 +1,71 @@
+import type { TranslationOf } from '../catalog.ts'
+import type { worktreeDeletion as english } from '../en/worktree-deletion.ts'
+
+export const worktreeDeletion: TranslationOf<typeof english> = {
+  'dashboard.cleanup.confirmUnsafe.many': {
+    one: '{count} worktree tiene trabajo que no existe en ningún otro lugar. ¿Eliminarlo?',
+    other: '{count} worktrees tienen trabajo que no existe en ningún otro lugar. ¿Eliminarlos?',
+  },
+  'dashboard.cleanup.confirmUnsafe.onePrefix': 'Al eliminar',
+  'dashboard.cleanup.confirmUnsafe.oneSuffix': 'se pierde para siempre: {what}.',
+  'dashboard.cleanup.confirmUnsafe.worktree': 'el worktree',
+  'dashboard.cleanup.fate.branchCoveredByPullRequest': 'Sus commits están en la pull request #{prNumber}.',
+  'dashboard.cleanup.fate.branchKept': 'La rama se conserva.',
+  'dashboard.cleanup.fate.branchLanded': 'Sus commits ya están en {base}.',
+  'dashboard.cleanup.fate.branchLocalSafe': 'La rama no tiene commits propios.',
+  'dashboard.cleanup.fate.branchLoss': {
+    one: '{count} commit existe solo en su rama y se pierde.',
+    other: '{count} commits existen solo en su rama y se pierden.',
+  },
+  'dashboard.cleanup.fate.branchMergedByPullRequest': 'Sus commits se fusionaron con la pull request #{prNumber}.',
+  'dashboard.cleanup.fate.branchPushed': 'La rama está subida.',
+  'dashboard.cleanup.fate.branchUnpublished': 'Su rama puede tener commits que no existen en ningún otro lugar.',
+  'dashboard.cleanup.fate.clean': 'No se pierde nada.',
+  'dashboard.cleanup.fate.statusUnavailable': 'No se puede leer su estado, así que puede tener trabajo.',
+  'dashboard.cleanup.loss.branchLoss': { one: '{count} commit sin subir', other: '{count} commits sin subir' },
+  'dashboard.cleanup.loss.branchUnpublished': 'lo que nunca se subió',
+  'dashboard.cleanup.loss.detached': 'commits que no están en ninguna rama',
+  'dashboard.cleanup.loss.detachedCount': {
+    one: '{count} commit que no está en ninguna rama',
+    other: '{count} commits que no están en ninguna rama',
+  },
+  'dashboard.cleanup.loss.statusUnavailable': 'lo que contenga',
+  'dashboard.cleanup.loss.uncommitted': {
+    one: '{count} archivo sin confirmar',
+    other: '{count} archivos sin confirmar',
+  },
+  'dashboard.cleanup.section.summaryKept':
+    'Se eliminarán {deleted} de {total} worktrees. Los demás tienen trabajo y se conservan.',
+  'dashboard.cleanup.section.summaryLoses': {
+    one: 'Se perderá el trabajo de {count} worktree.',
+    other: 'Se perderá el trabajo de {count} worktrees.',
+  },
+  'dashboard.cleanup.section.summarySafe': 'No se perderá ningún trabajo.',
+  'dashboard.cleanup.tag.branchCoveredByPullRequest': 'En #{prNumber}',
+  'dashboard.cleanup.tag.branchKept': 'La rama se conserva',
+  'dashboard.cleanup.tag.branchLanded': 'En {base}',
+  'dashboard.cleanup.tag.branchLocalSafe': 'Sin commits propios',
+  'dashboard.cleanup.tag.branchLoss': '{count} sin subir',
+  'dashboard.cleanup.tag.branchMergedByPullRequest': 'Fusionada en #{prNumber}',
+  'dashboard.cleanup.tag.branchPushed': 'Subida',
+  'dashboard.cleanup.tag.branchUnpublished': 'Sin subir',
+  'dashboard.cleanup.tag.clean': 'Limpio',
+  'dashboard.cleanup.tag.detached': 'Commits sin rama',
+  'dashboard.cleanup.tag.detachedCount': '{count} sin rama',
+  'dashboard.cleanup.tag.statusUnavailable': 'Estado desconocido',
+  'dashboard.cleanup.tag.uncommitted': '{count} sin confirmar',
+  'taskDetail.wtDelete.lock.acceptLead': 'El worktree está bloqueado.',
+  'taskDetail.wtDelete.lock.foreign.accept': 'Otro programa lo ha bloqueado y puede necesitarlo todavía.',
+  'taskDetail.wtDelete.lock.ownTask.accept': 'Lo ha bloqueado esta tarea.',
+  'taskDetail.wtDelete.lock.staleTask.accept': 'La tarea que lo bloqueó está archivada o ya no existe.',
+  'taskDetail.wtDelete.lock.task.accept': 'Lo usa la tarea {name}.',
+  'taskDetail.wtDelete.uncommitted': {
+    one: 'Se pierde {count} archivo sin confirmar.',
+    other: 'Se pierden {count} archivos sin confirmar.',
+  },
+  'taskDetail.wtDelete.unpushedDetached': 'Se pierden commits que no están en ninguna rama.',
+  'taskDetail.wtDelete.unpushedDetachedCount': {
+    one: 'Se pierde {count} commit que no está en ninguna rama.',
+    other: 'Se pierden {count} commits que no están en ninguna rama.',
+  },
+}
