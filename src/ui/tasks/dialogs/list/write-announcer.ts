@@ -1,0 +1,40 @@
+import { useEffect, useRef } from 'react'
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { translate } from '#ui/foundation/settings/locale.tsx'
+
+/** The messages of failed writes that name a resource. */
+export type NamedFailureKey =
+  | 'taskDetail.resources.row.addFailed'
+  | 'taskDetail.resources.row.describeFailed'
+  | 'taskDetail.resources.row.renameFailed'
+
+export interface ResourceWriteAnnouncer {
+  /** Whether the list is still on screen. */
+  isUp: () => boolean
+  landed: (kind: 'added' | 'restored', title: string) => void
+  failed: (key: NamedFailureKey, title: string, reason: string) => void
+}
+
+/** Tells what became of a write: in the list while it is there, and elsewhere afterwards. */
+export function useResourceWriteAnnouncer(announce: (text: string) => void): ResourceWriteAnnouncer {
+  const isMounted = useRef(false)
+  useEffect(() => {
+    isMounted.current = true
+    return () => {
+      isMounted.current = false
+    }
+  }, [])
+  return {
+    isUp: () => isMounted.current,
+    landed: (kind, title) => announce(translate(`taskDetail.resources.announce.${kind}`, { title })),
+    failed(key, title, reason) {
+      const text = translate(key, { title, reason })
+      if (isMounted.current) announce(text)
+      toast.error({ title: text })
+    },
+  }
+}
+
+export const reportWriteFailure = (title: PlainMessageKey, err: unknown): void =>
+  toast.error({ title: translate(title), ...(err instanceof Error && { message: err.message, cause: err }) })
