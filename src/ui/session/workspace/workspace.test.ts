@@ -48,7 +48,7 @@ test('a switcher lists what the task holds in one order, and counts what it does
     ],
     sessions: [session('old', 1), session('new', 2)],
     furtherSessions: [1, 2, 3],
-    terminals: [terminal('t')],
+    terminals: [terminal('t') as ListedTerminal],
     furtherWorktrees: 2,
     branchPullRequests: [{ url: 'https://host/pr/1' }],
   })

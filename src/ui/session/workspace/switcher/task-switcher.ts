@@ -1,6 +1,6 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
-import type { TerminalRecord } from '#common/terminal/records.ts'
+import type { ListedTerminal } from '#common/terminal/calls.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
 
@@ -24,7 +24,7 @@ export interface BranchPullRequest {
 
 export type SwitcherItem<BranchPr extends BranchPullRequest = BranchPullRequest> =
   | { selection: { kind: 'session'; id: string }; session: SessionRecord }
-  | { selection: { kind: 'terminal'; id: string }; terminal: TerminalRecord }
+  | { selection: { kind: 'terminal'; id: string }; terminal: ListedTerminal }
   | { selection: { kind: 'resource'; id: string }; resource: TaskResourceRecord }
   | { selection: { kind: 'branch-pr'; id: string }; branchPr: BranchPr }
 
@@ -41,7 +41,7 @@ interface TaskSwitcherSource<BranchPr extends BranchPullRequest> {
   sessions: readonly SessionRecord[]
   /** They are counted, and not listed. */
   furtherSessions?: readonly unknown[]
-  terminals?: readonly TerminalRecord[]
+  terminals?: readonly ListedTerminal[]
   furtherWorktrees?: number
   branchPullRequests?: readonly BranchPr[]
 }

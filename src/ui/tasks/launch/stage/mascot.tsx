@@ -2,7 +2,7 @@ import type { CSSProperties } from 'react'
 import { AppSpinner } from '#ui/components/primitives/status/app-spinner.tsx'
 import styles from './launch-stage.module.css'
 
-export type MascotMood = 'thinking' | 'attention'
+export type MascotMood = 'thinking' | 'attention' | 'wistful'
 
 export interface MascotProps {
   mood: MascotMood

@@ -1,0 +1,76 @@
+import { useQuery } from '@tanstack/react-query'
+import { GitBranch, Waypoints } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { AccountUsageMeter } from '#ui/agents/usage/usage-meter.tsx'
+import { IconToggleButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { PaneToolbar } from '#ui/components/primitives/toolbar/pane-toolbar.tsx'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
+import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
+import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
+import { SessionStatusDot } from '../rail/session-status-dot.tsx'
+import styles from './content.module.css'
+
+export interface PaneHeaderParts {
+  /** The tab above doesn't name it. */
+  isNamed: boolean
+  /** Of the session's place; nothing where it has none. */
+  placeName?: string | undefined
+  /** The session's menu, and what closes its pane. */
+  controls?: ReactNode
+}
+
+interface SessionHeaderProps extends PaneHeaderParts {
+  session: SessionRecord
+  graph?: { isShown: boolean; toggle: () => void }
+}
+
+/** Who works here, where, and on whose account. */
+export function SessionHeader({ session, isNamed, placeName, controls, graph }: SessionHeaderProps) {
+  const t = useTranslation()
+  const { accountId, adapterId, adapterName, label } = session
+  const openAttempt = useOpenAttemptDialog()
+  const { data: accounts } = useQuery(agentAccountsQuery(useBackendClient()))
+  const account = accounts?.find(
+    ({ baseAdapterId, id, isCli }) => baseAdapterId === adapterId && (isCli ? null : id) === accountId,
+  )
+  return (
+    <PaneToolbar aria-label={label} className={styles.header}>
+      {isNamed && (
+        <>
+          <SessionStatusDot session={session} />
+          <TruncationTooltip content={label}>
+            <h2 className={styles.name}>{label}</h2>
+          </TruncationTooltip>
+        </>
+      )}
+      <span className={styles.fact}>
+        {adapterName} · {agentStateLabel(t, session)}
+      </span>
+      {placeName && (
+        <TruncationTooltip content={placeName}>
+          <span className={styles.place}>
+            <GitBranch aria-hidden size={12} />
+            <span>{placeName}</span>
+          </span>
+        </TruncationTooltip>
+      )}
+      <span className={styles.spacer} />
+      <AccountUsageMeter
+        adapterId={adapterId}
+        accountId={accountId}
+        accountName={account?.login ?? adapterName}
+        onSignIn={openAttempt && (() => openAttempt(signInAttemptOf(session), document.activeElement))}
+      />
+      {graph && (
+        <IconToggleButton label={t('agentGraph.title')} pressed={graph.isShown} onClick={graph.toggle}>
+          <Waypoints aria-hidden />
+        </IconToggleButton>
+      )}
+      {controls}
+    </PaneToolbar>
+  )
+}

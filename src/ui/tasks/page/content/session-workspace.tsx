@@ -1,0 +1,61 @@
+import { use, useMemo, useState } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { signInAttemptOf, useOpenAttemptDialog } from '#ui/session/resume/attempt-dialog.ts'
+import { ArchivedTerminalSession } from '#ui/session/resume/archived-session.tsx'
+import { AgentGraphPane, DrawAgentGraphContext } from '#ui/session/panes/agent-graph-pane.tsx'
+import type { TaskScope } from '#ui/session/view/external/move-conversation.ts'
+import { SessionPaneContext, type SessionPane } from '#ui/session/view/session-pane.ts'
+import { SessionViewHost } from '#ui/session/view/session-view-host.tsx'
+import { SessionHeader, type PaneHeaderParts } from './session-header.tsx'
+import styles from './content.module.css'
+
+export interface SessionWorkspaceProps extends PaneHeaderParts {
+  session: SessionRecord
+  taskId: string
+  active: boolean
+  pane: SessionPane
+  onOpenSession: (session: SessionRecord) => void
+  /** Another session of the task has the conversation now. */
+  onAdopted: (sessionId: string) => void
+}
+
+/** One session of a task with all that stands around its conversation. */
+export function SessionWorkspace(props: SessionWorkspaceProps) {
+  const { session, taskId, active, pane, onOpenSession, onAdopted, ...header } = props
+  const { id, repoId, worktreeId } = session
+  const openAttempt = useOpenAttemptDialog()
+  const signIn = openAttempt && ((shown: SessionRecord) => openAttempt(signInAttemptOf(shown), document.activeElement))
+  const hasGraph = use(DrawAgentGraphContext) !== null
+  const [showsGraph, setShowsGraph] = useState(false)
+  const taskScope = useMemo<TaskScope>(
+    () => ({ taskId, worktreeId, repoId, openSession: onAdopted }),
+    [taskId, worktreeId, repoId, onAdopted],
+  )
+  return (
+    <SessionPaneContext value={pane}>
+      <div className={styles.session}>
+        <SessionHeader
+          {...header}
+          session={session}
+          {...(hasGraph && { graph: { isShown: showsGraph, toggle: () => setShowsGraph(!showsGraph) } })}
+        />
+        <div className={styles.conversation}>
+          {session.archived && session.strategy === 'terminal' ? (
+            <ArchivedTerminalSession session={session} />
+          ) : (
+            <SessionViewHost
+              session={session}
+              taskScope={taskScope}
+              active={active}
+              onAuthRequired={signIn}
+              onAuthRecoveryRequired={signIn}
+              onOpenSession={onOpenSession}
+              onAdopted={onAdopted}
+            />
+          )}
+          {showsGraph && <AgentGraphPane sessionId={id} onHide={() => setShowsGraph(false)} />}
+        </div>
+      </div>
+    </SessionPaneContext>
+  )
+}

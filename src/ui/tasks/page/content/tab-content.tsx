@@ -1,0 +1,118 @@
+import { memo, type ReactNode } from 'react'
+import type { WorktreeResource } from '#common/tasks/task-resources.ts'
+import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { recordOfArchived } from '#ui/session/resume/archived-session.tsx'
+import { DraftStartPane } from '#ui/tasks/composer/session-draft/draft-start-pane.tsx'
+import { LinkDetail } from '#ui/tasks/resources/links/link-detail.tsx'
+import { ResourceDetail } from '#ui/tasks/resources/resource-detail.tsx'
+import { useQuery } from '@tanstack/react-query'
+import { parsePreviewId } from '../preview-ids.ts'
+import type { TaskSelection } from '../selection.ts'
+import type { TaskPage } from '../task-page.ts'
+import { SessionWorkspace } from './session-workspace.tsx'
+
+export interface TabContentProps {
+  page: TaskPage
+  selection: TaskSelection
+  /** The tab is the one in which the person works. */
+  active: boolean
+  /** No tab above names what is shown. */
+  isNamed: boolean
+  /** For the end of the content's own header. */
+  controls?: ReactNode
+}
+
+/** What a tab shows. Nothing for something that is gone. */
+export function TabContent(props: TabContentProps) {
+  const { page, selection, active, controls } = props
+  const { task, contents } = page
+  const { resources = [], terminals = [] } = contents
+  switch (selection.kind) {
+    case 'session':
+      return <SessionContent {...props} sessionId={selection.sessionId} />
+    case 'session-preview':
+      return <PreviewContent {...props} previewId={selection.previewId} />
+    case 'terminal': {
+      const terminal = terminals.find(({ id }) => id === selection.terminalId)
+      return terminal ? page.renderTerminal(terminal, active) : null
+    }
+    case 'resource':
+      return (
+        <ResourceDetail
+          taskId={task.id}
+          selection={selection}
+          resources={resources}
+          onOpenChanges={page.openChanges}
+          noteTitle="on-rename"
+          titleRow={{ trailing: controls }}
+        />
+      )
+    case 'branch-pr':
+      return <LinkDetail taskId={task.id} url={selection.url} titleRow={{ trailing: controls }} />
+  }
+}
+
+function SessionContent({ page, sessionId, active, isNamed, controls }: TabContentProps & { sessionId: string }) {
+  const { task, contents, sessionPane, openSession, openAdopted } = page
+  const session = contents.sessions?.find(({ id }) => id === sessionId)
+  if (!session) return null
+  return (
+    <SteadySessionWorkspace
+      session={session}
+      taskId={task.id}
+      active={active}
+      isNamed={isNamed}
+      placeName={placeNameOf(session.worktreeId, contents.resources)}
+      controls={controls}
+      pane={sessionPane}
+      onOpenSession={openSession}
+      onAdopted={openAdopted}
+    />
+  )
+}
+
+/** Most changes of the page are none for the conversation. */
+const SteadySessionWorkspace = memo(SessionWorkspace)
+
+function placeNameOf(worktreeId: string, resources: TaskPage['contents']['resources']): string | undefined {
+  const isPlace = (resource: NonNullable<typeof resources>[number]): resource is WorktreeResource =>
+    resource.kind === 'worktree' && resource.worktreeId === worktreeId
+  return resources?.find(isPlace)?.branch ?? undefined
+}
+
+function PreviewContent(props: TabContentProps & { previewId: string }) {
+  const { page, previewId, active } = props
+  const target = parsePreviewId(previewId)
+  if (target?.kind === 'draft') {
+    return (
+      <DraftStartPane
+        taskId={page.task.id}
+        draftId={target.draftId ?? ''}
+        active={active}
+        onLanded={(sessionId, attempt) => page.land({ previewId, sessionId, attempt })}
+      />
+    )
+  }
+  return target?.kind === 'archived' ? <ArchivedContent {...props} sessionId={target.sessionId} /> : null
+}
+
+function ArchivedContent({ page, sessionId, active, isNamed, controls }: TabContentProps & { sessionId: string }) {
+  const { task, contents, sessionPane, openSession, openAdopted } = page
+  const { data: agents } = useQuery(agentsQuery(useBackendClient()))
+  const archived = contents.archivedSessions?.find((each) => each.sessionId === sessionId)
+  if (!archived) return null
+  const agentName = agents?.find(({ id }) => id === archived.adapterId)?.name ?? ''
+  return (
+    <SessionWorkspace
+      session={recordOfArchived(archived, agentName)}
+      taskId={task.id}
+      active={active}
+      isNamed={isNamed}
+      controls={controls}
+      pane={sessionPane}
+      onOpenSession={openSession}
+      onAdopted={openAdopted}
+    />
+  )
+}

@@ -1,0 +1,56 @@
+import type { SessionRecord } from '#common/session/record.ts'
+import { openDraftTab, readStoredTabLayout } from '#ui/foundation/drafts/draft-tabs.ts'
+import { keyOf } from '#ui/foundation/drafts/local-drafts.ts'
+import { taskDrafts } from '#ui/foundation/drafts/task-drafts.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
+import type { StartingAgent } from '#ui/session/workspace/launch/starting-agent.ts'
+import type { SessionTarget } from '#ui/session/view/session-pane.ts'
+import { isWorthKeeping } from '#ui/tasks/composer/session-draft/use-discard-draft.tsx'
+import { previewIdOf } from '../preview-ids.ts'
+
+const previewOf = (taskId: string, draftId: string) =>
+  previewIdOf({ kind: 'draft', taskId, ...(draftId && { draftId }) })
+
+/**
+ * The composer for the next session, by its preview id. What was begun and is on no tab comes first, so that asking again
+ * and again leads through everything that was written.
+ */
+export function nextDraftPreview(
+  taskId: string,
+  startingAgent: StartingAgent,
+  isOpen: (previewId: string) => boolean,
+): string {
+  const ids = ['', ...readStoredTabLayout(taskId).ids]
+  const isBegun = (draftId: string) => {
+    const draft = taskDrafts.local.read(keyOf({ taskId, draftId }))
+    return draft !== undefined && isWorthKeeping(draft)
+  }
+  const free = ids.filter((draftId) => !isOpen(previewOf(taskId, draftId)))
+  const draftId = free.find(isBegun) ?? (free.includes('') ? '' : crypto.randomUUID())
+  if (draftId !== '') openDraftTab(taskId, draftId, undefined, startingAgent)
+  return previewOf(taskId, draftId)
+}
+
+/** A composer for a session that goes on from another one, with what was written there. */
+export function continuationDraftPreview(taskId: string, source: SessionRecord, target?: SessionTarget): string {
+  const draftId = crypto.randomUUID()
+  const own = sessionDrafts.draftOf(source.id)
+  const { text, attachments } = own.read()
+  const { adapterId, accountId, strategy } = target ?? source
+  openDraftTab(taskId, draftId, undefined, 'default')
+  taskDrafts.update({ taskId, draftId }, (draft) => ({
+    ...draft,
+    text,
+    attachments,
+    agent: { adapterId, accountId },
+    ...(strategy && { strategy }),
+    source: { sessionId: source.id, title: source.label, include: true, adapterId: source.adapterId },
+  }))
+  // What was written goes along, once it can't be lost any more.
+  const moved = taskDrafts.local.save().then(() => {
+    if (own.read().text === text) own.clear()
+  })
+  logFailure('moving what was written to another session', moved)
+  return previewOf(taskId, draftId)
+}

@@ -1,0 +1,144 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+import type { TaskPageSearch } from '#ui/foundation/routes/page-searches.ts'
+import { presenceOf } from '../data/presence.ts'
+import type { TaskContents } from '../data/task-contents.ts'
+import type { LayoutStore } from '../layout/page-layout.ts'
+import { rememberedTaskSession } from '../layout/remembered-session.ts'
+import type { TaskTabs } from '../layout/task-tabs.ts'
+import { parsePreviewId, previewIdOf } from '../preview-ids.ts'
+import { selectionOfItem, type RailSection } from '../rail/rail-sections.ts'
+import { parseSelectionKey, selectionKey } from '../selection.ts'
+import { entrySessionRow, pickWorktree, restoreVerdict, type WantedWorktree } from './choose-entry.ts'
+
+/** How far the page has come with showing something by itself. Each layout begins anew. */
+interface TaskPageEntryState {
+  /** The choice is made: from now on the tabs are the person's. */
+  didInitChat: boolean
+  hadRestored: boolean
+  /** The worktree's tab that was opened by itself. */
+  autoWorktreeKey: string | null
+}
+
+interface EntryOptions {
+  taskId: string
+  search: TaskPageSearch
+  store: LayoutStore
+  tabs: TaskTabs
+  tabsEnabled: boolean
+  contents: TaskContents
+  sections: readonly RailSection[]
+  /** False while the task is being launched, and for one that is archived. */
+  mayShowDraft: boolean
+}
+
+function hasStoredTabs(store: LayoutStore, tabsEnabled: boolean): boolean {
+  const { slots, hidden, panes } = store.read()
+  if (tabsEnabled)
+    return panes.cleared === true || panes.groups.some(({ pinned, tabs }) => pinned.length + tabs.length > 0)
+  return hidden.length > 0 || Object.values(slots).some(({ tabs }) => tabs.length > 0)
+}
+
+/** Shows what the address names, else what the person has left open, else what they most likely came for. */
+export function useTaskEntry(options: EntryOptions): { claimEntry: () => void } {
+  const { store, tabsEnabled, search, contents, sections, mayShowDraft } = options
+  const state = useRef<{ tabsEnabled: boolean } & TaskPageEntryState>(undefined)
+  const entryOf = (): TaskPageEntryState => {
+    if (state.current?.tabsEnabled !== tabsEnabled) {
+      const hadRestored = hasStoredTabs(store, tabsEnabled)
+      state.current = { tabsEnabled, didInitChat: false, hadRestored, autoWorktreeKey: null }
+    }
+    return state.current
+  }
+  const claimEntry = () => void (entryOf().didInitChat = true)
+
+  const showAddressed = useEffectEvent(() => showSearch({ ...options, claimEntry }))
+  const { session, draft, terminal } = search
+  const { sessions, archivedSessions, terminals, resources } = contents
+  const isSessionKnown = sessions !== undefined && archivedSessions !== undefined
+  useEffect(() => {
+    if (isSessionKnown) showAddressed()
+  }, [isSessionKnown, session, draft, terminal])
+
+  const enter = useEffectEvent(() => chooseEntry(options, entryOf(), claimEntry))
+  useEffect(() => {
+    if (!entryOf().didInitChat) enter()
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the choice is made again when what it is made from changes
+  }, [tabsEnabled, sessions, terminals, resources, sections, mayShowDraft])
+  return { claimEntry }
+}
+
+function showSearch({ taskId, search, tabs, contents, claimEntry }: EntryOptions & { claimEntry: () => void }): void {
+  const { session: sessionId, draft, terminal: terminalId } = search
+  if (sessionId && contents.sessions?.some(({ id }) => id === sessionId)) {
+    claimEntry()
+    rememberedTaskSession.set(taskId, sessionId)
+    tabs.open({ kind: 'session', sessionId }, 'permanent')
+  } else if (sessionId && contents.archivedSessions?.some((archived) => archived.sessionId === sessionId)) {
+    claimEntry()
+    const previewId = previewIdOf({ kind: 'archived', sessionId })
+    tabs.open({ kind: 'session-preview', previewId }, 'permanent', { focus: true })
+  }
+  const target = parsePreviewId(draft ?? '')
+  if (!sessionId && draft && target?.kind === 'draft' && target.taskId === taskId) {
+    claimEntry()
+    tabs.open({ kind: 'session-preview', previewId: draft }, 'permanent', { focus: true })
+  }
+  if (terminalId) tabs.open({ kind: 'terminal', terminalId }, 'permanent', { focus: !sessionId })
+}
+
+function chooseEntry(options: EntryOptions, entry: TaskPageEntryState, claimEntry: () => void): void {
+  const { taskId, search, store, tabs, tabsEnabled, contents, sections, mayShowDraft } = options
+  const { sessions, resources, terminals } = contents
+  const isReady = sessions !== undefined && resources !== undefined && terminals !== undefined
+  const verdict = restoreVerdict({ isReady, hadRestored: entry.hadRestored, sessionCount: sessions?.length ?? 0 })
+  if (verdict === 'wait' || !isReady) return
+  const { slots, hidden } = store.read()
+  const isChatHidden = !tabsEnabled && hidden.includes('chat')
+
+  function openWorktree(wanted?: WantedWorktree) {
+    const worktree = pickWorktree(resources!, wanted)
+    const selection = worktree && ({ kind: 'resource', resourceId: worktree.id } as const)
+    if (!selection || selectionKey(selection) === entry.autoWorktreeKey) return
+    entry.autoWorktreeKey = selectionKey(selection)
+    tabs.open(selection, 'preview')
+  }
+
+  if (verdict === 'auto-open' && mayShowDraft && !isChatHidden) {
+    claimEntry()
+    const previewId = search.draft ?? previewIdOf({ kind: 'draft', taskId })
+    tabs.open({ kind: 'session-preview', previewId }, 'permanent', { focus: true })
+    return
+  }
+  if (verdict === 'honor') {
+    const { activeKey } = slots.chat
+    if (!tabsEnabled && activeKey !== null && presenceOf(activeKey, contents) === 'there') return
+    claimEntry()
+    const isPreview = parseSelectionKey(activeKey ?? '')?.kind === 'session-preview'
+    if (tabsEnabled || isPreview || isChatHidden) return
+    const row = entrySessionRow(sectionRows(sections), search.session ?? rememberedTaskSession.get(taskId))
+    if (!row?.item || !('session' in row.item)) return
+    // The person works in what is opened last.
+    if (slots.worktree.tabs.length === 0 && !hidden.includes('worktree')) openWorktree(placeOf(row.item.session))
+    if (row.item.session.id !== search.session) tabs.open(selectionOfItem(row.item), 'preview')
+    return
+  }
+
+  entry.hadRestored = false
+  const rows = sectionRows(sections)
+  const row = entrySessionRow(rows, rememberedTaskSession.get(taskId)) ?? rows.find(({ kind }) => kind === 'terminal')
+  if (!row?.item) {
+    // Among free tabs it would count as what the person has left open, and the first session would stay in the rail.
+    if (entry.autoWorktreeKey === null && !tabsEnabled) openWorktree()
+    return
+  }
+  claimEntry()
+  const place = 'session' in row.item ? row.item.session : 'terminal' in row.item ? row.item.terminal : undefined
+  if (place) openWorktree(placeOf(place))
+  if (row.kind !== 'terminal') tabs.open(selectionOfItem(row.item), 'preview')
+}
+
+const sectionRows = (sections: readonly RailSection[]) => sections.flatMap(({ rows }) => rows)
+const placeOf = ({ worktreeId, worktreePath }: { worktreeId: string; worktreePath: string }): WantedWorktree => ({
+  worktreeId,
+  path: worktreePath,
+})

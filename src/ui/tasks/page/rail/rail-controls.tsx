@@ -1,0 +1,89 @@
+import { PanelLeft } from 'lucide-react'
+import type { SessionRecord } from '#common/session/record.ts'
+import { ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
+import { ResizeSeparator, useResizeSeparator } from '#ui/components/resize/resize-separator.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { displayPhase, type DisplayPhase } from '#ui/session/view/status/session-facts.ts'
+import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
+import { SessionStatusDot } from './session-status-dot.tsx'
+import { clampRailWidth, railWidths } from './use-rail-width.ts'
+import { railId, railToggleId, type RailPeek } from './use-rail-visibility.ts'
+import styles from './rail.module.css'
+
+/** The most pressing first; a resting session has nothing to tell from afar. */
+const toldPhases: readonly DisplayPhase[] = ['waiting', 'errored', 'unread', 'running', 'spawning', 'background']
+
+export function mostPressing(sessions: readonly SessionRecord[]): SessionRecord | undefined {
+  const rankOf = (session: SessionRecord) => toldPhases.indexOf(displayPhase(session))
+  return sessions.filter((session) => rankOf(session) >= 0).toSorted((one, other) => rankOf(one) - rankOf(other))[0]
+}
+
+interface RailToggleButtonProps {
+  collapsed: boolean
+  peek: RailPeek
+  onToggle: () => void
+  /** Whatever of the task has most to say while the rail is away. */
+  tally: SessionRecord | undefined
+}
+
+export function RailToggleButton({ collapsed, peek: { peeking, handlers }, onToggle, tally }: RailToggleButtonProps) {
+  const t = useTranslation()
+  const told = collapsed && !peeking ? tally : undefined
+  const label = !collapsed
+    ? t('taskDetail.rail.hide')
+    : told
+      ? t('taskDetail.rail.showWithStatus', { status: agentStateLabel(t, told) })
+      : t('taskDetail.rail.show')
+  return (
+    <span className={styles.toggle} onPointerEnter={handlers.onPointerEnter} onPointerLeave={handlers.onPointerLeave}>
+      <ToolbarIconButton
+        id={railToggleId}
+        icon={PanelLeft}
+        label={label}
+        shortcut="toggle-side-panel"
+        aria-expanded={!collapsed}
+        aria-controls={railId}
+        onClick={onToggle}
+      />
+      {told && (
+        <span aria-hidden className={styles.toggleDot}>
+          <SessionStatusDot session={told} />
+        </span>
+      )}
+    </span>
+  )
+}
+
+const stepPx = 16
+
+interface RailResizeHandleProps {
+  width: number
+  interactive: boolean
+  onResize: (px: number) => void
+  onResizeEnd: (px: number) => void
+}
+
+export function RailResizeHandle({ width, interactive, onResize, onResizeEnd }: RailResizeHandleProps) {
+  const t = useTranslation()
+  const handlers = useResizeSeparator({
+    axis: 'x',
+    getValue: () => width,
+    clamp: clampRailWidth,
+    step: stepPx,
+    onChange: onResize,
+    onCommit: onResizeEnd,
+  })
+  return (
+    <ResizeSeparator
+      aria-label={t('taskDetail.rail.resize')}
+      aria-valuenow={width}
+      aria-valuemin={railWidths.minimumPx}
+      aria-valuemax={railWidths.maximumPx}
+      tabIndex={interactive ? 0 : -1}
+      className={styles.handle}
+      style={interactive ? undefined : { pointerEvents: 'none' }}
+      onDoubleClick={() => onResizeEnd(railWidths.defaultPx)}
+      {...handlers}
+    />
+  )
+}

@@ -1,0 +1,39 @@
+import type { ReactNode } from 'react'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { useLayerHandler } from '#ui/components/primitives/layers/use-layer-handler.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { RailResizeHandle } from './rail-controls.tsx'
+import { railId, type RailVisibility } from './use-rail-visibility.ts'
+import type { RailWidth } from './use-rail-width.ts'
+import styles from './rail.module.css'
+
+interface RailPanelProps {
+  visibility: RailVisibility
+  size: RailWidth
+  children: ReactNode
+}
+
+/** The side column, beside the workspace or over it. Nothing while it is put away. */
+export function RailPanel({ visibility, size, children }: RailPanelProps) {
+  const t = useTranslation()
+  const { railAway, railFloating, railPeek, dismissSummonedRail } = visibility
+  useLayerHandler(railFloating ? () => dismissSummonedRail() : null, undefined, { base: true })
+  if (railAway && !railFloating) return null
+  return (
+    <nav
+      id={railId}
+      aria-label={t('taskDetail.rail.label')}
+      className={mergeClassNames(styles.rail, railFloating && styles.floating)}
+      style={{ width: size.width }}
+      {...railPeek.handlers}
+    >
+      {children}
+      <RailResizeHandle
+        width={size.width}
+        interactive={!railFloating}
+        onResize={size.setWidth}
+        onResizeEnd={size.commitWidth}
+      />
+    </nav>
+  )
+}

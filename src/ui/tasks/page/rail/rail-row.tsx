@@ -1,0 +1,105 @@
+import { Archive, Plus } from 'lucide-react'
+import type { CSSProperties, MouseEvent, ReactNode } from 'react'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ResourceIcon, ResourceKindIcon } from '#ui/tasks/menus/rows/resource-icons.tsx'
+import { TerminalStatusIcon } from '#ui/tasks/menus/rows/terminal-rows.tsx'
+import type { RailRow } from './rail-sections.ts'
+import { SessionStatusDot } from './session-status-dot.tsx'
+import styles from './rail.module.css'
+
+export interface RailRowAction {
+  label: string
+  icon: ReactNode
+  destructive?: boolean
+  disabled?: boolean
+  onSelect: () => void
+}
+
+interface RailRowViewProps {
+  row: RailRow
+  style: CSSProperties
+  isActive: boolean
+  isShown: boolean
+  isTabStop: boolean
+  action: RailRowAction | undefined
+  onOpen: (event: MouseEvent<HTMLElement>) => void
+  /** The tab that was opened by the row is there to stay. */
+  onKeep: () => void
+}
+
+export function RailRowView(props: RailRowViewProps) {
+  const { row, style, isActive, isShown, isTabStop, action, onOpen, onKeep } = props
+  const label = useRowLabel(row)
+  return (
+    <div
+      data-rail-row={row.key}
+      data-shown={isShown || undefined}
+      className={mergeClassNames(styles.row, isActive && styles.active, !row.item && styles.add)}
+      style={style}
+    >
+      <TruncationTooltip content={label} measureSelector={`.${styles.label}`}>
+        <button
+          type="button"
+          tabIndex={isTabStop ? 0 : -1}
+          aria-current={isActive || undefined}
+          className={styles.open}
+          onClick={onOpen}
+          onDoubleClick={onKeep}
+        >
+          <span className={styles.icon}>
+            <RailRowIcon row={row} />
+          </span>
+          <span className={mergeClassNames(styles.label, row.waiting && styles.waiting)}>{label}</span>
+        </button>
+      </TruncationTooltip>
+      {action && (
+        <Button
+          variant={action.destructive ? 'destructive' : 'ghost'}
+          size="xs"
+          iconOnly
+          tabIndex={-1}
+          title={action.label}
+          aria-label={`${action.label}, ${label}`}
+          disabled={action.disabled}
+          className={styles.action}
+          onClick={action.onSelect}
+        >
+          {action.icon}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+function useRowLabel({ kind, label, detail = 0 }: RailRow): string {
+  const t = useTranslation()
+  switch (kind) {
+    case 'new-session':
+      return t('taskDetail.session.new')
+    case 'archived-sessions':
+      return t('taskDetail.rail.archivedSessions', { count: detail })
+    case 'new-terminal':
+      return t('taskDetail.rail.newTerminal')
+    case 'add-resource':
+      return t('taskDetail.rail.addResource')
+    default:
+      return label
+  }
+}
+
+export function RailRowIcon({ row: { kind, item } }: { row: RailRow }) {
+  if (!item) {
+    const Icon = kind === 'archived-sessions' ? Archive : Plus
+    return <Icon aria-hidden size={15} />
+  }
+  if ('session' in item) return <SessionStatusDot session={item.session} />
+  if ('terminal' in item) return <TerminalStatusIcon record={item.terminal} size={15} />
+  return 'resource' in item ? (
+    <ResourceIcon resource={item.resource} size={15} />
+  ) : (
+    <ResourceKindIcon kind="pr" size={15} />
+  )
+}

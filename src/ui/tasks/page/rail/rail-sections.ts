@@ -1,0 +1,120 @@
+import type { PlainMessageKey } from '#contract/messages/english.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+import { baseName } from '#common/text/base-name.ts'
+import { needsUser } from '#ui/session/view/status/session-facts.ts'
+import type {
+  BranchPullRequest,
+  SwitcherItem,
+  SwitcherKey,
+  SwitcherSection,
+} from '#ui/session/workspace/switcher/task-switcher.ts'
+import { resourceLabel } from '#ui/tasks/menus/rows/resource-label.ts'
+import { taskSlots, type TaskSelection, type TaskSlot } from '../selection.ts'
+
+export interface ShownBranchPullRequest extends BranchPullRequest {
+  ref: string
+  title: string | null
+}
+
+export type RailItem = SwitcherItem<ShownBranchPullRequest>
+
+export interface RailRow {
+  key: string
+  kind:
+    | 'session'
+    | 'terminal'
+    | 'changes'
+    | 'resource'
+    | 'new-session'
+    | 'archived-sessions'
+    | 'new-terminal'
+    | 'add-resource'
+  label: string
+  item?: RailItem
+  /** A session that waits for the person. */
+  waiting?: boolean
+  /** Of archived sessions: how many there are. */
+  detail?: number
+  /** The group that a resource comes from. */
+  group?: { key: SwitcherKey; labelKey: PlainMessageKey }
+}
+
+export interface RailSection {
+  id: TaskSlot
+  labelKey: PlainMessageKey
+  rows: RailRow[]
+}
+
+interface RailOptions {
+  /** False where no session can be started. */
+  newSession?: boolean
+  archived?: { count: number }
+  labelOf: (item: RailItem) => string
+}
+
+const slotOfGroup: Partial<Record<SwitcherKey, TaskSlot>> = {
+  sessions: 'chat',
+  worktrees: 'worktree',
+  terminals: 'terminal',
+}
+const rowKinds = { chat: 'session', worktree: 'changes', terminal: 'terminal', resource: 'resource' } as const
+
+const addRow = (kind: Exclude<RailRow['kind'], 'session' | 'terminal' | 'changes' | 'resource'>): RailRow => ({
+  key: kind,
+  kind,
+  label: '',
+})
+
+/** All that a task holds in the order of the workspace's slots, with the rows that add to it. */
+export function buildRailSections(
+  groups: readonly SwitcherSection<ShownBranchPullRequest>[],
+  { newSession = true, archived, labelOf }: RailOptions,
+): RailSection[] {
+  const rows: Record<TaskSlot, RailRow[]> = { chat: [], worktree: [], terminal: [], resource: [] }
+  for (const { key, labelKey, items } of groups) {
+    const slot = slotOfGroup[key] ?? 'resource'
+    for (const item of items) {
+      rows[slot].push({
+        key: `${item.selection.kind}:${item.selection.id}`,
+        kind: rowKinds[slot],
+        label: labelOf(item),
+        item,
+        ...('session' in item && { waiting: needsUser(item.session) }),
+        ...(slot === 'resource' && { group: { key, labelKey } }),
+      })
+    }
+  }
+  rows.chat.sort((one, other) => Number(other.waiting) - Number(one.waiting))
+  if (newSession) rows.chat.push(addRow('new-session'))
+  if (archived && archived.count > 0) rows.chat.push({ ...addRow('archived-sessions'), detail: archived.count })
+  rows.terminal.push(addRow('new-terminal'))
+  rows.resource.push(addRow('add-resource'))
+  return taskSlots
+    .filter((slot) => rows[slot].length > 0)
+    .map((slot) => ({ id: slot, labelKey: `taskDetail.rail.section.${slot}`, rows: rows[slot] }))
+}
+
+/** By which a person knows something in the rail. */
+export function railItemLabel(t: Translator, item: RailItem, repoName: (repoId: string) => string | undefined): string {
+  if ('session' in item) return item.session.label
+  if ('terminal' in item) return item.terminal.label
+  if ('branchPr' in item) return item.branchPr.title ?? item.branchPr.ref
+  const { resource } = item
+  if (resource.kind !== 'worktree') return resourceLabel(t, resource)
+  const { branch, path, repo } = resource
+  return branch ?? (path === null ? (repoName(repo.id) ?? repo.name) : baseName(path))
+}
+
+/** What a row opens. Nothing for a row that adds something. */
+export function selectionOfItem({ selection: { kind, id } }: RailItem): TaskSelection {
+  switch (kind) {
+    case 'session':
+      return { kind, sessionId: id }
+    case 'terminal':
+      return { kind, terminalId: id }
+    case 'resource':
+      return { kind, resourceId: id }
+    case 'branch-pr':
+      return { kind, url: id }
+  }
+}

@@ -1,0 +1,45 @@
+import { ChevronRight } from 'lucide-react'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import {
+  Collapsible,
+  CollapsibleContent,
+  CollapsibleTrigger,
+} from '#ui/components/primitives/collapsible/collapsible.tsx'
+import { useShowTask } from '#ui/foundation/routes/show-task.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useTasks } from '#ui/tasks/data/tasks.ts'
+import styles from './rail.module.css'
+
+interface RelatedTasksSectionProps {
+  task: TaskSummary
+  isOpen: boolean
+  onToggle: () => void
+}
+
+/** The tasks that this one came from, led to, or has to do with. */
+export function RelatedTasksSection({ task: { relations = [] }, isOpen, onToggle }: RelatedTasksSectionProps) {
+  const t = useTranslation()
+  const showTask = useShowTask()
+  const { data: tasks = [] } = useTasks()
+  const related = relations.flatMap(({ taskId, relation }) => {
+    const task = tasks.find(({ id }) => id === taskId)
+    return task ? [{ task, relation }] : []
+  })
+  if (related.length === 0) return null
+  return (
+    <Collapsible open={isOpen} onOpenChange={onToggle} className={styles.related}>
+      <CollapsibleTrigger className={styles.relatedHeading}>
+        <ChevronRight aria-hidden size={12} />
+        {t('taskDetail.group.tasks')} <span>{related.length}</span>
+      </CollapsibleTrigger>
+      <CollapsibleContent>
+        {related.map(({ task, relation }) => (
+          <button key={task.id} type="button" className={styles.open} onClick={() => showTask({ taskId: task.id })}>
+            <span className={styles.label}>{task.name}</span>
+            <span className={styles.relation}>{t(`taskDetail.relation.${relation}`)}</span>
+          </button>
+        ))}
+      </CollapsibleContent>
+    </Collapsible>
+  )
+}

@@ -1,0 +1,48 @@
+import { useMemo } from 'react'
+import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
+import { repoDisplayNames } from '#common/repositories/display-names.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { groupTaskSwitcherSections } from '#ui/session/workspace/switcher/task-switcher.ts'
+import { useTaskLinkCorrelations } from '#ui/tasks/data/link-correlations.ts'
+import { useRepos } from '#ui/tasks/data/places.ts'
+import type { TaskContents } from '../data/task-contents.ts'
+import { buildRailSections, railItemLabel, type RailSection, type ShownBranchPullRequest } from './rail-sections.ts'
+
+/** The pull requests of the task's branches that nobody has linked to it. */
+function useBranchPullRequests(task: TaskSummary): ShownBranchPullRequest[] {
+  const { worktrees } = useTaskLinkCorrelations(task)
+  const linked = new Set(task.prLinks.map(({ url }) => linkUrlKey(url, 'pr')))
+  const found = [...worktrees.values()]
+    .flatMap(({ pullRequests }) => pullRequests)
+    .filter(({ source, entry }) => source === 'branch-match' && !linked.has(linkUrlKey(entry.pullRequest.url, 'pr')))
+    .map(({ entry: { pullRequest } }): ShownBranchPullRequest => {
+      const { url, title, number } = pullRequest
+      return { url, title, ref: `#${number}` }
+    })
+  // The answers are read anew far more often than they change.
+  const key = JSON.stringify([...new Map(found.map((each) => [each.url, each])).values()])
+  return useMemo(() => JSON.parse(key) as ShownBranchPullRequest[], [key])
+}
+
+export function useRailSections(task: TaskSummary, contents: TaskContents): RailSection[] {
+  const { sessions, archivedSessions, terminals, resources } = contents
+  const t = useTranslation()
+  const { data: repos } = useRepos()
+  const branchPullRequests = useBranchPullRequests(task)
+  const mayStart = task.status !== 'archived'
+  return useMemo(() => {
+    const names = repoDisplayNames(repos ?? [])
+    const groups = groupTaskSwitcherSections({
+      sessions: sessions ?? [],
+      terminals: terminals ?? [],
+      resources: resources ?? [],
+      branchPullRequests,
+    })
+    return buildRailSections(groups, {
+      newSession: mayStart,
+      archived: { count: archivedSessions?.length ?? 0 },
+      labelOf: (item) => railItemLabel(t, item, (repoId) => names.get(repoId)),
+    })
+  }, [t, sessions, archivedSessions, terminals, resources, repos, branchPullRequests, mayStart])
+}

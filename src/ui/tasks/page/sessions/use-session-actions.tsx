@@ -1,0 +1,54 @@
+import type { ReactNode } from 'react'
+import { entityLink } from '#common/links/entity-link.ts'
+import type { SessionRecord } from '#common/session/record.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useArchiveSession, useRestoreArchivedSession, useStopSession } from '#ui/session/view/actions/lifecycle.ts'
+import { SessionDialogs, useSessionDialogs } from '#ui/tasks/dialogs/sessions/session-dialogs.tsx'
+import type { MenuSection } from '#ui/tasks/menus/menu-section.ts'
+import { sessionMenuSections } from './session-menu.ts'
+
+export interface SessionActions {
+  archive: (session: Pick<SessionRecord, 'id'>) => void
+  restore: (sessionId: string) => Promise<void>
+  menuOf: (session: SessionRecord) => MenuSection[]
+  dialogs: ReactNode
+}
+
+/** What the page does with the task's sessions. */
+export function useSessionActions(onNewFromSource: (session: SessionRecord) => void): SessionActions {
+  const t = useTranslation()
+  const dialogs = useSessionDialogs()
+  const { mutate: stop } = useStopSession()
+  const { mutateAsync: archiveSession } = useArchiveSession()
+  const { mutateAsync: restoreSession } = useRestoreArchivedSession()
+  const restore = async (sessionId: string) => {
+    await restoreSession({ sessionId }).catch(() => {})
+  }
+
+  function archive({ id: sessionId }: Pick<SessionRecord, 'id'>) {
+    const offerUndo = () =>
+      toast.info({
+        id: `session-archived:${sessionId}`,
+        title: t('session.archived'),
+        actions: [{ label: t('common.undo'), onClick: () => restore(sessionId) }],
+      })
+    // A failure has its own notice.
+    archiveSession({ sessionId }).then(offerUndo, () => {})
+  }
+  return {
+    archive,
+    restore,
+    menuOf: (session) =>
+      sessionMenuSections(t, session, {
+        onRename: dialogs.requestRename,
+        onCopyConversation: dialogs.requestCopy,
+        onNewFromSource,
+        onStop: ({ id }) => stop({ sessionId: id }),
+        onArchive: archive,
+        onDelete: ({ id, label, worktreePath: cwd }) => dialogs.requestDelete({ id, label, cwd }),
+        linkTo: ({ id }) => entityLink('session', id),
+      }),
+    dialogs: <SessionDialogs dialogs={dialogs} />,
+  }
+}

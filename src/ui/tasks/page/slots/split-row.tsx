@@ -1,0 +1,35 @@
+import { Fragment, type ReactNode } from 'react'
+import { Group, Panel, Separator } from 'react-resizable-panels'
+import { useStoredPanelSizes } from '#ui/dashboard/page/stored-panel-sizes.ts'
+import styles from './slots.module.css'
+
+interface SplitRowProps {
+  /** Panes of the same split keep their sizes while the page is open. */
+  splitId: string
+  paneIds: readonly string[]
+  render: (index: number, isLast: boolean) => ReactNode
+}
+
+/** Panes side by side, whose borders can be moved. */
+export function SplitRow({ splitId, paneIds, render }: SplitRowProps) {
+  const { weights, onResize } = useStoredPanelSizes(`task-split:${splitId}`, paneIds)
+  const total = paneIds.reduce((sum, id) => sum + (weights[id] ?? 0), 0)
+  const isComplete = paneIds.every((id) => weights[id] !== undefined)
+  return (
+    <Group orientation="horizontal" className={styles.panels} onLayoutChanged={onResize}>
+      {paneIds.map((id, index) => (
+        <Fragment key={id}>
+          {index > 0 && <Separator className={styles.separator} />}
+          <Panel
+            id={id}
+            minSize="20%"
+            className={styles.panel}
+            {...(isComplete && { defaultSize: `${(weights[id]! / total) * 100}%` })}
+          >
+            {render(index, index === paneIds.length - 1)}
+          </Panel>
+        </Fragment>
+      ))}
+    </Group>
+  )
+}

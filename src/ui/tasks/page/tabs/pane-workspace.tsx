@@ -1,0 +1,78 @@
+import type { ReactElement, ReactNode } from 'react'
+import { GroupedTabLayout } from '#ui/session/workspace/strips/grouped-tab-layout.tsx'
+import type { TabDefinition } from '#ui/session/workspace/strips/tab-definition.ts'
+import { TabContent } from '../content/tab-content.tsx'
+import { TabPanelFrame } from '../content/tab-panel-frame.tsx'
+import { useTabNames } from '../content/use-tab-names.tsx'
+import type { PaneTabs } from '../layout/task-tabs.ts'
+import { parseSelectionKey, type TaskSelection } from '../selection.ts'
+import { placeDroppedTab } from '../slots/slot-state.ts'
+import type { TaskPage } from '../task-page.ts'
+import { keysOf, type PaneTabState } from './pane-tabs.ts'
+
+interface PaneWorkspaceProps {
+  page: TaskPage
+  tabs: PaneTabs
+  state: PaneTabState
+  controlsOf: (selection: TaskSelection) => ReactNode
+  wrapTab: (key: string, tab: ReactElement) => ReactElement
+  onCloseTab: (key: string) => void
+  empty: ReactNode
+}
+
+/** Free tabs in columns that the person makes. */
+export function PaneWorkspace({ page, tabs, state, controlsOf, wrapTab, onCloseTab, empty }: PaneWorkspaceProps) {
+  const { groups, activeGroupId, grid } = state
+  const nameOf = useTabNames(page.contents)
+  const definitions = groups.flatMap((group) =>
+    keysOf(group).flatMap((key): TabDefinition[] => {
+      const selection = parseSelectionKey(key)
+      const named = selection && nameOf(selection)
+      if (!selection || !named) return []
+      const active = group.id === activeGroupId && group.activeKey === key
+      const isPreview = group.previewKey === key
+      return [
+        {
+          id: key,
+          name: named.name,
+          chrome: {
+            label: isPreview ? <em>{named.label}</em> : named.label,
+            wrapTab: (tab) => wrapTab(key, tab),
+            hiddenListActions: controlsOf(selection),
+          },
+          content: (
+            <TabPanelFrame taskId={page.task.id} tabKey={key} isPreview={isPreview} onPromote={tabs.promote}>
+              <TabContent
+                page={page}
+                selection={selection}
+                active={active}
+                isNamed={false}
+                controls={controlsOf(selection)}
+              />
+            </TabPanelFrame>
+          ),
+        },
+      ]
+    }),
+  )
+  if (definitions.length === 0) return empty
+  return (
+    <GroupedTabLayout
+      savedLayout={grid}
+      onSaveLayout={(layout) => tabs.dispatch({ type: 'setGrid', grid: layout })}
+      groups={groups.map((group) => ({
+        id: group.id,
+        activeId: group.activeKey,
+        tabs: keysOf(group).map((id) => ({ id, pinned: group.pinned.includes(id) })),
+      }))}
+      activeGroupId={activeGroupId}
+      tabs={definitions}
+      onActivateTab={(_groupId, key) => tabs.activate(key)}
+      onActivateGroup={(groupId) => tabs.dispatch({ type: 'activateGroup', groupId })}
+      onMoveTab={(key, groupId, _index, order) =>
+        tabs.dispatch({ type: 'move', key, groupId, ...placeDroppedTab(state, key, groupId, order) })
+      }
+      onCloseTab={onCloseTab}
+    />
+  )
+}

@@ -1,0 +1,62 @@
+import { useNavigate, useParams, useSearch } from '@tanstack/react-router'
+import { useEffect } from 'react'
+import { Button } from '#ui/components/primitives/button/button.tsx'
+import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { usePendingLaunch } from '#ui/tasks/launch/pending-launches.ts'
+import { PendingLaunchPane } from '#ui/tasks/launch/stage/pending-launch-view.tsx'
+import { useTasks } from '../data/tasks.ts'
+import { forgetLayoutsExcept } from './layout/page-layout.ts'
+import { TaskDetailView } from './task-detail-view.tsx'
+import styles from './page.module.css'
+
+/** A task; before it is one, how its launch goes. */
+export default function TaskDetailPage() {
+  const t = useTranslation()
+  const { app } = useBackendClient()
+  const navigate = useNavigate()
+  const { taskId } = useParams({ from: '/task-detail/$taskId' })
+  const search = useSearch({ from: '/task-detail/$taskId' })
+  const { data: tasks, error, refetch } = useTasks()
+  const task = tasks?.find(({ id }) => id === taskId)
+  const pending = usePendingLaunch(taskId)
+  const goBack = () => void navigate({ to: '/dashboard' })
+
+  const isThere = task !== undefined
+  useEffect(() => {
+    if (isThere) logFailure('noting that a task was opened', app.noteTaskOpened(taskId))
+  }, [app, taskId, isThere])
+  const isRead = tasks !== undefined
+  useEffect(() => {
+    if (isRead) forgetLayoutsExcept(new Set(tasks.map(({ id }) => id)))
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- once is enough
+  }, [isRead])
+
+  if (task) return <TaskDetailView key={taskId} task={task} search={search} onLeave={goBack} />
+  if (pending) return <PendingLaunchPane taskId={taskId} onLeave={goBack} />
+  if (tasks) {
+    return (
+      <div className={styles.missing}>
+        <h1>{t('task.notFound')}</h1>
+        <p>{t('orv.empty.taskMissing.line')}</p>
+        <Button onClick={goBack}>{t('task.notFound.back')}</Button>
+      </div>
+    )
+  }
+  if (error) {
+    return (
+      <div className={styles.missing}>
+        <p role="alert">{error.message}</p>
+        <Button onClick={() => void refetch()}>{t('agent.retry')}</Button>
+      </div>
+    )
+  }
+  return (
+    <div className={styles.missing}>
+      <LoadingStatus label={t('task.loading')} />
+      <p>{t('orv.empty.taskMissing.line')}</p>
+    </div>
+  )
+}

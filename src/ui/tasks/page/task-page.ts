@@ -1,0 +1,24 @@
+import type { ReactNode } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import type { ListedTerminal } from '#common/terminal/calls.ts'
+import type { SessionPane } from '#ui/session/view/session-pane.ts'
+import type { OpenChanges } from '#ui/tasks/resources/changes-views.ts'
+import type { TaskContents } from './data/task-contents.ts'
+import type { Landing } from './entry/use-landings.ts'
+import type { TaskTabs } from './layout/task-tabs.ts'
+
+/** One task as its page shows it: what it holds, what is open, and what its parts can ask for. */
+export interface TaskPage {
+  task: TaskSummary
+  contents: TaskContents
+  tabs: TaskTabs
+  sessionPane: SessionPane
+  openSession: (session: SessionRecord) => void
+  /** A session of the task that has taken a conversation over. */
+  openAdopted: (sessionId: string) => void
+  /** A preview has become a session of the task. */
+  land: (landing: Landing) => void
+  openChanges: OpenChanges
+  renderTerminal: (terminal: ListedTerminal, active: boolean) => ReactNode
+}

@@ -1,0 +1,61 @@
+import { useState, type ReactNode } from 'react'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '#ui/components/menus/dropdown-menu.tsx'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { useStartTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
+import { useSessionPlaces } from '#ui/session/workspace/sources/session-places.ts'
+import { NewTerminalMenu } from '#ui/session/workspace/terminals/new-terminal-menu.tsx'
+
+export interface NewTerminal {
+  /** Opens one where the task works. With several places it asks in which, beside the element. */
+  request: (beside: HTMLElement | null) => void
+  openIn: (worktreeId: string, repoId: string) => void
+  menu: ReactNode
+}
+
+export function useNewTerminal(
+  taskId: string,
+  activeWorktreeId: string | undefined,
+  onStarted: (terminalId: string) => void,
+): NewTerminal {
+  const t = useTranslation()
+  const { workdirs } = useSessionPlaces(taskId)
+  const { mutate: start } = useStartTerminal()
+  const [anchor, setAnchor] = useState<DOMRect | null>(null)
+  const places = workdirs.filter(({ gone }) => !gone)
+
+  const openIn = (worktreeId: string, repoId: string) =>
+    start({ taskId, worktreeId, repoId }, { onSuccess: ({ terminalId }) => onStarted(terminalId) })
+  return {
+    openIn,
+    request(beside) {
+      const [first] = places
+      if (!first) toast.info({ title: t('taskDetail.rail.emptyTerminals') })
+      else if (places.length === 1) openIn(first.worktreeId, first.repoId)
+      else setAnchor((beside ?? document.body).getBoundingClientRect())
+    },
+    menu: anchor && (
+      <DropdownMenu open onOpenChange={(isOpen) => !isOpen && setAnchor(null)}>
+        <DropdownMenuTrigger asChild>
+          <span
+            aria-hidden
+            style={{ position: 'fixed', left: anchor.left, top: anchor.bottom, width: anchor.width, height: 0 }}
+          />
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="start">
+          <NewTerminalMenu
+            targets={places.map(({ name, sub = '', worktreeId, repoId, isFolder }) => ({
+              worktreeId,
+              repoId,
+              isFolder,
+              label: name,
+              repoName: sub,
+            }))}
+            activeWorktreeId={activeWorktreeId}
+            onSelect={openIn}
+          />
+        </DropdownMenuContent>
+      </DropdownMenu>
+    ),
+  }
+}

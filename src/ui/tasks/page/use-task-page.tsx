@@ -1,0 +1,89 @@
+import { useRouter } from '@tanstack/react-router'
+import { useMemo, type ReactNode } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { TaskSummary } from '#common/tasks/task-summary.ts'
+import { showSession } from '#ui/foundation/routes/show-task.ts'
+import { useLatest } from '#ui/session/composer/use-latest.ts'
+import type { SessionPane } from '#ui/session/view/session-pane.ts'
+import { useLauncherStartingAgent } from '#ui/session/workspace/launch/starting-agent.ts'
+import { newSessionFromSourceRequest } from '#ui/session/workspace/sources/new-session-from-source.ts'
+import { useQueuedNewSessionFromSource } from '#ui/session/workspace/sources/use-new-session-from-source.ts'
+import type { TaskContents } from './data/task-contents.ts'
+import { continuationDraftPreview, nextDraftPreview } from './entry/new-session-draft.ts'
+import type { Landing } from './entry/use-landings.ts'
+import type { TaskTabs } from './layout/task-tabs.ts'
+import { selectionKey } from './selection.ts'
+import { useSessionActions, type SessionActions } from './sessions/use-session-actions.tsx'
+import type { TaskPage } from './task-page.ts'
+import { useNewTerminal, type NewTerminal } from './terminals/use-new-terminal.tsx'
+import { useTerminalTabs, type TerminalTabs } from './terminals/use-terminal-tabs.tsx'
+
+interface TaskPageOptions {
+  task: TaskSummary
+  contents: TaskContents
+  tabs: TaskTabs
+  land: (landing: Landing) => void
+  /** Where the person works, which new terminals open in. */
+  activeWorktreeId: string | undefined
+}
+
+interface UsedTaskPage {
+  page: TaskPage
+  sessionActions: SessionActions
+  terminalTabs: TerminalTabs
+  newTerminal: NewTerminal
+  /** Opens the composer of another session. */
+  openNewSession: () => void
+  dialogs: ReactNode
+}
+
+const draftSelection = (previewId: string) => ({ kind: 'session-preview', previewId }) as const
+
+/** What the parts of a task's page can ask for. What conversations get stays the same from one drawing to the next. */
+export function useTaskPage({ task, contents, tabs, land, activeWorktreeId }: TaskPageOptions): UsedTaskPage {
+  const { id: taskId } = task
+  const router = useRouter()
+  const [startingAgent] = useLauncherStartingAgent()
+  const showTerminal = (terminalId: string) => tabs.open({ kind: 'terminal', terminalId }, 'permanent')
+  const terminalTabs = useTerminalTabs(showTerminal)
+  const newTerminal = useNewTerminal(taskId, activeWorktreeId, showTerminal)
+  const startFrom = useQueuedNewSessionFromSource(taskId, (sessionId) => land({ sessionId }))
+  const latest = useLatest({ land, startFrom })
+
+  const steady = useMemo(() => {
+    const openAdopted = (sessionId: string) => latest.current.land({ sessionId })
+    const sessionPane: Required<SessionPane> = {
+      onNewSessionFromSource: (source, target = source) =>
+        latest.current.startFrom(newSessionFromSourceRequest(source, target)),
+      openContinuationDraft(source, target) {
+        const draft = draftSelection(continuationDraftPreview(taskId, source, target))
+        tabs.open(draft, 'permanent', { focus: true })
+      },
+    }
+    function openSession({ id: sessionId, taskId: owner }: Pick<SessionRecord, 'id' | 'taskId'>) {
+      if (owner === taskId) tabs.open({ kind: 'session', sessionId }, 'permanent', { focus: true })
+      else void showSession(router, { sessionId, taskId: owner })
+    }
+    return { openAdopted, sessionPane, openSession }
+  }, [latest, taskId, tabs, router])
+
+  const sessionActions = useSessionActions(steady.sessionPane.openContinuationDraft)
+  return {
+    page: { task, contents, tabs, land, ...steady, renderTerminal: terminalTabs.render, openChanges: () => {} },
+    sessionActions,
+    terminalTabs,
+    newTerminal,
+    openNewSession() {
+      const isOpen = (previewId: string) => tabs.isOpen(selectionKey(draftSelection(previewId)))
+      const draft = draftSelection(nextDraftPreview(taskId, startingAgent, isOpen))
+      tabs.open(draft, 'permanent', { focus: true })
+    },
+    dialogs: (
+      <>
+        {sessionActions.dialogs}
+        {terminalTabs.dialog}
+        {newTerminal.menu}
+      </>
+    ),
+  }
+}
