@@ -1,6 +1,14 @@
 /** Whoever keeps another kind of draft adds a store, and raises the version. */
-const storeNames = ['texts', 'attachments', 'sentPrompts', 'taskDrafts', 'taskDraftIndexes', 'launches'] as const
-const version = 3
+const storeNames = [
+  'texts',
+  'attachments',
+  'sentPrompts',
+  'taskDrafts',
+  'taskDraftIndexes',
+  'launches',
+  'newTasks',
+] as const
+const version = 4
 
 export type DraftsStoreName = (typeof storeNames)[number]
 

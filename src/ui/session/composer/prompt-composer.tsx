@@ -5,6 +5,7 @@ import { Popper, PopperAnchor } from '#ui/components/primitives/layers/popper.ts
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { noTaskResources } from '#ui/stand-ins.ts'
+import { ComposerCardFooter, ComposerCardFrame } from '#ui/tasks/composer/composer-card.tsx'
 import { DraftAttachments } from './attachments/draft-attachments.tsx'
 import type { FileAccess } from './attachments/file-access.ts'
 import { useAttachments, type AttachmentsController } from './attachments/use-attachments.ts'
@@ -50,8 +51,12 @@ export interface PromptComposerProps {
   onQuoteClick?: (index: number) => void
   /** What somebody has dictated is gone from the text. */
   onTextReplaced?: () => void
+  /** Hears of pasted text; answers whether that is attached instead of written. */
+  addPastedText?: ((text: string) => boolean) | undefined
   /** Above the text, inside the frame. */
   header?: ReactNode
+  /** The agent is at work. */
+  working?: boolean
   /** Left of the buttons. */
   options?: ReactNode
   /** At the right end: the send button, and whatever stands beside it. */
@@ -77,7 +82,9 @@ export function PromptComposer({
   suggestions: sources = noSources,
   onQuoteClick,
   onTextReplaced,
+  addPastedText = noTaskResources,
   header,
+  working = false,
   options,
   children,
 }: PromptComposerProps) {
@@ -111,49 +118,56 @@ export function PromptComposer({
   return (
     <Popper>
       {open && <SuggestionList suggestions={open} label={t('composer.suggestions')} />}
-      <PopperAnchor
-        data-slot="prompt-composer"
-        className={mergeClassNames(styles.frame, disabled && styles.disabled)}
-        onBlur={suggestions.close}
-        {...dropTarget}
-      >
-        {header}
-        {attachments.length > 0 && <DraftAttachments attachments={attachments} onRemove={files.remove} />}
-        <PromptComposerEditor
-          ref={editor}
-          draft={draft}
-          label={label ?? t('composer.label')}
-          placeholder={placeholder}
-          readOnly={disabled}
-          activeOption={open ? suggestionId(open, open.active) : undefined}
-          markup={useMarkup(draft, onQuoteClick)}
-          onCaret={suggestions.onCaret}
-          keys={{
-            combos,
-            popup: suggestions.onKeyDown,
-            onFirstChance: (event) => !open && history.handleHistoryKeyDown(event),
-            onShiftTab,
-            onInterruptAndSend,
-            onSendAfterTurn,
-            isPreparing: files.isPreparing,
-            onTextReplaced,
-            onSend() {
-              history.reset()
-              onSend()
-            },
-          }}
-          paste={{
-            attachments: { add: files.add, addText: noTaskResources },
-            readLink: readPastedAppLink,
-            onTextReplaced,
-          }}
-        />
-        <div className={styles.footer}>
-          <AttachButton files={files} disabled={disabled} />
-          {options}
-          <div className={styles.end}>{children}</div>
-        </div>
-        {isDragging && <DropToAttachOverlay />}
+      <PopperAnchor asChild>
+        <ComposerCardFrame
+          data-slot="prompt-composer"
+          working={working}
+          className={mergeClassNames(styles.frame, disabled && styles.disabled)}
+          onBlur={suggestions.close}
+          {...dropTarget}
+        >
+          {header}
+          {attachments.length > 0 && <DraftAttachments attachments={attachments} onRemove={files.remove} />}
+          <PromptComposerEditor
+            ref={editor}
+            draft={draft}
+            label={label ?? t('composer.label')}
+            placeholder={placeholder}
+            readOnly={disabled}
+            activeOption={open ? suggestionId(open, open.active) : undefined}
+            markup={useMarkup(draft, onQuoteClick)}
+            onCaret={suggestions.onCaret}
+            keys={{
+              combos,
+              popup: suggestions.onKeyDown,
+              onFirstChance: (event) => !open && history.handleHistoryKeyDown(event),
+              onShiftTab,
+              onInterruptAndSend,
+              onSendAfterTurn,
+              isPreparing: files.isPreparing,
+              onTextReplaced,
+              onSend() {
+                history.reset()
+                onSend()
+              },
+            }}
+            paste={{
+              attachments: { add: files.add, addText: addPastedText },
+              readLink: readPastedAppLink,
+              onTextReplaced,
+            }}
+          />
+          <ComposerCardFooter
+            start={<AttachButton files={files} disabled={disabled} />}
+            end={
+              <>
+                {options}
+                {children}
+              </>
+            }
+          />
+          {isDragging && <DropToAttachOverlay />}
+        </ComposerCardFrame>
       </PopperAnchor>
     </Popper>
   )

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { ComposerCardFooter, ComposerCardFrame } from '#ui/tasks/composer/composer-card.tsx'
 import { DraftAttachments } from './attachments/draft-attachments.tsx'
 import styles from './composer.module.css'
 import { useDraft } from './drafts/use-draft.ts'
@@ -23,7 +24,7 @@ export function PromptEditor({ edit, sending }: { edit: PromptEdit; sending: Cha
     if (!isEmpty) void sending.rewindAndResend(draft.read().text.trim(), kept)
   }
   return (
-    <section aria-label={t('composer.edit.title')} className={styles.frame}>
+    <ComposerCardFrame role="region" aria-label={t('composer.edit.title')} className={styles.frame}>
       <p className={styles.editNote}>
         <strong>{t('composer.edit.title')}</strong> {t('composer.edit.warning')}
       </p>
@@ -56,16 +57,19 @@ export function PromptEditor({ edit, sending }: { edit: PromptEdit; sending: Cha
           {edit.error}
         </p>
       )}
-      <div className={styles.footer}>
-        <div className={styles.end}>
-          <Button variant="ghost" size="sm" onClick={sending.cancelEdit}>
-            {t('common.cancel')}
-          </Button>
-          <Button variant="primary" size="sm" loading={edit.sending} disabled={isEmpty} onClick={send}>
-            {t('composer.edit.send')}
-          </Button>
-        </div>
-      </div>
-    </section>
+      <ComposerCardFooter
+        start={null}
+        end={
+          <>
+            <Button variant="ghost" size="sm" onClick={sending.cancelEdit}>
+              {t('common.cancel')}
+            </Button>
+            <Button variant="primary" size="sm" loading={edit.sending} disabled={isEmpty} onClick={send}>
+              {t('composer.edit.send')}
+            </Button>
+          </>
+        }
+      />
+    </ComposerCardFrame>
   )
 }

@@ -5,8 +5,17 @@ import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import styles from './composer-card.module.css'
 
 /** What a prompt is written in; `working` shows that its agent is at work. */
-export const ComposerCardFrame = ({ working = false, children }: { working?: boolean; children: ReactNode }) => (
-  <div data-slot="composer-card" className={mergeClassNames(styles.frame, working && styles.working)}>
+export const ComposerCardFrame = ({
+  working = false,
+  className,
+  children,
+  ...props
+}: ComponentProps<'div'> & { working?: boolean }) => (
+  <div
+    data-slot="composer-card"
+    {...props}
+    className={mergeClassNames(styles.frame, working && styles.working, className)}
+  >
     {working && <span aria-hidden className={styles.ring} />}
     {children}
   </div>

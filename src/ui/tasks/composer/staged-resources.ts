@@ -1,8 +1,10 @@
+import type { SessionStrategy } from '#common/session/state.ts'
 import type { LaunchLink, StagedFile } from '#common/tasks/launch.ts'
 import type { RepoConfig } from '#common/tasks/repo-config.ts'
 import type { DraftAttachment, DraftSource } from '#ui/foundation/drafts/composer-draft.ts'
 import type { LauncherSeed } from '#ui/foundation/launcher/launcher-seed.ts'
 import type { BranchChoice } from '#ui/foundation/links/launch-strategy.ts'
+import type { SessionLaunchOverrides } from '#ui/session/data/launch-choice.ts'
 import type { Paste, PasteRecord } from './paste-record.ts'
 
 export type RepoStrategyValue = BranchChoice
@@ -35,6 +37,10 @@ export interface StagedUpload extends StagedFile {
   stagedPath: string
 }
 
+export interface AutoSeed {
+  repoIds: readonly string[]
+}
+
 /** What a new task will start with, beside its prompt. Each change makes a new record and keeps the lists it left alone. */
 export interface StagedResources {
   repos: readonly StagedRepo[]
@@ -52,7 +58,8 @@ export interface StagedResources {
   repoPicked: boolean
   /** The person's own choice stands: nothing is added by itself any more. */
   autoSeedLocked: boolean
-  appliedAutoSeed: unknown
+  /** The repositories that the composer has chosen by itself. */
+  appliedAutoSeed: AutoSeed | null
   prestaged: null
   /** Links that came with the seed and were removed. */
   disownedSeedUrls: ReadonlySet<string>
@@ -67,6 +74,10 @@ export interface NewTaskSeed extends Omit<LauncherSeed, 'pendingClones'> {
   folders?: readonly StagedFolder[]
   files?: StagedResources['files']
   stagedUploads?: readonly StagedUpload[]
+  agent?: SessionLaunchOverrides | undefined
+  agentChosen?: true | undefined
+  strategy?: SessionStrategy | undefined
   draftRestored?: true
+  appliedAutoSeed?: AutoSeed
   edits?: { repoBaseline: readonly string[]; repoPicked: boolean; trackerSuggestion?: { source: string } }
 }

@@ -1,0 +1,139 @@
+import { useQuery, type UseQueryResult } from '@tanstack/react-query'
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { SessionRecord } from '#common/session/record.ts'
+import type { SessionStrategy } from '#common/session/state.ts'
+import type { TaskCreatorAgent } from '#common/tasks/launch.ts'
+import type { LaunchAgentSettingsProps } from '#ui/agents/settings/launch-agent-settings.tsx'
+import { isStartable, useEnabledAgents } from '#ui/agents/startable-agents.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import { settingsQuery } from '#ui/foundation/settings/app-settings.ts'
+import { agentAccountsQuery } from '#ui/session/data/adapter-queries.ts'
+import {
+  noLaunchOverrides,
+  overridesFromSelection,
+  restoreLaunchOverrides,
+  type SessionLaunchOverrides,
+} from '#ui/session/data/launch-choice.ts'
+import { useAgentSessions } from '#ui/session/data/roster.ts'
+import { useStoredLaunchChoice } from '#ui/session/data/stored-launch-choice.ts'
+import { useLauncherStartingAgent } from '#ui/session/workspace/launch/starting-agent.ts'
+import { useTaskCreatorAgent } from '#ui/tasks/data/tasks.ts'
+import {
+  launchAgentRestoreDecision,
+  launchChoiceOverrides,
+  LaunchAgentRestorer,
+  type LaunchChoice,
+} from './launch-agent-restore.ts'
+
+/** What a composer's draft holds of its agent. */
+export interface DraftAgent {
+  agent?: SessionLaunchOverrides | undefined
+  agentChosen?: true | undefined
+  strategy?: SessionStrategy | undefined
+}
+
+interface ComposerAgentOptions {
+  draft: DraftAgent
+  onChange: (draft: DraftAgent) => void
+  /** Of the task that gets the session; absent for a new task. */
+  taskId?: string | undefined
+  worktreePath?: string | undefined
+}
+
+const stateOf = ({ status }: Pick<UseQueryResult, 'status'>) => status
+
+/** The person wrote there last. */
+const newestSession = (sessions: readonly SessionRecord[]): SessionRecord | undefined =>
+  sessions.reduce<SessionRecord | undefined>(
+    (newest, session) => (session.createdAt > (newest?.createdAt ?? '') ? session : newest),
+    undefined,
+  )
+
+/** The agent of a composer: that of its draft, or the one that the person would pick anyway. */
+export function useComposerAgent({ draft, onChange, taskId, worktreePath }: ComposerAgentOptions) {
+  const client = useBackendClient()
+  const settings = useQuery(settingsQuery(client))
+  const [startingAgent] = useLauncherStartingAgent()
+  const latest = useAgentSessions(newestSession)
+  const creator = useTaskCreatorAgent(taskId)
+  const agents = useEnabledAgents()
+  const accounts = useQuery(agentAccountsQuery(client))
+  const stored = useStoredLaunchChoice()
+  const [restorer] = useState(
+    () => new LaunchAgentRestorer({ decided: draft.agentChosen === true, chosen: draft.agentChosen === true }),
+  )
+
+  const decision = launchAgentRestoreDecision({
+    settings: stateOf(settings),
+    startingAgent,
+    hasDraftAgent: draft.agent !== undefined,
+    sessions: stateOf(latest),
+    creator: taskId === undefined ? undefined : stateOf(creator),
+    agents: stateOf(agents),
+    agentCount: agents.data?.length ?? 0,
+    accounts: stateOf(accounts),
+  })
+  const [first] = (agents.data ?? []).filter(isStartable)
+
+  function findRemembered(): SessionLaunchOverrides | null {
+    const usable = (choice: SessionLaunchOverrides | null) =>
+      restoreLaunchOverrides(choice, agents.data ?? [], accounts.data ?? [])
+    const ofCreator = creator.data && launchChoiceOverrides(toChoice(creator.data))
+    if (startingAgent !== 'last-used') return usable(ofCreator ?? null)
+    const ofLatest = latest.data && overridesFromSelection({ ...latest.data, overrides: undefined }, stored)
+    return usable(stored) ?? usable(ofLatest ?? null) ?? usable(ofCreator ?? null)
+  }
+
+  const begin = useEffectEvent(() => {
+    const remembered = decision === 'apply' ? findRemembered() : null
+    const value = remembered ?? (first && { ...noLaunchOverrides, adapterIdOverride: first.id })
+    const agent = value && restorer.apply(value)
+    if (agent) onChange({ ...draft, agent })
+  })
+  // An agent that was just installed or added is there at once.
+  const isWanted = draft.agent === undefined && decision !== 'wait'
+  useEffect(() => {
+    if (isWanted) begin()
+  }, [isWanted, first?.id])
+
+  const { agent, strategy } = draft
+  useEffect(() => {
+    if (agent) restorer.track(agent)
+  }, [agent, restorer])
+
+  const picker: LaunchAgentSettingsProps = {
+    value: agent ?? noLaunchOverrides,
+    strategy,
+    worktreePath,
+    onChange(next, picked) {
+      restorer.markUserPick()
+      const { strategy: before, ...others } = draft
+      // Another agent may not know that way to run.
+      const kept = picked === 'option' && before && { strategy: before }
+      onChange({ ...others, agent: next, agentChosen: true, ...kept })
+    },
+    onCorrect(next) {
+      const corrected = restorer.restore(next)
+      if (corrected) onChange({ ...draft, agent: corrected })
+    },
+    onStrategyChange(next) {
+      restorer.markStrategyPick()
+      onChange({ ...draft, strategy: next })
+    },
+  }
+  const chosen = agents.data?.find(({ id }) => id === agent?.adapterIdOverride)
+  return {
+    picker,
+    agent: chosen,
+    agents: agents.data,
+    error: agents.error,
+    /** What the session is to start with. */
+    selection: restorer.userSelection(agent ?? noLaunchOverrides),
+  }
+}
+
+const toChoice = ({ adapterId, accountId, modelId, modeId, ...options }: TaskCreatorAgent): LaunchChoice => ({
+  adapterId,
+  accountId,
+  overrides: { ...(modelId && { modelId }), ...(modeId && { modeId }), ...options },
+})

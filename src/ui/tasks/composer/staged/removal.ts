@@ -1,0 +1,86 @@
+import type { PasteRecord } from '../paste-record.ts'
+import type { StagedResources } from '../staged-resources.ts'
+import { takeOver } from './stage-repo.ts'
+
+const kinds = ['repo', 'clone', 'folder', 'file', 'upload', 'link'] as const
+type StagedKind = (typeof kinds)[number]
+
+/** Names one staged thing, as `kind:key`. */
+export type StagedRemovalKey = `${StagedKind}:${string}`
+
+export const removalKey = (kind: StagedKind, key: string): StagedRemovalKey => `${kind}:${key}`
+
+/** Of each kind, what is named. */
+type NamedKeys = ReadonlyMap<StagedKind, ReadonlySet<string>>
+
+function parseKeys(keys: readonly string[]): NamedKeys {
+  const named = new Map<StagedKind, Set<string>>()
+  for (const each of keys) {
+    const [, name, key] = /^(\w+):(.+)$/s.exec(each) ?? []
+    const kind = kinds.find((known) => known === name)
+    if (kind && key) named.set(kind, (named.get(kind) ?? new Set()).add(key))
+  }
+  return named
+}
+
+/** What is staged, by the names that its removal has. */
+export interface StagedLists extends Pick<StagedResources, 'repos' | 'pendingClones' | 'folders' | 'files' | 'links'> {
+  uploads: StagedResources['stagedUploads']
+}
+
+function without<Item>(list: readonly Item[], keys: ReadonlySet<string> | undefined, keyOf: (item: Item) => string) {
+  if (!keys) return list
+  const left = list.filter((item) => !keys.has(keyOf(item)))
+  return left.length === list.length ? list : left
+}
+
+/** Lists that lose nothing stay the same. */
+export function filterStaged(lists: StagedLists, keys: readonly string[]): StagedLists {
+  const named = parseKeys(keys)
+  return {
+    repos: without(lists.repos, named.get('repo'), ({ id }) => id),
+    pendingClones: without(lists.pendingClones, named.get('clone'), ({ cloneUrl }) => cloneUrl),
+    folders: without(lists.folders, named.get('folder'), ({ resourceId }) => resourceId),
+    files: without(lists.files, named.get('file'), ({ resourceId }) => resourceId),
+    uploads: without(lists.uploads, named.get('upload'), ({ stagedPath }) => stagedPath),
+    links: without(lists.links, named.get('link'), ({ url }) => url),
+  }
+}
+
+export function removeStaged(
+  staged: StagedResources,
+  keys: readonly string[],
+  seededLinkUrls: ReadonlySet<string>,
+): StagedResources {
+  const named = parseKeys(keys)
+  const isPlace = named.has('repo') || named.has('clone') || named.has('folder')
+  const before = isPlace ? takeOver(staged) : staged
+  const removedUrls = named.get('link') ?? new Set<string>()
+
+  // A place and the pasted link that brought it go together, but for the link itself when only the place is removed.
+  const ofLinks = before.pasteRecords.filter(({ paste }) => removedUrls.has(paste.link.url))
+  const brought = ofLinks.flatMap(keyOfOwned)
+  const { uploads, ...left } = filterStaged({ ...before, uploads: before.stagedUploads }, [...keys, ...brought])
+  const isGone = (record: PasteRecord) => {
+    const [owned] = keyOfOwned(record)
+    return ofLinks.includes(record) || (owned !== undefined && keys.includes(owned))
+  }
+  const records = before.pasteRecords.filter((record) => !isGone(record))
+  const disowned = [...removedUrls].filter((url) => seededLinkUrls.has(url))
+  return {
+    ...before,
+    ...left,
+    stagedUploads: uploads,
+    pasteRecords: records.length === before.pasteRecords.length ? before.pasteRecords : records,
+    pastedLinks: without(before.pastedLinks, named.get('link'), ({ paste }) => paste.link.url),
+    ...(disowned.length > 0 && {
+      autoSeedLocked: true,
+      disownedSeedUrls: new Set([...before.disownedSeedUrls, ...disowned]),
+    }),
+  }
+}
+
+function keyOfOwned({ owns }: PasteRecord): StagedRemovalKey[] {
+  if (owns?.kind === 'repo') return [removalKey('repo', owns.chipId)]
+  return owns?.kind === 'clone' ? [removalKey('clone', owns.cloneUrl)] : []
+}
