@@ -3,9 +3,9 @@ import { useEffect, useImperativeHandle, useMemo, useRef, type ReactNode, type R
 import type { SessionRecord } from '#common/session/record.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useSessionCommands } from '#ui/session/status/use-session-commands.ts'
 import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
+import { useSlashCommands } from '#ui/tasks/composer/commands/use-slash-commands.ts'
 import { countAttachments } from './attachments/composer-attachment.ts'
 import { useComposerShortcut } from './composer-shortcut.ts'
 import styles from './composer.module.css'
@@ -100,10 +100,10 @@ export function ChatComposer({
   useComposerShortcut('chat-interrupt-and-send', root, interrupt !== undefined, () => interrupt?.())
 
   const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
-  const commands = useSessionCommands(session)
+  const commands = useSlashCommands(session)
   const { id, repoId, worktreePath } = session
   const suggestions = useMemo(
-    () => createAgentSuggestions(client, { id, repoId, worktreePath }, commands.request),
+    () => createAgentSuggestions(client, { id, repoId, worktreePath }, commands),
     [client, id, repoId, worktreePath, commands],
   )
   const getHistory = () => listWrittenPrompts(cachedStream({ queryClient, sessionId: session.id })?.messages ?? [])

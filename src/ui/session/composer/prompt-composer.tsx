@@ -1,7 +1,6 @@
 import { Paperclip } from 'lucide-react'
-import { useImperativeHandle, useMemo, useRef, type ReactNode, type Ref } from 'react'
+import { useImperativeHandle, useMemo, useRef, useState, type ReactNode, type Ref } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
-import { Popper, PopperAnchor } from '#ui/components/primitives/layers/popper.ts'
 import { useEffectiveCombo } from '#ui/components/primitives/hotkeys/hotkeys-context.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { noTaskResources } from '#ui/stand-ins.ts'
@@ -90,6 +89,7 @@ export function PromptComposer({
 }: PromptComposerProps) {
   const t = useTranslation()
   const editor = useRef<ComposerEditorHandle>(null)
+  const [frame, setFrame] = useState<HTMLElement | null>(null)
   const attachments = useDraft(draft, (content) => content.attachments)
   const files = useAttachments(draft, access)
   const { isDragging, dropTarget } = useFileDrop(disabled ? ignoreFiles : files.add)
@@ -116,60 +116,59 @@ export function PromptComposer({
 
   const { open } = suggestions
   return (
-    <Popper>
-      {open && <SuggestionList suggestions={open} label={t('composer.suggestions')} />}
-      <PopperAnchor asChild>
-        <ComposerCardFrame
-          data-slot="prompt-composer"
-          working={working}
-          className={mergeClassNames(styles.frame, disabled && styles.disabled)}
-          onBlur={suggestions.close}
-          {...dropTarget}
-        >
-          {header}
-          {attachments.length > 0 && <DraftAttachments attachments={attachments} onRemove={files.remove} />}
-          <PromptComposerEditor
-            ref={editor}
-            draft={draft}
-            label={label ?? t('composer.label')}
-            placeholder={placeholder}
-            readOnly={disabled}
-            activeOption={open ? suggestionId(open, open.active) : undefined}
-            markup={useMarkup(draft, onQuoteClick)}
-            onCaret={suggestions.onCaret}
-            keys={{
-              combos,
-              popup: suggestions.onKeyDown,
-              onFirstChance: (event) => !open && history.handleHistoryKeyDown(event),
-              onShiftTab,
-              onInterruptAndSend,
-              onSendAfterTurn,
-              isPreparing: files.isPreparing,
-              onTextReplaced,
-              onSend() {
-                history.reset()
-                onSend()
-              },
-            }}
-            paste={{
-              attachments: { add: files.add, addText: addPastedText },
-              readLink: readPastedAppLink,
-              onTextReplaced,
-            }}
-          />
-          <ComposerCardFooter
-            start={<AttachButton files={files} disabled={disabled} />}
-            end={
-              <>
-                {options}
-                {children}
-              </>
-            }
-          />
-          {isDragging && <DropToAttachOverlay />}
-        </ComposerCardFrame>
-      </PopperAnchor>
-    </Popper>
+    <>
+      {open && <SuggestionList suggestions={open} label={t('composer.suggestions')} anchor={frame} />}
+      <ComposerCardFrame
+        ref={setFrame}
+        data-slot="prompt-composer"
+        working={working}
+        className={mergeClassNames(styles.frame, disabled && styles.disabled)}
+        onBlur={suggestions.close}
+        {...dropTarget}
+      >
+        {header}
+        {attachments.length > 0 && <DraftAttachments attachments={attachments} onRemove={files.remove} />}
+        <PromptComposerEditor
+          ref={editor}
+          draft={draft}
+          label={label ?? t('composer.label')}
+          placeholder={placeholder}
+          readOnly={disabled}
+          activeOption={open ? suggestionId(open, open.active) : undefined}
+          markup={useMarkup(draft, onQuoteClick)}
+          onCaret={suggestions.onCaret}
+          keys={{
+            combos,
+            popup: suggestions.onKeyDown,
+            onFirstChance: (event) => !open && history.handleHistoryKeyDown(event),
+            onShiftTab,
+            onInterruptAndSend,
+            onSendAfterTurn,
+            isPreparing: files.isPreparing,
+            onTextReplaced,
+            onSend() {
+              history.reset()
+              onSend()
+            },
+          }}
+          paste={{
+            attachments: { add: files.add, addText: addPastedText },
+            readLink: readPastedAppLink,
+            onTextReplaced,
+          }}
+        />
+        <ComposerCardFooter
+          start={<AttachButton files={files} disabled={disabled} />}
+          end={
+            <>
+              {options}
+              {children}
+            </>
+          }
+        />
+        {isDragging && <DropToAttachOverlay />}
+      </ComposerCardFrame>
+    </>
   )
 }
 

@@ -12,9 +12,9 @@ import { SendControl } from '#ui/session/composer/send-menu/send-control.tsx'
 import { SessionComposerWithUsage } from '#ui/session/composer/session-draft-composer.tsx'
 import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-suggestions.ts'
 import { UsageIndicator } from '#ui/session/composer/usage-indicator.tsx'
-import { useSessionCommands } from '#ui/session/status/use-session-commands.ts'
 import { StopTurnButton } from '#ui/session/view/chat/stop-turn-button.tsx'
 import { isTurnActive } from '#ui/session/view/status/session-facts.ts'
+import { useSlashCommands } from '#ui/tasks/composer/commands/use-slash-commands.ts'
 import { refusesTerminalSend } from './delivery/delivery-phase.ts'
 import type { TerminalPrompting } from './delivery/use-terminal-prompts.ts'
 
@@ -45,10 +45,10 @@ export function TerminalComposer({
   const composer = useRef<PromptComposerHandle>(null)
   const { isPreparing } = usePageValue(prompts.state)
   const isEmpty = useDraft(draft, ({ text, attachments }) => text.trim() === '' && countAttachments(attachments) === 0)
-  const commands = useSessionCommands(session)
+  const commands = useSlashCommands(session)
   const { id, repoId, worktreePath } = session
   const suggestions = useMemo(
-    () => createAgentSuggestions(client, { id, repoId, worktreePath }, commands.request),
+    () => createAgentSuggestions(client, { id, repoId, worktreePath }, commands),
     [client, id, repoId, worktreePath, commands],
   )
   useEffect(() => bindAttaching(() => composer.current?.isPreparing() ?? false), [bindAttaching])

@@ -1,17 +1,16 @@
 import type { BranchChoice } from '#ui/foundation/links/launch-strategy.ts'
 import type { ProviderId } from '#common/providers/provider-ids.ts'
-import type { PullRequestLookup } from '#common/providers/read-requests.ts'
+import type { IssueLookup, PullRequestLookup } from '#common/providers/read-requests.ts'
 import type { LaunchLink } from '#common/tasks/launch.ts'
 
-/** An issue or a pull request whose address was pasted into a composer. */
-export interface Paste {
-  kind: 'issue' | 'pr'
+interface PastedItem {
   link: LaunchLink
   /** The repository that the address names. */
   repo?: PastedRepo
-  /** Finds the pull request at its provider. */
-  lookup?: PullRequestLookup
 }
+
+/** An issue or a pull request whose address was pasted into a composer. `lookup` finds it at its provider. */
+export type Paste = PastedItem & ({ kind: 'issue'; lookup?: IssueLookup } | { kind: 'pr'; lookup?: PullRequestLookup })
 
 export interface PastedRepo {
   providerId?: ProviderId

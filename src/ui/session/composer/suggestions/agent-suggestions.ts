@@ -1,25 +1,33 @@
 import { isRecord } from '#common/json/read.ts'
-import type { AvailableCommand } from '#common/session/acp.ts'
-import type { SessionRecord } from '#common/session/record.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
+import type { SlashCommands } from '#ui/tasks/composer/commands/use-slash-commands.ts'
 import { pathToken } from '../editor/markup/tokens.ts'
 import type { Suggestion, SuggestionSource } from './suggestion-source.ts'
 
 const maxFiles = 20
 
-/** What the agent of a session understands: its own commands, and the files of its folder. */
+/** Where an agent works, or is to work. */
+interface AgentPlace {
+  /** Of the session that is there. */
+  id?: string
+  /** Empty for a folder that is in no repository. */
+  repoId: string
+  worktreePath: string
+}
+
+/** What an agent understands: its own commands, and the files of its folder. */
 export const createAgentSuggestions = (
   { agent, git }: Pick<BackendClient, 'agent' | 'git'>,
-  { id, repoId, worktreePath }: Pick<SessionRecord, 'id' | 'repoId' | 'worktreePath'>,
-  readCommands: () => Promise<readonly AvailableCommand[]>,
+  { id, repoId, worktreePath }: AgentPlace,
+  { commands, request }: SlashCommands,
 ): readonly SuggestionSource[] => [
   {
     trigger: '/',
     async find(query) {
-      const commands = await askIfOffered(readCommands)
+      request()
       const words = query.toLowerCase()
-      return (Array.isArray(commands) ? commands : [])
+      return commands
         .flatMap(readCommand)
         .filter(({ label }) => label.toLowerCase().includes(words))
         .toSorted((one, other) => rank(one, words) - rank(other, words))
@@ -31,7 +39,7 @@ export const createAgentSuggestions = (
       if (query === '') return []
       // Where no repository tracks the files, all of the folder's are worth a mention.
       if (repoId === '') {
-        const found = await agent.searchSessionFiles(id, query)
+        const found = id === undefined ? [] : await agent.searchSessionFiles(id, query)
         return found.slice(0, maxFiles).map(({ path }) => suggestFile(path))
       }
       const answer = await askIfOffered(() => git.filterTrackedFiles(worktreePath, query, maxFiles))

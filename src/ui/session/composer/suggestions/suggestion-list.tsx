@@ -1,17 +1,32 @@
 import { useEffect, useRef } from 'react'
-import { AnchoredLayerContent } from '#ui/components/primitives/layers/anchored-layer.tsx'
+import { createPortal } from 'react-dom'
+import { floatingSurface } from '#ui/components/primitives/layers/anchored-layer.tsx'
+import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
+import { useLayerContainer } from '#ui/components/primitives/layers/layer-contexts.ts'
+import { useSlashPopupPlacement } from '#ui/tasks/composer/commands/slash-popup-placement.ts'
 import styles from './suggestions.module.css'
 import { suggestionId, type OpenSuggestions } from './use-suggestions.ts'
 
-/** Floats above the `PopperAnchor` of the composer; the focus and the keys stay in the text. */
-export function SuggestionList({ suggestions, label }: { suggestions: OpenSuggestions; label: string }) {
+const maxHeight = 256
+
+interface SuggestionListProps {
+  suggestions: OpenSuggestions
+  label: string
+  /** The composer. */
+  anchor: HTMLElement | null
+}
+
+/** Floats beside the composer; the focus and the keys stay in the text. */
+export function SuggestionList({ suggestions, label, anchor }: SuggestionListProps) {
+  const container = useLayerContainer()
+  const placement = useSlashPopupPlacement(anchor, maxHeight)
   const { items, active, accept } = suggestions
   const list = useRef<HTMLDivElement>(null)
   useEffect(() => {
     list.current?.children[active]?.scrollIntoView({ block: 'nearest' })
   }, [active])
-  return (
-    <AnchoredLayerContent side="top" className={styles.list}>
+  return createPortal(
+    <div className={mergeClassNames(floatingSurface, styles.list)} style={placement}>
       <div ref={list} role="listbox" aria-label={label}>
         {items.map((item, place) => (
           <div
@@ -31,6 +46,7 @@ export function SuggestionList({ suggestions, label }: { suggestions: OpenSugges
           </div>
         ))}
       </div>
-    </AnchoredLayerContent>
+    </div>,
+    container,
   )
 }

@@ -1,0 +1,103 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import type { AvailableCommand } from '#common/session/acp.ts'
+import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
+import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
+import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
+import type { KnownCommands } from './session-commands.ts'
+
+/** What is known of an agent's slash commands in a folder; null until the agent was asked there. */
+export function useRepoAdapterCommands(adapterId: string | undefined, cwd: string | undefined) {
+  const { agent } = useBackendClient()
+  return useQuery({
+    queryKey: queryKeys.repoAdapterCommands(adapterId ?? '', cwd ?? ''),
+    async queryFn({ signal }): Promise<readonly AvailableCommand[] | null> {
+      const { commands, resolved } = await withAbortSignal(agent, { signal }).getRepoCommands(adapterId!, cwd!)
+      return resolved ? commands : null
+    },
+    enabled: Boolean(adapterId && cwd),
+    staleTime: Infinity,
+  })
+}
+
+/** Its commands change with files that Orvane doesn't watch. */
+const asksAgain = (adapterId: string | undefined) => adapterId === 'codex'
+
+/** One agent in one folder. A demand belongs to the pair for which it was made. */
+interface Demand {
+  key: string
+  under?: Demand
+}
+
+interface Probe {
+  adapterId: string
+  cwd: string
+  /** Nobody has asked: the composer is there. */
+  mount: boolean
+  demand: Demand
+}
+
+export interface ProbeFacts {
+  /** Undefined while it is being read. */
+  known: readonly AvailableCommand[] | null | undefined
+  wanted: Demand | undefined
+  consumed: Demand | undefined
+  probing: boolean
+  revalidate: boolean
+}
+
+export function decideProbe({ known, wanted, consumed, probing, revalidate }: ProbeFacts) {
+  const isNew = wanted !== undefined && wanted !== consumed
+  const isDue = isNew && !probing && known !== undefined && (known === null || revalidate)
+  return { isDue, pending: !known && (probing || (isNew && (isDue || known === undefined))) }
+}
+
+export interface RepoCommands extends KnownCommands {
+  /** The first read is under way. */
+  reading: boolean
+  request: () => void
+}
+
+/** The slash commands of an agent in a folder. With `onDemand` the agent is asked only once somebody wants to see them. */
+export function useRepoCommands(
+  adapterId: string | undefined,
+  cwd: string | undefined,
+  { onDemand = false }: { onDemand?: boolean } = {},
+): RepoCommands {
+  const { agent } = useBackendClient()
+  const queryClient = useQueryClient()
+  const { data: known, isLoading: reading } = useRepoAdapterCommands(adapterId, cwd)
+  const key = adapterId && cwd ? `${adapterId}\0${cwd}` : undefined
+  const mount = useMemo<Demand | undefined>(() => (key === undefined ? undefined : { key }), [key])
+  const [asked, ask] = useState<Demand>()
+
+  const {
+    mutate: probe,
+    variables: last,
+    isPending,
+  } = useMutation({
+    mutationFn: (variables: Probe) => agent.refreshRepoCommands(variables.adapterId, variables.cwd),
+    onSuccess: ({ commands }, variables) =>
+      queryClient.setQueryData(queryKeys.repoAdapterCommands(variables.adapterId, variables.cwd), commands),
+    // Without an answer, there is nothing to offer.
+    onError() {},
+  })
+  const explicit = asked && asked.under === mount ? asked : undefined
+  const wanted = explicit ?? (onDemand ? undefined : mount)
+  const { isDue, pending } = decideProbe({
+    known: key === undefined ? null : known,
+    wanted,
+    consumed: last?.demand,
+    probing: isPending && last?.adapterId === adapterId && last?.cwd === cwd,
+    revalidate: explicit !== undefined && asksAgain(adapterId),
+  })
+  useEffect(() => {
+    if (isDue && wanted && adapterId && cwd) probe({ adapterId, cwd, mount: wanted === mount, demand: wanted })
+  }, [isDue, wanted, mount, adapterId, cwd, probe])
+
+  const isKnown = Array.isArray(known)
+  const request = useCallback(() => {
+    if (mount && !(isKnown && !asksAgain(adapterId))) ask({ key: mount.key, under: mount })
+  }, [mount, isKnown, adapterId])
+  return { commands: known ?? undefined, pending, reading, request }
+}

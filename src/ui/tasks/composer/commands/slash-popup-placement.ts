@@ -1,0 +1,50 @@
+import { useLayoutEffect, useState, type CSSProperties } from 'react'
+
+const gap = 4
+const edge = 8
+/** With less room above, the list goes below if there is more. */
+const leastHeight = 120
+
+interface Anchor {
+  top: number
+  bottom: number
+  left: number
+  width: number
+}
+
+/** Above the anchor, where the person is not about to write. */
+export function placeSlashPopup(anchor: Anchor, viewportHeight: number, maxHeight: number): CSSProperties {
+  const above = anchor.top - gap - edge
+  const below = viewportHeight - anchor.bottom - gap - edge
+  const isAbove = above >= Math.min(maxHeight, leastHeight) || above >= below
+  return {
+    position: 'fixed',
+    left: anchor.left,
+    width: anchor.width,
+    maxHeight: Math.max(0, Math.min(maxHeight, isAbove ? above : below)),
+    top: isAbove ? anchor.top - gap : anchor.bottom + gap,
+    ...(isAbove && { transform: 'translateY(-100%)' }),
+    opacity: 1,
+  }
+}
+
+/** Where the list of slash commands stands beside its composer, wherever that moves. */
+export function useSlashPopupPlacement(anchor: HTMLElement | null, maxHeight: number): CSSProperties {
+  const [style, setStyle] = useState<CSSProperties>({ position: 'fixed', maxHeight, opacity: 0 })
+  useLayoutEffect(() => {
+    if (!anchor) return
+    const place = () => setStyle(placeSlashPopup(anchor.getBoundingClientRect(), innerHeight, maxHeight))
+    place()
+    const frame = requestAnimationFrame(place)
+    const listening = new AbortController()
+    const { signal } = listening
+    addEventListener('resize', place, { signal })
+    const onScroll = ({ target }: Event) => target instanceof Node && target.contains(anchor) && place()
+    addEventListener('scroll', onScroll, { signal, capture: true })
+    return () => {
+      cancelAnimationFrame(frame)
+      listening.abort()
+    }
+  }, [anchor, maxHeight])
+  return style
+}
