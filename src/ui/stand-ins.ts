@@ -12,6 +12,7 @@ import type { ReadKeys } from './foundation/events/providers/issue-comments.ts'
 import type { DashboardPlaces } from './foundation/routes/show-task.ts'
 import type { ReadAloudEngine } from './session/read-aloud/read-aloud-engine.ts'
 import type { VoiceActivity } from './shell/attention/voice-activity.ts'
+import type { ProviderExplorer } from './tasks/dialogs/add/providers/provider-explorer.ts'
 import type { ChangesViews } from './tasks/resources/changes-views.ts'
 
 /** Orvane shows no files itself yet: each press on a file's name opens it outside. */
@@ -83,3 +84,6 @@ export const noWindowEntries: { entries: readonly WindowEntry[]; selfId: string 
 
 /** Nobody counts yet what a worktree lacks of its merge target, so its menu doesn't offer to look at that. */
 export const useNoTargetComparison = (_worktreePath: string): TargetComparison | undefined => undefined
+
+/** Nothing lists the items of providers, so issues and pull requests are added by their addresses. */
+export const noProviderExplorer: ProviderExplorer | null = null

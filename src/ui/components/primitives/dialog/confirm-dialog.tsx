@@ -1,12 +1,22 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { Button } from '../button/button.tsx'
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog.tsx'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  DialogWarning,
+} from './dialog.tsx'
 
 export interface ConfirmDialogProps {
   open: boolean
   title: string
   description?: ReactNode
+  /** What is lost. */
+  warning?: ReactNode
   confirmLabel: string
   cancelLabel?: string
   /** What is confirmed can't be taken back. */
@@ -23,6 +33,7 @@ export function ConfirmDialog({
   open,
   title,
   description,
+  warning,
   confirmLabel,
   cancelLabel,
   destructive = false,
@@ -42,6 +53,7 @@ export function ConfirmDialog({
           <DialogTitle>{title}</DialogTitle>
           {description && <DialogDescription>{description}</DialogDescription>}
         </DialogHeader>
+        {warning && <DialogWarning>{warning}</DialogWarning>}
         <DialogFooter>
           <Button onClick={onClose}>{cancelLabel ?? t('common.cancel')}</Button>
           <Button variant={destructive ? 'destructive' : 'primary'} loading={pending} onClick={onConfirm}>

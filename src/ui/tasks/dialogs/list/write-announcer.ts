@@ -36,5 +36,6 @@ export function useResourceWriteAnnouncer(announce: (text: string) => void): Res
   }
 }
 
-export const reportWriteFailure = (title: PlainMessageKey, err: unknown): void =>
+export function reportWriteFailure(title: PlainMessageKey, err: unknown): void {
   toast.error({ title: translate(title), ...(err instanceof Error && { message: err.message, cause: err }) })
+}

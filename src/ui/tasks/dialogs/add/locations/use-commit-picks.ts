@@ -1,0 +1,69 @@
+import type { RepoConfig } from '#common/tasks/repo-config.ts'
+import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { toast } from '#ui/components/toasts/toast.tsx'
+import { useTranslation } from '#ui/foundation/settings/locale.tsx'
+import { isQuiet } from '#ui/session/view/failures/error-kinds.ts'
+import { useBindTaskFsResource } from '#ui/tasks/data/task-resources.ts'
+import { useCreateTaskWorktree, useRemoveTaskWorktree } from '#ui/tasks/data/task-worktrees.ts'
+import type { AddResourceTarget } from '../dialog-input.ts'
+import type { LocationItem } from './location-items.ts'
+import type { LocationPicks } from './location-picks.ts'
+import { locationSlot } from './location-slot.ts'
+
+interface CommitInput {
+  target: AddResourceTarget
+  resources: readonly TaskResourceRecord[]
+  /** Takes folders out of the task. */
+  removeResources: (resources: readonly TaskResourceRecord[]) => void
+}
+
+const noStaged = { stagedSlots: new Set<string>(), stagedRepoIds: new Set<string>() }
+
+/** Whether the task, or the composer, lacks a picked place. */
+export function isNewPlace(
+  target: AddResourceTarget,
+  resources: readonly TaskResourceRecord[],
+  item: LocationItem,
+  config?: RepoConfig,
+): boolean {
+  const { stagedSlots, stagedRepoIds } = target.mode === 'collect' ? target.collect : noStaged
+  return locationSlot({ item, config, resources, stagedSlots, stagedRepoIds }).kind === 'none'
+}
+
+/** Gives the task what was picked. Nobody waits for it: each failure is told by itself, when the dialog may be gone. */
+export function useCommitPicks({ target, resources, removeResources }: CommitInput): (picks: LocationPicks) => void {
+  const t = useTranslation()
+  const { mutateAsync: createWorktree } = useCreateTaskWorktree({ failed: null })
+  const { mutateAsync: bindFolder } = useBindTaskFsResource({ failed: null })
+  const { mutateAsync: removeWorktree } = useRemoveTaskWorktree({ failed: null })
+  const run = (request: Promise<unknown>, key: 'addFailed' | 'removeFailed', name: string) =>
+    void request.catch((err: Error) => {
+      if (isQuiet(err)) return
+      toast.error({ title: t(`taskDetail.addDialog.locationList.${key}`, { name }), message: err.message, cause: err })
+    })
+
+  return ({ picked, removed }) => {
+    for (const { item, configs } of picked) {
+      const { name, path } = item
+      if (item.kind === 'folder' && isNewPlace(target, resources, item)) {
+        const { resourceId } = item
+        if (target.mode === 'collect') target.collect.onAddFolder({ resourceId, path, name })
+        else run(bindFolder({ taskId: target.taskId, resourceId }), 'addFailed', name)
+      }
+      for (const repoConfig of configs) {
+        if (!isNewPlace(target, resources, item, repoConfig)) continue
+        if (target.mode === 'collect') target.collect.onAddWorktree(repoConfig)
+        else run(createWorktree({ taskId: target.taskId, repoConfig }), 'addFailed', name)
+      }
+    }
+    if (target.mode === 'collect') return
+    const { taskId } = target
+    const leaving = resources.filter(({ id }) => removed.has(id))
+    for (const resource of leaving) {
+      if (resource.kind !== 'worktree') continue
+      run(removeWorktree({ taskId, worktreeId: resource.worktreeId }), 'removeFailed', resource.repo.name)
+    }
+    const others = leaving.filter(({ kind }) => kind !== 'worktree')
+    if (others.length > 0) removeResources(others)
+  }
+}
