@@ -1,0 +1,35 @@
+import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
+import { baseName } from '#common/text/base-name.ts'
+import type { Translator } from '#contract/messages/translator.ts'
+
+/** The short name of something that a task holds. */
+export function resourceLabel(t: Translator, resource: TaskResourceRecord): string {
+  switch (resource.kind) {
+    case 'worktree':
+      return resource.path === null ? t('taskDetail.worktree.noPath') : baseName(resource.path)
+    case 'folder':
+    case 'file':
+      return resource.name
+    case 'note':
+      if (resource.origin === 'prompt') return t('taskDetail.resource.prompt')
+      return resource.title?.trim() || t('taskDetail.resource.untitledNote')
+    case 'link':
+      return linkLabel(resource)
+  }
+}
+
+/** A person's own name for it comes first. */
+export function linkLabel({ label, linkKind, title, url }: Pick<LinkResource, 'label' | 'linkKind' | 'title' | 'url'>) {
+  return label?.trim() || title?.trim() || (linkKind === 'artifact' && lastPartOf(url)) || url
+}
+
+/** Agents publish their pages under names that say what is in them. */
+function lastPartOf(url: string): string | undefined {
+  const part = URL.canParse(url) ? new URL(url).pathname.split('/').findLast(Boolean) : undefined
+  if (part === undefined) return undefined
+  try {
+    return decodeURIComponent(part)
+  } catch {
+    return part
+  }
+}
